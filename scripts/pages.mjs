@@ -1,0 +1,48 @@
+// Bundles the pages into build/pages: one script and one stylesheet a page, the fonts beside them.
+// Runs in some tens of milliseconds, so every start and every test run does it afresh when a source changed.
+
+import { cpSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const sources = join(root, 'src/pages');
+const out = join(root, 'build/pages');
+
+export async function buildPages() {
+  const pages = readdirSync(sources).filter((name) => existsSync(join(sources, name, 'index.html')));
+  if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
+  await build({
+    entryPoints: pages.map((name) => ({ in: join(sources, name, 'page.ts'), out: `${name}/page` })),
+    outdir: out,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome130',
+    minify: true,
+    sourcemap: 'linked',
+    loader: { '.woff2': 'file', '.svg': 'text', '.png': 'file' },
+    assetNames: 'assets/[name]',
+    logLevel: 'error',
+  });
+  for (const name of pages) {
+    mkdirSync(join(out, name), { recursive: true });
+    cpSync(join(sources, name, 'index.html'), join(out, name, 'index.html'));
+  }
+  return out;
+}
+
+function isFresh(target) {
+  if (!existsSync(target)) return false;
+  const built = statSync(target).mtimeMs;
+  const newest = (dir) =>
+    Math.max(
+      statSync(dir).mtimeMs,
+      ...readdirSync(dir, { withFileTypes: true }).map((entry) =>
+        entry.isDirectory() ? newest(join(dir, entry.name)) : statSync(join(dir, entry.name)).mtimeMs,
+      ),
+    );
+  return newest(sources) < built && newest(join(root, 'src/shared')) < built;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildPages();
