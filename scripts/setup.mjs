@@ -1,0 +1,119 @@
+// Brings everything that the application and its tests need, once: packages from the lock file,
+// the runtime, and on Debian the system's packages. Runs on Node 20, before any of that is there.
+
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const stampFile = join(root, 'node_modules', '.tarvo-setup.json');
+
+/** The runtime that comes with the packages; Node 20 and its like only start it. */
+export const runtime = join(
+  root,
+  'node_modules',
+  'node',
+  'bin',
+  process.platform === 'win32' ? 'node.exe' : 'node',
+);
+
+const TEST_COMMANDS = { xvfb: 'Xvfb', dbus: 'dbus-run-session', 'gnome-keyring': 'gnome-keyring-daemon' };
+
+/** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
+export function setUp({ forTests = false } = {}) {
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const stamp = readStamp();
+  if (stamp.lock !== lock || !existsSync(runtime)) {
+    console.log('Installing packages…');
+    npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
+    if (!existsSync(runtime))
+      fail('The package "node" did not bring its runtime. Run "npm ci" and read what it says.');
+  }
+
+  if (!stamp.browser || !existsSync(stamp.browser)) stamp.browser = findBrowser();
+  const missing = stamp.browser ? [] : ['chromium'];
+  if (forTests && process.platform === 'linux') {
+    missing.push(...Object.keys(TEST_COMMANDS).filter((name) => !onPath(TEST_COMMANDS[name])));
+  }
+  if (missing.length > 0) {
+    installSystemPackages(missing);
+    stamp.browser ||= findBrowser();
+  }
+  if (stamp.lock !== lock || missing.length > 0 || !readStamp().browser) {
+    writeFileSync(stampFile, JSON.stringify({ lock, browser: stamp.browser }));
+  }
+}
+
+/** Runs a command in the foreground with our own runtime and tools first on the path. */
+export function run(command, args, options = {}) {
+  const path = [
+    join(root, 'node_modules', 'node', 'bin'),
+    join(root, 'node_modules', '.bin'),
+    process.env.PATH,
+  ];
+  return spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    ...options,
+    env: { ...process.env, PATH: path.join(delimiter), ...options.env },
+  });
+}
+
+function readStamp() {
+  try {
+    return JSON.parse(readFileSync(stampFile, 'utf8'));
+  } catch {
+    return {};
+  }
+}
+
+function npm(...args) {
+  const viaNode = process.env.npm_execpath?.endsWith('.js');
+  const result = viaNode
+    ? spawnSync(process.execPath, [process.env.npm_execpath, ...args], { cwd: root, stdio: 'inherit' })
+    : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  if (result.status !== 0) fail('The packages could not be installed; npm says why above.');
+}
+
+// The application itself knows where browsers are; ask it with its own runtime.
+function findBrowser() {
+  const source = `import { findBrowser } from './src/platform/platform.ts'; try { console.log(findBrowser()); } catch {}`;
+  const result = spawnSync(runtime, ['--input-type=module', '-e', source], { cwd: root, encoding: 'utf8' });
+  return result.stdout?.trim() || undefined;
+}
+
+function onPath(command) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, command)));
+}
+
+function installSystemPackages(names) {
+  const byHand = `Please install ${names.join(', ')}, then start again.`;
+  if (!existsSync('/etc/debian_version') || !onPath('apt-get')) {
+    fail(
+      names.includes('chromium')
+        ? 'Tarvo AI needs Chromium, Chrome or Edge. Please install one of them (or name it in TARVO_BROWSER), then start again.'
+        : byHand,
+    );
+  }
+  const isRoot = process.getuid?.() === 0;
+  if (!isRoot && !onPath('sudo')) fail(byHand);
+  const apt = (...args) => {
+    const command = isRoot ? ['apt-get', ...args] : ['sudo', 'apt-get', ...args];
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    return (
+      spawnSync(command[0], command.slice(1), { stdio: ['inherit', 'ignore', 'inherit'], env }).status === 0
+    );
+  };
+  console.log(`Installing ${names.join(', ')}…`);
+  const install = () => apt('install', '-y', '--no-install-recommends', ...names);
+  if (!install() && !(apt('update') && install())) fail(byHand);
+}
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
