@@ -3,6 +3,8 @@
 
 import type { CDPSession, Page } from 'puppeteer-core';
 
+export { findBrowser, findDisplay, removeProfileLock, rootSwitches } from './chromium.ts';
+
 /** Seals short texts with a key that only the operating system's keychain holds. */
 export interface SecretBox {
   /** False without a keychain: callers refuse or keep the text in memory. */

@@ -1,0 +1,99 @@
+// What starting any Chromium takes: where it is, whether it can show windows, and what it must be told.
+
+import { accessSync, constants, rmSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+const COMMANDS = [
+  'chromium',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'chromium-browser',
+];
+const MAC_APPS = ['Google Chrome', 'Chromium', 'Microsoft Edge'];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+/** The program of a Chromium, Chrome or Edge. Throws a sentence for the user when there is none. */
+export function findBrowser(wanted = process.env.TARVO_BROWSER): string {
+  if (wanted) {
+    const found = isAbsolute(wanted) ? [wanted] : onPath([wanted]);
+    const program = found.find(isProgram);
+    if (program) return program;
+    throw new Error(`TARVO_BROWSER names "${wanted}", but there is no such program.`);
+  }
+  const found = usualPlaces().filter(isProgram);
+  // A browser packed as a snap may not read the hidden folder in which profiles lie: the last choice.
+  const program = found.find((path) => !path.startsWith('/snap/')) ?? found[0];
+  if (program) return program;
+  throw new Error(
+    'No browser found. Install Chromium, Google Chrome or Microsoft Edge, or name the program in TARVO_BROWSER.',
+  );
+}
+
+/** Whether windows can be shown; when not, `reason` is a sentence for the log. */
+export function findDisplay(env = process.env): { headless: boolean; reason?: string } {
+  if (env.TARVO_HEADLESS === '1') {
+    return { headless: true, reason: 'Running without windows, as TARVO_HEADLESS=1 asks.' };
+  }
+  if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+    return { headless: true, reason: 'There is no display: running without windows.' };
+  }
+  return { headless: false };
+}
+
+/** Chromium refuses to run as root with its sandbox; `--test-type` hides the bar that says so. */
+export function rootSwitches(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+}
+
+/**
+ * Removes the lock that a killed Chromium left in its profile: after the computer's name has changed
+ * it would show a question and never start. Only for a profile that nobody else can be using.
+ */
+export function removeProfileLock(profileDir: string): void {
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profileDir, name), { force: true });
+  }
+}
+
+function usualPlaces(): string[] {
+  if (process.platform === 'darwin') {
+    return ['/Applications', join(homedir(), 'Applications')].flatMap((folder) =>
+      MAC_APPS.map((name) => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
+    );
+  }
+  if (process.platform === 'win32') {
+    const { LOCALAPPDATA, ProgramFiles, 'ProgramFiles(x86)': programFiles32 } = process.env;
+    const folders = [ProgramFiles, programFiles32, LOCALAPPDATA].filter((folder) => folder !== undefined);
+    return WINDOWS_PROGRAMS.flatMap((program) => folders.map((folder) => join(folder, program)));
+  }
+  return [
+    ...onPath(COMMANDS),
+    '/opt/google/chrome/chrome',
+    '/opt/microsoft/msedge/msedge',
+    '/snap/bin/chromium',
+  ];
+}
+
+function onPath(commands: string[]): string[] {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
+  const endings = process.platform === 'win32' ? ['', '.exe'] : [''];
+  return commands.flatMap((command) =>
+    folders.flatMap((folder) => endings.map((ending) => join(folder, command + ending))),
+  );
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
