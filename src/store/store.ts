@@ -9,6 +9,14 @@ import type {
   ScheduledRun,
 } from '../shared/shared.ts';
 
+export {
+  type Database,
+  type DatabaseOptions,
+  type Migration,
+  openDatabase,
+  type SqlParams,
+  type SqlValue,
+} from './database.ts';
 export { type AccountUser, findAgent, type Host, type LogInput, type Session } from './host.ts';
 
 /** The flags of `flags.json`. */

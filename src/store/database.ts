@@ -1,0 +1,156 @@
+// SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
+// prepared once, changes that happen whole or not at all, and upgrades of older files.
+
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+
+export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
+
+/** Values for `?` in order, or one record for `:name`; members that the statement does not name are ignored. */
+export type SqlParams = SqlValue[] | [Record<string, unknown>];
+
+export interface Database {
+  file: string;
+  /** The first row, or undefined. */
+  get<Row>(sql: string, ...params: SqlParams): Row | undefined;
+  all<Row>(sql: string, ...params: SqlParams): Row[];
+  /** Runs a statement that changes rows; `id` is the number of the row inserted last. */
+  run(sql: string, ...params: SqlParams): { changes: number; id: number };
+  /** Runs a script of several statements without values. */
+  exec(script: string): void;
+  /** All changes of `work` or, when it throws, none. Synchronous; may be nested. */
+  transaction<T>(work: () => T): T;
+  /** Adds a column that an older file lacks; false when it was there. */
+  addColumn(table: string, column: string, declaration: string): boolean;
+  close(): void;
+}
+
+/** A change to the data of older files, made once in a file's life. */
+export interface Migration {
+  /** Runs in a transaction together with the new `user_version`. */
+  run(db: Database): void;
+  /**
+   * When given, a failure is reported here and the file opens all the same: this migration and those
+   * after it are tried again at the next opening. Without it the opening fails.
+   */
+  failed?(error: Error): void;
+}
+
+export interface DatabaseOptions {
+  /** Runs at every opening, before the migrations: tables and indexes "if not exists", added columns. */
+  setUp?(db: Database): void;
+  /** The first brings a file from `user_version` 0 to 1, the next to 2, and so on. */
+  migrations?: Migration[];
+  /** Declared references are enforced unless this is false. */
+  foreignKeys?: boolean;
+  /** For readers in a worker of their own; nothing is created or upgraded. */
+  readOnly?: boolean;
+}
+
+/** How long a statement waits for another connection's write before it fails, in milliseconds. */
+const BUSY_TIMEOUT = 5000;
+
+export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
+  const connection = new DatabaseSync(file, {
+    timeout: BUSY_TIMEOUT,
+    readOnly: options.readOnly ?? false,
+    enableForeignKeyConstraints: options.foreignKeys ?? true,
+    allowUnknownNamedParameters: true,
+  });
+  const db = wrap(file, connection);
+  if (options.readOnly) return db;
+  try {
+    db.exec('PRAGMA journal_mode = WAL');
+    options.setUp?.(db);
+    migrate(db, options.migrations ?? []);
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+  return db;
+}
+
+function wrap(file: string, connection: DatabaseSync): Database {
+  const statements = new Map<string, StatementSync>();
+  const prepare = (sql: string) => {
+    const known = statements.get(sql);
+    if (known) return known;
+    const statement = connection.prepare(sql);
+    statements.set(sql, statement);
+    return statement;
+  };
+  let depth = 0;
+
+  const db: Database = {
+    file,
+    get: <Row>(sql: string, ...params: SqlParams) =>
+      prepare(sql).get(...(bindable(params) as SQLInputValue[])) as Row | undefined,
+    all: <Row>(sql: string, ...params: SqlParams) =>
+      prepare(sql).all(...(bindable(params) as SQLInputValue[])) as Row[],
+    run(sql, ...params) {
+      const { changes, lastInsertRowid } = prepare(sql).run(...(bindable(params) as SQLInputValue[]));
+      return { changes: Number(changes), id: Number(lastInsertRowid) };
+    },
+    exec: (script) => connection.exec(script),
+    transaction(work) {
+      const [begin, commit, rollback] =
+        depth === 0
+          ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
+          : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
+      connection.exec(begin);
+      depth++;
+      try {
+        const result = work();
+        connection.exec(commit);
+        return result;
+      } catch (error) {
+        // Some failures (a full disk) have already ended the transaction.
+        if (connection.isTransaction) connection.exec(rollback);
+        throw error;
+      } finally {
+        depth--;
+      }
+    },
+    addColumn(table, column, declaration) {
+      const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table);
+      if (columns.some(({ name }) => name === column)) return false;
+      connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
+      return true;
+    },
+    close() {
+      statements.clear();
+      if (connection.isOpen) connection.close();
+    },
+  };
+  return db;
+}
+
+function migrate(db: Database, migrations: Migration[]): void {
+  const level = db.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0;
+  for (const [index, migration] of migrations.entries()) {
+    if (index < level) continue;
+    try {
+      db.transaction(() => {
+        migration.run(db);
+        db.exec(`PRAGMA user_version = ${index + 1}`);
+      });
+    } catch (error) {
+      if (!migration.failed) throw error;
+      migration.failed(error as Error);
+      return;
+    }
+  }
+}
+
+/** SQLite knows neither absent values nor true and false. */
+function bindable(params: SqlParams): unknown[] {
+  const [first] = params;
+  if (first && typeof first === 'object' && !ArrayBuffer.isView(first)) {
+    return [Object.fromEntries(Object.entries(first).map(([name, value]) => [name, plain(value)]))];
+  }
+  return params.map(plain);
+}
+
+function plain(value: unknown): unknown {
+  if (value === undefined) return null;
+  return typeof value === 'boolean' ? Number(value) : value;
+}

@@ -1,0 +1,74 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openDatabase } from '../../src/store/store.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvo-db-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const PEOPLE = 'CREATE TABLE IF NOT EXISTS people (id INTEGER PRIMARY KEY, name TEXT, open INTEGER)';
+const open = (options = {}) =>
+  openDatabase(join(folder, 'a.db'), { setUp: (db) => db.exec(PEOPLE), ...options });
+
+test('records and lists bind alike; absent values are stored as NULL and flags as 0 and 1', () => {
+  const db = open();
+  const record = { name: 'Ada', open: true, extra: { not: 'a column' } };
+  expect(db.run('INSERT INTO people (name, open) VALUES (:name, :open)', record)).toEqual({
+    changes: 1,
+    id: 1,
+  });
+  db.run('INSERT INTO people (name, open) VALUES (?, ?)', undefined, false);
+  expect(db.all('SELECT * FROM people')).toMatchObject([
+    { id: 1, name: 'Ada', open: 1 },
+    { id: 2, name: null, open: 0 },
+  ]);
+  db.close();
+});
+
+test('a failing transaction leaves nothing, a failing one inside it only its own changes', () => {
+  const db = open();
+  const add = (name: string) => db.run('INSERT INTO people (name) VALUES (?)', name);
+  const fail = () => {
+    throw new Error('no');
+  };
+  db.transaction(() => {
+    add('kept');
+    expect(() => db.transaction(() => add('inner') && fail())).toThrow('no');
+  });
+  expect(() => db.transaction(() => add('outer') && fail())).toThrow('no');
+  expect(db.all('SELECT name FROM people')).toMatchObject([{ name: 'kept' }]);
+  db.close();
+});
+
+test('each migration runs once in a file; a reported failure is tried again at the next opening', () => {
+  const ran: string[] = [];
+  const failures: string[] = [];
+  let broken = true;
+  const migrations = [
+    { run: () => ran.push('first') },
+    {
+      run(db: ReturnType<typeof open>) {
+        db.run("INSERT INTO people (name) VALUES ('half')");
+        if (broken) throw new Error('not now');
+      },
+      failed: (error: Error) => failures.push(error.message),
+    },
+    { run: () => ran.push('third') },
+  ];
+  const first = open({ migrations });
+  expect(first.all('SELECT * FROM people')).toEqual([]);
+  first.close();
+  expect(ran).toEqual(['first']);
+
+  broken = false;
+  for (let opening = 0; opening < 2; opening++) open({ migrations }).close();
+  expect(ran).toEqual(['first', 'third']);
+  expect(failures).toEqual(['not now']);
+  const last = open({ readOnly: true });
+  expect(last.all('SELECT name FROM people')).toMatchObject([{ name: 'half' }]);
+  last.close();
+});
