@@ -1,0 +1,29 @@
+// Calls to a wedged page may never be answered. This bounds them.
+
+export class CdpTimeoutError extends Error {
+  constructor(label: string, ms: number) {
+    super(`CDP timeout: ${label} (${ms}ms)`);
+    this.name = 'CdpTimeoutError';
+  }
+}
+
+/**
+ * The operation's result, or a `CdpTimeoutError` when it takes longer than `ms`. The operation itself
+ * goes on, and what becomes of it then is nobody's concern.
+ */
+export function withCdpTimeout<T>(
+  operation: () => Promise<T>,
+  ms: number,
+  label: string,
+  onStall?: (label: string) => void,
+): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      reject(new CdpTimeoutError(label, ms));
+      onStall?.(label);
+    }, ms);
+    operation()
+      .then(resolve, reject)
+      .finally(() => clearTimeout(timer));
+  });
+}

@@ -1,0 +1,42 @@
+// Notices when pages keep refusing to let the browser leave, run after run, and rebuilds the view.
+
+import { isNavigationAbort } from './navigation.ts';
+
+interface StreakOptions {
+  recycle(reason: 'nav-aborted'): Promise<unknown>;
+  log(level: 'warn' | 'error', msg: string): void;
+  /** Runs in a row that must end in an aborted load. */
+  threshold?: number;
+}
+
+export interface NavAbortStreak {
+  /** Counts a finished run; answers whether the view was rebuilt. */
+  record(error: unknown, run: { usedBrowser: boolean }): Promise<boolean>;
+}
+
+export const navAbortStreak = {
+  /** One counter serves all agents: they share the view. */
+  create({ recycle, log, threshold = 2 }: StreakOptions): NavAbortStreak {
+    let streak = 0;
+    return {
+      async record(error, { usedBrowser }) {
+        if (!usedBrowser) return false;
+        streak = isNavigationAbort(error) ? streak + 1 : 0;
+        if (streak < threshold) return false;
+        const runs = streak;
+        streak = 0;
+        log(
+          'warn',
+          `The agent browser cancelled page loads on ${runs} runs in a row. Rebuilding it (your logins are kept).`,
+        );
+        try {
+          await recycle('nav-aborted');
+          return true;
+        } catch (failure) {
+          log('error', `Could not rebuild the agent browser: ${(failure as Error).message}`);
+          return false;
+        }
+      },
+    };
+  },
+};

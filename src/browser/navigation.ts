@@ -1,0 +1,137 @@
+// Loading a page for an agent: bounded, forgiving when the browser gives a load up that arrived all
+// the same or can be repeated, strict about rate limits.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { GoToOptions, HTTPResponse, Page } from 'puppeteer-core';
+import { withCdpTimeout } from './bounded.ts';
+
+const MAX_NAVIGATIONS = 3;
+const RETRY_WINDOW_MS = 45_000;
+const DEFAULT_TIMEOUT_MS = 30_000;
+const GRACE_MS = 12_000;
+const STOP_MS = 5_000;
+
+const SITE_NAMES: Record<string, string> = {
+  twitter: 'X',
+  threads: 'Threads',
+  instagram: 'Instagram',
+  facebook: 'Facebook',
+  linkedin: 'LinkedIn',
+  reddit: 'Reddit',
+  'google-local': 'Google',
+};
+
+/** The site refuses to serve for now. A run that ends in it pauses the agent for a day. */
+export class RateLimitError extends Error {
+  readonly platform: string;
+
+  constructor(platform: string, message = `Rate limited by ${platform}`) {
+    super(message);
+    this.name = 'RateLimitError';
+    this.platform = platform;
+  }
+}
+
+/** The page shown would not let the browser leave, however often it was asked to. */
+export class NavigationAbortedError extends Error {
+  readonly platform: string;
+  readonly url: string;
+  readonly attempts: number;
+
+  constructor(platform: string, url: string, attempts: number, cause: unknown) {
+    super(
+      `${SITE_NAMES[platform] ?? platform} cancelled this page load ${attempts} times in a row (${url}). ` +
+        'The page did not let the browser leave. The agent will try again on its next cycle, and the app ' +
+        'rebuilds the browser if this keeps happening.',
+      { cause },
+    );
+    this.name = 'NavigationAbortedError';
+    this.platform = platform;
+    this.url = url;
+    this.attempts = attempts;
+  }
+}
+
+export interface SafeGotoOptions extends GoToOptions {
+  /** Learns that the browser did not answer in time. */
+  onStall?: (label: string) => void;
+  /** Learns that a load which the browser gave up succeeded after all. */
+  onAbortRecovery?: (recovery: {
+    url: string;
+    mode: 'arrived' | 'retried' | 'arrived-after-retry';
+    attempt: number;
+  }) => void;
+  /** Pause before a second load; twice as long before a third. 750 ms when absent. */
+  abortRetryMs?: number;
+}
+
+/**
+ * Loads an address. The answer is null when the browser reported the load as aborted though the page
+ * had arrived. Throws `RateLimitError` on status 429, `NavigationAbortedError` when the page cannot be
+ * left, and every other failure as it comes.
+ */
+export async function safeGoto(
+  page: Page,
+  url: string,
+  options: SafeGotoOptions,
+  platform: string,
+): Promise<HTTPResponse | null> {
+  const { onStall, onAbortRecovery, abortRetryMs = 750, ...loading } = options;
+  const bound = (loading.timeout ?? DEFAULT_TIMEOUT_MS) + GRACE_MS;
+  const giveUpAt = Date.now() + RETRY_WINDOW_MS;
+
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const response = await withCdpTimeout(
+        () => page.goto(url, { timeout: DEFAULT_TIMEOUT_MS, ...loading }),
+        bound,
+        'page load',
+        onStall,
+      );
+      if (response?.status() === 429) throw new RateLimitError(platform);
+      if (attempt > 1) onAbortRecovery?.({ url, mode: 'retried', attempt });
+      return response;
+    } catch (error) {
+      if (!String((error as Error)?.message).includes('net::ERR_ABORTED')) throw error;
+      if (showsTarget(page.url(), url)) {
+        onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
+        return null;
+      }
+      await stopLoading(page, onStall);
+      const wait = abortRetryMs * attempt;
+      if (attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt) {
+        throw new NavigationAbortedError(platform, url, attempt, error);
+      }
+      await pause(wait);
+    }
+  }
+}
+
+export function isNavigationAbort(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return error.name === 'NavigationAbortedError' || /cancelled this page load \d+ times/.test(error.message);
+}
+
+/** Whether an address is the wanted one, give or take "www.", trailing slashes and further parameters. */
+export function showsTarget(shown: string, wanted: string): boolean {
+  if (!URL.canParse(shown) || !URL.canParse(wanted)) return false;
+  const [there, target] = [new URL(shown), new URL(wanted)];
+  return (
+    plainHost(there) === plainHost(target) &&
+    plainPath(there) === plainPath(target) &&
+    [...target.searchParams].every(([name, value]) => there.searchParams.getAll(name).includes(value))
+  );
+}
+
+const plainHost = (url: URL) => url.host.replace(/^www\./, '');
+const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
+
+async function stopLoading(page: Page, onStall?: (label: string) => void): Promise<void> {
+  const stop = async () => {
+    const session = await page.createCDPSession();
+    await session.send('Page.stopLoading');
+    await session.detach();
+  };
+  // The next load shows by itself whether the page still answers.
+  await withCdpTimeout(stop, STOP_MS, 'stop loading', onStall).catch(() => {});
+}
