@@ -1,0 +1,190 @@
+// What the main process tells the pages without being asked.
+
+import type {
+  Agent,
+  FeedbackEntry,
+  LearnedRule,
+  LearningMode,
+  LiveAgent,
+  LogEntry,
+  PendingDraft,
+  PlatformKey,
+  StateLogEntry,
+} from '../records/records.ts';
+import { event } from './event.ts';
+import type { UpdateStatus } from './shell.ts';
+
+/** The signed-in person as the maker's backend describes them. */
+export interface PageUser {
+  name?: string;
+  email?: string;
+  avatarUrl?: string;
+  [more: string]: unknown;
+}
+
+/** An agent to edit as it is stored, or the id that a new one will get. */
+export type OnboardingInit = (Agent & { isNew: false }) | { agentId: string; isNew: true };
+
+export interface OutreachSendProgress {
+  phase: 'queued' | 'sending' | 'sent' | 'failed' | 'idle';
+  /** Sends still waiting. */
+  remaining: number;
+  agentId?: string;
+  messageId?: number;
+  handle?: string;
+  /** With `failed`, for the user. */
+  error?: string;
+  /** With `sent`: the platform did not show the message afterwards. */
+  unconfirmed?: boolean;
+}
+
+export interface EmailSendProgress {
+  phase: 'queued' | 'sending' | 'sent' | 'failed' | 'blocked' | 'waiting' | 'idle';
+  agentId?: string;
+  messageId?: string;
+  /** The recipient. */
+  email?: string;
+  error?: string;
+  remaining?: number;
+  /** With `waiting`: the pause before the next send. */
+  waitMs?: number;
+  resumeAt?: number;
+}
+
+export interface EmailInboxStatus {
+  accountId: string;
+  status: string;
+  lastSync: string | null;
+  error: string | null;
+  enabled: boolean;
+  /** How many replies and bounces were just acted on. */
+  changed?: number;
+}
+
+export interface EmailListProgress {
+  campaignId: string;
+  phase: 'row-start' | 'row-done' | 'done' | 'cancelled' | 'error';
+  rowId?: string;
+  label?: string;
+  rowStatus?: string;
+  done?: number;
+  total?: number;
+  error?: string;
+}
+
+/** What is known of a change; nothing named means "read everything again". */
+type Hint<T> = Partial<T>;
+
+export const events = {
+  init: event<{
+    agents: LiveAgent[];
+    user: PageUser | null;
+    highlightAgentId: string | null;
+    openOutreachAgentId: string | null;
+    openActionsAgentId: string | null;
+  }>(),
+  'log-history': event<LogEntry[]>(),
+  log: event<LogEntry>(),
+  'show-intro': event<undefined>(),
+  'update-status': event<UpdateStatus>(),
+  'system-resume': event<{ pastDue: { id: string; personaName?: string; platform: PlatformKey }[] }>(),
+  'session-expired': event<undefined>(),
+  'auth-error': event<string>(),
+  'onboarding-init': event<OnboardingInit>(),
+  /** No agent while somebody logs in. */
+  'show-agent-browser': event<{ agentId: string | null; label: string | null; switchTab: boolean }>(),
+  'browser-meta': event<{ url: string }>(),
+  'browser-bounds-resync': event<undefined>(),
+  'calendar-updated':
+    event<Hint<{ agentId: string; agentsChanged: boolean; automationChanged: boolean; fired: boolean }>>().as(
+      'onCalendarUpdate',
+    ),
+
+  'learning-recorded': event<{
+    agentId: string;
+    feedbackId: string;
+    action: FeedbackEntry['action'];
+    mode: LearningMode;
+  }>(),
+  /** A rule made or confirmed, or the correction that was taken back. */
+  'learnings-updated': event<
+    | { agentId: string; rule: LearnedRule; feedbackId: string | null; reverted?: undefined }
+    | { agentId: string; reverted: string; rule?: undefined; feedbackId?: undefined }
+  >(),
+
+  'agent-status': event<{
+    agentId: string;
+    running?: boolean;
+    stopping?: boolean;
+    queued?: boolean;
+    waitingForUser?: boolean;
+    schedulerOn?: boolean;
+    nextRunAt?: number | null;
+  }>(),
+  status: event<{ agentId: string; status: 'running' | 'idle' | 'needs-login' }>(),
+  action: event<
+    { agentId: string } & (StateLogEntry | { type: 'research'; query: string; at?: undefined })
+  >(),
+  'rate-limited': event<{ agentId: string; until: number; newFreqHrs: number; restoresToFreqHrs: number }>(),
+  'rate-limit-cleared': event<{ agentId: string; restoredFreqHrs: number }>(),
+  'agent-health-paused': event<{ agentId: string; platform: PlatformKey; reason: string; streak: number }>(),
+  'user-browser-session': event<
+    | { active: true; agentId: string | null; label: string | null; waiting: number }
+    | { active: false; waiting: 0 }
+  >(),
+  'goal-met': event<{ agentId: string; goal: number }>().unheard(),
+
+  'reddit-post-removed': event<{
+    agentId: string;
+    status: string;
+    reason: string;
+    message: string;
+    url: string;
+    subreddit: string;
+    title: string;
+    body: string;
+    removedAt: number;
+  }>(),
+  /** Switched by the user, or stopped by a check. */
+  'reddit-post-nurture-updated': event<
+    | { agentId: string; postUrl: string; active: boolean; reason: 'resumed' | 'manual'; type?: undefined }
+    | { agentId: string; type: 'stopped'; reason: string; url: string; subreddit: string; title: string }
+  >(),
+
+  'pending-item-ready': event<{ agentId: string; item: PendingDraft }>(),
+  'backlog-item-ready': event<{ agentId: string; item: PendingDraft }>(),
+  'backlog-gen-status': event<{ agentId: string; active: boolean }>(),
+  'backlog-worker-status': event<{ active: false; remaining: 0 }>(),
+  'pending-backlog-updated': event<{
+    agentId: string;
+    itemId: string;
+    action: 'deleted' | 'updated' | 'approved';
+    source: 'app' | 'mcp';
+  }>(),
+  'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),
+  'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>().unheard(),
+  'owned-post-nurture-updated': event<{ agentId: string }>().unheard(),
+  'instagram-watchlist-updated': event<{ agentId: string }>(),
+
+  'outreach-updated': event<Hint<{ agentId: string; messageId: number; status: string }>>(),
+  'outreach-send-progress': event<OutreachSendProgress>(),
+  'dm-sent-detected': event<{
+    agentId: string;
+    messageId: number;
+    handle: string;
+    sentText: string;
+    at: string;
+  }>(),
+
+  'outreach-email-updated':
+    event<Hint<{ agentId: string; messageId: string; status: string; campaignId: string }>>().as(
+      'onEmailOutreachUpdated',
+    ),
+  'outreach-email-progress': event<EmailSendProgress>(),
+  /** Null when the account was deleted meanwhile. */
+  'email-inbox-status': event<EmailInboxStatus | null>(),
+  'supabase-sync-status': event<{ phase: 'syncing' | 'done' | 'error'; pushed: number; error?: string }>(),
+  'email-deduped': event<{ agentId: string; label: string; reason: string }>(),
+  'email-list-progress': event<EmailListProgress>(),
+  'mcp-mutated': event<{ path: string }>(),
+};

@@ -1,0 +1,102 @@
+// Language models and their catalogues, GitHub material, and what agents learn from corrections.
+
+import type { FeedbackEntry, LearnedRule, LearningMode } from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+
+export interface ModelChoice {
+  id: string;
+  name: string;
+}
+
+export interface OpenRouterModel extends ModelChoice {
+  context_length: number;
+  /** Per token, as decimal texts. */
+  pricing: { prompt?: string; completion?: string } | null;
+}
+
+/** A correction as it is sent; `teach` decides whether it is learned from and is not kept. */
+export type FeedbackInput = Pick<FeedbackEntry, 'action' | 'original' | 'final' | 'context'> &
+  Partial<FeedbackEntry> & { teach?: boolean };
+
+/** Why a correction was not recorded although nothing went wrong. */
+export type NotRecorded = 'mode_off' | 'not_opted_in' | 'opted_out' | 'no_reason_given';
+
+export interface AgentLearnings {
+  agentId: string;
+  agentName: string;
+  platform: string;
+  feedbackCount: number;
+  rules: LearnedRule[];
+}
+
+export const generationRequests = {
+  'test-openai': answers<{ apiKey: string; baseUrl: string; model?: string }, { joke: string }>().as(
+    'testOpenAI',
+  ),
+  'test-claude': answers<{ apiKey: string; baseUrl: string; model?: string }, { joke: string }>().as(
+    'testClaude',
+  ),
+  'test-openrouter': answers<{ apiKey: string; model: string }, { joke: string }>().as('testOpenRouter'),
+  'test-gemini': answers<{ apiKey: string; model: string }, { joke: string }>().as('testGemini'),
+  'fetch-openai-models': answers<
+    { apiKey: string; baseUrl: string },
+    { models: (ModelChoice & { created?: number })[] },
+    { models: ModelChoice[] }
+  >().as('fetchOpenaiModels'),
+  'fetch-anthropic-models': answers<
+    { apiKey: string; baseUrl: string },
+    { models: ModelChoice[] },
+    { models: ModelChoice[] }
+  >().as('fetchAnthropicModels'),
+  /** The key may be empty. */
+  'fetch-openrouter-models': answers<
+    string,
+    { models: OpenRouterModel[] },
+    { models: OpenRouterModel[] }
+  >().as('fetchOpenRouterModels'),
+  'detect-ollama-models': answersBare<undefined, string[]>([]).as('detectOllamaModels'),
+  'github-browse-repo': answers<undefined, { path: string }>().as('githubBrowseRepo'),
+  'github-verify-repo': answers<
+    { source: 'local' | 'remote'; repoPath: string; repoUrl: string; token: string },
+    { sha: string; count?: number; private?: boolean },
+    { code: 'bad_token' | 'forbidden' | 'private_no_token' | 'not_found_with_token' }
+  >().as('githubVerifyRepo'),
+  'save-feedback': answers<
+    { agentId: string; entry: FeedbackInput },
+    | { recorded: true; mode: LearningMode; feedbackId: string }
+    | { recorded: false; mode: LearningMode; reason: NotRecorded },
+    { recorded: false; reason: 'no_entry' }
+  >().as('saveFeedback'),
+  /** Without an agent: the mode that agents without one of their own follow. */
+  'get-learning-mode': answers<
+    { agentId?: string },
+    { mode: LearningMode; isDefault?: true; inherited?: boolean; defaultMode?: LearningMode },
+    { mode: LearningMode }
+  >().as('getLearningMode'),
+  'set-learning-mode': answers<
+    { agentId?: string; mode: LearningMode },
+    { mode: LearningMode; scope: 'default' | 'agent' }
+  >().as('setLearningMode'),
+  'get-learnings': answers<
+    { agentId?: string },
+    { agents: AgentLearnings[] },
+    { agents: AgentLearnings[] }
+  >().as('getLearnings'),
+  'update-learning': answers<
+    { agentId: string; ruleId: string; status?: LearnedRule['status']; muted?: boolean },
+    { rule: LearnedRule },
+    { rule: null }
+  >().as('updateLearning'),
+  'delete-learning': answers<{ agentId: string; ruleId: string }>().as('deleteLearning'),
+  'clear-learnings': answers<{ agentId?: string; scope?: 'rules' | 'all' }, { cleared: number }>().as(
+    'clearLearnings',
+  ),
+  'undo-learning': answers<
+    { agentId: string; feedbackId: string },
+    { rule: LearnedRule | null },
+    { reason: 'not_found' }
+  >().as('undoLearning'),
+  'mark-target-rejected': answers<{ agentId: string; url: string; author?: string }>().as(
+    'markTargetRejected',
+  ),
+};

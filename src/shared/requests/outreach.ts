@@ -1,0 +1,34 @@
+// The two lists of people who are never written to.
+
+import type { SuppressedLinkedinProfile, SuppressedXProfile } from '../records/records.ts';
+import { answers } from './request.ts';
+
+/** `input` is a pasted block of profiles; `name` counts when it holds exactly one. */
+type Addition = { input: string; name?: string };
+
+interface Added<Entry> {
+  added: number;
+  /** Readable, but listed before. */
+  skipped: number;
+  /** Unreadable parts, as typed. */
+  invalid: string[];
+  /** Open drafts to these people that were withdrawn. */
+  retracted: number;
+  entries: Entry[];
+}
+
+const list = <Entry>() => answers<undefined, { entries: Entry[] }, { entries: Entry[] }>();
+const add = <Entry>() => answers<Addition, Added<Entry>, { invalid: string[] }>();
+
+export const outreachRequests = {
+  'get-linkedin-suppression': list<SuppressedLinkedinProfile>().as('listLinkedinSuppression'),
+  'add-linkedin-suppression': add<SuppressedLinkedinProfile>().as('addLinkedinSuppression'),
+  'remove-linkedin-suppression': answers<{ slug: string }, { entries: SuppressedLinkedinProfile[] }>().as(
+    'removeLinkedinSuppression',
+  ),
+  'get-x-suppression': list<SuppressedXProfile>().as('listXSuppression'),
+  'add-x-suppression': add<SuppressedXProfile>().as('addXSuppression'),
+  'remove-x-suppression': answers<{ handle: string }, { entries: SuppressedXProfile[] }>().as(
+    'removeXSuppression',
+  ),
+};

@@ -1,0 +1,92 @@
+// Everything that passes between the pages and the main process, from one table for each subject:
+// a row gives the channel, the page method, the payload and the answer. A service answers channels
+// with `Handlers`, a page calls `Tarvo`, and the bridge builds `tarvo` from the two maps below.
+
+import { browserRequests } from './browser.ts';
+import { engineRequests } from './engine.ts';
+import { type EventSpec, subscriptionName } from './event.ts';
+import { events } from './events.ts';
+import { generationRequests } from './generation.ts';
+import { outreachRequests } from './outreach.ts';
+import { shellRequests } from './shell.ts';
+
+export const requests = {
+  ...shellRequests,
+  ...browserRequests,
+  ...generationRequests,
+  ...outreachRequests,
+  ...engineRequests,
+};
+
+export type * from './browser.ts';
+export type * from './engine.ts';
+export type * from './events.ts';
+export type * from './generation.ts';
+export type { IpcResult, Refusal } from './request.ts';
+export type * from './schedules.ts';
+export type * from './shell.ts';
+export { events };
+
+type Requests = typeof requests;
+type Events = typeof events;
+
+export type Channel = keyof Requests;
+export type PayloadOf<C extends Channel> = NonNullable<Requests[C]['types']>['payload'];
+export type AnswerOf<C extends Channel> = NonNullable<Requests[C]['types']>['answer'];
+
+/** Who asks: a page of the window, or a program through the management API. */
+export interface Caller {
+  via: 'app' | 'mcp-api';
+}
+
+export type Handler<C extends Channel> = (
+  payload: PayloadOf<C>,
+  caller: Caller,
+) => AnswerOf<C> | Promise<AnswerOf<C>>;
+
+/** The channels that one service answers. */
+export type Handlers = { [C in Channel]?: Handler<C> };
+
+export type EventName = keyof Events;
+export type EventPayload<E extends EventName> = NonNullable<Events[E]['types']>['payload'];
+
+/** A method for a payload: without argument when there is nothing to say. */
+type PageMethod<Payload, Answer> = [Payload] extends [undefined]
+  ? () => Promise<Answer>
+  : undefined extends Payload
+    ? (payload?: Payload) => Promise<Answer>
+    : (payload: Payload) => Promise<Answer>;
+
+type UpperCamelCase<Name extends string> = Name extends `${infer Head}-${infer Tail}`
+  ? `${Capitalize<Head>}${UpperCamelCase<Tail>}`
+  : Capitalize<Name>;
+
+type SubscriptionOf<E extends EventName> =
+  Events[E] extends EventSpec<unknown, infer Method>
+    ? Method extends string
+      ? Method
+      : Method extends undefined
+        ? `on${UpperCamelCase<E>}`
+        : never
+    : never;
+
+/** The object through which a page reaches the main process. Nobody unsubscribes: a page ends whole. */
+export type Tarvo = {
+  [C in Channel as Requests[C]['method'] & string]: PageMethod<PayloadOf<C>, AnswerOf<C>>;
+} & {
+  [E in EventName as SubscriptionOf<E>]: (callback: (payload: EventPayload<E>) => void) => void;
+};
+
+/** Page method to the channel it asks on. */
+export const methodChannels: Record<string, Channel> = Object.fromEntries(
+  Object.entries(requests).flatMap(([channel, { method }]) =>
+    method === null ? [] : [[method, channel as Channel]],
+  ),
+);
+
+/** Subscription method to the event it listens to. */
+export const subscriptionEvents: Record<string, EventName> = Object.fromEntries(
+  Object.entries(events).flatMap(([name, { method }]) =>
+    method === null ? [] : [[method ?? subscriptionName(name), name as EventName]],
+  ),
+);

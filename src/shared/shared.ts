@@ -1,0 +1,3 @@
+// What both sides of the bridge know: records, requests and events, facts about the platforms.
+
+export * from './requests/requests.ts';
