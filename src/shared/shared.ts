@@ -1,3 +1,6 @@
 // What both sides of the bridge know: records, requests and events, facts about the platforms.
 
+export * from './handle.ts';
+export * from './image-models.ts';
+export type * from './records/records.ts';
 export * from './requests/requests.ts';

@@ -1,0 +1,291 @@
+// An agent as `config.json` keeps it. Only id and platform are always there; readers apply the
+// defaults, and members nobody here knows are kept.
+
+import type { AutomationSchedule } from './automation.ts';
+import type { Clock, Iso, Ms, Setting } from './basics.ts';
+import type { PlatformKey } from './platform-key.ts';
+import type { PublishedRedditPost } from './reddit.ts';
+import type { AgentState, DayCounts } from './state.ts';
+import type { OwnedPostRecord, WatchProfile } from './watched.ts';
+
+export interface Agent extends AgentIdentity, AgentSettings, AgentAutomation {
+  [more: string]: unknown;
+}
+
+export interface AgentIdentity {
+  id: string;
+  platform: PlatformKey;
+  isDraft?: boolean;
+  /** An agent runs only when this is exactly true. */
+  onboardingComplete?: boolean;
+  isOutreachProfile?: boolean;
+  calendarColor?: string;
+}
+
+export type LearningMode = 'adaptive' | 'cautious' | 'off';
+
+/** What the user decides about an agent, apart from when it runs. */
+export interface AgentSettings
+  extends PersonaSettings,
+    StyleSettings,
+    AccountSettings,
+    AiSettings,
+    ImageSettings,
+    ResearchSettings,
+    TargetingSettings,
+    AgentLimits,
+    CompanionSettings,
+    EmailProfileSettings {
+  learningMode?: Setting<LearningMode>;
+}
+
+export interface PersonaSettings {
+  personaName?: string;
+  personaBio?: string;
+  /** The voice card written from the bio. */
+  generatedPersona?: string;
+  productDesc?: string;
+  productUrl?: string;
+  topics?: string[];
+  keywords?: string[];
+  messageGoal?: string;
+  icpDescription?: string;
+  icpProfile?: IcpProfile | null;
+}
+
+/** The ideal customer, worked out from the user's description. */
+export interface IcpProfile {
+  expandedDescription: string;
+  searchKeywords: string[];
+  peopleSearchQueries: string[];
+  linkedinTitleQueries?: string[];
+  positiveSignals: string[];
+  negativeSignals: string[];
+  examplePersonas: string[];
+  productSummary: string;
+  generatedAt: Iso;
+}
+
+export type AgentGoal = 'build-authority' | 'drive-traffic' | 'share-updates' | 'community';
+export type BrandMentionMode = 'off' | 'relevant' | 'aggressive';
+
+export interface StyleSettings {
+  /** One of the presets or the user's own words. */
+  replyTone?: string;
+  agentGoal?: Setting<AgentGoal>;
+  brandMentionMode?: Setting<BrandMentionMode>;
+  mentionPhrase?: string;
+  /** Older form of `brandMentionMode`. */
+  productMentionEnabled?: boolean;
+  dmTone?: string;
+  dmSignature?: string;
+  dmExample?: string;
+  linkMode?: Setting<'earn' | 'include'>;
+}
+
+/** Handles may carry a leading at-sign or "u/": whoever compares them normalises first. */
+export interface AccountSettings {
+  twitterHandle?: string;
+  threadsHandle?: string;
+  instagramHandle?: string;
+  facebookHandle?: string;
+  linkedinHandle?: string;
+  redditUsername?: string;
+  twitterPremium?: boolean;
+  linkedinPremium?: boolean;
+  fbAccessToken?: string;
+  igUserId?: string;
+  loggedIn?: boolean;
+  loginCheckedAt?: Iso;
+  lastLoggedInAt?: Iso;
+  loginStatusSource?: string;
+}
+
+export type AiProvider = 'tarvo-ai' | 'openai' | 'claude' | 'openrouter' | 'gemini' | 'ollama';
+
+export interface AiSettings {
+  aiProvider?: Setting<AiProvider>;
+  apiKey?: string;
+  customBaseUrl?: string;
+  openaiModel?: string;
+  openaiModelName?: string;
+  claudeModel?: string;
+  claudeModelName?: string;
+  openrouterModel?: string;
+  openrouterModelName?: string;
+  geminiModel?: string;
+  geminiModelName?: string;
+  ollamaModel?: string;
+  /** Absent: on when the chosen model reads images. */
+  visionEnabled?: boolean;
+}
+
+export type ImageProvider = 'ollama-img' | 'openai-img';
+
+export interface ImageSettings {
+  generateImages?: boolean;
+  imageProvider?: Setting<ImageProvider> | null;
+  ollamaImageModel?: string;
+}
+
+export interface ResearchSettings {
+  webResearchEnabled?: boolean;
+  researchGoal?: string;
+  safeSearch?: boolean;
+  includeResearchUrl?: boolean;
+  githubEnabled?: boolean;
+  githubSource?: Setting<'local' | 'remote'>;
+  githubRepoPath?: string;
+  githubRepoUrl?: string;
+  githubToken?: string;
+}
+
+export type LinkedinSource = 'topics' | 'people' | 'connections';
+export type EmailSource = 'google-local' | 'product-hunt' | 'hacker-news' | 'github';
+
+/** Where an agent looks for posts and people. */
+export interface TargetingSettings {
+  hashtags?: string[];
+  instagramSeedProfiles?: string[];
+  instagramAutoWatch?: boolean;
+  instagramAuthorCooldownDays?: number;
+  instagramMaxPostAgeDays?: number;
+  instagramWatchlistMax?: number;
+  instagramDiscoveryTerms?: string[];
+  dmKeywords?: string[];
+  peopleSearchQueries?: string[];
+  fetchWebsite?: boolean;
+  /** Links or ids of groups. */
+  facebookGroups?: string[];
+  includeReels?: boolean;
+  subreddits?: string[];
+  useGlobalSearch?: boolean;
+  triggerKeywords?: string[];
+  replyTarget?: Setting<'auto' | 'comments' | 'posts'>;
+  rootReplyMaxComments?: number;
+  minPostAgeMinutes?: number;
+  maxPostAgeDays?: number;
+  inspirationUrls?: string[];
+  threadUrls?: string[];
+  sourceCommenters?: boolean;
+  sourceOriginalPosters?: boolean;
+  maxInactiveDays?: number;
+  minAccountAgeDays?: number;
+  minCommentKarma?: number;
+  /** Can hold names that are no longer offered; `linkedinSources` gives the rotation. */
+  linkedinDiscoverySources?: string[];
+  postUrls?: string[];
+  peopleSearchUrls?: string[];
+  peopleSearchNetwork?: string[];
+  peopleSearchVerifiedOnly?: boolean;
+  peopleSearchProfileLang?: string;
+  researchPerRun?: number;
+  maxPostsToMine?: number;
+  commentsPerPost?: number;
+  miningCooldownMs?: number;
+  /** Sources of an e-mail agent; never read for LinkedIn. */
+  discoverySources?: EmailSource[];
+  localSearchQueries?: string[];
+  listMode?: string;
+}
+
+export interface AgentLimits {
+  postLimitPerDay?: number;
+  replyLimitPerDay?: number;
+  commentLimitPerDay?: number;
+  commentsPerCycle?: number;
+  /** Replies that mention the product, per subreddit and day. */
+  perSubredditPerDay?: number;
+  repliesPerSubredditPerDay?: number;
+  redditPostDraftsPerRun?: number;
+  redditPostCooldownDays?: number;
+  dailyProspectGoal?: number;
+  dailyOutreachGoal?: number;
+  connectionRequestDailyCap?: number;
+  dailyDraftGoal?: number;
+  prospectsPerCycle?: number;
+  minFitScore?: number;
+  reviewDraftCap?: number;
+  researchCacheDays?: number;
+  maxPagesPerCycle?: number;
+  maxPagesPerDay?: number;
+  maxPerDomain?: number;
+  dmMaxChars?: number;
+  dmMaxWords?: number;
+}
+
+/** Agents that work for one another, and the watch over replies to the user's own posts. */
+export interface CompanionSettings {
+  linkedRedditDmAgentId?: string;
+  linkedTwitterReplyAgentId?: string | null;
+  engageBeforeMessaging?: boolean;
+  followQualifiedProspects?: boolean;
+  watchOwnPostReplies?: boolean;
+  createdFromRedditPostAgentId?: string;
+  createdFromXOutreachAgentId?: string;
+}
+
+export interface EmailSequenceStep {
+  waitDays: number;
+  promptHint: string;
+}
+
+export interface EmailTemplate {
+  name: string;
+  subjectHint: string;
+  /** Body with {{firstName}}, {{company}}, {{observation}} and {{cta}}. */
+  skeleton: string;
+}
+
+export interface EmailProfileSettings {
+  proofPoints?: string;
+  offer?: string;
+  signature?: string;
+  emailTone?: string;
+  contactQualityRules?: string;
+  goodEmailExample?: string;
+  badEmailExample?: string;
+  allowRoleAddresses?: boolean;
+  emailAccountId?: string | null;
+  campaignId?: string | null;
+  emailSequence?: EmailSequenceStep[] | null;
+  emailTemplate?: EmailTemplate | null;
+  followUpEnabled?: boolean;
+  trackOpens?: boolean;
+}
+
+/** When an agent runs, and what holds it back. */
+export interface AgentAutomation {
+  /** Read it through `runMode`: review-only agents ignore it. */
+  approvalMode?: Setting<'auto' | 'manual'>;
+  schedulerOn?: boolean;
+  nextRunAt?: Ms | null;
+  postFreqHrs?: number;
+  /** Used by a continuous cadence of exactly 24 hours. */
+  dailyRunTime?: Clock;
+  automationSchedule?: AutomationSchedule | null;
+  automationRevision?: number;
+  automationMigratedAt?: Ms;
+
+  rateLimitedUntil?: Ms | null;
+  /** The cadence to return to when the rate-limit pause ends. */
+  preRateLimitFreqHrs?: number;
+  preRateLimitFreqMinutes?: number | null;
+  zeroYieldStreak?: number;
+  healthPausedAt?: Ms | null;
+  healthReason?: string | null;
+}
+
+/** What the pages read of an agent's day. */
+export interface LiveState extends AgentState, DayCounts {
+  profileWatchlist?: Record<string, WatchProfile>;
+  ownedPosts?: OwnedPostRecord[];
+  publishedPosts?: PublishedRedditPost[];
+}
+
+/** An agent as the pages get it: its state of today and what this process's scheduler knows. */
+export interface LiveAgent extends Agent {
+  state: LiveState;
+  schedulerOn: boolean;
+  nextRunAt: Ms | null;
+}

@@ -1,0 +1,106 @@
+// What is kept once for all agents: the `defaults` object of `config.json`.
+
+import type { AiSettings, LearningMode } from './agent.ts';
+import type { Iso } from './basics.ts';
+
+export interface AgentDefaults {
+  ai?: DefaultAiSettings | null;
+  company?: CompanyProfile | null;
+  integrations?: StoredIntegrations;
+  /** Earlier form with a single provider, kept in step with `integrations`. */
+  enrichment?: { provider: string; apiKeyEnc?: string; apiKey?: string; dailyCap?: number };
+  linkedinSuppression?: SuppressedLinkedinProfile[];
+  xSuppression?: SuppressedXProfile[];
+  learningMode?: LearningMode;
+  [more: string]: unknown;
+}
+
+/** The provider that new agents start with; replaced whole on every save. */
+export interface DefaultAiSettings extends AiSettings {}
+
+export interface SuppressedLinkedinProfile {
+  slug: string;
+  url: string;
+  name: string;
+  addedAt: Iso;
+}
+
+export interface SuppressedXProfile {
+  handle: string;
+  url: string;
+  name: string;
+  addedAt: Iso;
+}
+
+/** The company as the last finished agent described it, offered to the next one. */
+export interface CompanyProfile {
+  personaName: string;
+  personaBio: string;
+  productDesc: string;
+  productUrl: string;
+  siteUrl: string;
+  generatedPersona: string;
+  scrapedSite: KeptSite | null;
+  updatedAt: Iso;
+}
+
+export interface KeptSite {
+  ok: true;
+  url: string;
+  /** The address as the user typed it. */
+  requestedUrl: string;
+  title: string;
+  description: string;
+  ogTitle: string;
+  headings: string[];
+  bodyText: string;
+}
+
+/** What reading a product's site gave. */
+export interface ScrapedSite {
+  ok: true;
+  url: string;
+  requestedUrl?: string;
+  title: string;
+  description: string;
+  ogTitle: string;
+  ogSiteName: string;
+  headings: string[];
+  bodyText: string;
+}
+
+export type EnrichmentProvider = 'hunter' | 'apollo';
+
+/** Other services that the user has connected, with every default filled in. */
+export interface IntegrationSettings {
+  enrichment: {
+    provider: EnrichmentProvider | null;
+    providers: Partial<Record<EnrichmentProvider, { apiKeyEnc: string; dailyCap: number }>>;
+  };
+  clay: { tables: ClayTable[] };
+  linkedinResearch: { enabled: boolean };
+  supabase: SupabaseSettings;
+}
+
+/** The same as it lies on disk, where any member may be missing. */
+export type StoredIntegrations = {
+  [Name in keyof IntegrationSettings]?: Partial<IntegrationSettings[Name]>;
+};
+
+export interface ClayTable {
+  id: string;
+  name: string;
+  webhookUrl: string;
+  authTokenEnc: string;
+}
+
+export interface SupabaseSettings {
+  connEnc: string;
+  hostHint: string;
+  tables: { social: boolean; email: boolean; dm: boolean };
+  autoSync: boolean;
+  intervalMinutes: number;
+  tablePrefix: string;
+  lastSyncAt: Iso | null;
+  lastError: string | null;
+}

@@ -1,0 +1,54 @@
+// What an agent learns from its own texts and from the user's corrections.
+
+import type { Iso } from './basics.ts';
+
+export interface AgentMemory {
+  version: 1;
+  entries: MemoryEntry[];
+  feedback?: FeedbackEntry[];
+  rules?: LearnedRule[];
+}
+
+export interface MemoryEntry {
+  id: string;
+  /** A learning key, or a key of its own such as `reddit-post-followup`. */
+  platform: string;
+  type: string;
+  category: 'github-update' | 'reply' | 'product-update' | 'opinion';
+  content: string;
+  context: string;
+  at: Iso;
+}
+
+export type FeedbackAction =
+  'edited' | 'approved' | 'deleted' | 'regenerated' | 'rejected-post' | 'moderator-removed';
+
+export interface FeedbackEntry {
+  id: string;
+  platform: string;
+  action: FeedbackAction;
+  original: string;
+  final?: string | null;
+  context: string;
+  note: string;
+  postUrl?: string;
+  postTitle?: string;
+  author?: string;
+  /** Kept as an example to write like. */
+  pinned?: boolean;
+  at: Iso;
+}
+
+export interface LearnedRule {
+  id: string;
+  platform: string;
+  scope: 'targeting' | 'style' | 'format';
+  status: 'observed' | 'active';
+  /** Counts as 1 when missing. */
+  hits?: number;
+  muted: boolean;
+  source: 'edit' | 'reject' | 'moderation';
+  text: string;
+  /** Ids of the feedback behind the rule. */
+  evidence: string[];
+}

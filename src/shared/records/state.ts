@@ -1,0 +1,262 @@
+// What an agent remembers from run to run: one JSON file per agent. Besides `date` and `log`
+// every member may be missing from a file and then reads as 0, empty or null.
+
+import type { Day, Iso, Ms } from './basics.ts';
+import type {
+  AccountEligibility,
+  InspirationPost,
+  PublishedRedditPost,
+  SubredditResearch,
+  ThreadBatch,
+} from './reddit.ts';
+import type { OwnedPostRecord, WatchProfile } from './watched.ts';
+
+export interface AgentState {
+  /** The day of the counters. */
+  date: Day;
+  lastActionAt?: Iso | null;
+  log: StateLogEntry[];
+}
+
+export interface LlmUsage {
+  inputTokens: number;
+  outputTokens: number;
+  totalTokens: number;
+  calls: number;
+}
+
+export interface ThreadNode {
+  role: 'root' | 'parent';
+  author: string;
+  text: string;
+  title?: string;
+  profileUrl?: string | null;
+}
+
+/** One action of the day. Which of the texts are there depends on the agent and the type. */
+export interface StateLogEntry {
+  type: string;
+  at: Iso;
+  model?: string;
+  usage?: LlmUsage | null;
+  isTrial?: true;
+  thread?: ThreadNode[];
+
+  topic?: string;
+  title?: string;
+  tweet?: string;
+  post?: string;
+  reply?: string;
+  comment?: string;
+  draft?: string;
+
+  author?: string;
+  subreddit?: string;
+  url?: string;
+  postUrl?: string;
+  tweetUrl?: string;
+  repliedToUrl?: string;
+  targetText?: string;
+  targetComment?: string;
+  captionSnippet?: string;
+  messageId?: string;
+  [more: string]: unknown;
+}
+
+/** The counters that daily limits and agent cards read. */
+export type CountField =
+  | 'tweetCount'
+  | 'twitterReplyCount'
+  | 'threadPostCount'
+  | 'threadReplyCount'
+  | 'postCount'
+  | 'commentCount'
+  | 'redditReplyCount'
+  | 'redditPostCount';
+
+export type DayCounts = { [Name in CountField]?: number };
+type Counts<Name extends CountField> = Pick<DayCounts, Name>;
+
+interface ResearchHistory {
+  postedCommitShas?: string[];
+  recentResearchUrls?: string[];
+  recentResearchTitles?: string[];
+}
+
+export interface XState extends AgentState, ResearchHistory, Counts<'tweetCount' | 'twitterReplyCount'> {
+  engagementQueryOffset?: number;
+  replySearchOffset?: number;
+  replySourceToggle?: 0 | 1;
+  lastGenericPostAt?: Iso | null;
+  engagedTwitterPostIds?: string[];
+  interactedUsers?: string[];
+  authorReplyCounts?: Record<string, number>;
+  repliedPostIds?: Record<string, Iso>;
+  interactedUsersAt?: Record<string, Iso>;
+  ownedPosts?: OwnedPostRecord[];
+  securityThreats?: { tweet: string; at: Iso }[];
+}
+
+export interface ThreadsState
+  extends AgentState,
+    ResearchHistory,
+    Counts<'threadPostCount' | 'threadReplyCount'> {
+  replySearchOffset?: number;
+  lastGenericPostAt?: Iso | null;
+  engagedThreadPostIds?: string[];
+  interactedUsers?: string[];
+  repliedPostIds?: Record<string, Iso>;
+  interactedUsersAt?: Record<string, Iso>;
+  ownedPosts?: OwnedPostRecord[];
+  securityThreats?: { post: string; at: Iso }[];
+}
+
+export interface InstagramState extends AgentState, Counts<'commentCount'> {
+  hashtagOffset?: number;
+  /** 0 for none. */
+  rateLimitedUntil?: Ms;
+  /** 0 for none. */
+  quietUntil?: Ms;
+  engagedPostIds?: string[];
+  repliedPostIds?: Record<string, Iso>;
+  evaluatedPostIds?: Record<string, Iso>;
+  interactedUsersAt?: Record<string, Iso>;
+  rejectedHandles?: Record<string, Iso>;
+  removedHandles?: Record<string, Iso>;
+  profileWatchlist?: Record<string, WatchProfile>;
+  pageStats?: { date: Day; navigations: number; curationNavigations: number };
+}
+
+export interface FacebookState extends AgentState, Counts<'commentCount'> {
+  searchOffset?: number;
+  groupOffset?: number;
+  /** 0 for none. */
+  quietUntil?: Ms;
+  engagedPostKeys?: string[];
+  repliedPostKeys?: Record<string, Iso>;
+}
+
+export interface LinkedinPostState extends AgentState, ResearchHistory, Counts<'postCount'> {
+  topicOffset?: number;
+  lastPostAt?: Iso | null;
+  lastGenericPostAt?: Iso;
+}
+
+export interface LinkedinCommentState extends AgentState, Counts<'commentCount'> {
+  keywordOffset?: number;
+  engagedPostIds?: string[];
+  repliedPostIds?: Record<string, Iso>;
+  repliedPostKeys?: Record<string, Iso>;
+  interactedProfiles?: Record<
+    string,
+    { at: Iso; name: string; profileUrl: string; text: string; postUrl: string }
+  >;
+  securityThreats?: { text: string; at: Iso }[];
+}
+
+export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'> {
+  lastRedditSearchKeywordIndex?: number;
+  lastRedditSubredditOffset?: number;
+  lastRedditCycleAt?: Iso | null;
+  rateLimitedUntil?: Iso | null;
+  joinedSubredditsDate?: Day | null;
+  repliedThreadUrls?: Record<string, Iso>;
+  skippedPostUrls?: Record<string, Iso>;
+  perSubredditCount?: Record<string, { date: Day; count: number; mentions: number }>;
+  accountCheck?: AccountCheck | null;
+  securityThreats?: { url: string; at: Iso }[];
+}
+
+export interface AccountCheck {
+  at: Iso;
+  result: AccountEligibility;
+}
+
+export interface RedditPostState extends AgentState, Counts<'redditPostCount'> {
+  research?: Record<string, SubredditResearch>;
+  inspirationResearch?: Record<string, InspirationPost>;
+  lastPublishedBySubreddit?: Record<string, Ms>;
+  seenCommentIds?: Record<string, Ms>;
+  publishedPosts?: PublishedRedditPost[];
+  lastGenericPostAt?: Iso;
+}
+
+export interface XDmState extends AgentState {
+  searchOffset?: number;
+  peopleOffset?: number;
+  sourceOffset?: number;
+  engagedOffset?: number;
+  followersOffset?: number;
+  followersEmptyRuns?: number;
+  followersLastWrappedAt?: Iso | null;
+  followersAccount?: string | null;
+  rateLimitedUntil?: Iso | null;
+  securityThreats?: { tweet: string; at: Iso }[];
+}
+
+export interface InstagramDmState extends AgentState {
+  engagedOffset?: number;
+  watchlistOffset?: number;
+  topicOffset?: number;
+  topicPostOffsets?: Record<string, number>;
+  rateLimitedUntil?: Iso | null;
+  securityThreats?: { handle: string; reason: string; source: string; at: Iso }[];
+}
+
+export interface RedditDmState extends AgentState {
+  sourceOffset?: number;
+  subredditOffset?: number;
+  keywordOffset?: number;
+  globalKeywordOffset?: number;
+  softLimitsToday?: number;
+  rateLimitedUntil?: Iso | null;
+  firstSendAt?: Iso | null;
+  minedThreadUrls?: Record<string, Iso>;
+  accountCheck?: AccountCheck | null;
+  batch?: ThreadBatch | null;
+  securityThreats?: { comment: string; at: Iso }[];
+}
+
+export interface LinkedinOutreachState extends AgentState {
+  draftedToday?: number;
+  sourceOffset?: number;
+  keywordOffset?: number;
+  postOffset?: number;
+  connectionOffset?: number;
+  lastTopicMinedAt?: Iso;
+  peopleSearch?: {
+    sourceOffset: number;
+    /** By base address of the search. */
+    outcomes: Record<string, PeopleSearchOutcome>;
+    titleQueries?: string[];
+    constructedAt?: Iso;
+    lastQueried?: string | null;
+  };
+}
+
+export interface PeopleSearchOutcome {
+  /** Next results page to read. */
+  page: number;
+  scraped: number;
+  researched: number;
+  qualified: number;
+  strikes: number;
+  weak: boolean;
+  exhausted: boolean;
+}
+
+/** Cursors over Google's local results, Product Hunt, Hacker News and GitHub. */
+export interface EmailSourceCursors {
+  gl: number;
+  ph: number;
+  hn: number;
+  gh: number;
+}
+
+export interface EmailOutreachState extends AgentState {
+  sourceOffset?: number;
+  campaignOffset?: number;
+  perSourceOffsets?: EmailSourceCursors;
+  campaignCursors?: Record<string, EmailSourceCursors>;
+  rateLimitedUntil?: Iso | null;
+}
