@@ -8,7 +8,7 @@ export type RunNowPayload = string | { agentId: string; waitUntilComplete?: bool
 
 /** A caller that waits gets `ok` at the end of the run and nothing else. */
 export type RunAccepted =
-  { status: 'accepted'; queued: true; agentId: string; mode: 'publish' | 'review' } | { status?: undefined };
+  { status: 'accepted'; queued: true; agentId: string; mode: RunMode } | { status?: undefined };
 
 export interface RunRefused {
   status: 'blocked' | 'already_running' | 'already_queued';

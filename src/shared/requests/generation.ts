@@ -14,9 +14,9 @@ export interface OpenRouterModel extends ModelChoice {
   pricing: { prompt?: string; completion?: string } | null;
 }
 
-/** A correction as it is sent; `teach` decides whether it is learned from and is not kept. */
-export type FeedbackInput = Pick<FeedbackEntry, 'action' | 'original' | 'final' | 'context'> &
-  Partial<FeedbackEntry> & { teach?: boolean };
+/** A correction as it is sent; `teach` says whether the user wants it learned and is not kept. */
+export type FeedbackInput = Pick<FeedbackEntry, 'action'> &
+  Partial<Omit<FeedbackEntry, 'id' | 'action'>> & { teach?: boolean };
 
 /** Why a correction was not recorded although nothing went wrong. */
 export type NotRecorded = 'mode_off' | 'not_opted_in' | 'opted_out' | 'no_reason_given';

@@ -1,7 +1,7 @@
 // Schedules as the pages and the agent editor see them: one snapshot of every agent's
 // automation, and the changes that can be proposed against it.
 
-import type { AutomationSchedule, PlatformKey } from '../records/records.ts';
+import type { AutomationSchedule, PlatformKey, RunMode } from '../records/records.ts';
 
 /** A one-time stretch of repeated runs, folded from its stored occurrences. */
 export interface TemporaryWindow {
@@ -33,8 +33,7 @@ export interface CatalogItem {
   agentId: string;
   agentName: string;
   platform: PlatformKey;
-  /** Whether runs publish or only draft for review. */
-  mode: 'publish' | 'review';
+  mode: RunMode;
   schedulerOn: boolean;
   recurring: (AutomationSchedule & { nextRunAt: number | null }) | ContinuousSchedule | null;
   temporary: TemporaryWindow[];
