@@ -1,0 +1,89 @@
+// Carries requests and events between the window's page and the main process. Only the page's own
+// top frame is served, and only while it shows one of our files.
+
+import type { CDPSession } from 'puppeteer-core';
+import { pageScript } from './page-script.ts';
+
+export interface BridgeOptions {
+  /** Name of the object that the pages call. */
+  globalName: string;
+  /** Page method → channel. */
+  methods: Record<string, string>;
+  /** Page method that subscribes → event. */
+  subscriptions: Record<string, string>;
+  /** Answers a request; what it throws reaches the page as an error with the message only. */
+  handle(channel: string, payload: unknown): unknown;
+}
+
+export interface Bridge {
+  send(event: string, payload: unknown): void;
+}
+
+/** The session must outlive the pages: its end takes the object away from the next one. */
+export async function connectBridge(
+  client: CDPSession,
+  options: BridgeOptions,
+  isOwnPage: (url: string) => boolean,
+  onResized: () => void,
+): Promise<Bridge> {
+  const binding = `__${options.globalName}Post`;
+  const receiver = `__${options.globalName}Receive`;
+  const channels = new Map(Object.entries(options.methods));
+  const mainFrame = (await client.send('Page.getFrameTree')).frameTree.frame.id;
+  let url = '';
+  let page: { id: number; uniqueId: string } | null = null;
+
+  const tell = (context: { uniqueId: string }, message: string) => {
+    // Half the time that a call with an argument takes.
+    const expression = `${receiver}(${JSON.stringify(message)})`;
+    client.send('Runtime.evaluate', { uniqueContextId: context.uniqueId, expression }).catch(() => {}); // the page has gone
+  };
+
+  const answer = async (channel: string | undefined, id: number, payload: unknown): Promise<string> => {
+    try {
+      if (channel === undefined) throw new Error('Unknown method.');
+      return JSON.stringify({ id, value: await options.handle(channel, payload) });
+    } catch (error) {
+      return JSON.stringify({ id, error: error instanceof Error ? error.message : String(error) });
+    }
+  };
+
+  client.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === mainFrame) url = frame.url;
+  });
+  client.on('Runtime.executionContextCreated', ({ context }) => {
+    const { frameId, isDefault } = context.auxData ?? {};
+    if (frameId !== mainFrame || !isDefault) return;
+    // A page that comes back from the history tells its context before its address.
+    page = context.origin === 'file://' ? context : null;
+  });
+  client.on('Runtime.executionContextsCleared', () => {
+    page = null;
+  });
+  client.on('Runtime.bindingCalled', async (call) => {
+    const caller = page;
+    if (call.name !== binding || call.executionContextId !== caller?.id || !isOwnPage(url)) return;
+    const message = JSON.parse(call.payload);
+    if (message === 'resized') onResized();
+    else tell(caller, await answer(channels.get(message.method), message.id, message.payload));
+  });
+
+  await client.send('Page.enable');
+  await client.send('Runtime.enable');
+  await client.send('Runtime.addBinding', { name: binding });
+  await client.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: pageScript({
+      name: options.globalName,
+      binding,
+      receiver,
+      methods: [...channels.keys()],
+      subscriptions: options.subscriptions,
+    }),
+  });
+
+  return {
+    send(event, payload) {
+      if (page && isOwnPage(url)) tell(page, JSON.stringify({ event, payload }));
+    },
+  };
+}

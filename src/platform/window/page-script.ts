@@ -1,0 +1,130 @@
+// What runs in every page of the window before the page's own scripts. The functions are sent as
+// text, so they use nothing from outside themselves.
+
+export interface PageObject {
+  /** Name of the object on `window`. */
+  name: string;
+  /** Name of the binding through which its requests leave the page. */
+  binding: string;
+  /** Name of the function that takes answers and events in. */
+  receiver: string;
+  methods: string[];
+  /** Subscription method → event. */
+  subscriptions: Record<string, string>;
+}
+
+export function pageScript(object: PageObject): string {
+  return `(() => {
+    const post = globalThis[${JSON.stringify(object.binding)}];
+    delete globalThis[${JSON.stringify(object.binding)}];
+    if (window !== top) return;
+    (${buildObject})(post, ${JSON.stringify(object)});
+    (${reportResizes})(post);
+    (${stayOnPage})();
+  })()`;
+}
+
+type Post = (message: string) => void;
+type Incoming =
+  { id: number; value?: unknown; error?: string } | { id?: undefined; event: string; payload?: unknown };
+
+function buildObject(post: Post, { name, receiver, methods, subscriptions }: PageObject): void {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, ((payload: unknown) => void)[]>();
+  let last = 0;
+
+  const object: Record<string, (argument: never) => unknown> = {};
+  for (const method of methods) {
+    object[method] = (payload: unknown) =>
+      new Promise((resolve, reject) => {
+        const message = JSON.stringify({ id: ++last, method, payload });
+        waiting.set(last, { resolve, reject });
+        post(message);
+      });
+  }
+  for (const [method, event] of Object.entries(subscriptions)) {
+    object[method] = (listener: (payload: unknown) => void) => {
+      listeners.set(event, [...(listeners.get(event) ?? []), listener]);
+    };
+  }
+
+  const receive = (text: string) => {
+    const message: Incoming = JSON.parse(text);
+    if (message.id === undefined) {
+      for (const listener of listeners.get(message.event) ?? []) {
+        try {
+          listener(message.payload);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const call = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.error === undefined) call?.resolve(message.value);
+    else call?.reject(new Error(message.error));
+  };
+  Object.defineProperty(window, name, { value: Object.freeze(object), enumerable: true });
+  Object.defineProperty(window, receiver, { value: receive });
+}
+
+function reportResizes(post: Post): void {
+  let timer: ReturnType<typeof setTimeout>;
+  addEventListener('resize', () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => post('"resized"'), 150);
+  });
+}
+
+/** Keeps links, dropped files and the browser's own shortcuts from replacing the page or opening windows. */
+function stayOnPage(): void {
+  const EDITING =
+    /^(a|c|v|x|y|z|\+|=|-|0|Backspace|Delete|Enter|Insert|Home|End|Arrow\w+|Control|Shift|Alt|Meta)$/i;
+
+  navigation.addEventListener('navigate', (event) => {
+    if (!event.destination.sameDocument && event.cancelable) event.preventDefault();
+  });
+  window.open = () => null;
+
+  const onLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof Element && node.localName === 'a');
+    if (!link) return;
+    const modified = event.ctrlKey || event.metaKey || event.shiftKey || event.altKey;
+    if (event.button > 0 || modified || (link as Element).hasAttribute('target')) event.preventDefault();
+  };
+  addEventListener('click', onLink, true);
+  addEventListener('auxclick', onLink, true);
+
+  for (const type of ['dragover', 'drop']) {
+    addEventListener(type, (event) => {
+      if (!event.defaultPrevented) event.preventDefault();
+    });
+  }
+
+  // The browser's menu offers to reload, print and inspect; for text it is worth having.
+  addEventListener('contextmenu', (event) => {
+    const target = event.composedPath()[0];
+    const editable =
+      target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
+    if (!editable && getSelection()?.isCollapsed !== false) event.preventDefault();
+  });
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const chord = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph');
+      const browserChord =
+        chord && (!EDITING.test(event.key) || (event.shiftKey && /^(a|c|Delete)$/i.test(event.key)));
+      if (
+        browserChord ||
+        /^F(\d|10|12)$/.test(event.key) ||
+        (event.altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key)) ||
+        (event.shiftKey && event.key === 'Escape')
+      ) {
+        event.preventDefault();
+      }
+    },
+    true,
+  );
+}

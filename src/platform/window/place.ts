@@ -1,0 +1,116 @@
+// Where the window stands on the screen. The browser does not remember it for a window of this
+// kind, and knows no minimum size.
+
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { CDPSession, Page } from 'puppeteer-core';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Bounds extends Size {
+  left: number;
+  top: number;
+}
+
+/** Where the window stands when it is not maximised, and whether it is. */
+export interface Place extends Bounds {
+  maximized: boolean;
+}
+
+export function readPlace(file: string): Place | null {
+  try {
+    const { left, top, width, height, maximized } = JSON.parse(readFileSync(file, 'utf8'));
+    if (![left, top, width, height].every(Number.isInteger)) return null;
+    return { left, top, width, height, maximized: maximized === true };
+  } catch {
+    return null;
+  }
+}
+
+/** Moves and resizes a window as little as it takes to lie inside the area, no smaller than the minimum. */
+export function fitInto(area: Bounds, window: Bounds, minimum: Size): Bounds {
+  const width = clamp(window.width, minimum.width, area.width);
+  const height = clamp(window.height, minimum.height, area.height);
+  return {
+    left: clamp(window.left, area.left, area.left + area.width - width),
+    top: clamp(window.top, area.top, area.top + area.height - height),
+    width,
+    height,
+  };
+}
+
+/**
+ * Brings the window onto the screen, and from then on writes down where it is and keeps it above the
+ * minimum. Call `settled` after each resize.
+ */
+export async function keepPlace(
+  page: Page,
+  client: CDPSession,
+  file: string,
+  minimum: Size,
+): Promise<{ settled(): void }> {
+  const { windowId } = await client.send('Browser.getWindowForTarget');
+  let saved = readPlace(file);
+
+  const read = async () => {
+    const { bounds } = await client.send('Browser.getWindowBounds', { windowId });
+    const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
+    return { place: { left, top, width, height }, state: windowState };
+  };
+  const fit = async (place: Bounds) => {
+    const area = await page.evaluate(() => {
+      const {
+        availLeft = 0,
+        availTop = 0,
+        availWidth,
+        availHeight,
+      } = screen as Screen & Record<string, number>;
+      return { left: availLeft, top: availTop, width: availWidth, height: availHeight };
+    });
+    const fitted = fitInto(area, place, minimum);
+    if (!isSame(fitted, place)) await client.send('Browser.setWindowBounds', { windowId, bounds: fitted });
+  };
+  const save = async () => {
+    const { place, state } = await read();
+    if (state !== 'normal' && state !== 'maximized') return;
+    const maximized = state === 'maximized';
+    const next = { ...(maximized && saved ? saved : place), maximized };
+    if (saved && isSame(saved, next) && saved.maximized === maximized) return;
+    writeFileSync(file, JSON.stringify(next));
+    saved = next;
+  };
+
+  await fit((await read()).place);
+  if (saved?.maximized) {
+    await client.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+  }
+
+  // A move has no event, and when the window closes it is too late to ask.
+  const timer = setInterval(() => save().catch(() => {}), 3000).unref();
+  client.once('disconnected', () => clearInterval(timer));
+  let pause: NodeJS.Timeout;
+  return {
+    settled() {
+      clearTimeout(pause);
+      // Once the mouse has rested: correcting earlier would fight with it.
+      pause = setTimeout(async () => {
+        try {
+          const { place, state } = await read();
+          const tooSmall = place.width < minimum.width || place.height < minimum.height;
+          if (state === 'normal' && tooSmall) await fit(place);
+          await save();
+        } catch {} // the window has closed
+      }, 100);
+    },
+  };
+}
+
+function isSame(a: Bounds, b: Bounds): boolean {
+  return a.left === b.left && a.top === b.top && a.width === b.width && a.height === b.height;
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(Math.max(value, least), most);
+}

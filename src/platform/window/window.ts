@@ -1,0 +1,150 @@
+// The application's one window: a browser process of its own, without an open port, that shows
+// local pages and nothing else.
+
+import { mkdirSync } from 'node:fs';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import puppeteer, { type CDPSession, type Page } from 'puppeteer-core';
+import { removeProfileLock, rootSwitches } from '../chromium.ts';
+import { type BridgeOptions, connectBridge } from './bridge.ts';
+import { keepPlace, readPlace, type Size } from './place.ts';
+
+export interface AppWindow {
+  page: Page;
+  /** Protocol session of the page; lives as long as the window. */
+  client: CDPSession;
+  /**
+   * Shows a page of the pages folder ("main/index.html"). True once its scripts have run; false when
+   * another page was asked for meanwhile or the window has closed.
+   */
+  load(file: string): Promise<boolean>;
+  /** Sends an event to the loaded page's subscribers; dropped when nobody listens. */
+  send(event: string, payload: unknown): void;
+  /** Restores and activates the window. */
+  focus(): Promise<void>;
+  close(): Promise<void>;
+  isOpen(): boolean;
+  /** After a resize, maximise, restore, full screen or zoom has settled. */
+  onResized(listener: () => void): void;
+  /** The page's process has ended; `load` brings the window back. */
+  onCrashed(listener: () => void): void;
+  onClosed(listener: () => void): void;
+}
+
+export interface WindowOptions extends BridgeOptions {
+  browserPath: string;
+  /** Belongs to this window alone: nobody else may be using it. */
+  profileDir: string;
+  pagesDir: string;
+  /** At the first start; later the window comes back where it was. */
+  size: Size;
+  minimum: Size;
+  /** Window class, by which a Linux desktop finds the application's icon. */
+  iconClass: string;
+  headless: boolean;
+  /** Opens a DevTools port on the window as well, for developers. */
+  port?: number;
+  log(message: string): void;
+}
+
+const START_PAGE = 'data:text/html,<title>%E2%80%8B</title>';
+
+export async function openWindow(options: WindowOptions): Promise<AppWindow> {
+  const { profileDir, log } = options;
+  const pagesDir = resolve(options.pagesDir);
+  mkdirSync(profileDir, { recursive: true, mode: 0o700 });
+  removeProfileLock(profileDir);
+  const placeFile = join(profileDir, 'window-place.json');
+  const last = readPlace(placeFile);
+  const { width, height } = last ?? options.size;
+
+  const browser = await puppeteer.launch({
+    executablePath: options.browserPath,
+    userDataDir: profileDir,
+    pipe: true,
+    headless: options.headless,
+    defaultViewport: null,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    args: [
+      // A page loaded here would run before the bridge is there.
+      `--app=${START_PAGE}`,
+      `--class=${options.iconClass}`,
+      `--window-size=${width},${height}`,
+      ...(last ? [`--window-position=${last.left},${last.top}`] : []),
+      ...(options.port ? [`--remote-debugging-port=${options.port}`] : []),
+      ...(options.headless ? ['--screen-info={1920x1080}'] : []),
+      ...rootSwitches(),
+    ],
+  });
+  const [page] = await browser.pages();
+  const client = await page.createCDPSession();
+
+  const resized: (() => void)[] = [];
+  const crashed: (() => void)[] = [];
+  const closed: (() => void)[] = [];
+  const isOwnPage = (url: string) => url.startsWith('file:') && isInside(pagesDir, fileURLToPath(url));
+  const place = await keepPlace(page, client, placeFile, options.minimum);
+  const bridge = await connectBridge(client, options, isOwnPage, () => {
+    place.settled();
+    for (const listener of resized) listener();
+  });
+
+  browser.on('targetcreated', async (target) => {
+    if (target.type() !== 'page' || target === page.target()) return;
+    await (await target.page())?.close().catch(() => {});
+  });
+  browser.on('disconnected', () => {
+    for (const listener of closed) listener();
+  });
+  // On macOS the browser would stay without a window.
+  page.on('close', () => browser.close().catch(() => {}));
+  page.on('dialog', (dialog) => {
+    const answer = dialog.type() === 'beforeunload' ? dialog.accept() : dialog.dismiss();
+    answer.catch(() => {});
+  });
+  page.on('pageerror', (error) => log(`The page reported an error: ${error}`));
+  page.on('error', () => {
+    log('The page of the window has crashed.');
+    for (const listener of crashed) listener();
+  });
+
+  let latest = 0;
+  let loading: Promise<unknown> = Promise.resolve();
+  const show = async (path: string, turn: number) => {
+    if (turn !== latest || !browser.connected) return false;
+    try {
+      await page.goto(pathToFileURL(path).href, { waitUntil: 'domcontentloaded' });
+      await client.send('Page.resetNavigationHistory');
+    } catch (error) {
+      if (browser.connected) throw error;
+    }
+    return turn === latest && browser.connected;
+  };
+
+  return {
+    page,
+    client,
+    async load(file) {
+      const path = resolve(pagesDir, file);
+      if (!isInside(pagesDir, path)) throw new Error(`Not a page of the window: ${file}`);
+      const turn = ++latest;
+      const shown = loading.then(() => show(path, turn));
+      loading = shown.catch(() => {});
+      return shown;
+    },
+    send: bridge.send,
+    focus: () => page.bringToFront(),
+    close: () => browser.close(),
+    isOpen: () => browser.connected,
+    onResized: (listener) => void resized.push(listener),
+    onCrashed: (listener) => void crashed.push(listener),
+    onClosed: (listener) => void closed.push(listener),
+  };
+}
+
+function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way);
+}
