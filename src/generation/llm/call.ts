@@ -1,0 +1,80 @@
+// What goes into a model call and what comes out of it.
+
+import type { LlmUsage } from '../../shared/shared.ts';
+
+export interface ChatMessage {
+  role: 'system' | 'user' | 'assistant';
+  /** Text, or the provider's own parts when a picture goes with it. */
+  content: string | ContentPart[];
+  /** Pictures in Base64, beside the text: the form of an Ollama server. */
+  images?: string[];
+}
+
+export type ContentPart =
+  | { type: 'text'; text: string }
+  | { type: 'image_url'; image_url: { url: string } }
+  | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } };
+
+/** The settings of a call: an agent's `config` holds them all. */
+export interface LlmCallConfig {
+  /** `tarvo-ai`, `openai`, `claude`, `openrouter` or `gemini`; anything else is the local Ollama server. */
+  provider?: string;
+  apiKey?: string;
+  /** An endpoint in place of OpenAI's or Anthropic's. */
+  customBaseUrl?: string;
+
+  /** An empty model id takes the provider's default; the names are for labels. */
+  openaiModel?: string;
+  openaiModelName?: string;
+  claudeModel?: string;
+  claudeModelName?: string;
+  openrouterModel?: string;
+  openrouterModelName?: string;
+  geminiModel?: string;
+  geminiModelName?: string;
+  ollamaModel?: string;
+
+  /** Session and address of the hosted model, for an agent's calls. */
+  tarvoAiToken?: string;
+  apiBaseUrl?: string;
+  /** What a hosted call is for; "generate" when absent. */
+  purpose?: string;
+  agentId?: string | null;
+
+  /** An agent's own calls honour these two with the hosted model only, `llm` with every provider. */
+  maxTokens?: number;
+  temperature?: number;
+
+  /** Read by `llm` only: Claude's model when `claudeModel` is empty, and how long to wait. */
+  model?: string;
+  timeoutMs?: number;
+
+  _llmStats?: LlmStats;
+}
+
+/** Running count of the calls behind one text. */
+export interface LlmStats extends LlmUsage {
+  /** The model that answered last. */
+  model: string;
+}
+
+export interface Answer {
+  text: string;
+  model: string;
+  usage?: { inputTokens: number; outputTokens: number; totalTokens?: number };
+}
+
+/** A failed call. `code` is set for refusals that callers tell apart. */
+export class LlmError extends Error {
+  code?: 'tarvo-ai-daily-limit' | 'tarvo-ai-payload-too-large';
+  status?: number;
+}
+
+export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status'> = {}): LlmError {
+  return Object.assign(new LlmError(message), facts);
+}
+
+/** The hosted model refuses for the rest of the day: the run ends as limited. */
+export function isDailyLimit(error: unknown): boolean {
+  return (error as LlmError | null)?.code === 'tarvo-ai-daily-limit';
+}

@@ -1,0 +1,67 @@
+// What each kind of caller asks of a model when the call itself says nothing else.
+
+import { agentTexts, type ErrorTexts, instagramTexts, mainTexts } from './error-texts.ts';
+
+interface Limits {
+  maxTokens: number;
+  temperature: number;
+  timeoutMs: number;
+}
+
+export interface CallerSettings {
+  /** OpenAI and Anthropic. */
+  direct: Limits;
+  /** OpenRouter and Gemini. */
+  routed: Limits;
+  /** The local Ollama server. */
+  local: Limits;
+  texts: ErrorTexts;
+  /** Takes the default models of OpenAI and Anthropic, whatever the agent names. */
+  defaultModels?: true;
+}
+
+export type LlmCaller =
+  | 'reddit'
+  | 'x'
+  | 'threads'
+  | 'facebook'
+  | 'instagram'
+  | 'linkedin-comment'
+  | 'linkedin-post'
+  | 'direct-message'
+  | 'email';
+
+export const callers: Record<LlmCaller, CallerSettings> = {
+  reddit: publicWriter(250),
+  x: publicWriter(300),
+  threads: publicWriter(300),
+  facebook: { ...publicWriter(180), defaultModels: true },
+  instagram: { ...publicWriter(150), texts: instagramTexts },
+  'linkedin-comment': publicWriter(400),
+  'linkedin-post': publicWriter(500),
+  'direct-message': agent({ maxTokens: 400, temperature: 0.6 }),
+  email: agent({ maxTokens: 500, temperature: 0.6 }),
+};
+
+const asked = { maxTokens: 400, temperature: 0.8 };
+
+/** Requests of the user and the application's own work. */
+export const mainCaller: CallerSettings = {
+  direct: { ...asked, timeoutMs: 30_000 },
+  routed: { ...asked, timeoutMs: 60_000 },
+  local: { ...asked, timeoutMs: 60_000 },
+  texts: mainTexts,
+};
+
+function publicWriter(maxTokens: number): CallerSettings {
+  return agent({ maxTokens, temperature: 0.7 }, { maxTokens: 400, temperature: 0.8 });
+}
+
+function agent(own: Omit<Limits, 'timeoutMs'>, routed = own): CallerSettings {
+  return {
+    direct: { ...own, timeoutMs: 60_000 },
+    routed: { ...routed, timeoutMs: 60_000 },
+    local: { ...own, timeoutMs: 120_000 },
+    texts: agentTexts,
+  };
+}

@@ -1,0 +1,53 @@
+// How the failures of the user's own providers read. They reach the user as they are, in the
+// activity log and beside the connection tests.
+
+export type Service = 'OpenAI' | 'OpenRouter' | 'Gemini' | 'Claude' | 'Ollama';
+
+export interface ErrorTexts {
+  /** The service answered with an error. */
+  refused(service: Service, status: number, message: string): string;
+  /** Its answer is no JSON, or not the JSON that was expected. */
+  unreadable(service: Service, status: number, answer: string): string;
+  /** Claude ended without writing any text. */
+  noText(stopReason: string, answer: string): string;
+  timeout(service: Service): string;
+}
+
+const LONGEST_DETAIL = 1000;
+
+const noText: ErrorTexts['noText'] = (stopReason) =>
+  `Claude returned no text block (stop_reason: ${stopReason})`;
+
+export const mainTexts: ErrorTexts = {
+  refused(service, status, message) {
+    if (service === 'OpenAI') return `OpenAI ${status}: ${message.slice(0, LONGEST_DETAIL)}`;
+    if (service === 'Claude') return `Claude API: ${message}`;
+    if (service === 'Ollama') return `Ollama error: ${message}`;
+    return message;
+  },
+  unreadable: (service, status, answer) =>
+    service === 'OpenAI'
+      ? `OpenAI ${status}: ${answer.slice(0, LONGEST_DETAIL)}`
+      : `${service} parse: ${answer.slice(0, 100)}`,
+  noText,
+  timeout: () => 'timeout',
+};
+
+export const agentTexts: ErrorTexts = {
+  refused(service, status, message) {
+    if (service === 'Claude') return message;
+    if (service === 'Ollama') return `Ollama error: ${message}`;
+    return `LLM ${status}: ${message.slice(0, LONGEST_DETAIL)}`;
+  },
+  unreadable: (service, status, answer) =>
+    service === 'Claude' || service === 'Ollama'
+      ? `${service} parse error: ${answer.slice(0, 200)}`
+      : `LLM ${status}: ${answer.slice(0, LONGEST_DETAIL)}`,
+  noText,
+  timeout: (service) => (service === 'Claude' || service === 'Ollama' ? `${service} timeout` : 'LLM timeout'),
+};
+
+export const instagramTexts: ErrorTexts = {
+  ...agentTexts,
+  noText: (_stopReason, answer) => `Claude parse: ${answer.slice(0, 100)}`,
+};

@@ -1,0 +1,75 @@
+// One exchange with a web service, bounded from the first byte to the last.
+
+export interface HttpAnswer {
+  status: number;
+  text: string;
+}
+
+/**
+ * Posts the body as JSON, or gets when there is none. Fails with `timeoutText` or the network's own
+ * error. Redirects are not followed: they would carry the key to another server.
+ */
+export async function exchange(
+  url: string,
+  request: { headers: Record<string, string>; body?: unknown; timeoutMs: number; timeoutText?: string },
+): Promise<HttpAnswer> {
+  const { headers, body, timeoutMs, timeoutText = 'timeout' } = request;
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), timeoutMs);
+  try {
+    const response = await fetch(url, {
+      redirect: 'manual',
+      signal: limit.signal,
+      ...(body === undefined
+        ? { headers }
+        : {
+            method: 'POST',
+            headers: { 'content-type': 'application/json', ...headers },
+            body: JSON.stringify(body, wellFormed),
+          }),
+    });
+    return { status: response.status, text: await response.text() };
+  } catch (error) {
+    throw new Error(limit.signal.aborted ? timeoutText : networkErrorText(error));
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export function bearer(key: string | undefined): Record<string, string> {
+  return key ? { authorization: `Bearer ${key}` } : {};
+}
+
+/** Undefined when the text is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** What a service says about its error, which comes as a text or as an object. */
+export function errorMessage(error: unknown): string {
+  if (typeof error === 'string') return error;
+  const { message, type } = error as { message?: unknown; type?: unknown };
+  return String(message || type || JSON.stringify(error));
+}
+
+/** Takes a key that a server repeats in its error out of the text. */
+export function withoutSecret(text: string, secret: string | undefined): string {
+  // Local bridges take any short word as a key; such a word is no secret and may well be in a sentence.
+  return secret && secret.length >= 8 ? text.replaceAll(secret, '•••') : text;
+}
+
+/** Texts cut in the middle of an emoji are refused by some services. */
+function wellFormed(_key: string, value: unknown): unknown {
+  return typeof value === 'string' ? value.toWellFormed() : value;
+}
+
+function networkErrorText(error: unknown): string {
+  const cause = (error as Error).cause as (Error & { errors?: Error[]; code?: string }) | undefined;
+  // Without a cause nothing was sent, and the message repeats the address or the key.
+  if (!cause) return 'The address or the key holds characters that cannot be sent.';
+  return cause.message || cause.errors?.[0]?.message || cause.code || 'network error';
+}

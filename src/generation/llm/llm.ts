@@ -1,0 +1,113 @@
+// The one client for language models: chat messages and settings in, the answer's text out. It is
+// made once; agents get a copy bound to what their kind of text needs.
+
+import type { Handlers } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { Answer, ChatMessage, LlmCallConfig } from './call.ts';
+import { callers, type LlmCaller, mainCaller } from './callers.ts';
+import { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
+import { hostedAgentTexts, hostedMainTexts, tarvoAiChat } from './hosted.ts';
+import { providerHandlers } from './provider-requests.ts';
+import { callProvider, refuseWithoutKey } from './providers.ts';
+import { accumulateUsage } from './stats.ts';
+
+export {
+  type ChatMessage,
+  type ContentPart,
+  isDailyLimit,
+  type LlmCallConfig,
+  LlmError,
+  type LlmStats,
+} from './call.ts';
+export type { LlmCaller } from './callers.ts';
+export { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
+export { accumulateUsage, llmStatsForEntry, resetLlmStats } from './stats.ts';
+
+/**
+ * The client of the main process. Uses OpenAI, Claude, OpenRouter and Gemini only with a key and the
+ * local Ollama server otherwise; the hosted model with the stored session. Honours `maxTokens`,
+ * `temperature` and `timeoutMs` of the config. Throws the provider's error.
+ */
+export type Llm = (messages: ChatMessage[], config: LlmCallConfig) => Promise<string>;
+
+/**
+ * The client of an agent: also counts the call in the config's statistics. `maxTokens` is for answers
+ * longer than the agent's usual ones. Throws the provider's error; `isDailyLimit` tells the one that
+ * ends the run.
+ */
+export type LlmChat = (
+  messages: ChatMessage[],
+  config: LlmCallConfig,
+  options?: { maxTokens?: number },
+) => Promise<string>;
+
+export interface LlmClient {
+  llm: Llm;
+  chatFor(caller: LlmCaller): LlmChat;
+  /** Connection tests and model catalogues. */
+  handlers: Handlers;
+}
+
+export function createLlm(
+  host: Pick<Host, 'session'>,
+  options: {
+    /** The backend no longer accepts the stored session. */
+    onSessionExpired: () => void;
+    /** Stand-ins for tests; the providers' own addresses otherwise. */
+    endpoints?: ProviderEndpoints;
+  },
+): LlmClient {
+  const { onSessionExpired, endpoints = providerEndpoints() } = options;
+
+  async function hostedWithStoredSession(messages: ChatMessage[], config: LlmCallConfig): Promise<Answer> {
+    const { session } = host;
+    const token = session.getStoredToken();
+    try {
+      return await tarvoAiChat(
+        { ...config, messages, token, apiBaseUrl: session.apiBaseUrl },
+        hostedMainTexts,
+      );
+    } catch (error) {
+      // A user who signed in again meanwhile has another token, which is none the worse for this.
+      const refused = (error as { status?: number }).status === 401;
+      if (refused && session.getStoredToken() === token) onSessionExpired();
+      throw error;
+    }
+  }
+
+  const llm: Llm = async (messages, config) => {
+    if (config.provider === 'tarvo-ai') return (await hostedWithStoredSession(messages, config)).text;
+    const settings = {
+      ...config,
+      provider: config.apiKey ? config.provider : 'ollama',
+      claudeModel: config.claudeModel || config.model,
+    };
+    return (await callProvider(messages, settings, mainCaller, config, endpoints)).text;
+  };
+
+  return {
+    llm,
+
+    chatFor:
+      (name) =>
+      async (messages, config, { maxTokens } = {}) => {
+        refuseWithoutKey(config);
+        const answer =
+          config.provider === 'tarvo-ai'
+            ? await tarvoAiChat(
+                {
+                  ...config,
+                  messages,
+                  token: config.tarvoAiToken,
+                  maxTokens: maxTokens || config.maxTokens,
+                },
+                hostedAgentTexts,
+              )
+            : await callProvider(messages, config, callers[name], { maxTokens }, endpoints);
+        accumulateUsage(config, answer);
+        return answer.text;
+      },
+
+    handlers: providerHandlers(host, { llm, endpoints }),
+  };
+}

@@ -1,0 +1,31 @@
+import type { ChatMessage } from './call.ts';
+import type { ErrorTexts } from './error-texts.ts';
+
+/** One call to one provider, with everything decided. */
+export interface ProviderCall {
+  messages: ChatMessage[];
+  /** Without a slash at the end. */
+  baseUrl: string;
+  /** Empty for a server that asks for none. */
+  apiKey: string;
+  model: string;
+  maxTokens: number;
+  temperature: number;
+  timeoutMs: number;
+  texts: ErrorTexts;
+}
+
+/** What models that think need before the first word of their answer. */
+export const THINKING_TOKENS = 4000;
+
+/** The system message goes apart at some providers. */
+export function splitSystem(messages: ChatMessage[]): { system: string; rest: ChatMessage[] } {
+  const isSystem = (message: ChatMessage) => message.role === 'system';
+  return {
+    system: messages
+      .filter(isSystem)
+      .map((message) => message.content)
+      .join('\n\n'),
+    rest: messages.filter((message) => !isSystem(message)),
+  };
+}
