@@ -1,5 +1,8 @@
 // Where the application keeps its files, and the only writer of the agent store.
 
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SecretBox } from '../platform/platform.ts';
 import type {
   Agent,
   AgentDefaults,
@@ -8,6 +11,8 @@ import type {
   ScheduledItem,
   ScheduledRun,
 } from '../shared/shared.ts';
+import { createConfig } from './config.ts';
+import { readJson, writeJson } from './json-file.ts';
 
 export {
   type Database,
@@ -18,6 +23,8 @@ export {
   type SqlValue,
 } from './database.ts';
 export { type AccountUser, findAgent, type Host, type LogInput, type Session } from './host.ts';
+export { keepAside, readJson, writeJson, writeWhole } from './json-file.ts';
+export * from './known-people.ts';
 
 /** The flags of `flags.json`. */
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';
@@ -47,4 +54,60 @@ export interface Store {
   saveScheduledBacklog(backlog: ByAgent<ScheduledItem>): void;
   loadScheduledRuns(): ByAgent<ScheduledRun>;
   saveScheduledRuns(runs: ByAgent<ScheduledRun>): void;
+}
+
+/** State files of agents whose key is not here bear the name of the first X agent. */
+const OWN_STATE_FILE = new Set([
+  'instagram',
+  'facebook',
+  'linkedin-post',
+  'linkedin-comment',
+  'twitter-post',
+  'twitter-reply',
+  'threads-post',
+  'threads-reply',
+  'reddit-reply',
+  'reddit-post',
+  'twitter-dm',
+  'instagram-dm',
+  'email-outreach',
+  'reddit-dm',
+]);
+
+export function createStore({ userDataDir, secrets }: { userDataDir: string; secrets: SecretBox }): Store {
+  const dataDir = join(userDataDir, 'tarvo-ai');
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  const inDataDir = (name: string) => join(dataDir, name.replace(/[^\w.-]/g, '_'));
+  const record = <T>(name: string) => {
+    const content = readJson<T>(inDataDir(name));
+    return content && !Array.isArray(content) ? content : ({} as T);
+  };
+
+  return {
+    userDataDir,
+    dataDir,
+    ...createConfig(inDataDir('config.json'), secrets),
+
+    getStateFile(agentId, platform = '') {
+      const key = OWN_STATE_FILE.has(platform) ? platform : 'twitter';
+      const file = inDataDir(`${key}-state-${agentId}.json`);
+      // The one agent there was before agents had ids.
+      const legacy = inDataDir('twitter-state.json');
+      if (key === 'twitter' && agentId === 'agent-default' && !existsSync(file) && existsSync(legacy)) {
+        copyFileSync(legacy, file);
+      }
+      return file;
+    },
+    getMemoryFile: (agentId) => inDataDir(`agent-memory-${agentId}.json`),
+
+    getFlag: (name) => record<Record<string, unknown>>('flags.json')[name] ?? false,
+    setFlag: (name, value) => writeJson(inDataDir('flags.json'), { ...record('flags.json'), [name]: value }),
+
+    loadPendingBacklog: () => record('pending-backlog.json'),
+    savePendingBacklog: (backlog) => writeJson(inDataDir('pending-backlog.json'), backlog),
+    loadScheduledBacklog: () => record('scheduled-backlog.json'),
+    saveScheduledBacklog: (backlog) => writeJson(inDataDir('scheduled-backlog.json'), backlog),
+    loadScheduledRuns: () => record('scheduled-runs.json'),
+    saveScheduledRuns: (runs) => writeJson(inDataDir('scheduled-runs.json'), runs),
+  };
 }

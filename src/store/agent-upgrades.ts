@@ -1,0 +1,113 @@
+// Agents written by earlier versions, brought up to date. Each rule changes a record at most once.
+
+import { type Agent, normHandle, settingsReadImages } from '../shared/shared.ts';
+
+type Stored = Record<string, unknown>;
+
+const REPLYING = new Set([
+  'twitter-reply',
+  'threads-reply',
+  'linkedin-comment',
+  'reddit-reply',
+  'instagram',
+  'facebook',
+]);
+const DAY_MINUTES = 1440;
+
+/** The agents of a parsed `config.json`; undefined when it is no agent store of ours. */
+export function agentsOfFile(file: Stored): Agent[] | undefined {
+  if (file.version === 2) {
+    if (!Array.isArray(file.agents)) return undefined;
+    return file.agents.filter((agent) => agent && typeof agent === 'object').flatMap(splitXAgent);
+  }
+  // Before there could be several agents, the file was the agent.
+  const { version = 1, ...agent } = file;
+  return version === 1 && agent.onboardingComplete ? [{ ...agent, id: 'agent-default' } as Agent] : undefined;
+}
+
+/** An X agent that did both became one that posts and one that replies. */
+function splitXAgent(agent: Agent): Agent[] {
+  if (agent.platform !== 'twitter') return [agent];
+  return [
+    { ...agent, id: `${agent.id}-post`, platform: 'twitter-post' },
+    { ...agent, id: `${agent.id}-reply`, platform: 'twitter-reply' },
+  ];
+}
+
+export function upgradeAgents(agents: Agent[]): { agents: Agent[]; changed: boolean } {
+  const upgraded = upgradeWatchLinks(agents.map(fillIn));
+  return { agents: upgraded, changed: upgraded.some((agent, index) => agent !== agents[index]) };
+}
+
+/** The same record when nothing was missing. */
+function fillIn(agent: Agent): Agent {
+  const wanted = REPLYING.has(agent.platform)
+    ? replyDefaults(agent)
+    : agent.platform === 'reddit-post'
+      ? redditPostRules(agent)
+      : agent.platform === 'email-outreach'
+        ? { isOutreachProfile: true, schedulerOn: false }
+        : {};
+  const stale = Object.entries(wanted).some(([name, value]) => agent[name] !== value);
+  return stale ? { ...agent, ...wanted } : agent;
+}
+
+function replyDefaults(agent: Agent): Partial<Agent> {
+  return {
+    agentGoal: agent.agentGoal || 'build-authority',
+    brandMentionMode: agent.brandMentionMode || (agent.productMentionEnabled === true ? 'relevant' : 'off'),
+    visionEnabled: agent.visionEnabled ?? settingsReadImages(agent),
+  };
+}
+
+/** Subreddits ban accounts that post often, so older and looser settings are tightened. */
+function redditPostRules(agent: Agent): Partial<Agent> {
+  const rule = agent.automationSchedule;
+  return {
+    approvalMode: 'manual',
+    redditPostDraftsPerRun: 2,
+    redditPostCooldownDays: Math.max(7, Number(agent.redditPostCooldownDays) || 0),
+    inspirationUrls: Array.isArray(agent.inspirationUrls) ? agent.inspirationUrls : [],
+    postFreqHrs: agent.postFreqHrs === 168 ? 168 : 24,
+    ...(rule &&
+      rule.frequencyMinutes < DAY_MINUTES && {
+        automationSchedule: { ...rule, frequencyMinutes: DAY_MINUTES, revision: (rule.revision ?? 0) + 1 },
+      }),
+  };
+}
+
+const POSTING: Record<string, string> = { 'twitter-post': 'X', 'threads-post': 'Threads' };
+const WATCHING: Record<string, string> = { 'twitter-reply': 'X', 'threads-reply': 'Threads' };
+
+/**
+ * Replies to the user's posts were once watched by a link from the post agent to a reply agent; now
+ * the reply agent of the account watches by itself. Whoever was watched stays watched.
+ */
+function upgradeWatchLinks(agents: Agent[]): Agent[] {
+  const watching = new Set<string>();
+  for (const agent of agents) {
+    const site = POSTING[agent.platform];
+    if (!site || !agent.ownedPostReplyNurtureEnabled) continue;
+    const linked = agents.find(
+      ({ id, platform }) => id === agent.linkedReplyAgentId && WATCHING[platform] === site,
+    );
+    const account = accountOn(site, agent);
+    if (linked && accountOn(site, linked) === account) watching.add(linked.id);
+  }
+  return agents.map((agent) => {
+    if (
+      POSTING[agent.platform] &&
+      ('ownedPostReplyNurtureEnabled' in agent || 'linkedReplyAgentId' in agent)
+    ) {
+      const { ownedPostReplyNurtureEnabled: _switch, linkedReplyAgentId: _link, ...rest } = agent;
+      return rest as Agent;
+    }
+    return watching.has(agent.id) && agent.watchOwnPostReplies !== true
+      ? { ...agent, watchOwnPostReplies: true }
+      : agent;
+  });
+}
+
+function accountOn(site: string, agent: Agent): string {
+  return normHandle(site === 'Threads' ? agent.threadsHandle : agent.twitterHandle);
+}

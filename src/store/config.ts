@@ -1,0 +1,68 @@
+// `config.json`: every agent and the defaults for new ones. Nobody else writes it.
+
+import type { SecretBox } from '../platform/platform.ts';
+import type { Agent, AgentDefaults } from '../shared/shared.ts';
+import { agentsOfFile, upgradeAgents } from './agent-upgrades.ts';
+import { keepAside, readJson, writeJson } from './json-file.ts';
+import { createSealedFields } from './sealed-fields.ts';
+import type { Store } from './store.ts';
+
+export type Config = Pick<Store, 'loadAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults'>;
+
+interface Stored {
+  agents: Agent[];
+  defaults: AgentDefaults;
+  /** The file is JSON but no agent store we know, that of a later version say. */
+  foreign: boolean;
+}
+
+export function createConfig(file: string, secrets: SecretBox): Config {
+  const fields = createSealedFields(secrets);
+
+  /** As on disk, with its secrets sealed. */
+  const read = (): Stored => {
+    const content = readJson<Record<string, unknown>>(file);
+    const agents = content && agentsOfFile(content);
+    const defaults = content?.defaults;
+    return {
+      agents: agents ?? [],
+      defaults: defaults && typeof defaults === 'object' ? (defaults as AgentDefaults) : {},
+      foreign: content !== undefined && !agents,
+    };
+  };
+  const openAgents = ({ agents }: Stored) => agents.map((agent) => fields.open(agent.id, agent));
+  const openDefaults = ({ defaults }: Stored) =>
+    defaults.ai ? { ...defaults, ai: fields.open('defaults', defaults.ai) } : defaults;
+
+  const write = (stored: Stored, agents: Agent[], defaults: AgentDefaults) => {
+    if (stored.foreign) keepAside(file);
+    const earlier = new Map(stored.agents.map((agent) => [agent.id, agent]));
+    const sealed = defaults.ai
+      ? { ...defaults, ai: fields.seal('defaults', defaults.ai, stored.defaults.ai ?? {}) }
+      : defaults;
+    writeJson(file, {
+      version: 2,
+      agents: agents.map((agent) => fields.seal(agent.id, agent, earlier.get(agent.id))),
+      defaults: Object.values(sealed).some((member) => member !== undefined) ? sealed : undefined,
+    });
+  };
+
+  const saveAgents = (agents: Agent[]) => {
+    const stored = read();
+    write(stored, agents, openDefaults(stored));
+  };
+
+  return {
+    loadAgents() {
+      const { agents, changed } = upgradeAgents(openAgents(read()));
+      if (changed) saveAgents(agents);
+      return agents;
+    },
+    saveAgents,
+    loadDefaults: () => openDefaults(read()),
+    saveDefaults(defaults) {
+      const stored = read();
+      write(stored, openAgents(stored), defaults);
+    },
+  };
+}

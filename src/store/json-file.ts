@@ -1,0 +1,93 @@
+// Small files that are replaced whole: whatever moment the process ends at, the old content or the
+// new one is there. What was read stays in memory until the file changes on disk.
+
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+
+const lastRead = new Map<string, { stamp: string; text: string }>();
+/** Files that somebody was told nothing about although they exist. */
+const unread = new Set<string>();
+
+/**
+ * The object or list that a file holds; undefined when it is missing or unreadable. Every call gives
+ * an object of its own, which the caller may change.
+ */
+export function readJson<T>(file: string): T | undefined {
+  const stamp = stampOf(file);
+  if (!stamp) return undefined;
+  try {
+    const value = JSON.parse(readText(file, stamp));
+    if (value && typeof value === 'object') return value;
+  } catch {}
+  unread.add(file);
+  return undefined;
+}
+
+/** Replaces a file by `value`. Content that could not be read before is kept beside it. */
+export function writeJson(file: string, value: object, { compact = false } = {}): void {
+  if (readJson(file) === undefined || unread.has(file)) keepAside(file);
+  const text = JSON.stringify(value, null, compact ? undefined : 2);
+  writeWhole(file, text);
+  lastRead.set(file, { stamp: stampOf(file), text });
+}
+
+/** Replaces any file: written beside it, synced, renamed. Only the user of this computer may read it. */
+export function writeWhole(file: string, content: string | Uint8Array): void {
+  const fresh = `${file}.new`;
+  const handle = openSync(fresh, 'w', 0o600);
+  try {
+    writeFileSync(handle, content);
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+  replace(fresh, file);
+}
+
+/** Gives the present content, if there is any, a second name before something else takes the first. */
+export function keepAside(file: string): void {
+  unread.delete(file);
+  if (!stampOf(file)) return;
+  const aside = `${file}.unreadable-${Date.now()}`;
+  try {
+    linkSync(file, aside);
+  } catch {
+    renameSync(file, aside);
+  }
+}
+
+function readText(file: string, stamp: string): string {
+  const known = lastRead.get(file);
+  if (known?.stamp === stamp) return known.text;
+  const text = readFileSync(file, 'utf8');
+  lastRead.set(file, { stamp, text });
+  return text;
+}
+
+/** Changes whenever the file does; empty for a missing one. */
+function stampOf(file: string): string {
+  const stat = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return stat ? `${stat.ino} ${stat.size} ${stat.mtimeNs}` : '';
+}
+
+/** Windows refuses while another program, a virus scanner say, has one of the two open. */
+function replace(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (process.platform !== 'win32' || attempt === 20 || !/^(EPERM|EACCES|EBUSY)$/.test(code)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25);
+    }
+  }
+}

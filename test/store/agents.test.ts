@@ -1,0 +1,177 @@
+import { readdirSync, statSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import type { Agent } from '../../src/shared/shared.ts';
+import { keychain, temporaryStore } from './temporary.ts';
+
+const agent = (id: string, platform: string, more = {}) => ({ id, platform, ...more }) as Agent;
+
+test('agents and defaults are kept apart: saving one leaves the other', () => {
+  const { store, json } = temporaryStore();
+  expect(store.loadAgents()).toEqual([]);
+  store.saveAgents([agent('b', 'linkedin-post'), agent('a', 'linkedin-post', { unknown: [1] })]);
+  store.saveDefaults({ learningMode: 'cautious' });
+  store.saveAgents([...store.loadAgents(), agent('c', 'linkedin-post')]);
+  expect(json('config.json')).toEqual({
+    version: 2,
+    agents: [
+      { id: 'b', platform: 'linkedin-post' },
+      { id: 'a', platform: 'linkedin-post', unknown: [1] },
+      { id: 'c', platform: 'linkedin-post' },
+    ],
+    defaults: { learningMode: 'cautious' },
+  });
+  store.saveDefaults({});
+  expect(store.loadDefaults()).toEqual({});
+  expect(json('config.json')).not.toHaveProperty('defaults');
+});
+
+test('what a caller does to a record stays its own until it is saved', () => {
+  const { store } = temporaryStore();
+  store.saveAgents([agent('a', 'linkedin-post', { topics: ['one'] })]);
+  store.loadAgents()[0]?.topics?.push('two');
+  expect(store.loadAgents()[0]?.topics).toEqual(['one']);
+});
+
+test('an X agent that did both is two agents, and stays two once saved', () => {
+  const { store, put, json } = temporaryStore();
+  put('config.json', {
+    version: 2,
+    agents: [agent('a1', 'twitter', { topics: ['x'], apiKey: 'k' }), agent('z', 'linkedin-post')],
+  });
+  expect(store.loadAgents()).toMatchObject([
+    { id: 'a1-post', platform: 'twitter-post', topics: ['x'], apiKey: 'k' },
+    { id: 'a1-reply', platform: 'twitter-reply', topics: ['x'], apiKey: 'k' },
+    { id: 'z' },
+  ]);
+  store.saveDefaults({ learningMode: 'off' });
+  expect(json('config.json').agents).toHaveLength(3);
+});
+
+test('the file of the time before several agents becomes one agent', () => {
+  const { store, put } = temporaryStore();
+  put('config.json', { onboardingComplete: true, personaName: 'Ada' });
+  expect(store.loadAgents()).toEqual([{ id: 'agent-default', onboardingComplete: true, personaName: 'Ada' }]);
+});
+
+test.each([
+  [
+    'a reply agent gets its missing settings',
+    agent('a', 'reddit-reply'),
+    { agentGoal: 'build-authority', brandMentionMode: 'off', visionEnabled: false },
+  ],
+  [
+    'a reply agent that mentioned the product goes on doing so',
+    agent('a', 'facebook', { productMentionEnabled: true, aiProvider: 'claude', agentGoal: 'community' }),
+    { agentGoal: 'community', brandMentionMode: 'relevant', visionEnabled: true },
+  ],
+  [
+    'a Reddit post agent asks before it posts, and slowly',
+    agent('a', 'reddit-post', {
+      approvalMode: 'auto',
+      postFreqHrs: 2,
+      redditPostCooldownDays: 3,
+      inspirationUrls: 'none',
+      automationSchedule: { frequencyMinutes: 60, revision: 3 },
+    }),
+    {
+      approvalMode: 'manual',
+      postFreqHrs: 24,
+      redditPostCooldownDays: 7,
+      redditPostDraftsPerRun: 2,
+      inspirationUrls: [],
+      automationSchedule: { frequencyMinutes: 1440, revision: 4 },
+    },
+  ],
+  [
+    'slower settings of a Reddit post agent stay',
+    agent('a', 'reddit-post', { postFreqHrs: 168, redditPostCooldownDays: 30 }),
+    { postFreqHrs: 168, redditPostCooldownDays: 30 },
+  ],
+  [
+    'the e-mail profile has no schedule',
+    agent('a', 'email-outreach', { schedulerOn: true }),
+    { isOutreachProfile: true, schedulerOn: false },
+  ],
+])('%s, written back once', (_what, stored, expected) => {
+  const { store, put, path, json } = temporaryStore();
+  put('config.json', { version: 2, agents: [stored] });
+  expect(store.loadAgents()).toMatchObject([expected]);
+  expect(json('config.json').agents).toMatchObject([expected]);
+  const written = statSync(path('config.json'), { bigint: true });
+  expect(store.loadAgents()).toMatchObject([expected]);
+  expect(statSync(path('config.json'), { bigint: true })).toEqual(written);
+});
+
+test('a watch linked from a post agent moves to the reply agent of the same account', () => {
+  const { store, put } = temporaryStore();
+  const link = (to: string) => ({ ownedPostReplyNurtureEnabled: true, linkedReplyAgentId: to });
+  const ready = { agentGoal: 'community', brandMentionMode: 'off', visionEnabled: false };
+  put('config.json', {
+    version: 2,
+    agents: [
+      agent('p1', 'twitter-post', { twitterHandle: '@Ada', ...link('r1') }),
+      agent('p2', 'threads-post', { threadsHandle: 'ada', ...link('r2') }),
+      agent('r1', 'twitter-reply', { twitterHandle: 'ada', ...ready }),
+      agent('r2', 'threads-reply', { threadsHandle: 'somebody.else', ...ready }),
+    ],
+  });
+  expect(store.loadAgents()).toEqual([
+    agent('p1', 'twitter-post', { twitterHandle: '@Ada' }),
+    agent('p2', 'threads-post', { threadsHandle: 'ada' }),
+    agent('r1', 'twitter-reply', { twitterHandle: 'ada', ...ready, watchOwnPostReplies: true }),
+    agent('r2', 'threads-reply', { threadsHandle: 'somebody.else', ...ready }),
+  ]);
+});
+
+test('keys are sealed on disk, also those that an earlier version wrote in plain text', () => {
+  const { store, put, text } = temporaryStore();
+  put('config.json', {
+    version: 2,
+    agents: [agent('a', 'linkedin-post', { apiKey: 'sk-plain', githubToken: 'gh-plain' })],
+    defaults: { ai: { aiProvider: 'openai', apiKey: 'sk-default' } },
+  });
+  expect(store.loadAgents()).toMatchObject([{ apiKey: 'sk-plain', githubToken: 'gh-plain' }]);
+  store.saveAgents(store.loadAgents());
+  expect(text('config.json')).not.toMatch(/plain|sk-default/);
+  expect(store.loadAgents()).toEqual([
+    agent('a', 'linkedin-post', { apiKey: 'sk-plain', githubToken: 'gh-plain' }),
+  ]);
+  expect(store.loadDefaults().ai).toEqual({ aiProvider: 'openai', apiKey: 'sk-default' });
+});
+
+test('without a keychain a key lasts as long as the process and never reaches the disk', () => {
+  const { store, userDataDir, text } = temporaryStore({ secrets: keychain('k1', false) });
+  store.saveAgents([agent('a', 'linkedin-post', { apiKey: 'sk-secret' })]);
+  store.saveDefaults({ learningMode: 'off' });
+  expect(store.loadAgents()).toMatchObject([{ apiKey: 'sk-secret' }]);
+  expect(text('config.json')).not.toContain('secret');
+  expect(temporaryStore({ userDataDir }).store.loadAgents()).toEqual([agent('a', 'linkedin-post')]);
+});
+
+test('a key that this keychain cannot open waits for the one that can, until a new one is saved', () => {
+  const { userDataDir, store: here } = temporaryStore();
+  here.saveAgents([agent('a', 'linkedin-post', { apiKey: 'sk-here' })]);
+
+  const { store: elsewhere } = temporaryStore({ userDataDir, secrets: keychain('other') });
+  expect(elsewhere.loadAgents()).toMatchObject([{ apiKey: '' }]);
+  elsewhere.saveAgents(elsewhere.loadAgents().map((agent) => ({ ...agent, personaName: 'Ada' })));
+  expect(here.loadAgents()).toMatchObject([{ apiKey: 'sk-here', personaName: 'Ada' }]);
+
+  here.saveAgents([agent('a', 'linkedin-post', { apiKey: '' })]);
+  expect(here.loadAgents()).toEqual([agent('a', 'linkedin-post', { apiKey: '' })]);
+});
+
+test.each([
+  ['cut off in the middle', '{"version": 2, "agents": [{"id": "a"'],
+  ['of a later version', '{"version": 3, "agents": {"a": {}}}'],
+])('a config.json %s reads as no agents and is kept aside before it is replaced', (_what, content) => {
+  const { store, put, path, text } = temporaryStore();
+  put('config.json', content);
+  expect(store.loadAgents()).toEqual([]);
+  store.saveAgents([agent('b', 'linkedin-post')]);
+  store.saveAgents([agent('c', 'linkedin-post')]);
+  const aside = readdirSync(path('.')).filter((name) => name.includes('unreadable'));
+  expect(aside).toHaveLength(1);
+  expect(text(String(aside[0]))).toBe(content);
+  expect(store.loadAgents()).toMatchObject([{ id: 'c' }]);
+});

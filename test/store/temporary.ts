@@ -1,0 +1,39 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import type { SecretBox } from '../../src/platform/platform.ts';
+import { createStore } from '../../src/store/store.ts';
+
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-store-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** A keychain whose seal is easy to read; `key` tells computers apart. */
+export function keychain(key = 'k1', available = true): SecretBox {
+  return {
+    available,
+    seal: (text) => Buffer.from(`${key}:${text}`).toString('base64'),
+    open(sealed) {
+      const [owner, ...text] = Buffer.from(sealed, 'base64').toString().split(':');
+      return available && owner === key ? text.join(':') : null;
+    },
+  };
+}
+
+/** A store in a folder of its own, with ways to look at its files as they lie on disk. */
+export function temporaryStore({ secrets = keychain(), userDataDir = temporaryFolder() } = {}) {
+  const store = createStore({ userDataDir, secrets });
+  const path = (name: string) => join(store.dataDir, name);
+  return {
+    store,
+    userDataDir,
+    path,
+    text: (name: string) => readFileSync(path(name), 'utf8'),
+    json: (name: string) => JSON.parse(readFileSync(path(name), 'utf8')),
+    put: (name: string, content: unknown) =>
+      writeFileSync(path(name), typeof content === 'string' ? content : JSON.stringify(content)),
+  };
+}
