@@ -104,13 +104,13 @@ export function collectInstagramWatchlist(store: Files, account: string): WatchP
     const key = normHandle(profile.handle);
     if (key === normHandle(account) || profile.status === 'paused' || profile.status === 'inactive') continue;
     const known = kept.get(key);
-    const better = !known || (profile.pinned && !known.pinned) || Number(profile.score) > Number(known.score);
+    const better = !known || (profile.pinned && !known.pinned) || (profile.score ?? 0) > (known.score ?? 0);
     if (better) kept.set(key, profile);
   }
   return [...kept.values()].sort(
     (a, b) =>
-      Number(b.pinned) - Number(a.pinned) ||
-      Number(b.score) - Number(a.score) ||
+      Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
+      (b.score ?? 0) - (a.score ?? 0) ||
       time(b.lastRelevantPostAt) - time(a.lastRelevantPostAt),
   );
 }

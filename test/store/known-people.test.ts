@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import type { Agent } from '../../src/shared/shared.ts';
+import {
+  collectEngagedHandles,
+  collectEngagedInstagramUsers,
+  collectEngagedLinkedInProfiles,
+  collectEngagedRedditUsers,
+  collectInstagramWatchlist,
+  collectRecentRedditThreads,
+  countInstagramPeerAgents,
+} from '../../src/store/store.ts';
+import { temporaryStore } from './temporary.ts';
+
+const start = Date.now() - 24 * 3600_000;
+const at = (hour: number) => new Date(start + hour * 3600_000).toISOString();
+
+/** A store with agents whose state files hold what is given; a text is written as it stands. */
+function agents(...list: [id: string, platform: string, state: unknown, more?: object][]) {
+  const { store, put } = temporaryStore();
+  store.saveAgents(list.map(([id, platform, , more]) => ({ id, platform, ...more }) as Agent));
+  for (const [id, platform, state] of list) put(`${platform}-state-${id}.json`, state);
+  return store;
+}
+
+test('X handles of the other agents come once each; a broken file costs only itself', () => {
+  const store = agents(
+    ['a', 'twitter-post', { interactedUsers: ['@Ada', 'bob '] }],
+    ['b', 'twitter-reply', '{"interactedUsers": ["lost'],
+    ['c', 'twitter-reply', { interactedUsers: ['ada', 'Cy'] }],
+    ['me', 'twitter-reply', { interactedUsers: ['mine'] }],
+  );
+  expect(collectEngagedHandles(store, 'me')).toEqual(['ada', 'bob', 'cy']);
+});
+
+test('Instagram agents on one account share people, with what was said where it is known', () => {
+  const log = [
+    { author: 'ada', at: at(2), postUrl: '/p/1', captionSnippet: 'first', comment: 'hi', hashtag: 'tea' },
+    { author: '@Ada', at: at(5), url: '/p/2', captionSnippet: 'x'.repeat(2000), reply: 'again' },
+    { author: 'shop', at: at(9), comment: 'own account' },
+  ];
+  const store = agents(
+    ['a', 'instagram', { log, interactedUsersAt: { ada: at(6) } }, { instagramHandle: 'shop' }],
+    ['b', 'instagram', { interactedUsersAt: { bob: at(7) } }, { instagramHandle: '@Shop' }],
+    ['c', 'instagram', { interactedUsersAt: { eve: at(8) } }, { instagramHandle: 'other' }],
+    ['d', 'instagram-dm', {}, { instagramHandle: 'shop', isDraft: true }],
+  );
+  expect(collectEngagedInstagramUsers(store, '@Shop ', 'd')).toEqual([
+    { handle: 'bob', at: at(7) },
+    { handle: 'ada', at: at(6), postUrl: '/p/2', caption: 'x'.repeat(1200), comment: 'again' },
+  ]);
+  expect(countInstagramPeerAgents(store, '@Shop ', 'a')).toBe(2);
+  expect(countInstagramPeerAgents(store, '', 'a')).toBe(0);
+});
+
+test('watched profiles of an account come once, pinned ones first, without those at rest', () => {
+  const watch = (profileWatchlist: object) => ({ profileWatchlist });
+  const own = { instagramHandle: 'shop' };
+  const store = agents(
+    [
+      'a',
+      'instagram',
+      watch({ ada: { score: 90 }, bob: { score: 10 }, cy: { status: 'paused' }, shop: {} }),
+      own,
+    ],
+    [
+      'b',
+      'instagram',
+      watch({ Bob: { score: 5, pinned: true }, ada: { score: 20 }, dot: { score: 95 } }),
+      own,
+    ],
+  );
+  expect(collectInstagramWatchlist(store, 'shop').map(({ handle, score }) => [handle, score])).toEqual([
+    ['Bob', 5],
+    ['dot', 95],
+    ['ada', 90],
+  ]);
+});
+
+test('LinkedIn people come once whatever the writing of their address, for 30 days, of one account', () => {
+  const person = (profileUrl: string, hour: number, more = {}) => ({
+    at: at(hour),
+    name: 'José',
+    profileUrl,
+    ...more,
+  });
+  const store = agents(
+    [
+      'a',
+      'linkedin-comment',
+      {
+        interactedProfiles: {
+          1: person('https://de.linkedin.com/in/Jos%C3%A9/?x=1', 3, { text: 'older' }),
+          2: person('https://www.linkedin.com/company/acme/', 4),
+          3: person('https://www.linkedin.com/in/past', -24 * 31),
+        },
+      },
+      { linkedinHandle: 'https://www.linkedin.com/in/Me/' },
+    ],
+    [
+      'b',
+      'linkedin-comment',
+      {
+        log: [{ author: 'José', at: at(5), profileUrl: '/in/josé', targetText: 'newer', postUrl: '/feed/1' }],
+      },
+      { linkedinHandle: 'me' },
+    ],
+    ['c', 'linkedin-comment', { interactedProfiles: { 1: person('/in/eve', 6) } }, { linkedinHandle: 'you' }],
+  );
+  const jose = { name: 'José', profileUrl: 'https://www.linkedin.com/in/jos%C3%A9/' };
+  expect(collectEngagedLinkedInProfiles(store, 'ME', 'x')).toEqual([
+    { ...jose, hook: 'newer', sourceUrl: '/feed/1', engagedAt: at(5) },
+  ]);
+  expect(collectEngagedLinkedInProfiles(store, '', 'b')).toMatchObject([
+    { engagedAt: at(6) },
+    { hook: 'older' },
+  ]);
+});
+
+test('Reddit people are those of the whole thread; threads without one still count as answered', () => {
+  const entry = (url: string, hour: number, thread?: object[]) => ({
+    type: 'reply',
+    url,
+    at: at(hour),
+    title: `t${hour}`,
+    subreddit: 'tea',
+    thread,
+  });
+  const store = agents([
+    'a',
+    'reddit-reply',
+    {
+      log: [
+        entry('/1', 1, [
+          { author: 'u/Ada', text: 'root' },
+          { author: '[deleted]', text: 'gone' },
+        ]),
+        entry('/1', 3, [
+          { author: 'ada', text: 'later' },
+          { author: 'Bob', text: 'hm' },
+        ]),
+        entry('/2', 2),
+      ],
+    },
+  ]);
+  expect(collectEngagedRedditUsers(store, 'x')).toEqual([
+    { username: 'ada', subreddit: 'tea', text: 'later', url: '/1' },
+    { username: 'bob', subreddit: 'tea', text: 'hm', url: '/1' },
+  ]);
+  expect(collectRecentRedditThreads(store)).toEqual([
+    { url: '/1', title: 't3', subreddit: 'tea', at: at(3), replies: 2 },
+    { url: '/2', title: 't2', subreddit: 'tea', at: at(2), replies: 1 },
+  ]);
+  expect(collectRecentRedditThreads(store, 1)).toHaveLength(1);
+});
