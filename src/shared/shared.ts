@@ -1,6 +1,6 @@
 // What both sides of the bridge know: records, requests and events, facts about the platforms.
 
-export * from './day.ts';
+export * from './base-url.ts';
 export * from './handle.ts';
 export * from './image-models.ts';
 export type * from './records/records.ts';
