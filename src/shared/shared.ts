@@ -1,6 +1,7 @@
 // What both sides of the bridge know: records, requests and events, facts about the platforms.
 
 export * from './base-url.ts';
+export * from './day.ts';
 export * from './handle.ts';
 export * from './image-models.ts';
 export type * from './records/records.ts';
