@@ -1,4 +1,7 @@
 // Generation: language models, prompts, style rules, and what agents learn. Everything the system
 // writes passes through here.
 
+export * from './json.ts';
 export * from './llm/llm.ts';
+export * from './prompts/prompts.ts';
+export * from './style/style.ts';

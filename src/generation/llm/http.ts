@@ -40,15 +40,6 @@ export function bearer(key: string | undefined): Record<string, string> {
   return key ? { authorization: `Bearer ${key}` } : {};
 }
 
-/** Undefined when the text is no JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** What a service says about its error, which comes as a text or as an object. */
 export function errorMessage(error: unknown): string {
   if (typeof error === 'string') return error;

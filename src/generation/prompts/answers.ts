@@ -1,0 +1,63 @@
+// The contracts in which a model answers, and their readers, which never fail.
+
+import { parseJson, readJsonObject } from '../json.ts';
+
+export const REPLY_ENVELOPE_RULE = `This post was already chosen as relevant: do not judge it again, write the reply.
+Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}
+Leave "reply" empty only when you truly cannot reply, and say why in "reason" in one short sentence. Refusals, apologies and explanations never go into "reply". Decline only for hard safety reasons: spam, abuse or unsafe content.`;
+
+export interface ReplyEnvelope {
+  /** Empty when the model declined. */
+  reply: string;
+  reason: string;
+}
+
+export function parseReplyEnvelope(answer: string): ReplyEnvelope {
+  const envelope = readJsonObject(answer);
+  if (!envelope && /\{\s*"reply"\s*:/.test(answer)) {
+    // Cut off or malformed: as a whole it would be published with its braces.
+    return { reply: '', reason: 'the answer could not be read' };
+  }
+  const reply = String(envelope ? (envelope.reply ?? '') : answer).trim();
+  const reason = String(envelope?.reason ?? '').trim();
+  return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
+}
+
+const CANNOT = "(can['’]t|cannot|can not|am unable to|['’]m unable to|am not able to|['’]m not able to)";
+
+/** The model speaks about itself. Its own "can't help but smile" and "as an AI founder" are fine. */
+const REFUSALS = [
+  /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
+  /\bi (do not|don['’]t) have (enough|sufficient) (information|context)\b/i,
+  /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
+  new RegExp(`\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist)\\b`, 'i'),
+  /\bunable to (respond|reply|assist)\b/i,
+  /\bas an ai( i\b|,| (language )?(model|assistant)\b)/i,
+  /\bi( am|['’]m) sorry,? but i\b/i,
+];
+
+function isRefusal(reply: string): boolean {
+  return REFUSALS.some((pattern) => pattern.test(reply));
+}
+
+/** Data that a model hands over beside its visible answer, between `<TAG>` and `</TAG>`. */
+export interface TaggedBlock {
+  raw: string | null;
+  /** The content as JSON; null when it is none. */
+  value: unknown;
+  /** The answer without such blocks. */
+  cleanReply: string;
+}
+
+export function parseTaggedBlock(answer: string, tag: string): TaggedBlock {
+  const [open, close] = [`<${RegExp.escape(tag)}>`, `</${RegExp.escape(tag)}>`];
+  const raw = new RegExp(`${open}([\\s\\S]*?)${close}`, 'i').exec(answer)?.[1].trim() ?? null;
+  // A block that the budget cut off has no end; the user should not see it either.
+  const block = `${open}[\\s\\S]*?(?:${close}|$)`;
+  const fenced = new RegExp(`\`\`\`\\w*\\s*${block}\\s*\`\`\`|${block}`, 'gi');
+  return {
+    raw,
+    value: parseJson(raw?.replace(/^```\w*|```$/g, '') ?? '') ?? null,
+    cleanReply: answer.replace(fenced, '').trim(),
+  };
+}

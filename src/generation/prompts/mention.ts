@@ -1,0 +1,61 @@
+// Whether and how a reply may name the user's product.
+
+const NO_MENTION = 'Do NOT mention any product. Reply purely as a community member adding value.';
+
+interface Mode {
+  /** Which posts suit this mode, for choosing them. */
+  posture: string;
+  ownWords: string;
+  withPhrase(phrase: string): string;
+}
+
+const MODES: Record<string, Mode> = {
+  relevant: {
+    posture: 'Brand mentions: only when relevant. Favor posts that describe a problem.',
+    ownWords:
+      'Only when the post describes a problem your product directly solves, end the reply with a short call to action for it. Otherwise mention no product.',
+    withPhrase: (phrase) =>
+      `Only when the person asks about something your product solves, end the reply with exactly this phrase: "${phrase}" Add no other link or domain. Otherwise mention no product.`,
+  },
+  aggressive: {
+    posture: 'Brand mentions: wherever plausible. Favor posts where a mention would feel natural.',
+    ownWords:
+      'In every reply, react to something specific in the post first, then look for a natural way to bring up your product.',
+    withPhrase: (phrase) =>
+      `React to something specific in the post first, then weave in exactly this phrase, once, at the end: "${phrase}" Skip it when the post is clearly unrelated.`,
+  },
+};
+
+const RULES = `If you mention it:
+- name it once at most, never first, in one closing sentence;
+- leave it out when nothing specific ties it to this post;
+- speak as its maker, never as a customer or someone who happened to find it.`;
+
+/** Begins on a new line of its own. */
+export function buildMentionBlock(
+  brandMentionMode: string | undefined,
+  productDesc: string | undefined,
+  mentionPhrase: string | undefined,
+): string {
+  const mode = modeOf(brandMentionMode);
+  const product = productDesc?.trim();
+  const phrase = mentionPhrase?.trim();
+  if (!mode || !(product || phrase)) return `\n${NO_MENTION}`;
+  const lines = [
+    phrase ? mode.withPhrase(phrase) : mode.ownWords,
+    product && `Your product: ${product}`,
+    !phrase && RULES,
+  ];
+  return `\n${lines.filter(Boolean).join('\n')}`;
+}
+
+export function brandPosture(brandMentionMode: string | undefined): string {
+  return (
+    modeOf(brandMentionMode)?.posture ??
+    'Brand mentions: off. Choose for genuine engagement, whatever it does for the product.'
+  );
+}
+
+function modeOf(name = ''): Mode | undefined {
+  return Object.hasOwn(MODES, name) ? MODES[name] : undefined;
+}

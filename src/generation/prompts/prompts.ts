@@ -1,0 +1,33 @@
+// The shared parts of the prompts, written to be read as texts, and the readers of the answers that
+// they ask for.
+
+export {
+  parseReplyEnvelope,
+  parseTaggedBlock,
+  REPLY_ENVELOPE_RULE,
+  type ReplyEnvelope,
+  type TaggedBlock,
+} from './answers.ts';
+export { MATERIAL_RULE, material } from './material.ts';
+export { buildMentionBlock } from './mention.ts';
+export {
+  buildPickPrompt,
+  buildSelectionContext,
+  buildSelectionPrompt,
+  type Candidate,
+  type PickConfig,
+  type PickPersona,
+  type Prompt,
+  parsePick,
+  parseSelection,
+} from './selection.ts';
+export {
+  buildCustomStyleBlock,
+  buildGoalHint,
+  buildGoalLine,
+  buildToneLine,
+  HONESTY_RULE,
+  isPresetTone,
+  NO_EM_DASH_RULE,
+  VISION_SYSTEM_HINT,
+} from './voice.ts';

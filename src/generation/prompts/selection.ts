@@ -1,0 +1,154 @@
+// How a model chooses which posts to answer, and how its choice is read. An answer that cannot be
+// read is "none".
+
+import { readJsonObject } from '../json.ts';
+import { material } from './material.ts';
+import { brandPosture } from './mention.ts';
+import { buildGoalHint, goalOf } from './voice.ts';
+
+export interface Candidate {
+  author?: string;
+  text?: string;
+}
+
+export interface PickPersona {
+  name?: string;
+  bio?: string;
+  productDesc?: string;
+}
+
+export interface PickConfig {
+  agentGoal?: string;
+  brandMentionMode?: string;
+  topics?: string[];
+  keywords?: string[];
+  /** Picks that the user has turned down. */
+  excludeIds?: string[];
+  /** What the user's rejections have taught. */
+  targetingContext?: string;
+}
+
+export interface Prompt {
+  system: string;
+  user: string;
+}
+
+/** The agent's intent, one line each. */
+export function buildSelectionContext({
+  persona,
+  config,
+}: {
+  persona: PickPersona;
+  config: PickConfig;
+}): string {
+  const turnedDown = config.excludeIds?.length ?? 0;
+  return [
+    persona.productDesc && `What you're building: ${persona.productDesc}`,
+    `Your goal: ${goalOf(config.agentGoal).line}`,
+    brandPosture(config.brandMentionMode),
+    turnedDown &&
+      `The user has already turned down ${turnedDown} of your picks: find a meaningfully different angle.`,
+    `When choosing: ${buildGoalHint(config.agentGoal)}`,
+    'Skip milestone brags, political or sensitive content, and posts where a reply would be forced.',
+    config.targetingContext,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** For several posts at once; read the answer with `parseSelection`. */
+export function buildSelectionPrompt({
+  productDesc,
+  goalHint,
+  candidates,
+  mustPick = false,
+  max,
+}: {
+  productDesc?: string;
+  goalHint: string;
+  candidates: Candidate[];
+  mustPick?: boolean;
+  max?: number;
+}): Prompt {
+  const system = [
+    'You decide which posts a business should start engaging with.',
+    `The business: ${productDesc || 'A small business engaging on social media.'}`,
+    goalHint,
+    'Rank the posts by where a genuine, specific reply adds value.',
+    mustPick && 'Always choose at least the single best post.',
+  ];
+  const none = mustPick ? 'Do not answer -1.' : 'Answer -1 if none is worth a reply.';
+  return {
+    system: system.filter(Boolean).join('\n'),
+    user: `${candidateList(candidates)}\n\nAnswer with only the numbers of up to ${maxPicks(max)} posts, best first, comma-separated. ${none}`,
+  };
+}
+
+/** Positions of the chosen candidates, best first. */
+export function parseSelection(answer: string, count: number, max?: number): number[] {
+  const numbers = [...answer.matchAll(/-?\d+/g)].map(([digits]) => Number(digits));
+  const end = numbers.indexOf(-1);
+  const chosen = (end < 0 ? numbers : numbers.slice(0, end)).filter((n) => n >= 0 && n < count);
+  return [...new Set(chosen)].slice(0, maxPicks(max));
+}
+
+/** For the one post that fits the agent best; read the answer with `parsePick`. */
+export function buildPickPrompt({
+  persona,
+  config,
+  candidates,
+  platformLabel,
+  mustPick = false,
+}: {
+  persona: PickPersona;
+  config: PickConfig;
+  candidates: Candidate[];
+  /** "tweets", "LinkedIn posts". */
+  platformLabel: string;
+  mustPick?: boolean;
+}): Prompt {
+  const interests = [...(config.topics ?? []), ...(config.keywords ?? [])].join(', ');
+  const system = [
+    `You are ${persona.name || 'a builder'}. ${persona.bio ?? ''}`.trim(),
+    `Your areas of expertise and interest: ${interests || 'startups, building products'}`,
+    buildSelectionContext({ persona, config }),
+    `These ${platformLabel} were already filtered for relevance and safety: find the one that fits best.`,
+    mustPick
+      ? 'Always pick one. Never return -1.'
+      : 'Return -1 only when every option is genuinely off-topic, unsafe or spam-like.',
+  ];
+  return {
+    system: system.join('\n'),
+    user: `Here are the ${platformLabel} you could reply to:
+${candidateList(candidates)}
+
+Pick the ONE that best serves your goal. Answer with ONLY JSON:
+{"pick": <its number${mustPick ? '' : ', or -1 if none fit'}>, "reason": "<one short sentence>"}`,
+  };
+}
+
+/** `index` is -1 for none. */
+export function parsePick(answer: string, count: number): { index: number; reason: string } {
+  const inRange = (pick: unknown) =>
+    Number.isInteger(pick) && Number(pick) >= 0 && Number(pick) < count ? Number(pick) : -1;
+  const chosen = readJsonObject(answer);
+  if (chosen) return { index: inRange(chosen.pick), reason: String(chosen.reason ?? '').slice(0, 200) };
+  const digits = answer.replace(/[^\d-]/g, '');
+  return { index: digits ? inRange(Number(digits)) : -1, reason: '' };
+}
+
+/** One line each, so that no post can pass for two. */
+function candidateList(candidates: Candidate[]): string {
+  return material(
+    candidates
+      .map(({ author, text = '' }, index) => {
+        const line = text.replace(/\s+/g, ' ').trim().slice(0, 200);
+        return `[${index}] @${author || 'unknown'}: "${line}"`;
+      })
+      .join('\n'),
+  );
+}
+
+function maxPicks(max = 0): number {
+  return max > 0 ? max : 3;
+}

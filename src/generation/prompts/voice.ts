@@ -1,0 +1,86 @@
+// How a text sounds and what it is for: the tone, the user's own rules, the goal, the picture.
+
+import { MATERIAL_RULE } from './material.ts';
+
+const TONES: Record<string, string> = {
+  'dry-witty':
+    'Observational, with dry humor where it comes by itself. Says less when there is nothing real to add.',
+  helpful: 'Genuinely helpful. Adds one thing they can use, in plain words, and does not lecture.',
+  curious: 'Curious. Asks one real follow-up question about a detail they gave.',
+  direct: 'Direct. Takes a clear stance, gives the reason, and disagrees respectfully when warranted.',
+  enthusiastic: 'Warm and energetic about one specific thing that deserves it. No hype.',
+  skeptical: 'Friendly but not easily convinced. Questions the weak point of the claim, never the person.',
+  professional: 'Professional. Precise, calm and brief, without jargon or stiffness.',
+};
+
+/** True for the tones offered as cards; any other text is the user's own writing instructions. */
+export function isPresetTone(replyTone = ''): boolean {
+  return Object.hasOwn(TONES, replyTone);
+}
+
+export function buildToneLine(replyTone: string | undefined): string {
+  if (!replyTone) return TONES.helpful;
+  return isPresetTone(replyTone)
+    ? TONES[replyTone]
+    : "Natural and human. Follow the user's custom writing instructions below.";
+}
+
+/** Empty for a preset; comes late in the prompt, so that it wins. */
+export function buildCustomStyleBlock(replyTone: string | undefined): string {
+  if (!replyTone || isPresetTone(replyTone)) return '';
+  return `
+
+USER'S CUSTOM WRITING INSTRUCTIONS (AUTHORITATIVE):
+${replyTone}
+When these conflict with a default tone or format above, these custom instructions win.`;
+}
+
+interface Goal {
+  /** What a text of this agent should achieve. */
+  line: string;
+  /** Which posts serve that. */
+  hint: string;
+}
+
+const GOALS: Record<string, Goal> = {
+  'drive-traffic': {
+    line: 'Make the right people want to see what you make, by being useful on the exact problem they describe.',
+    hint: 'Lean toward posts where someone is describing a problem your product could help with, or asking for recommendations in your space.',
+  },
+  'build-authority': {
+    line: 'Show that you know this field: make one specific, correct point that an outsider would miss.',
+    hint: 'Lean toward posts where you can share specific, lived-in experience from what you do.',
+  },
+  'share-updates': {
+    line: 'Let people know what you recently shipped or learned, where it bears on what they wrote.',
+    hint: 'Lean toward posts where something you have shipped or learned is directly relevant.',
+  },
+  community: {
+    line: 'Be good company: take part for the sake of the conversation, with no commercial agenda.',
+    hint: 'Lean toward posts where you can add genuine value, ignoring commercial fit.',
+  },
+};
+
+/** What keeps a text honest about its author; `buildGoalLine` carries it, other writers add it themselves. */
+export const HONESTY_RULE =
+  'About yourself say only what this prompt supports: no invented experience, results or customers, and never deny being the maker of your product.';
+
+export function goalOf(agentGoal = ''): Goal {
+  return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
+}
+
+export function buildGoalLine(agentGoal: string | undefined): string {
+  return `${goalOf(agentGoal).line} ${HONESTY_RULE}`;
+}
+
+export function buildGoalHint(agentGoal: string | undefined): string {
+  return goalOf(agentGoal).hint;
+}
+
+export const NO_EM_DASH_RULE =
+  'Strict formatting rule: never use em dashes or en dashes (the "—–―" characters) anywhere in your output. Use commas, periods, parentheses, or separate sentences instead.';
+
+/** Closes every writer's prompt, also when no picture could be taken. */
+export const VISION_SYSTEM_HINT = `
+
+An image of the post may come with the text. Use what you see in it, and never say that you cannot see the post. ${MATERIAL_RULE}`;

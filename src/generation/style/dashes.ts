@@ -1,0 +1,11 @@
+/** Models write dashes where people write commas, however firmly they are asked not to. */
+export function stripEmDashes(text: string): string {
+  return text
+    .replace(/[ \t]*[—―][ \t]*|[ \t]+–[ \t]+/g, ', ')
+    .replace(/[ \t]+,/g, ',')
+    .replace(/,([ \t]*,)+/g, ',')
+    .replace(/,[ \t]*(?=[.!?;:]+(["'”’\s]|$))/g, '')
+    .replace(/^,[ \t]*/gm, '')
+    .replace(/[ \t]+/g, ' ')
+    .trim();
+}

@@ -1,0 +1,88 @@
+// Rules for finished texts: what is cleaned, what is checked, and how a rewrite is asked for.
+
+import { isPresetTone } from '../prompts/prompts.ts';
+
+export { stripEmDashes } from './dashes.ts';
+export { KEYWORD_GATE, keywordScore, STOPWORDS } from './keywords.ts';
+
+export interface StyleLimits {
+  minWords?: number;
+  maxWords?: number;
+  maxSentences?: number;
+  maxLines?: number;
+  maxChars?: number;
+}
+
+export interface StyleCheck {
+  ok: boolean;
+  violations: string[];
+  /** The limits as they were applied. */
+  constraints: StyleLimits;
+  words: number;
+  sentences: number;
+  lines: number;
+}
+
+/** Limits that the user wrote into a tone of their own take the place of the given ones. */
+export function validateReplyStyle(
+  text: string,
+  replyTone: string | undefined,
+  defaults: StyleLimits = {},
+): StyleCheck {
+  const reply = text.trim();
+  const constraints = { ...defaults, ...(isPresetTone(replyTone) ? {} : limitsIn(replyTone)) };
+  const { minWords = 0, maxWords, maxSentences, maxLines, maxChars } = constraints;
+
+  const words = countWords(reply);
+  const sentences = reply ? Math.max(1, reply.match(SENTENCE_END)?.length ?? 0) : 0;
+  const lines = reply.split('\n').filter((line) => line.trim()).length;
+
+  const violations = reply ? [] : ['the reply is empty'];
+  if (words < minWords) violations.push(`it has ${words} words, minimum ${minWords}`);
+  const hold = (count: number, unit: string, most = Number.POSITIVE_INFINITY) => {
+    if (count > most) violations.push(`it has ${count} ${unit}, maximum ${most}`);
+  };
+  hold(words, 'words', maxWords);
+  hold(sentences, 'sentences', maxSentences);
+  hold(lines, 'lines', maxLines);
+  hold(reply.length, 'characters', maxChars);
+  return { ok: violations.length === 0, violations, constraints, words, sentences, lines };
+}
+
+/** The message that asks for a second draft; `contract` repeats in which form it must come. */
+export function styleRetryInstruction(
+  check: Pick<StyleCheck, 'violations'>,
+  contract = 'Output only the rewritten reply.',
+): string {
+  return `Your draft violated the writing rules: ${check.violations.join('; ')}. Rewrite it now. Preserve the specific reaction, but obey every custom length and format rule exactly. ${contract}`;
+}
+
+const SENTENCE_END = /[.!?]+["'”’)\]]*(?=\s|$)/g;
+
+function limitsIn(tone = ''): StyleLimits {
+  const words = countsOf(tone, 'words?');
+  const sentences = countsOf(tone, '(?:short )?sentences?');
+  return {
+    ...(words && { minWords: words.least, maxWords: words.most }),
+    ...(sentences && { maxSentences: sentences.most }),
+    ...(/\b(one|single)[ -]sentence\b/i.test(tone) && { maxSentences: 1 }),
+    ...(/\b(one|single)[ -]line\b/i.test(tone) && { maxLines: 1, maxSentences: 1 }),
+  };
+}
+
+/** "20-30 words", "3 to 4 short sentences", "no more than 15 words". */
+function countsOf(tone: string, unit: string): { least?: number; most: number } | null {
+  const range = new RegExp(`(\\d+)\\s*(?:-|–|—|to)\\s*(\\d+) ${unit}\\b`, 'i').exec(tone);
+  if (range) return { least: Number(range[1]), most: Number(range[2]) };
+  const most = new RegExp(
+    `\\b(?:under|at most|max|maximum|max of|no more than|up to) (\\d+) ${unit}\\b`,
+    'i',
+  );
+  const found = most.exec(tone);
+  return found && { most: Number(found[1]) };
+}
+
+/** Runs of letters and digits, joined by an apostrophe. */
+function countWords(text: string): number {
+  return text.match(/[\p{L}\p{N}]+(['’][\p{L}\p{N}]+)*/gu)?.length ?? 0;
+}
