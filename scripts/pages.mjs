@@ -8,16 +8,17 @@ import { build } from 'esbuild';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const sources = join(root, 'src/pages');
-const out = join(root, 'build/pages');
 
-export async function buildPages() {
-  const pages = readdirSync(sources).filter((name) => existsSync(join(sources, name, 'index.html')));
+/** Tests bundle into a folder of their own, or other pages than the application's. */
+export async function buildPages({ from = sources, out = join(root, 'build/pages') } = {}) {
+  const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'index.html')));
   if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
   await build({
-    entryPoints: pages.map((name) => ({ in: join(sources, name, 'page.ts'), out: `${name}/page` })),
+    entryPoints: pages.map((name) => ({ in: join(from, name, 'page.ts'), out: `${name}/page` })),
     outdir: out,
     bundle: true,
-    format: 'esm',
+    // A file:// page may not load module scripts.
+    format: 'iife',
     target: 'chrome130',
     minify: true,
     sourcemap: 'linked',
@@ -27,7 +28,7 @@ export async function buildPages() {
   });
   for (const name of pages) {
     mkdirSync(join(out, name), { recursive: true });
-    cpSync(join(sources, name, 'index.html'), join(out, name, 'index.html'));
+    cpSync(join(from, name, 'index.html'), join(out, name, 'index.html'));
   }
   return out;
 }

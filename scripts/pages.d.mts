@@ -1,0 +1,1 @@
+export function buildPages(options?: { from?: string; out?: string }): Promise<string>;

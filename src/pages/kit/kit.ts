@@ -1,0 +1,67 @@
+// The look and the behaviour that all pages share. Everything a page shows is made of the kit: a page
+// brings its own layout and texts, never its own colour, button, modal, menu or icon. What is missing
+// is added here.
+//
+// A region is the smallest piece that is drawn on its own. Change the state, then draw the smallest
+// region that the change concerns; nobody writes into elements that a template drew:
+//
+//   const card = region((id: string) => html`<article class="card">${state.agents.get(id)?.name}</article>`);
+//   const list = region(() => html`${repeat(ids, (id) => id, (id) => card(id))}`);
+//   state.agents.set(id, changed);
+//   card.draw(id);
+//
+// A button is an element with the kit's class; its states come from its attributes:
+//
+//   html`<button class="button primary" ?disabled=${saving} aria-busy=${saving} @click=${save}>Save</button>
+//        <button class="icon-button quiet" aria-label="Edit" data-tip="Edit" @click=${edit}>${icon('sliders')}</button>`
+//
+// Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `card`, `well`,
+// `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
+// `workButton` stays busy while its request runs; `tabs`, `menuButton`, `emptyState` and the like are templates.
+//
+// A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
+//
+//   const modal = openModal({
+//     id: 'feedback-modal',
+//     title: 'Give Feedback',
+//     guarded: true,                                   asks before typed input is lost
+//     body: () => html`<textarea class="input" .value=${text} @input=${typed}></textarea>`,
+//     actions: () => html`<button class="button primary" @click=${send}>Send Feedback</button>`,
+//   });
+//   modal.draw();                                      after a change of state; modal.close() closes it
+//
+// Texts from outside are values in templates, so they never become markup.
+
+import '@fontsource-variable/inter/wght.css';
+import './tokens.css';
+import './base.css';
+import './controls.css';
+import './surfaces.css';
+import './overlays.css';
+
+import { render } from 'lit-html';
+import type { Tarvo } from '../../shared/shared.ts';
+import { startTips } from './tip.ts';
+
+export { dayText, timeOfDay } from './format.ts';
+export { appLogo, type IconName, icon } from './icon.ts';
+export { closeMenu, type MenuItem, menuButton } from './menu.ts';
+export { alertDialog, confirmDialog, type ModalOptions, openModal } from './modal.ts';
+export { emptyState, failedState, loadingState } from './notice.ts';
+export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
+export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
+export { type Region, region } from './region.ts';
+export { type Tab, tabs } from './tabs.ts';
+export { showToast } from './toast.ts';
+export { workButton } from './work-button.ts';
+
+declare global {
+  /** The way to the main process, there before any script of the page runs. */
+  const tarvo: Tarvo;
+}
+
+/** Draws the page into the element `page` of its HTML file. */
+export function startPage(content: unknown): void {
+  render(content, document.getElementById('page') as HTMLElement);
+  startTips();
+}

@@ -1,0 +1,146 @@
+// A button with a menu. One menu of the page is open at a time.
+
+import { html, nothing } from 'lit-html';
+import { type IconName, icon } from './icon.ts';
+import { region } from './region.ts';
+
+export interface MenuItem {
+  label: string;
+  icon?: IconName;
+  id?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** At the right end, such as a dot for something new. */
+  mark?: unknown;
+  run(): unknown;
+}
+
+export interface MenuButton {
+  /** What the button shows. */
+  content: unknown;
+  /** Accessible name, when the content has no text. */
+  label?: string;
+  /** Classes of the button. */
+  look?: string;
+  id?: string;
+  /** `line` divides groups. */
+  items(): (MenuItem | 'line')[];
+  /** Above the items. */
+  head?: unknown;
+  /** Opens upwards and as wide as the button, instead of below its right edge. */
+  upwards?: boolean;
+}
+
+let open: { key: string; button: HTMLElement } | undefined;
+
+/** `key` names the menu on this page: `agent-menu-<id>`. */
+export const menuButton = region((key: string, menu: MenuButton) => {
+  const isOpen = open?.key === key;
+  return html`<button
+      type="button"
+      id=${menu.id ?? nothing}
+      class=${menu.look ?? 'icon-button quiet'}
+      aria-label=${menu.label ?? nothing}
+      data-tip=${(!isOpen && menu.label) || nothing}
+      aria-haspopup="menu"
+      aria-expanded=${isOpen}
+      @click=${(event: MouseEvent) => toggle(key, menu, event)}
+    >${menu.content}</button>${
+      isOpen
+        ? html`<div class="menu" role="menu" popover="manual" aria-label=${menu.label ?? nothing}>
+            ${menu.head ?? nothing}${menu.items().map(drawItem)}
+          </div>`
+        : nothing
+    }`;
+});
+
+export function closeMenu(): void {
+  const was = open;
+  if (!was) return;
+  open = undefined;
+  document.removeEventListener('click', onClickBeside);
+  document.removeEventListener('keydown', onKey, true);
+  removeEventListener('resize', closeMenu);
+  menuButton.draw(was.key);
+}
+
+function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
+  const wasOpen = open?.key === key;
+  closeMenu();
+  if (wasOpen) return;
+  const button = event.currentTarget as HTMLElement;
+  open = { key, button };
+  menuButton.draw(key);
+  place(panel(), button, menu.upwards === true);
+  // A click that the keyboard made has no count.
+  if (event.detail === 0) items()[0]?.focus();
+  event.stopPropagation();
+  document.addEventListener('click', onClickBeside);
+  document.addEventListener('keydown', onKey, true);
+  addEventListener('resize', closeMenu);
+}
+
+function drawItem(item: MenuItem | 'line') {
+  if (item === 'line') return html`<hr />`;
+  return html`<button
+    type="button"
+    role="menuitem"
+    id=${item.id ?? nothing}
+    class=${item.danger ? 'danger' : ''}
+    ?disabled=${item.disabled}
+    @click=${() => choose(item)}
+  >${item.icon ? icon(item.icon) : nothing}<span class="cut">${item.label}</span>${item.mark ?? nothing}</button>`;
+}
+
+function choose(item: MenuItem): void {
+  const chosenIn = open;
+  // What the item opens gives the focus back to the button, as the item is gone by then.
+  chosenIn?.button.focus();
+  item.run();
+  if (open === chosenIn) closeMenu();
+}
+
+function panel(): HTMLElement {
+  return open?.button.nextElementSibling as HTMLElement;
+}
+
+function items(): HTMLElement[] {
+  return [...panel().querySelectorAll<HTMLElement>('[role="menuitem"]:enabled')];
+}
+
+function onClickBeside(event: MouseEvent): void {
+  if (!panel().contains(event.target as Node)) closeMenu();
+}
+
+function onKey(event: KeyboardEvent): void {
+  if (event.key === 'Escape') {
+    const button = open?.button;
+    closeMenu();
+    button?.focus();
+  } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+    const all = items();
+    const step = event.key === 'ArrowDown' ? 1 : -1;
+    const at = all.indexOf(document.activeElement as HTMLElement);
+    const next = at < 0 && step < 0 ? all.length - 1 : at + step;
+    all[(next + all.length) % all.length]?.focus();
+  } else {
+    return;
+  }
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+const EDGE = 8;
+
+function place(menu: HTMLElement, button: HTMLElement, upwards: boolean): void {
+  const at = button.getBoundingClientRect();
+  if (upwards) menu.style.width = `${at.width}px`;
+  menu.showPopover();
+  const { width, height } = menu.getBoundingClientRect();
+  const [above, below] = [at.top - height - 4, at.bottom + 4];
+  const fitsBelow = below + height <= innerHeight - EDGE;
+  const top = upwards || !fitsBelow ? above : below;
+  const left = upwards ? at.left : at.right - width;
+  menu.style.top = `${Math.max(EDGE, Math.min(top, innerHeight - height - EDGE))}px`;
+  menu.style.left = `${Math.max(EDGE, Math.min(left, innerWidth - width - EDGE))}px`;
+}

@@ -1,0 +1,101 @@
+// Modals and the short questions that stand in for the browser's own boxes, which would stop the page.
+
+import { html, nothing } from 'lit-html';
+import { icon } from './icon.ts';
+import { type Overlay, openOverlay } from './overlay.ts';
+
+export interface ModalOptions {
+  id: string;
+  title: string;
+  body(): unknown;
+  /** The buttons at the bottom right, the primary one last. */
+  actions?(): unknown;
+  size?: 'narrow' | 'wide';
+  /** Typed input is not thrown away without a question. */
+  guarded?: boolean;
+  /** Only its ✕ closes it, not Escape or a click beside it. */
+  sticky?: boolean;
+  /** No ✕: only its own buttons close it. */
+  mustChoose?: boolean;
+  /** After it has closed, whatever closed it. */
+  onClose?(): void;
+}
+
+export function openModal(options: ModalOptions): Overlay {
+  const { id, title, body, actions, size = '', guarded, sticky, mustChoose, onClose } = options;
+  let dirty = false;
+  const modal = openOverlay({
+    id,
+    closeBy: { escape: !sticky && !mustChoose, backdrop: !sticky && !mustChoose },
+    mayClose: async () =>
+      !guarded ||
+      !dirty ||
+      (await confirmDialog('Discard your unsaved changes?', {
+        yes: 'Discard',
+        no: 'Keep editing',
+        danger: true,
+      })),
+    onClose,
+    template:
+      () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
+      <header>
+        <h2 id="${id}-title">${title}</h2>
+        ${
+          mustChoose
+            ? nothing
+            : html`<button class="icon-button quiet small modal-close-btn" aria-label="Close" @click=${() => modal.askToClose()}>${icon('close')}</button>`
+        }
+      </header>
+      <div class="modal-body">${body()}</div>
+      ${actions ? html`<footer>${actions()}</footer>` : nothing}
+    </section>`,
+  });
+  const touched = () => {
+    dirty = true;
+  };
+  modal.element.addEventListener('input', touched);
+  modal.element.addEventListener('change', touched);
+  return modal;
+}
+
+/** A question with two answers. Escape means no. */
+export function confirmDialog(
+  question: string,
+  { yes = 'OK', no = 'Cancel', danger = false }: { yes?: string; no?: string; danger?: boolean } = {},
+): Promise<boolean> {
+  return ask(question, (answer) => [
+    html`<button class="button" @click=${() => answer(false)}>${no}</button>`,
+    html`<button class="button ${danger ? 'danger' : 'primary'}" autofocus @click=${() => answer(true)}>${yes}</button>`,
+  ]);
+}
+
+/** Something the user must have read before anything else happens. */
+export async function alertDialog(text: string): Promise<void> {
+  await ask(
+    text,
+    (answer) => html`<button class="button primary" autofocus @click=${() => answer(true)}>OK</button>`,
+  );
+}
+
+let asked = 0;
+
+function ask(text: string, buttons: (answer: (value: boolean) => void) => unknown): Promise<boolean> {
+  const id = `question-${++asked}`;
+  return new Promise((resolve) => {
+    let answered = false;
+    const answer = (value: boolean) => {
+      answered = value;
+      dialog.close();
+    };
+    const dialog = openOverlay({
+      id,
+      closeBy: { escape: true },
+      onClose: () => resolve(answered),
+      template:
+        () => html`<section class="modal narrow question" role="alertdialog" aria-modal="true" aria-describedby="${id}-text" tabindex="-1">
+        <p class="modal-body" id="${id}-text">${text}</p>
+        <footer>${buttons(answer)}</footer>
+      </section>`,
+    });
+  });
+}

@@ -1,0 +1,31 @@
+// What stands in place of a list while there is nothing to list: one sentence and the next thing to do.
+
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { type IconName, icon } from './icon.ts';
+
+export function emptyState(options: {
+  icon?: IconName;
+  title?: string;
+  text: string;
+  /** A button. */
+  action?: unknown;
+}): TemplateResult {
+  return html`<div class="notice">
+    ${options.icon ? icon(options.icon) : nothing}
+    ${options.title ? html`<h2>${options.title}</h2>` : nothing}
+    <p>${options.text}</p>
+    ${options.action ?? nothing}
+  </div>`;
+}
+
+export function loadingState(text = 'Loading…'): TemplateResult {
+  return html`<div class="notice" role="status"><span class="spinner"></span><p>${text}</p></div>`;
+}
+
+export function failedState(text: string, retry: () => void): TemplateResult {
+  return html`<div class="notice bad" role="alert">
+    ${icon('warn')}
+    <p>${text}</p>
+    <button class="button" @click=${retry}>Try again</button>
+  </div>`;
+}

@@ -1,0 +1,128 @@
+// Layers that block the page: the one list of those open, where the keyboard may go, and what closes them.
+
+import { nothing, render } from 'lit-html';
+
+export interface OverlayOptions {
+  id: string;
+  template(): unknown;
+  /** `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel. */
+  look?: 'modal-overlay' | 'intro-overlay';
+  /** What makes `askToClose` run. Default: nothing, its own buttons alone close it. */
+  closeBy?: { escape?: boolean; backdrop?: boolean };
+  /** Asked before Escape, the backdrop or the ✕ close it. */
+  mayClose?(): Promise<boolean>;
+  /** After it has closed, whatever closed it. */
+  onClose?(): void;
+}
+
+export interface Overlay {
+  id: string;
+  element: HTMLElement;
+  draw(): void;
+  /** Closes at once. */
+  close(): void;
+  /** Closes as the user would, who may be asked first. */
+  askToClose(): Promise<void>;
+}
+
+const open: (Overlay & { options: OverlayOptions })[] = [];
+const listeners: (() => void)[] = [];
+
+/** Bottom first. */
+export function openOverlays(): readonly Overlay[] {
+  return open;
+}
+
+/** Called after an overlay opened or closed. */
+export function onOverlaysChange(listener: () => void): void {
+  listeners.push(listener);
+}
+
+/** Shows a layer above everything. One that is open under the same id gives way to it. */
+export function openOverlay(options: OverlayOptions): Overlay {
+  open.find(({ id }) => id === options.id)?.close();
+  const opener = document.activeElement;
+  const element = document.createElement('div');
+  element.id = options.id;
+  element.className = options.look ?? 'modal-overlay';
+
+  const overlay = {
+    id: options.id,
+    options,
+    element,
+    draw: () => void render(options.template(), element),
+    close() {
+      if (!open.includes(overlay)) return;
+      open.splice(open.indexOf(overlay), 1);
+      render(nothing, element);
+      element.remove();
+      blockWhatIsBelow();
+      if (opener instanceof HTMLElement && opener.isConnected && !opener.closest('[inert]')) {
+        opener.focus({ preventScroll: true });
+      } else if (open.length > 0) {
+        focusInto(open[open.length - 1].element);
+      }
+      options.onClose?.();
+      for (const listener of listeners) listener();
+    },
+    async askToClose() {
+      if (!options.mayClose || (await options.mayClose())) overlay.close();
+    },
+  };
+
+  // Selecting text and letting go outside the panel is also a click on the overlay, so the press counts too.
+  let pressedBeside = false;
+  element.addEventListener('pointerdown', (event) => {
+    pressedBeside = event.target === element;
+  });
+  element.addEventListener('click', (event) => {
+    if (options.closeBy?.backdrop && pressedBeside && event.target === element) overlay.askToClose();
+  });
+
+  overlay.draw();
+  document.body.append(element);
+  open.push(overlay);
+  blockWhatIsBelow();
+  focusInto(element);
+  for (const listener of listeners) listener();
+  return overlay;
+}
+
+function blockWhatIsBelow(): void {
+  const page = document.getElementById('page');
+  if (page) page.inert = open.length > 0;
+  for (const [index, { element }] of open.entries()) element.inert = index < open.length - 1;
+  if (open.length > 0) document.addEventListener('keydown', onKey);
+  else document.removeEventListener('keydown', onKey);
+}
+
+function focusInto(element: HTMLElement): void {
+  const wanted =
+    element.querySelector<HTMLElement>('[autofocus]') ??
+    element.querySelector<HTMLElement>('[tabindex="-1"]');
+  (wanted ?? stops(element)[0])?.focus({ preventScroll: true });
+}
+
+function onKey(event: KeyboardEvent): void {
+  const top = open.at(-1);
+  if (!top || event.defaultPrevented) return;
+  if (event.key === 'Escape') {
+    event.preventDefault();
+    if (top.options.closeBy?.escape) top.askToClose();
+  } else if (event.key === 'Tab') {
+    const round = stops(top.element);
+    const at = round.indexOf(document.activeElement as HTMLElement);
+    if (event.shiftKey ? at > 0 : at !== round.length - 1) return;
+    event.preventDefault();
+    round.at(event.shiftKey ? -1 : 0)?.focus();
+  }
+}
+
+/** Where the Tab key stops. */
+function stops(element: HTMLElement): HTMLElement[] {
+  const all = element.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, [tabindex]');
+  return [...all].filter(
+    (one) =>
+      one.tabIndex >= 0 && !one.matches(':disabled') && one.checkVisibility({ visibilityProperty: true }),
+  );
+}

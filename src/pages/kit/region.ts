@@ -1,0 +1,47 @@
+// A region is a piece of a page that is drawn on its own, wherever it stands in the templates.
+
+import { AsyncDirective } from 'lit-html/async-directive.js';
+import { type DirectiveResult, directive } from 'lit-html/directive.js';
+
+export interface Region<Keys extends unknown[]> {
+  /** Stands in a template, and is drawn along with it. */
+  (...keys: Keys): DirectiveResult;
+  /** Draws again every place whose first keys are these; without keys, all of them. */
+  draw(...keys: Partial<Keys>): void;
+}
+
+export function region<Keys extends unknown[]>(template: (...keys: Keys) => unknown): Region<Keys> {
+  const places = new Set<Place>();
+
+  class Place extends AsyncDirective {
+    keys: Keys | undefined;
+
+    override render(...keys: Keys) {
+      this.keys = keys;
+      places.add(this);
+      return template(...keys);
+    }
+
+    override disconnected() {
+      places.delete(this);
+    }
+
+    override reconnected() {
+      places.add(this);
+      this.draw();
+    }
+
+    draw() {
+      if (this.keys) this.setValue(template(...this.keys));
+    }
+  }
+
+  const place = directive(Place) as (...keys: Keys) => DirectiveResult;
+  const draw = (...keys: Partial<Keys>) => {
+    for (const one of [...places]) {
+      // Drawing one place may have taken away the next.
+      if (places.has(one) && keys.every((key, index) => one.keys?.[index] === key)) one.draw();
+    }
+  };
+  return Object.assign((...keys: Keys) => place(...keys), { draw });
+}

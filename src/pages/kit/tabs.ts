@@ -1,0 +1,41 @@
+// Choosing one of a few views: a row of tabs, or a segmented control.
+
+import { html, nothing, type TemplateResult } from 'lit-html';
+
+export interface Tab<Key extends string> {
+  key: Key;
+  label: string;
+  count?: number;
+  /** Id of the element that holds the count. */
+  countId?: string;
+}
+
+export function tabs<Key extends string>(options: {
+  label: string;
+  tabs: Tab<Key>[];
+  selected: Key;
+  select(key: Key): void;
+  look?: 'segments';
+}): TemplateResult {
+  const { selected, select } = options;
+  const onKey = (event: KeyboardEvent) => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const all = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>('[role="tab"]')];
+    const next = all.at((all.indexOf(event.target as HTMLElement) + step) % all.length);
+    next?.focus();
+    next?.click();
+  };
+  return html`<div class="tabs ${options.look ?? ''}" role="tablist" aria-label=${options.label} @keydown=${onKey}>
+    ${options.tabs.map(
+      ({ key, label, count, countId }) => html`<button
+        type="button"
+        role="tab"
+        aria-selected=${key === selected}
+        tabindex=${key === selected ? 0 : -1}
+        @click=${() => key !== selected && select(key)}
+      >${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}</button>`,
+    )}
+  </div>`;
+}

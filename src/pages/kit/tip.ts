@@ -1,0 +1,52 @@
+// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard.
+
+import { render } from 'lit-html';
+
+const DELAY = 450;
+
+/** Once for each page. */
+export function startTips(): void {
+  const tip = document.createElement('div');
+  tip.className = 'tip';
+  tip.role = 'tooltip';
+  tip.popover = 'manual';
+  // The same words stand in the element's accessible name or text already.
+  tip.ariaHidden = 'true';
+  document.body.append(tip);
+
+  let owner: HTMLElement | undefined;
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+
+  const hide = () => {
+    clearTimeout(waiting);
+    owner = undefined;
+    if (tip.matches(':popover-open')) tip.hidePopover();
+  };
+  const show = (element: HTMLElement) => {
+    if (!element.isConnected || !element.dataset.tip) return;
+    render(element.dataset.tip, tip);
+    tip.showPopover();
+    const at = element.getBoundingClientRect();
+    const { width, height } = tip.getBoundingClientRect();
+    const top = at.top - height - 6 >= 4 ? at.top - height - 6 : at.bottom + 6;
+    const left = Math.min(Math.max(4, at.left + (at.width - width) / 2), innerWidth - width - 4);
+    tip.style.top = `${top}px`;
+    tip.style.left = `${left}px`;
+  };
+  const enter = (target: EventTarget | null, delay: number) => {
+    const element = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+    if (element === owner) return;
+    hide();
+    if (!element) return;
+    owner = element;
+    waiting = setTimeout(show, delay, element);
+  };
+
+  document.addEventListener('pointerover', (event) => enter(event.target, DELAY));
+  document.addEventListener('focusin', ({ target }) => {
+    if (target instanceof Element && target.matches(':focus-visible')) enter(target, 0);
+  });
+  for (const gone of ['pointerdown', 'focusout', 'keydown', 'wheel'])
+    document.addEventListener(gone, hide, { passive: true });
+  document.documentElement.addEventListener('pointerleave', hide);
+}

@@ -1,0 +1,46 @@
+// A button that starts something long: disabled, with a waiting label, until that has ended.
+
+import { html, noChange } from 'lit-html';
+import { AsyncDirective } from 'lit-html/async-directive.js';
+import { directive } from 'lit-html/directive.js';
+
+export interface WorkButton {
+  label: unknown;
+  /** Instead of the label while it runs. */
+  waiting?: string;
+  /** Classes besides `button`. */
+  look?: string;
+  run(): Promise<unknown>;
+}
+
+class Working extends AsyncDirective {
+  options: WorkButton | undefined;
+  busy = false;
+
+  override render(options: WorkButton): unknown {
+    this.options = options;
+    return this.button();
+  }
+
+  button(): unknown {
+    if (!this.options) return noChange;
+    const { label, waiting, look = '' } = this.options;
+    return html`<button type="button" class="button ${look}" ?disabled=${this.busy} aria-busy=${this.busy} @click=${() => this.work()}>${
+      (this.busy && waiting) || label
+    }</button>`;
+  }
+
+  async work(): Promise<void> {
+    if (this.busy || !this.options) return;
+    this.busy = true;
+    this.setValue(this.button());
+    try {
+      await this.options.run();
+    } finally {
+      this.busy = false;
+      if (this.isConnected) this.setValue(this.button());
+    }
+  }
+}
+
+export const workButton = directive(Working) as (options: WorkButton) => unknown;

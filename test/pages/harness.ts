@@ -1,0 +1,169 @@
+// Opens a page of the application in a real Chromium, with a stand-in for the main process:
+//
+//   const pages = await launchPages();
+//   afterAll(() => pages.close());
+//
+//   const main = await pages.open('main', { answers: { getAgents: [agent], logout: () => ({ ok: true }) } });
+//   await main.send('init', { agents: [agent], … });
+//   await main.page.click('#btn-add-agent');
+//   expect(await main.called('addAgent')).toEqual([undefined]);
+//   await main.close();
+//
+// An answer may be a promise, which holds the request back. Requests without one get the neutral
+// answer of a service that is not there. A script error or a breach of the page's content policy
+// makes `close` fail.
+
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Page, Viewport } from 'puppeteer-core';
+import { buildPages } from '../../scripts/pages.mjs';
+import {
+  type EventName,
+  type EventPayload,
+  methodChannels,
+  requests,
+  subscriptionEvents,
+  type Tarvo,
+} from '../../src/shared/shared.ts';
+import { launchTestBrowser } from '../doubles/chromium.ts';
+
+type Method = Exclude<keyof Tarvo, `on${string}`>;
+type Answer<M extends Method> = Awaited<ReturnType<Tarvo[M]>>;
+type Payload<M extends Method> = Parameters<Tarvo[M]>[0];
+
+export type Answers = {
+  [M in Method]?: Answer<M> | ((payload: Payload<M>) => Answer<M> | Promise<Answer<M>>);
+};
+
+export interface OpenOptions {
+  answers?: Answers;
+  /** What the page finds in its local and session storage. */
+  storage?: { local?: Record<string, string>; session?: Record<string, string> };
+  viewport?: Viewport;
+  reducedMotion?: boolean;
+}
+
+export interface OpenPage {
+  page: Page;
+  /** May be changed while the page is open. */
+  answers: Answers;
+  /** Payloads of the calls so far, waiting until there are at least `times`. */
+  called<M extends Method>(method: M, times?: number): Promise<Payload<M>[]>;
+  /** How often a method was called until now. */
+  count(method: Method): number;
+  send<E extends EventName>(event: E, payload: EventPayload<E>): Promise<void>;
+  /** Waits until the element's text is (or matches) this. */
+  reads(selector: string, text: string | RegExp): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** `from` is a folder of pages, by default the application's. */
+export async function launchPages(from?: string) {
+  const out = await mkdtemp(join(tmpdir(), 'tarvo-pages-'));
+  const [browser] = await Promise.all([launchTestBrowser(), buildPages({ from, out })]);
+  return {
+    open: (name: string, options: OpenOptions = {}) => open(browser, join(out, name, 'index.html'), options),
+    async close() {
+      await browser.close();
+      await rm(out, { recursive: true, force: true });
+    },
+  };
+}
+
+async function open(
+  browser: Awaited<ReturnType<typeof launchTestBrowser>>,
+  file: string,
+  { answers = {}, storage = {}, viewport = { width: 1500, height: 960 }, reducedMotion = true }: OpenOptions,
+): Promise<OpenPage> {
+  const context = await browser.createBrowserContext();
+  const page = await context.newPage();
+  const calls: { method: string; payload: unknown }[] = [];
+  const problems: string[] = [];
+  page.on('pageerror', (error) => problems.push(String(error)));
+  page.on('console', (line) => {
+    if (line.type() === 'error') problems.push(line.text());
+  });
+  await page.setViewport(viewport);
+  if (reducedMotion) await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+  await page.exposeFunction('__ask', async (method: string, payload: unknown) => {
+    calls.push({ method, payload });
+    const answer = answers[method as Method];
+    const given = typeof answer === 'function' ? await answer(payload as never) : answer;
+    return given === undefined ? requests[methodChannels[method]].neutral : given;
+  });
+  await page.evaluateOnNewDocument(standIn, Object.keys(methodChannels), subscriptionEvents, storage);
+  await page.goto(pathToFileURL(file).href);
+
+  const payloads = (method: string) =>
+    calls.filter((call) => call.method === method).map((call) => call.payload);
+  return {
+    page,
+    answers,
+    async called(method, times = 1) {
+      const deadline = Date.now() + 5000;
+      while (payloads(method).length < times) {
+        if (Date.now() > deadline) {
+          throw new Error(`${method} was called ${payloads(method).length} times, not ${times}.`);
+        }
+        await new Promise((resolve) => setTimeout(resolve, 10));
+      }
+      return payloads(method) as never;
+    },
+    count: (method) => payloads(method).length,
+    send: (event, payload) =>
+      page.evaluate(
+        (name, value) => (window as unknown as Sender).__send(name, value),
+        event,
+        payload as never,
+      ),
+    async reads(selector, text) {
+      const [source, flags] = text instanceof RegExp ? [text.source, text.flags] : [text, null];
+      const found = await page
+        .waitForFunction(hasText, { timeout: 5000 }, selector, source, flags)
+        .catch(() => undefined);
+      if (found) return;
+      const is = await page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));
+      throw new Error(`${selector} reads ${JSON.stringify(is)}, not ${text}`);
+    },
+    async close() {
+      await context.close();
+      if (problems.length > 0) throw new Error(problems.join('\n'));
+    },
+  };
+}
+
+interface Sender {
+  __send(event: string, payload: unknown): void;
+}
+
+/** Runs in the page before its own scripts. */
+function standIn(
+  methods: string[],
+  subscriptions: Record<string, string>,
+  storage: { local?: Record<string, string>; session?: Record<string, string> },
+): void {
+  const ask = (globalThis as unknown as { __ask: (method: string, payload: unknown) => unknown }).__ask;
+  const listeners: Record<string, ((payload: unknown) => void)[]> = {};
+  const tarvo: Record<string, unknown> = {};
+  for (const method of methods) tarvo[method] = (payload: unknown) => ask(method, payload);
+  for (const [method, event] of Object.entries(subscriptions)) {
+    listeners[event] = [];
+    tarvo[method] = (listener: (payload: unknown) => void) => listeners[event].push(listener);
+  }
+  Object.assign(globalThis, {
+    tarvo,
+    __send: (event: string, payload: unknown) => {
+      for (const listener of listeners[event]) listener(payload);
+    },
+  });
+  for (const [key, value] of Object.entries(storage.local ?? {})) localStorage.setItem(key, value);
+  for (const [key, value] of Object.entries(storage.session ?? {})) sessionStorage.setItem(key, value);
+}
+
+function hasText(selector: string, text: string, flags: string | null): boolean {
+  const is = document.querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim();
+  if (is === undefined) return false;
+  return flags === null ? is === text : new RegExp(text, flags).test(is);
+}
