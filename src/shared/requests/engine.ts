@@ -1,6 +1,12 @@
 // Running agents, their state, the window's pages, default AI settings and analytics.
 
-import type { ActivityAction, AgentState, DefaultAiSettings, LiveAgent } from '../records/records.ts';
+import type {
+  ActivityAction,
+  AgentState,
+  DefaultAiSettings,
+  LiveAgent,
+  RunMode,
+} from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
 import type { ScheduleCatalog } from './schedules.ts';
 

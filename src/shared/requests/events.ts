@@ -53,7 +53,8 @@ export interface EmailSendProgress {
 
 export interface EmailInboxStatus {
   accountId: string;
-  status: string;
+  /** `reconnect`: Google must be connected again. */
+  status: 'disconnected' | 'syncing' | 'ready' | 'error' | 'reconnect';
   lastSync: string | null;
   error: string | null;
   enabled: boolean;

@@ -2,13 +2,27 @@
 // a row gives the channel, the page method, the payload and the answer. A service answers channels
 // with `Handlers`, a page calls `Tarvo`, and the bridge builds `tarvo` from the two maps below.
 
+import { backlogRequests } from './backlog.ts';
 import { browserRequests } from './browser.ts';
+import { builderRequests } from './builder.ts';
+import { emailAccountRequests } from './email-accounts.ts';
+import { emailCampaignRequests } from './email-campaigns.ts';
+import { emailMessageRequests } from './email-messages.ts';
 import { engineRequests } from './engine.ts';
 import { type EventSpec, subscriptionName } from './event.ts';
 import { events } from './events.ts';
 import { generationRequests } from './generation.ts';
+import { instagramRequests } from './instagram.ts';
+import { integrationRequests } from './integrations.ts';
+import { listRequests } from './lists.ts';
+import { managementRequests } from './management.ts';
+import { messagingRequests } from './messaging.ts';
 import { outreachRequests } from './outreach.ts';
+import { ownPostsRequests } from './own-posts.ts';
+import { prospectingRequests } from './prospecting.ts';
+import { redditRequests } from './reddit.ts';
 import { shellRequests } from './shell.ts';
+import { trialRequests } from './trials.ts';
 
 export const requests = {
   ...shellRequests,
@@ -16,15 +30,44 @@ export const requests = {
   ...generationRequests,
   ...outreachRequests,
   ...engineRequests,
+  ...redditRequests,
+  ...backlogRequests,
+  ...ownPostsRequests,
+  ...instagramRequests,
+  ...messagingRequests,
+  ...prospectingRequests,
+  ...emailMessageRequests,
+  ...emailAccountRequests,
+  ...emailCampaignRequests,
+  ...integrationRequests,
+  ...listRequests,
+  ...builderRequests,
+  ...trialRequests,
+  ...managementRequests,
 };
 
+export type * from './backlog.ts';
 export type * from './browser.ts';
+export type * from './builder.ts';
+export type * from './email-accounts.ts';
+export type * from './email-campaigns.ts';
+export type * from './email-messages.ts';
 export type * from './engine.ts';
 export type * from './events.ts';
 export type * from './generation.ts';
+export type * from './instagram.ts';
+export type * from './integrations.ts';
+export type * from './lists.ts';
+export type * from './management.ts';
+export type * from './messaging.ts';
+export type * from './outreach.ts';
+export type * from './own-posts.ts';
+export type * from './prospecting.ts';
+export type * from './reddit.ts';
 export type { IpcResult, Refusal } from './request.ts';
 export type * from './schedules.ts';
 export type * from './shell.ts';
+export type * from './trials.ts';
 export { events };
 
 type Requests = typeof requests;

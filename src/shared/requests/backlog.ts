@@ -1,0 +1,114 @@
+// Drafts waiting for review, items and runs planned for later, and the calendar.
+
+import type {
+  CalendarEvent,
+  DraftType,
+  PendingDraft,
+  ScheduledItem,
+  ScheduledRun,
+} from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+
+/** What is needed of a draft or of a scheduled item to publish it or to write it anew. */
+export type DraftItem = Omit<PendingDraft, 'status' | 'generatedAt'>;
+
+export interface Published {
+  postUrl?: string;
+  /** An earlier attempt had gone through after all. */
+  alreadyPosted?: boolean;
+  skipped?: 'owner_already_replied';
+}
+
+export interface NotPublished {
+  /** A code, or on Instagram and Facebook the sentence itself. */
+  reason: string;
+  /** With the reason `daily_limit`. */
+  count: number;
+  limit: number;
+  label: string;
+  /** The agents' browser was not to be had; the item may be tried again. */
+  deferred: true;
+}
+
+type InAgent = { agentId: string };
+type Pending = { agentId: string; itemId: string };
+type Edited = { item: PendingDraft };
+
+/** What else can be changed on a draft besides its text. */
+type RedditFields = Partial<Pick<PendingDraft, 'title' | 'flairId' | 'flairName'>>;
+
+export const backlogRequests = {
+  'get-pending-backlog': answersBare<string, PendingDraft[]>([]).as('getPendingBacklog'),
+  'generate-backlog': answers<
+    { agentId: string; count: number },
+    { cancelled: boolean; generatedCount?: number },
+    { deferred: true }
+  >().as('generateBacklog'),
+  'cancel-backlog-generation': answers<InAgent, { cancelled: boolean }>().as('cancelBacklogGeneration'),
+  'is-backlog-generating': answers<InAgent, { active: boolean }>().as('isBacklogGenerating'),
+  'save-post-drafts': answers<
+    { agentId: string; drafts: { content: string; topic?: string; sourceRef?: string }[] },
+    { createdItems: DraftItem[] }
+  >().internal(),
+  'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>().as(
+    'executeBacklogItem',
+  ),
+
+  'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).as('getScheduledItems'),
+  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>().as('saveScheduledItem'),
+  'update-scheduled-item': answers<{ agentId: string; id: string; content: string }>().as(
+    'updateScheduledItem',
+  ),
+  'cancel-scheduled-item': answers<Pending>().as('cancelScheduledItem'),
+  'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>().as(
+    'rescheduleScheduledItem',
+  ),
+  /** Spreads overdue items; `items` is absent when there were none. */
+  'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
+  'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
+  'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
+  'retry-scheduled-item': answers<Pending>().as('retryScheduledItem'),
+  'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
+
+  'schedule-agent-run': answers<{ agentId: string; runAt: number }, { run: ScheduledRun }>().as(
+    'scheduleAgentRun',
+  ),
+  /** `converted`: the run became a scheduled item. */
+  'cancel-scheduled-run': answers<{ agentId: string; id: string; reason?: 'converted' }>().as(
+    'cancelScheduledRun',
+  ),
+  'reschedule-scheduled-run': answers<{ agentId: string; id: string; runAt: number }>().as(
+    'rescheduleScheduledRun',
+  ),
+  'run-scheduled-run-now': answers<{ agentId: string; id: string }>().as('runScheduledRunNow'),
+  /** Every agent and all time where nothing narrower is asked. */
+  'get-calendar-events': answersBare<
+    { from?: number; to?: number; agentIds?: string[] } | undefined,
+    CalendarEvent[]
+  >([]).as('getCalendarEvents'),
+
+  'regen-backlog-item': answers<
+    { agentId: string; item: Pick<DraftItem, 'id' | 'type' | 'content' | 'context'> },
+    { content: string; title?: string; flairId?: string; flairName?: string; rationale?: string }
+  >().as('regenBacklogItem'),
+  'delete-pending-item': answers<Pending>().as('deletePendingItem'),
+  'update-pending-item': answers<Pending & { content: string } & RedditFields, Edited>().as(
+    'updatePendingItem',
+  ),
+  'patch-pending-item': answers<
+    Pending & { patch: RedditFields & Partial<Pick<PendingDraft, 'content' | 'options' | 'selectedOption'>> },
+    Edited
+  >().as('patchPendingItem'),
+  'approve-pending-item': answers<Pending>().as('approvePendingItem'),
+
+  /** `item` is there when a planned run was turned into the draft. */
+  'generate-run-draft': answers<
+    { agentId: string; runId?: string; scheduledAt?: number },
+    { draft: DraftItem; item?: ScheduledItem }
+  >().as('generateRunDraft'),
+  'improve-post': answers<{ agentId: string; text: string }, { improved: string }>().as('improvePost'),
+  'get-backlog-slot': answers<{ agentId: string; type: DraftType }, { scheduledAt: number }>().as(
+    'getBacklogSlot',
+  ),
+  'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
+};

@@ -1,0 +1,77 @@
+// Building and changing agents with AI, and what the set-up of an agent stores.
+
+import type {
+  Agent,
+  AgentConfigDraft,
+  AgentGoal,
+  AgentPatch,
+  CompanyProfile,
+  IcpProfile,
+  KeptSite,
+  OnboardingConfig,
+  PlatformKey,
+  ScrapedSite,
+} from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+import type { AutomationOperation, ScheduleCatalog } from './schedules.ts';
+
+export interface ChatTurn {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+/** A turn of the chat that changes an agent; nothing of it is applied yet. */
+export interface AgentEditTurn {
+  reply: string;
+  patch: AgentPatch | null;
+  automationChanges: { operations: AutomationOperation[] } | null;
+  /** Whose schedules to show; an empty list means everybody's. */
+  automationView: { agentIds: string[] } | null;
+  automationCatalog: ScheduleCatalog;
+  quickReplies: string[];
+}
+
+/** How an agent writes and what it looks for, worked out from a short description. */
+export interface VoiceProfile {
+  persona: string;
+  productDesc: string;
+  topics: string[];
+  keywords: string[];
+}
+
+type Site = ScrapedSite | KeptSite | null;
+type SavedAgent = { agentId: string; agent: Agent };
+
+export const builderRequests = {
+  'agent-builder-chat': answers<
+    {
+      history: ChatTurn[];
+      scrapedSite?: Site;
+      userGoal?: string;
+      agentGoal?: AgentGoal | '';
+      platform?: PlatformKey;
+    },
+    { reply: string; agentConfigDraft: AgentConfigDraft | null; quickReplies: string[] }
+  >().as('agentBuilderChat'),
+  'agent-edit-chat': answers<{ agentId: string; history: ChatTurn[] }, AgentEditTurn>().as('agentEditChat'),
+  /** With a revision the change is refused when the agent has changed since. */
+  'apply-agent-patch': answers<
+    { agentId: string; patch: AgentPatch; expectedRevision?: string },
+    { agent: Agent; warning: string | null },
+    { code: 'stale_revision'; currentRevision: string }
+  >().as('applyAgentPatch'),
+  'save-onboarding-config': answers<OnboardingConfig, SavedAgent>().as('saveOnboardingConfig'),
+  'complete-onboarding': answers<OnboardingConfig, SavedAgent>().as('completeOnboarding'),
+
+  'scrape-product-site': answers<string, ScrapedSite>().as('scrapeProductSite'),
+  /** Rejects with the reason when no profile could be written. */
+  'generate-persona': answersBare<
+    { name: string; bio: string; product: string; scrapedSite?: Site; platform: PlatformKey },
+    VoiceProfile
+  >({ persona: '', productDesc: '', topics: [], keywords: [] }).as('generatePersona'),
+  'generate-icp-profile': answers<
+    { productUrl: string; userIcpHint?: string; messageGoal?: string; platform: PlatformKey },
+    { icpProfile: IcpProfile; scrapedSite: Pick<ScrapedSite, 'url' | 'title' | 'description'> }
+  >().as('generateIcpProfile'),
+  'get-default-company': answersBare<undefined, CompanyProfile | null>(null).as('getDefaultCompany'),
+};

@@ -1,0 +1,169 @@
+// The mailboxes that e-mails are sent from, and the inboxes watched for replies.
+
+import type { EmailInboxStatus } from './events.ts';
+import { answers } from './request.ts';
+
+/** A mailbox as the pages see it: its row without any secret. Switches are 0 or 1. */
+export interface EmailAccount {
+  id: string;
+  label: string | null;
+  from_name: string;
+  from_email: string;
+  smtp_host: string | null;
+  smtp_port: number;
+  smtp_secure: number;
+  imap_host: string | null;
+  imap_port: number | null;
+  imap_secure: number | null;
+  username: string | null;
+  physical_address: string;
+  signature_text: string | null;
+  daily_cap: number;
+  unsubscribe_enabled: number;
+  unsubscribe_text: string | null;
+  warmup_started_at: string | null;
+  verified_at: string | null;
+  imap_error: string | null;
+  created_at: string;
+  auth_type: 'password' | 'google';
+  inbox_enabled: number;
+  inbox_username: string | null;
+  inbox_folders_json: string | null;
+  inbox_status: EmailInboxStatus['status'];
+  inbox_last_sync: string | null;
+  inbox_error: string | null;
+}
+
+export interface ListedEmailAccount extends EmailAccount {
+  /** Sends allowed today, and how many of them are left. */
+  effectiveCap: number;
+  remainingToday: number;
+}
+
+/** A mailbox as the user fills it in; the SMTP password travels beside it. */
+export interface EmailAccountForm {
+  /** Absent: a new one. */
+  id?: string;
+  label?: string;
+  fromName?: string;
+  fromEmail?: string;
+  smtpHost?: string;
+  smtpPort?: number;
+  smtpSecure?: boolean;
+  imapHost?: string;
+  imapPort?: number;
+  imapSecure?: boolean;
+  username?: string;
+  physicalAddress?: string;
+  signatureText?: string;
+  dailyCap?: number;
+  unsubscribeEnabled?: boolean;
+  unsubscribeText?: string;
+  inboxEnabled?: boolean;
+  inboxUsername?: string;
+  inboxFolders?: string[];
+  inboxPassword?: string;
+  clearInboxPassword?: boolean;
+  googleConnectionId?: string;
+}
+
+/** A mailbox as programs outside may see it. */
+export interface PublicEmailAccount {
+  id: string;
+  label: string | null;
+  fromName: string;
+  fromEmail: string;
+  smtp: {
+    host: string | null;
+    port: number;
+    secure: boolean;
+    username: string | null;
+    verified: boolean;
+    hasStoredCredential: boolean;
+  };
+  imap: {
+    host: string | null;
+    port: number | null;
+    secure: boolean;
+    username: string | null;
+    enabled: boolean;
+    folders: string[];
+    status: EmailInboxStatus['status'];
+    lastSync: string | null;
+    error: string | null;
+    credentialSource: 'separate' | 'smtp' | 'missing';
+  };
+  physicalAddress: string;
+  signatureText: string | null;
+  dailyCap: number;
+}
+
+/** What a program outside may change. Anything that looks like a credential is refused. */
+export type PublicAccountChange = Omit<
+  EmailAccountForm,
+  'id' | 'unsubscribeEnabled' | 'inboxPassword' | 'clearInboxPassword' | 'googleConnectionId'
+> & { reuseSmtpPasswordForImap?: boolean };
+
+export interface AccountUsage {
+  campaigns: { id: string; name: string }[];
+  /** E-mails not sent yet. */
+  draftCount: number;
+}
+
+type Tested = { ok: boolean; error?: string };
+type Account = { accountId: string };
+
+export const emailAccountRequests = {
+  'email-list-accounts': answers<
+    undefined,
+    { accounts: ListedEmailAccount[] },
+    { accounts: ListedEmailAccount[] }
+  >().as('listEmailAccounts'),
+  'email-save-account': answers<
+    { account: EmailAccountForm; password?: string },
+    { id: string; verified: boolean }
+  >().as('saveEmailAccount'),
+  /** Tests a stored account, or the form as it stands with the stored password where none is typed. */
+  'email-verify-account': answers<
+    | { accountId: string; account?: undefined; password?: undefined }
+    | { account: EmailAccountForm; password?: string; accountId?: string }
+  >().as('verifyEmailAccount'),
+  'email-account-usage': answers<Account, AccountUsage, AccountUsage>().as('emailAccountUsage'),
+  'email-delete-account': answers<
+    Account & { reassignTo?: string; force?: boolean },
+    { reassigned: boolean },
+    AccountUsage & { code: 'in_use' }
+  >().as('deleteEmailAccount'),
+
+  'email-google-availability': answers<undefined, { enabled: boolean; reason: string | null }>().as(
+    'googleEmailAvailability',
+  ),
+  /** Without an account the connection is kept for the account that is saved next. */
+  'email-google-connect': answers<
+    { accountId?: string },
+    | { accountId: string; email: string; connectionId?: undefined }
+    | { connectionId: string; email: string; accountId?: undefined }
+  >().as('connectGoogleEmail'),
+  'email-inbox-test': answers<
+    { accountId?: string; account?: EmailAccountForm; password?: string },
+    { folders: string[] }
+  >().as('testEmailInbox'),
+  'email-inbox-sync': answers<Account>().as('syncEmailInbox'),
+  'email-inbox-disconnect': answers<Account>().as('disconnectEmailInbox'),
+
+  'email-mcp-list-accounts': answers<
+    undefined,
+    { accounts: PublicEmailAccount[]; credentialPolicy: string },
+    { accounts: PublicEmailAccount[] }
+  >().internal(),
+  /** `imap` is null while replies are not watched. */
+  'email-mcp-configure-account': answers<
+    Account & { config: PublicAccountChange },
+    { account: PublicEmailAccount; tests: { smtp: boolean; imap: boolean | null } }
+  >().internal(),
+  'email-mcp-test-account': answers<
+    Account & { services?: ('smtp' | 'imap')[] },
+    { accountId: string; smtp?: Tested; imap?: Tested },
+    { accountId: string; smtp?: Tested; imap?: Tested }
+  >().internal(),
+};

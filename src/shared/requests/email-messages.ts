@@ -1,0 +1,174 @@
+// Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
+
+import type { SkippedMessages } from './messaging.ts';
+import { answers } from './request.ts';
+
+export type EmailStatus =
+  'pending_review' | 'approved' | 'sending' | 'sent' | 'skipped' | 'failed' | 'cancelled';
+
+/** Why an address gets no more e-mail, or none for now. */
+export interface ReplyProtection {
+  kind: 'replied' | 'unsubscribed' | 'bounced' | 'held' | 'complained' | 'manual';
+  /** A sentence for the user. */
+  reason: string;
+  updated_at: string;
+  /** The address is on the list of those never written to. */
+  blocked?: true;
+  until_at?: string | null;
+  message_id?: string | null;
+}
+
+/** An e-mail as the review queue shows it. */
+export interface EmailQueueItem {
+  id: string;
+  campaignId: string;
+  agentId: string;
+  prospectId: string;
+  /** Null: chosen when it is sent. */
+  accountId: string | null;
+  /** 0 is the first e-mail, 1 the first follow-up. */
+  sequenceStep: number;
+  parentMessageId: string | null;
+  subject: string;
+  bodyText: string;
+  /** What is put under the text when it is sent. */
+  footerText: string;
+  status: EmailStatus;
+  error: string | null;
+  createdAt: string;
+  sentAt: string | null;
+  /** Set on an approved e-mail that goes out by itself. */
+  scheduledAt: string | null;
+  to: {
+    email: string | null;
+    name: string | null;
+    company: string | null;
+    domain: string | null;
+    phone: string | null;
+    location: string | null;
+  };
+  score: number | null;
+  reasoning: string | null;
+  emailConfidence: number | null;
+  emailMethod: string | null;
+  source: string | null;
+  sourceUrl: string | null;
+  research: Record<string, unknown>;
+  parentSubject: string | null;
+  parentBody: string | null;
+  parentSentAt: string | null;
+  totalSteps: number;
+  nextWaitDays: number | null;
+  replyProtection: ReplyProtection | null;
+}
+
+export interface EmailFunnel {
+  discovered: number;
+  drafted: number;
+  pending: number;
+  approved: number;
+  sent: number;
+  skipped: number;
+  failed: number;
+  opened: number;
+  replied: number;
+  bounced: number;
+  unsubscribed: number;
+}
+
+export interface EmailStats extends EmailFunnel {
+  draftedToday: number;
+  pagesToday: number;
+  goal: number;
+}
+
+export interface SequenceOverview {
+  /** Follow-ups that fall due next, earliest first. */
+  upcoming: {
+    prospect_id: string;
+    prospect_name: string | null;
+    email: string;
+    company: string | null;
+    next_step_index: number;
+    next_prompt_hint: string | null;
+    sent_at: string;
+    due_date: string;
+  }[];
+  pendingFollowUps: number;
+  inSequence: number;
+  nextDue: string | null;
+  /** Sends per UTC day, oldest first. */
+  activity: { day: string; first_touch: number; follow_ups: number }[];
+}
+
+export interface SuppressedEmail {
+  email: string;
+  domain: string | null;
+  reason: 'unsubscribed' | 'bounced' | 'complained' | 'manual';
+  source_message_id: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+type InAgent = { agentId: string };
+type InCampaign = { agentId: string; campaignId?: string };
+type OneEmail = { agentId: string; messageId: string };
+type SomeEmails =
+  | { agentId: string; messageIds: string[]; messageId?: undefined }
+  | { agentId: string; messageId: string; messageIds?: undefined };
+type Approved = { approved: string[]; skipped: SkippedMessages<string> };
+type Unapproved = { unapproved: string[]; skipped: SkippedMessages<string> };
+
+export const emailMessageRequests = {
+  /** Of every e-mail agent when none is named. */
+  'get-email-queue': answers<
+    { agentId?: string },
+    { messages: EmailQueueItem[] },
+    { messages: EmailQueueItem[] }
+  >().as('getEmailQueue'),
+  'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
+  'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
+  /** Answers the text and stores nothing. */
+  'email-polish-draft': answers<
+    InAgent & { bodyText: string; mode?: 'grammar' | 'concise' },
+    { bodyText: string }
+  >().as('polishEmailDraft'),
+  'email-mark-replied': answers<
+    InAgent & { prospectId: string; messageId?: string },
+    { skippedDrafts: number }
+  >().as('markEmailReplied'),
+  'email-clear': answers<InCampaign, { cleared: number }>().as('clearEmailQueue'),
+  'email-update-draft': answers<OneEmail & { subject?: string; bodyText?: string }>().as('updateEmailDraft'),
+  'email-update-recipient': answers<OneEmail & { email: string }, { email: string }>().as(
+    'updateEmailRecipient',
+  ),
+  'email-skip': answers<OneEmail>().as('skipEmailMessage'),
+  'email-approve': answers<SomeEmails, Approved, Approved>().as('approveEmail'),
+  'email-unapprove': answers<SomeEmails, Unapproved, Unapproved>().as('unapproveEmail'),
+
+  /** Answers at once; `outreach-email-progress` tells what became of it. */
+  'email-send-now': answers<OneEmail>().as('sendEmailNow'),
+  'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
+  'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
+  /** A good hour for the recipient, or for the user where their place is unknown. */
+  'email-schedule-default': answers<
+    { messageId: string },
+    { whenMs: number; zone: string; basis: 'prospect' | 'user'; localLabel: string }
+  >().as('getEmailScheduleDefault'),
+  'email-schedule-send': answers<
+    OneEmail & { whenMs: number; subject?: string; bodyText?: string },
+    { scheduledAt: string }
+  >().as('scheduleEmailSend'),
+  'email-reschedule': answers<OneEmail & { whenMs: number }, { scheduledAt: string }>().as('rescheduleEmail'),
+  'email-cancel-schedule': answers<OneEmail>().as('cancelEmailSchedule'),
+  /** Refused without a text when nothing was held. */
+  'email-release-reply-hold': answers<{ messageId: string }>().as('releaseEmailReplyHold'),
+
+  'email-list-suppression': answers<
+    undefined,
+    { entries: SuppressedEmail[] },
+    { entries: SuppressedEmail[] }
+  >().as('listEmailSuppression'),
+  'email-add-suppression': answers<{ email: string }>().as('addEmailSuppression'),
+  'email-remove-suppression': answers<{ email: string }>().as('removeEmailSuppression'),
+};

@@ -1,0 +1,26 @@
+// The people whose Instagram posts are commented on.
+
+import type { WatchProfile } from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+
+export interface ListedProfile extends WatchProfile {
+  agentId: string;
+  agentName: string;
+  isNextUp: boolean;
+  checkedRecently: boolean;
+}
+
+export type WatchlistChange =
+  | { action: 'remove-many'; handles: string[]; handle?: undefined }
+  | { action: 'add' | 'remove' | 'pin' | 'unpin' | 'pause' | 'resume'; handle: string; handles?: undefined };
+
+export const instagramRequests = {
+  'get-instagram-watchlist': answersBare<{ agentId?: string }, ListedProfile[]>([]).as(
+    'getInstagramWatchlist',
+  ),
+  /** `removed` comes with `remove-many`. */
+  'mutate-instagram-watchlist': answers<
+    { agentId: string; feedback?: { note?: string; teach?: boolean } } & WatchlistChange,
+    { removed?: number }
+  >().as('mutateInstagramWatchlist'),
+};

@@ -1,0 +1,204 @@
+// People imported from a file or handed over by a program outside, to be written to one by one.
+
+import type { EmailSequenceStep, EmailTemplate } from '../records/records.ts';
+import type { CampaignStatus, ColumnMapping, ListType, ResearchSchedule } from './email-campaigns.ts';
+import { answers } from './request.ts';
+
+export type ListRowStatus =
+  | 'pending'
+  | 'processing'
+  | 'drafted'
+  | 'no_email'
+  | 'low_score'
+  | 'no_domain'
+  | 'duplicate'
+  | 'suppressed'
+  | 'already_emailed'
+  | 'failed'
+  | 'skipped';
+
+export interface ListRow {
+  id: string;
+  rowIndex: number;
+  company: string | null;
+  domain: string | null;
+  contactName: string | null;
+  contactEmail: string | null;
+  title: string | null;
+  linkedinUrl: string | null;
+  source: string | null;
+  externalId: string | null;
+  identityKey: string | null;
+  signals: string | null;
+  status: ListRowStatus;
+  failReason: string | null;
+  foundName: string | null;
+  foundEmail: string | null;
+  icpScore: number | null;
+  prospectId: string | null;
+  messageId: string | null;
+  attempts: number;
+  processedAt: string | null;
+}
+
+export interface ListFunnel {
+  total: number;
+  byStatus: Partial<Record<ListRowStatus, number>>;
+}
+
+export interface ListOverview extends ListFunnel {
+  campaignId: string;
+  name: string;
+  status: CampaignStatus;
+  listType: ListType | null;
+  fileName: string | null;
+  importedAt: string | null;
+  goal: string | null;
+  personalize: boolean;
+  contextFiles: string[];
+}
+
+/** The campaign that an import makes. */
+export interface ImportedCampaign {
+  name?: string;
+  listContext?: string;
+  contextBrief?: string;
+  contextFiles?: string[];
+  personalize?: boolean;
+  steps?: EmailSequenceStep[];
+  templateJson?: EmailTemplate | null;
+  emailAccountId?: string | null;
+  recipientTimezone?: boolean;
+  sendWindowStart?: string;
+  sendWindowEnd?: string;
+  startDate?: string | null;
+}
+
+/** A list as a program outside gets its outcome back. */
+export interface PushedList {
+  campaignId: string;
+  received: number;
+  acceptedCount: number;
+  excludedCount: number;
+  accepted: {
+    rowIndex: number;
+    name: string | null;
+    email: string | null;
+    company: string | null;
+    domain: string | null;
+    linkedinUrl: string | null;
+    source: string | null;
+    externalId: string | null;
+    status: 'pending';
+  }[];
+  excluded: {
+    rowIndex: number;
+    name: string | null;
+    email: string | null;
+    source: string | null;
+    externalId: string | null;
+    status: ListRowStatus;
+    reason: string;
+  }[];
+  processing: { active: true; dailyProspectQuota: number; researchSchedule: ResearchSchedule };
+}
+
+export interface CsvError {
+  /** Where the record begins, from 1; 0 for the whole file. */
+  line: number;
+  msg: string;
+}
+
+type OneCampaign = { agentId: string; campaignId: string };
+
+export const listRequests = {
+  /** Lets the user pick the file, and keeps what was read for the import. */
+  'email-csv-parse': answers<
+    undefined,
+    {
+      filePath: string;
+      fileName: string;
+      headers: string[];
+      rowCount: number;
+      sampleRows: string[][];
+      suggestedMapping: ColumnMapping;
+      listTypeGuess: ListType;
+      errors: CsvError[];
+    },
+    { cancelled: true; errors: CsvError[] }
+  >().as('emailCsvParse'),
+  'email-context-parse': answers<
+    { agentId: string; goalText?: string; existingBrief?: string },
+    { brief: string; files: { fileName: string; chars: number; truncated: boolean }[] },
+    { cancelled: true }
+  >().as('emailContextParse'),
+  /** A row can count in several places; `importable` are those without any problem. */
+  'email-csv-validate': answers<
+    { filePath: string; mapping: ColumnMapping; listType: ListType },
+    {
+      total: number;
+      importable: number;
+      missingDomain: number;
+      missingName: number;
+      invalidEmail: number;
+      duplicatesInFile: number;
+      alreadyEmailed: number;
+      suppressed: number;
+    }
+  >().as('emailCsvValidate'),
+  'email-csv-import': answers<
+    {
+      agentId: string;
+      filePath: string;
+      mapping: ColumnMapping;
+      listType: ListType;
+      campaign: ImportedCampaign;
+    },
+    { campaignId: string; imported: number; flagged: number }
+  >().as('emailCsvImport'),
+
+  'email-list-status': answers<
+    { agentId: string },
+    { lists: (ListOverview & { draining: boolean; paused: boolean })[] },
+    { lists: [] }
+  >().as('emailListStatus'),
+  /** Answers at once; `email-list-progress` tells how far it is. */
+  'email-list-process': answers<OneCampaign>().as('emailListProcess'),
+  'email-list-pause': answers<{ campaignId: string }>().as('emailListPause'),
+  'email-list-delete': answers<OneCampaign>().as('emailListDelete'),
+  'email-list-rows': answers<
+    { campaignId: string; statuses?: ListRowStatus[] },
+    { rows: ListRow[] },
+    { rows: ListRow[] }
+  >().as('emailListRows'),
+  'email-list-row-retry': answers<{
+    agentId: string;
+    rowId: string;
+    manualEmail?: string;
+    manualDomain?: string;
+    forceDraft?: boolean;
+  }>().as('emailListRowRetry'),
+  'email-list-row-skip': answers<{ agentId: string; rowId: string }>().as('emailListRowSkip'),
+
+  /** Everything comes as the program outside sent it. */
+  'email-mcp-push-list': answers<
+    { businessProfileId: string; people: unknown; campaignId?: string; campaign?: Record<string, unknown> },
+    PushedList
+  >().internal(),
+  'email-mcp-list-lists': answers<
+    { businessProfileId: string },
+    { lists: ListOverview[] },
+    { lists: ListOverview[] }
+  >().internal(),
+  'email-mcp-get-list': answers<
+    { campaignId: string; cursor?: number | string; limit?: number | string; statuses?: string[] },
+    {
+      campaignId: string;
+      status: CampaignStatus;
+      funnel: ListFunnel;
+      rows: ListRow[];
+      nextCursor: number | null;
+    },
+    { rows: ListRow[] }
+  >().internal(),
+};

@@ -1,0 +1,30 @@
+// Watching the replies to the user's own posts on X and Threads.
+
+import type { NeedsYouEntry, OwnedPostCounts, OwnedPostRecord } from '../records/records.ts';
+import { answers } from './request.ts';
+
+export interface OwnPostsStatus extends Omit<OwnedPostCounts, 'needsYou'> {
+  watching: boolean;
+  /** Why nothing is watched although it should be. */
+  problem: 'disabled' | 'not_set_up' | 'no_handle' | 'paused' | null;
+  /** Watched now, latest first; long texts are cut. */
+  posts: Pick<
+    OwnedPostRecord,
+    'postId' | 'postUrl' | 'postText' | 'publishedAt' | 'lastCheckedAt' | 'nextCheckAt' | 'counts'
+  >[];
+  active: number;
+  nextCheckAt: number | null;
+  needsYou: NeedsYouEntry[];
+  lastStopReason: string | null;
+}
+
+export const ownPostsRequests = {
+  'stop-owned-post': answers<{ agentId: string; postId: string }>().as('stopOwnedPost'),
+  /** Refused without a text when no such reply waits. */
+  'dismiss-owned-post-needs-you': answers<{ agentId: string; replyId: string }>().as(
+    'dismissOwnedPostNeedsYou',
+  ),
+  'get-owned-post-nurture-status': answers<{ agentId: string }, OwnPostsStatus>().as(
+    'getOwnedPostNurtureStatus',
+  ),
+};

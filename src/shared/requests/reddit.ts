@@ -1,0 +1,27 @@
+// What follows a published Reddit post: watching its comments, and the agent that writes to commenters.
+
+import type { PublishedRedditPost } from '../records/records.ts';
+import { answers } from './request.ts';
+
+export const redditRequests = {
+  'set-reddit-post-nurture': answers<
+    { agentId: string; postUrl: string; active: boolean },
+    {
+      agentId: string;
+      postUrl: string;
+      active: boolean;
+      reason: 'resumed' | 'manual';
+      post: PublishedRedditPost;
+    }
+  >().as('setRedditPostNurture'),
+  'ensure-reddit-dm-companion': answers<
+    string,
+    {
+      created: boolean;
+      agentId: string;
+      agentName: string;
+      needsSetup: boolean;
+      linkedRedditDmAgentId: string;
+    }
+  >().as('ensureRedditDmCompanion'),
+};
