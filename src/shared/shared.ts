@@ -4,5 +4,6 @@ export * from './base-url.ts';
 export * from './day.ts';
 export * from './handle.ts';
 export * from './image-models.ts';
+export * from './platforms.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';

@@ -1,0 +1,293 @@
+// The kinds of agents and the plain facts about each: a new kind is a row here and a folder of its own.
+
+import type { ActivityChannel, Agent, CountField, PlatformKey } from './records/records.ts';
+
+export interface PlatformFacts {
+  label: string;
+  channel: ActivityChannel;
+  purpose: 'post' | 'reply' | 'message';
+  /** Runs only research and draft, whatever the agent's approval mode says. */
+  reviewOnly?: true;
+  /** Under which memories, corrections and learned rules are filed. */
+  learningKey: string;
+  /** Whose state file the agent uses; absent: one named after its own key. */
+  stateFile?: 'twitter';
+  /** The agent's own account: its setting, and what stands before it on screen. */
+  account?: { setting: AccountSetting; prefix: string };
+  /** Characters that the site takes; absent: no limit worth naming. */
+  textLimit?: number;
+  /** The same with X Premium. */
+  premiumTextLimit?: number;
+
+  /** Limits of a day, for posts and for replies or comments; absent: the agent writes none. */
+  posts?: DailyLimit;
+  replies?: DailyLimit;
+  /** What the agent's card counts; two where it shows both. */
+  today: DailyLimit[];
+}
+
+type AccountSetting =
+  | 'twitterHandle'
+  | 'threadsHandle'
+  | 'instagramHandle'
+  | 'facebookHandle'
+  | 'linkedinHandle'
+  | 'redditUsername';
+
+export interface DailyLimit {
+  label: 'posts' | 'replies' | 'comments' | 'DMs sent' | 'first touches';
+  /** Counter in the agent's state; absent: messages are counted where they are stored. */
+  count?: CountField;
+  setting:
+    | 'postLimitPerDay'
+    | 'replyLimitPerDay'
+    | 'commentLimitPerDay'
+    | 'dailyProspectGoal'
+    | 'dailyOutreachGoal';
+  /** When the setting is unset or 0. */
+  fallback: number;
+  /** Higher settings count as this. */
+  ceiling?: number;
+}
+
+const posts = (count: CountField, fallback: number, ceiling?: number): DailyLimit => ({
+  label: 'posts',
+  count,
+  setting: 'postLimitPerDay',
+  fallback,
+  ceiling,
+});
+const replies = (count: CountField): DailyLimit => ({
+  label: 'replies',
+  count,
+  setting: 'replyLimitPerDay',
+  fallback: 30,
+});
+const comments = (fallback: number): DailyLimit => ({
+  label: 'comments',
+  count: 'commentCount',
+  setting: 'commentLimitPerDay',
+  fallback,
+});
+
+const X_POSTS = posts('tweetCount', 6);
+const X_REPLIES = replies('twitterReplyCount');
+const THREADS_POSTS = posts('threadPostCount', 6);
+const THREADS_REPLIES = replies('threadReplyCount');
+const LINKEDIN_POSTS = posts('postCount', 2);
+const LINKEDIN_COMMENTS = comments(10);
+const META_COMMENTS = comments(20);
+const REDDIT_POSTS = posts('redditPostCount', 2, 2);
+const REDDIT_REPLIES: DailyLimit = {
+  label: 'replies',
+  count: 'redditReplyCount',
+  setting: 'commentLimitPerDay',
+  fallback: 5,
+  ceiling: 100,
+};
+const MESSAGES: DailyLimit = { label: 'DMs sent', setting: 'dailyProspectGoal', fallback: 25, ceiling: 25 };
+const FIRST_TOUCHES: DailyLimit = {
+  label: 'first touches',
+  setting: 'dailyOutreachGoal',
+  fallback: 10,
+  ceiling: 25,
+};
+
+const X = { channel: 'x', account: { setting: 'twitterHandle', prefix: '@' } } as const;
+const X_TEXT = { textLimit: 280, premiumTextLimit: 25_000 };
+const X_FEED = { ...X, posts: X_POSTS, replies: X_REPLIES };
+const THREADS = {
+  channel: 'threads',
+  learningKey: 'threads',
+  account: { setting: 'threadsHandle', prefix: '@' },
+  textLimit: 500,
+  posts: THREADS_POSTS,
+  replies: THREADS_REPLIES,
+} as const;
+const INSTAGRAM = {
+  channel: 'instagram',
+  account: { setting: 'instagramHandle', prefix: '@' },
+  textLimit: 2200,
+} as const;
+const LINKEDIN = {
+  channel: 'linkedin',
+  account: { setting: 'linkedinHandle', prefix: '@' },
+  textLimit: 3000,
+} as const;
+const REDDIT = {
+  channel: 'reddit',
+  account: { setting: 'redditUsername', prefix: 'u/' },
+  textLimit: 40_000,
+} as const;
+const OUTREACH = { purpose: 'message', reviewOnly: true } as const;
+
+export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
+  /** Older form of an X agent: it posts and replies. */
+  twitter: {
+    ...X_FEED,
+    ...X_TEXT,
+    label: 'Twitter / X',
+    purpose: 'post',
+    learningKey: 'twitter',
+    stateFile: 'twitter',
+    today: [X_POSTS, X_REPLIES],
+  },
+  'twitter-post': {
+    ...X_FEED,
+    ...X_TEXT,
+    label: 'Twitter Post',
+    purpose: 'post',
+    learningKey: 'twitter-post',
+    today: [X_POSTS],
+  },
+  'twitter-reply': {
+    ...X_FEED,
+    ...X_TEXT,
+    label: 'Twitter Reply',
+    purpose: 'reply',
+    learningKey: 'twitter-reply',
+    today: [X_REPLIES],
+  },
+  'github-twitter': {
+    ...X_FEED,
+    label: 'github-twitter',
+    purpose: 'post',
+    learningKey: 'github-twitter',
+    stateFile: 'twitter',
+    today: [X_POSTS],
+  },
+  'threads-post': { ...THREADS, label: 'Threads Post', purpose: 'post', today: [THREADS_POSTS] },
+  'threads-reply': { ...THREADS, label: 'Threads Reply', purpose: 'reply', today: [THREADS_REPLIES] },
+  instagram: {
+    ...INSTAGRAM,
+    label: 'Instagram Comment',
+    purpose: 'reply',
+    learningKey: 'instagram',
+    replies: META_COMMENTS,
+    today: [META_COMMENTS],
+  },
+  facebook: {
+    label: 'Facebook Comment',
+    channel: 'facebook',
+    purpose: 'reply',
+    learningKey: 'facebook',
+    account: { setting: 'facebookHandle', prefix: '' },
+    replies: META_COMMENTS,
+    today: [META_COMMENTS],
+  },
+  'linkedin-post': {
+    ...LINKEDIN,
+    label: 'LinkedIn Post',
+    purpose: 'post',
+    learningKey: 'linkedin',
+    posts: LINKEDIN_POSTS,
+    today: [LINKEDIN_POSTS],
+  },
+  'linkedin-comment': {
+    ...LINKEDIN,
+    label: 'LinkedIn Comment',
+    purpose: 'reply',
+    learningKey: 'linkedin',
+    replies: LINKEDIN_COMMENTS,
+    today: [LINKEDIN_COMMENTS],
+  },
+  'reddit-reply': {
+    ...REDDIT,
+    label: 'Reddit Reply',
+    purpose: 'reply',
+    learningKey: 'reddit',
+    replies: REDDIT_REPLIES,
+    today: [REDDIT_REPLIES],
+  },
+  'reddit-post': {
+    ...REDDIT,
+    label: 'Reddit Post',
+    purpose: 'post',
+    reviewOnly: true,
+    learningKey: 'reddit-post',
+    posts: REDDIT_POSTS,
+    today: [REDDIT_POSTS],
+  },
+  'twitter-dm': {
+    ...X,
+    ...X_TEXT,
+    ...OUTREACH,
+    label: 'Twitter DM Outreach',
+    learningKey: 'twitter-dm',
+    today: [MESSAGES],
+  },
+  'instagram-dm': {
+    ...INSTAGRAM,
+    ...OUTREACH,
+    label: 'Instagram DM Outreach',
+    learningKey: 'instagram-dm',
+    today: [MESSAGES],
+  },
+  'reddit-dm': {
+    ...REDDIT,
+    ...OUTREACH,
+    label: 'Reddit DM Outreach',
+    learningKey: 'reddit-dm',
+    today: [MESSAGES],
+  },
+  'linkedin-outreach': {
+    ...LINKEDIN,
+    ...OUTREACH,
+    label: 'LinkedIn Outreach',
+    learningKey: 'linkedin-outreach',
+    stateFile: 'twitter',
+    account: { setting: 'linkedinHandle', prefix: 'linkedin.com/in/' },
+    today: [FIRST_TOUCHES],
+  },
+  'email-outreach': {
+    ...OUTREACH,
+    label: 'Business Profile',
+    channel: 'email',
+    learningKey: 'email-outreach',
+    today: [],
+  },
+};
+
+const KEYS = Object.keys(PLATFORMS) as PlatformKey[];
+const where = (test: (facts: PlatformFacts) => boolean): ReadonlySet<string> =>
+  new Set(KEYS.filter((key) => test(PLATFORMS[key])));
+
+/** Agents of any other kind never run. */
+export const RUNNABLE_PLATFORMS = where(() => true);
+export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
+/** Public content: a run in review mode drafts through the backlog. */
+export const MATRIX_PLATFORMS = where((facts) => facts.purpose !== 'message');
+
+type Key = string | null | undefined;
+
+/** Undefined for a key that this version does not know. */
+export function platformFacts(key: Key): PlatformFacts | undefined {
+  return RUNNABLE_PLATFORMS.has(key ?? '') ? PLATFORMS[key as PlatformKey] : undefined;
+}
+
+export function platformLabel(key: Key): string {
+  return key ? (platformFacts(key)?.label ?? key) : PLATFORMS.twitter.label;
+}
+
+/** The activity channel of an agent. */
+export function platformChannel(key: Key): string {
+  return platformFacts(key)?.channel ?? (key || 'other');
+}
+
+/** The key under which what an agent learned is filed. */
+export function normalizePlatform(key: Key): string {
+  return key ? (platformFacts(key)?.learningKey ?? key) : 'twitter';
+}
+
+/** Characters that a text of this agent may have; undefined where there is no limit. */
+export function platformCharLimitMain(
+  agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,
+): number | undefined {
+  const facts = platformFacts(agent?.platform);
+  return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
+}
+
+/** The number that the agent may reach in a day. */
+export function dailyLimit(agent: Pick<Agent, DailyLimit['setting']>, limit: DailyLimit): number {
+  return Math.min(Number(agent[limit.setting]) || limit.fallback, limit.ceiling ?? Infinity);
+}
