@@ -19,7 +19,12 @@ export const runtime = join(
   process.platform === 'win32' ? 'node.exe' : 'node',
 );
 
-const TEST_COMMANDS = { xvfb: 'Xvfb', dbus: 'dbus-run-session', 'gnome-keyring': 'gnome-keyring-daemon' };
+const TEST_COMMANDS = {
+  xvfb: 'Xvfb',
+  openbox: 'openbox',
+  dbus: 'dbus-run-session',
+  'gnome-keyring': 'gnome-keyring-daemon',
+};
 
 /** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
 export function setUp({ forTests = false } = {}) {

@@ -79,8 +79,10 @@ function reportResizes(post: Post): void {
 
 /** Keeps links, dropped files and the browser's own shortcuts from replacing the page or opening windows. */
 function stayOnPage(): void {
-  const EDITING =
-    /^(a|c|v|x|y|z|\+|=|-|0|Backspace|Delete|Enter|Insert|Home|End|Arrow\w+|Control|Shift|Alt|Meta)$/i;
+  const mac = navigator.platform.startsWith('Mac');
+  const editing =
+    /^(a|c|v|x|z|\+|=|-|0|Backspace|Delete|Enter|Insert|Home|End|Arrow\w+|Control|Shift|Alt|Meta)$/i;
+  const more = mac ? /^[hmqw]$/ : /^y$/i; // hide, minimise, quit and close; redo
 
   navigation.addEventListener('navigate', (event) => {
     if (!event.destination.sameDocument && event.cancelable) event.preventDefault();
@@ -113,9 +115,9 @@ function stayOnPage(): void {
   addEventListener(
     'keydown',
     (event) => {
-      const chord = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph');
-      const browserChord =
-        chord && (!EDITING.test(event.key) || (event.shiftKey && /^(a|c|Delete)$/i.test(event.key)));
+      const chord = mac ? event.metaKey : event.ctrlKey && !event.getModifierState('AltGraph');
+      const harmless = editing.test(event.key) || more.test(event.key);
+      const browserChord = chord && (!harmless || (event.shiftKey && /^(a|c|Delete)$/i.test(event.key)));
       if (
         browserChord ||
         /^F(\d|10|12)$/.test(event.key) ||

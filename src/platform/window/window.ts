@@ -64,6 +64,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     pipe: true,
     headless: options.headless,
     defaultViewport: null,
+    ignoreDefaultArgs: ['--enable-automation'], // puts a bar about test software above the page
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
