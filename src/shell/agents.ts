@@ -1,0 +1,71 @@
+// Agents as a whole: listing them as they are now, copying and deleting them, and automation that was
+// paused for this session.
+
+import { type Agent, type Handlers, todayKey } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { type Automation, agentsWithLiveState } from './automation.ts';
+
+/** Automation that `--pause-automation` holds back until the user resumes it. */
+export interface SessionPause {
+  paused: boolean;
+}
+
+export function agentRequests(host: Host, automation: Automation, session: SessionPause): Handlers {
+  const { store } = host;
+
+  return {
+    'get-agents': () => agentsWithLiveState(store.loadAgents(), automation),
+    'get-agent-state'(id) {
+      const agent = findAgent(store, id) ?? ({ id, platform: 'twitter' } as Agent);
+      // An id becomes part of a file's name.
+      const isName = /^[\w.-]+$/.test(id);
+      return isName ? automation.loadAgentState(agent) : { date: todayKey(), log: [] };
+    },
+
+    'duplicate-agent'(id) {
+      const agents = store.loadAgents();
+      const original = agents.find((agent) => agent.id === id);
+      if (!original) return { ok: false, error: 'Agent not found' };
+      const now = Date.now();
+      let stamp = now;
+      while (agents.some((agent) => agent.id === `agent-${stamp}`)) stamp++;
+      const copy: Agent = {
+        ...original,
+        id: `agent-${stamp}`,
+        personaName: `${original.personaName || 'Agent'} (copy)`,
+        approvalMode: 'manual',
+        schedulerOn: false,
+        nextRunAt: null,
+        automationSchedule: null,
+        rateLimitedUntil: null,
+        automationRevision: now,
+      };
+      store.saveAgents([...agents, copy]);
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true, agentId: copy.id, agent: copy };
+    },
+
+    'delete-agent'(id) {
+      automation.stopAgentScheduler(id);
+      store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
+      store.saveScheduledRuns(without(store.loadScheduledRuns(), id));
+      store.saveScheduledBacklog(without(store.loadScheduledBacklog(), id));
+      store.savePendingBacklog(without(store.loadPendingBacklog(), id));
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true };
+    },
+
+    'get-automation-session-state': () => ({ paused: session.paused, ...automation.queue() }),
+    'resume-automation-session'() {
+      if (automation.queue().running) return { ok: false, error: 'Wait for the current work to finish' };
+      session.paused = false;
+      automation.startSchedulersAfterInit();
+      return { ok: true };
+    },
+  };
+}
+
+function without<T>(byAgent: Record<string, T>, id: string): Record<string, T> {
+  const { [id]: _deleted, ...others } = byAgent;
+  return others;
+}

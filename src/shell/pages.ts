@@ -1,0 +1,118 @@
+// The application's window and the page in it: sign-in, main or onboarding, one at a time, and what
+// each is told once it has loaded.
+
+import type { AppWindow } from '../platform/platform.ts';
+import type { Agent, Handlers, LogEntry, PageUser, UpdateStatus } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { type Automation, agentsWithLiveState } from './automation.ts';
+
+const INTRO_DELAY = 400;
+
+export interface PagesOptions {
+  automation: Automation;
+  openWindow(): Promise<AppWindow>;
+  /** Takes the agents' browser off the window. */
+  hideBrowserOverlay(): void;
+  logHistory(): LogEntry[];
+  updateStatus(): UpdateStatus;
+  /** The user has closed the window. */
+  onClosed(): void;
+}
+
+export interface Pages {
+  openSignIn(): Promise<void>;
+  openDashboard(
+    highlightAgentId?: string | null,
+    options?: { openOutreach?: boolean; openActions?: boolean },
+  ): Promise<void>;
+  openOnboarding(agentId?: string | null): Promise<void>;
+  /** The window, when there is one. */
+  window(): AppWindow | undefined;
+  handlers: Handlers;
+}
+
+export function createPages(host: Host, options: PagesOptions): Pages {
+  const { automation } = options;
+  let window: AppWindow | undefined;
+  let opening: Promise<AppWindow> | undefined;
+  /** Loads the present page again, after its process has crashed. */
+  let again: () => Promise<void> = async () => {};
+
+  /** The open window, or a new one. */
+  const ready = async () => {
+    if (window?.isOpen()) return window;
+    opening ??= options.openWindow().finally(() => {
+      opening = undefined;
+    });
+    const opened = await opening;
+    if (opened !== window) {
+      window = opened;
+      opened.onResized(() => host.emit('browser-bounds-resync', undefined));
+      opened.onCrashed(() => again().catch(() => {}));
+      opened.onClosed(options.onClosed);
+    }
+    return opened;
+  };
+
+  /** `greet` tells the page what it begins with; it runs once the page listens. */
+  const show = (page: string, greet: () => void): Promise<void> => {
+    again = async () => {
+      options.hideBrowserOverlay();
+      const opened = await ready();
+      if (await opened.load(`${page}/index.html`)) greet();
+    };
+    return again();
+  };
+
+  const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) =>
+    show('main', () => {
+      const shown = again;
+      host.emit('init', {
+        agents: agentsWithLiveState(host.store.loadAgents(), automation),
+        user: host.session.currentUser() as PageUser | null,
+        highlightAgentId: highlight,
+        openOutreachAgentId: openOutreach ? highlight : null,
+        openActionsAgentId: openActions ? highlight : null,
+      });
+      if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());
+      if (options.updateStatus().state !== 'idle') host.emit('update-status', options.updateStatus());
+      setTimeout(() => {
+        if (again === shown && !host.store.getFlag('hasSeenIntro')) host.emit('show-intro', undefined);
+      }, INTRO_DELAY);
+    });
+
+  const openOnboarding: Pages['openOnboarding'] = async (agentId) => {
+    let agent = agentId ? findAgent(host.store, agentId) : undefined;
+    if (agent?.platform === 'email-outreach') return openDashboard(agent.id, { openOutreach: true });
+    if (agent?.schedulerOn) {
+      automation.stopAgentScheduler(agent.id);
+      agent = findAgent(host.store, agent.id);
+    }
+    const init = agent
+      ? ({ ...agent, isNew: false } as Agent & { isNew: false })
+      : ({ agentId: `agent-${Date.now()}`, isNew: true } as const);
+    return show('onboarding', () => host.emit('onboarding-init', init));
+  };
+
+  /** The page that asked ends with the answer, so nobody waits for the next one. */
+  const answered = (loading: Promise<void>) => {
+    loading.catch((error: Error) =>
+      host.sendLog({ level: 'error', msg: `The page could not be opened: ${error.message}` }),
+    );
+    return { ok: true } as const;
+  };
+
+  return {
+    openSignIn: () => show('signin', () => {}),
+    openDashboard,
+    openOnboarding,
+    window: () => (window?.isOpen() ? window : undefined),
+    handlers: {
+      'open-dashboard': (id) => answered(openDashboard(id)),
+      'open-dashboard-outreach': (id) => answered(openDashboard(id, { openOutreach: true })),
+      'open-dashboard-actions': (id) => answered(openDashboard(id, { openActions: true })),
+      'open-onboarding': (id) => answered(openOnboarding(id)),
+      'add-agent': () => answered(openOnboarding()),
+    },
+  };
+}

@@ -1,0 +1,48 @@
+// Small requests of the pages: opening addresses and folders, one-time flags, the default AI settings.
+
+import type { Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+
+export interface Desktop {
+  /** In the system's browser. */
+  openAddress(url: string): void;
+  /** In the system's file manager. */
+  openFolder(path: string): void;
+}
+
+export function settingsRequests(host: Host, desktop: Desktop): Handlers {
+  const { store } = host;
+
+  return {
+    'open-url'(text) {
+      const address = String(text ?? '').trim();
+      if (!address) return { ok: false, error: 'empty url' };
+      desktop.openAddress(/^https?:\/\//i.test(address) ? address : `https://${address}`);
+      return { ok: true };
+    },
+    'open-data-dir'() {
+      desktop.openFolder(store.dataDir);
+      return { ok: true };
+    },
+
+    'mark-intro-seen'() {
+      store.setFlag('hasSeenIntro', true);
+      return { ok: true };
+    },
+    'mark-source-asked'(source) {
+      host.trackEvent('onboarding_source_selected', { source });
+      return { ok: true };
+    },
+
+    'get-default-ai': () => store.loadDefaults().ai ?? null,
+    'set-default-ai'(ai) {
+      store.saveDefaults({ ...store.loadDefaults(), ai });
+      return { ok: true };
+    },
+    'clear-default-ai'() {
+      const { ai: _removed, ...others } = store.loadDefaults();
+      store.saveDefaults(others);
+      return { ok: true };
+    },
+  };
+}

@@ -1,0 +1,40 @@
+// Work that happens by the clock. Each service brings its own jobs; none may stop the others.
+
+import { Cron } from 'croner';
+
+export interface TimedJob {
+  /** Stands before its failures on the console. */
+  name: string;
+  /** Minute, hour, day, month, weekday, in local time. */
+  at: string;
+  /** Once more, so long after the start, in milliseconds. */
+  firstAfter?: number;
+  run(): unknown;
+}
+
+/** Gives what ends them all. */
+export function startTimedJobs(jobs: TimedJob[]): () => void {
+  const timers = jobs.flatMap(({ name, at, firstAfter, run }) => {
+    let running = false;
+    const once = async () => {
+      if (running) return;
+      running = true;
+      try {
+        await run();
+      } catch (error) {
+        console.error(`[${name}] ${(error as Error).message}`);
+      } finally {
+        running = false;
+      }
+    };
+    const cron = new Cron(at, { unref: true }, once);
+    const first = firstAfter === undefined ? undefined : setTimeout(once, firstAfter).unref();
+    return () => {
+      cron.stop();
+      clearTimeout(first);
+    };
+  });
+  return () => {
+    for (const stop of timers) stop();
+  };
+}

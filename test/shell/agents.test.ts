@@ -1,0 +1,153 @@
+import { expect, test, vi } from 'vitest';
+import type { Agent, Channel, Handlers, PayloadOf } from '../../src/shared/shared.ts';
+import { agentRequests } from '../../src/shell/agents.ts';
+import { noAutomation } from '../../src/shell/automation.ts';
+import { settingsRequests } from '../../src/shell/settings.ts';
+import { onResume } from '../../src/shell/sleep.ts';
+import { testHost } from './host.ts';
+
+const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: PayloadOf<C>) =>
+  handlers[channel]?.(payload as PayloadOf<C>, { via: 'app' });
+
+const agent = (id: string, more = {}) => ({ id, platform: 'linkedin-post', ...more }) as Agent;
+
+test('the agent list shows what runs now, not what was stored', async () => {
+  const { host, store } = testHost();
+  store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
+  const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : noAutomation.live(id));
+  const handlers = agentRequests(host, { ...noAutomation, live }, { paused: false });
+  expect(await ask(handlers, 'get-agents')).toMatchObject([
+    { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
+    { id: 'b', schedulerOn: true, nextRunAt: 9 },
+  ]);
+});
+
+test('an id that could lead out of the data folder reads no file', async () => {
+  const loadAgentState = vi.fn(noAutomation.loadAgentState);
+  const handlers = agentRequests(testHost().host, { ...noAutomation, loadAgentState }, { paused: false });
+  expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
+  expect(loadAgentState).not.toHaveBeenCalled();
+  await ask(handlers, 'get-agent-state', 'agent-1');
+  expect(loadAgentState).toHaveBeenCalledWith({ id: 'agent-1', platform: 'twitter' });
+});
+
+test('a copy drafts for review and has no schedule; copies made at once are told apart', async () => {
+  const { host, store, events } = testHost();
+  const original = agent('a', {
+    personaName: 'Ada',
+    approvalMode: 'auto',
+    schedulerOn: true,
+    nextRunAt: 5,
+    apiKey: 'k',
+    automationSchedule: { id: 'recurring-a' },
+  });
+  store.saveAgents([original]);
+  const handlers = agentRequests(host, noAutomation, { paused: false });
+  vi.spyOn(Date, 'now').mockReturnValue(1000);
+  await ask(handlers, 'duplicate-agent', 'a');
+  const answer = await ask(handlers, 'duplicate-agent', 'a');
+  expect(answer).toMatchObject({ ok: true, agentId: 'agent-1001' });
+  expect(store.loadAgents()).toMatchObject([
+    original,
+    {
+      id: 'agent-1000',
+      personaName: 'Ada (copy)',
+      approvalMode: 'manual',
+      schedulerOn: false,
+      nextRunAt: null,
+      automationSchedule: null,
+      automationRevision: 1000,
+      apiKey: 'k',
+    },
+    { id: 'agent-1001' },
+  ]);
+  expect(events[0]).toEqual(['calendar-updated', { agentsChanged: true }]);
+  expect(await ask(handlers, 'duplicate-agent', 'none')).toEqual({ ok: false, error: 'Agent not found' });
+});
+
+test('a deleted agent leaves no schedule and no drafts behind', async () => {
+  const { host, store } = testHost();
+  store.saveAgents([agent('a'), agent('b')]);
+  const both = { a: [], b: [] };
+  store.savePendingBacklog(both);
+  store.saveScheduledBacklog(both);
+  store.saveScheduledRuns(both);
+  const stopAgentScheduler = vi.fn();
+  const handlers = agentRequests(host, { ...noAutomation, stopAgentScheduler }, { paused: false });
+  expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
+  expect(await ask(handlers, 'delete-agent', 'never there')).toEqual({ ok: true });
+  expect(stopAgentScheduler).toHaveBeenCalledWith('a');
+  expect(store.loadAgents()).toEqual([agent('b')]);
+  for (const left of [store.loadPendingBacklog(), store.loadScheduledBacklog(), store.loadScheduledRuns()]) {
+    expect(left).toEqual({ b: [] });
+  }
+});
+
+test('paused automation is resumed only between runs', async () => {
+  const pause = { paused: true };
+  let running = true;
+  const startSchedulersAfterInit = vi.fn();
+  const queue = () => ({ running, queued: 2 });
+  const handlers = agentRequests(
+    testHost().host,
+    { ...noAutomation, queue, startSchedulersAfterInit },
+    pause,
+  );
+  expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
+  expect(await ask(handlers, 'get-automation-session-state')).toEqual({
+    paused: true,
+    running: true,
+    queued: 2,
+  });
+  running = false;
+  expect(await ask(handlers, 'resume-automation-session')).toEqual({ ok: true });
+  expect(pause.paused).toBe(false);
+  expect(startSchedulersAfterInit).toHaveBeenCalledOnce();
+});
+
+test('after a sleep everybody who came due is named, and only who has no fixed hours runs late', async () => {
+  const { host, store, events } = testHost();
+  const due = { schedulerOn: true, nextRunAt: 1, personaName: 'Ada' };
+  const rule = { id: 'recurring-b', frequencyMinutes: 60 };
+  store.saveAgents([
+    agent('a', due),
+    agent('b', { ...due, automationSchedule: rule }),
+    agent('c', { ...due, schedulerOn: false }),
+    agent('d', { ...due, nextRunAt: Date.now() + 60_000 }),
+  ]);
+  const runLate = vi.fn();
+  const recycleView = () => Promise.reject(new Error('no browser'));
+  await onResume(host, { automation: { ...noAutomation, runLate }, recycleView, forgetConnection: () => {} });
+  expect(events).toEqual([
+    [
+      'system-resume',
+      { pastDue: ['a', 'b'].map((id) => ({ id, personaName: 'Ada', platform: 'linkedin-post' })) },
+    ],
+  ]);
+  expect(runLate.mock.calls[0]?.[0].map(({ id }: Agent) => id)).toEqual(['a']);
+});
+
+test.each([
+  ['  ', undefined],
+  ['example.com/a b', 'https://example.com/a b'],
+  ['HTTP://example.com', 'HTTP://example.com'],
+  ['file:///etc/passwd', 'https://file:///etc/passwd'],
+])('the address "%s" opens as %s', async (typed, opened) => {
+  const openAddress = vi.fn();
+  const handlers = settingsRequests(testHost().host, { openAddress, openFolder: () => {} });
+  const answer = await ask(handlers, 'open-url', typed);
+  expect(answer).toEqual(opened ? { ok: true } : { ok: false, error: 'empty url' });
+  expect(openAddress.mock.calls).toEqual(opened ? [[opened]] : []);
+});
+
+test('default AI settings are replaced whole and leave the other defaults alone', async () => {
+  const { host, store } = testHost();
+  store.saveDefaults({ learningMode: 'off' });
+  const handlers = settingsRequests(host, { openAddress: () => {}, openFolder: () => {} });
+  expect(await ask(handlers, 'get-default-ai')).toBeNull();
+  await ask(handlers, 'set-default-ai', { aiProvider: 'openai', apiKey: 'k' });
+  await ask(handlers, 'set-default-ai', { aiProvider: 'ollama' });
+  expect(await ask(handlers, 'get-default-ai')).toEqual({ aiProvider: 'ollama' });
+  await ask(handlers, 'clear-default-ai');
+  expect(store.loadDefaults()).toEqual({ learningMode: 'off' });
+});

@@ -1,0 +1,23 @@
+import { vi } from 'vitest';
+import type { EventName } from '../../src/shared/shared.ts';
+import type { Host } from '../../src/store/store.ts';
+import { temporaryStore } from '../store/temporary.ts';
+
+/** A host around a temporary store that remembers what was emitted, logged and tracked. */
+export function testHost() {
+  const { store, ...files } = temporaryStore();
+  const events: [EventName, unknown][] = [];
+  const host = {
+    appVersion: '1.0.0',
+    packaged: false,
+    store,
+    session: { currentUser: () => ({ name: 'Ada' }) },
+    sendLog: vi.fn(),
+    calLog: vi.fn(),
+    emit: (event: EventName, payload: unknown) => void events.push([event, payload]),
+    broadcastCalendarUpdate: (payload = {}) => void events.push(['calendar-updated', payload]),
+    trackEvent: vi.fn(),
+    showAgentBrowser: vi.fn(),
+  } as unknown as Host;
+  return { host, store, events, ...files };
+}

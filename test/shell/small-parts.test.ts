@@ -1,0 +1,91 @@
+import { writeFileSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
+import { loadEnvFile } from '../../src/shell/env-file.ts';
+import { createLog } from '../../src/shell/log.ts';
+import { createRegistry } from '../../src/shell/registry.ts';
+import { createUpdates } from '../../src/shell/updates.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+
+test('the settings file overwrites the environment, without quotes, and skips what is no setting', () => {
+  const file = `${temporaryFolder()}/.env`;
+  writeFileSync(
+    file,
+    '\uFEFFFIRST="a=b"\r\n# NOT=this\n\nnonsense\n=empty\n SECOND = \'it\'s\' \nTHIRD="open\nFOURTH=\n\0\xff=1',
+  );
+  const env = { FIRST: 'old', KEPT: 'yes' };
+  expect(loadEnvFile(file, env)).toBeUndefined();
+  expect(env).toEqual({ FIRST: 'a=b', KEPT: 'yes', SECOND: "it's", THIRD: '"open', FOURTH: '' });
+});
+
+test('a settings file that cannot be read gives a sentence, a missing one nothing', () => {
+  const folder = temporaryFolder();
+  expect(loadEnvFile(`${folder}/.env`, {})).toBeUndefined();
+  expect(loadEnvFile(folder, {})).toContain('could not be read');
+});
+
+test('programs learn that nobody answers, pages get the neutral answer', async () => {
+  const registry = createRegistry();
+  await expect(registry.invoke('open-url', 'x')).rejects.toThrow("No IPC handler registered for 'open-url'");
+  expect(await registry.answer('open-url', 'x')).toEqual({ ok: false, error: 'Not available yet.' });
+  expect(await registry.answer('get-agents', undefined)).toEqual([]);
+
+  const handler = vi.fn(() => ({ ok: true }) as const);
+  registry.register({ 'open-url': handler });
+  await registry.answer('open-url', 'a');
+  await registry.invoke('open-url', 'b');
+  expect(handler.mock.calls).toEqual([
+    ['a', { via: 'app' }],
+    ['b', { via: 'mcp-api' }],
+  ]);
+  expect(() => registry.register({ 'open-url': handler })).toThrow('Two services');
+});
+
+test('the log keeps the last 300 lines and files those of a running agent with its run', () => {
+  const emit = vi.fn();
+  const rows: unknown[] = [];
+  const run = { runId: 'r1', agentId: 'a', agentName: '', platform: 'facebook', channel: 'facebook' };
+  const log = createLog({
+    emit,
+    activeRunContext: (agentId) => (agentId === 'a' ? run : undefined),
+    recordRunLog(row) {
+      rows.push(row);
+      throw new Error('The database is broken');
+    },
+  });
+  for (let line = 1; line <= 300; line++) log.sendLog({ level: 'info', msg: `line ${line}` });
+  log.sendLog({ level: 'warn', msg: 'slow', agentId: 'a', ts: 5 });
+  expect(log.history()).toHaveLength(300);
+  expect(log.history()[0]?.msg).toBe('line 2');
+  expect(rows).toEqual([{ ...run, agentName: 'Agent', level: 'warn', message: 'slow', ts: 5 }]);
+  expect(emit).toHaveBeenLastCalledWith('log', {
+    level: 'warn',
+    msg: 'slow',
+    agentId: 'a',
+    runId: 'r1',
+    ts: 5,
+  });
+});
+
+test('an update waits for running agents, and is installed once', async () => {
+  vi.useFakeTimers();
+  let idle = false;
+  const quit = vi.fn();
+  const emit = vi.fn();
+  const { handlers } = createUpdates({ emit }, { fakeVersion: '2.0', isIdle: () => idle, quit });
+  const install = () => handlers['install-update-now']?.(undefined, { via: 'app' });
+  expect(install()).toEqual({ ok: true, deferred: true });
+  expect(install()).toEqual({ ok: true, deferred: true });
+  expect(emit.mock.calls).toEqual([['update-status', { state: 'waiting-idle', version: '2.0' }]]);
+  vi.advanceTimersByTime(60_000);
+  expect(quit).not.toHaveBeenCalled();
+  idle = true;
+  vi.advanceTimersByTime(15_000);
+  expect(quit).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+
+  const none = createUpdates({ emit }, { isIdle: () => true, quit });
+  expect(none.handlers['install-update-now']?.(undefined, { via: 'app' })).toEqual({
+    ok: false,
+    reason: 'not-ready',
+  });
+});
