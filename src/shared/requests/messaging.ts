@@ -80,7 +80,8 @@ export interface XRelationship {
     reason?: string;
     observedAt?: number;
   };
-  reply: { status?: string; confirmedAt?: number; [more: string]: unknown };
+  /** The reply that came before the message; null when there was none. */
+  reply: { status?: string; confirmedAt?: number; [more: string]: unknown } | null;
   [more: string]: unknown;
 }
 
