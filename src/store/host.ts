@@ -1,7 +1,7 @@
 // What every service may count on. The shell fills one `Host` at start-up and passes it as the
 // first argument of each `create…` function; what only some services need is an argument of its own.
 
-import type { Agent, EventName, EventPayload, LogEntry } from '../shared/shared.ts';
+import type { Agent, EventName, EventPayload, LogEntry, PageUser } from '../shared/shared.ts';
 import type { Store } from './store.ts';
 
 /** A log line as its writer gives it; time and run id are filled in when absent. */
@@ -46,12 +46,7 @@ export interface Session {
   withTarvoAi<T extends { provider?: string }>(config: T, purpose?: string): T;
 }
 
-export interface AccountUser {
-  name?: string;
-  email?: string;
-  avatarUrl?: string;
-  [more: string]: unknown;
-}
+export type AccountUser = PageUser;
 
 /** Looks an agent up afresh: callers keep no records, so an edit takes effect at once. */
 export function findAgent(store: Pick<Store, 'loadAgents'>, agentId: string): Agent | undefined {

@@ -184,7 +184,7 @@ export interface CalendarContexts {
   };
   'scheduled-run': { note: string; error?: string };
   'outreach-sent': {
-    messageId: string;
+    messageId: number | string;
     handle: string;
     displayName: string | null;
     score: number | null;
@@ -199,7 +199,7 @@ export interface CalendarContexts {
     drafted: number;
     sent: number;
     recipients: {
-      messageId: string;
+      messageId: number | string;
       handle: string;
       displayName: string | null;
       status: string;

@@ -242,7 +242,7 @@ export interface XDmConfig
   /** Names by agent id. */
   agentNames: Record<string, string>;
   dispatchRelationships?(account: string, page: unknown): Promise<unknown>;
-  onProspectQueued?(messageId: string, page: unknown): Promise<unknown>;
+  onProspectQueued?(messageId: number, page: unknown): Promise<unknown>;
   followerDiscovery?: boolean;
 }
 

@@ -25,7 +25,7 @@ export interface AgentEvents {
   /** Items read and items that passed the filters. */
   yield: { scraped: number; filtered: number };
   'outreach-updated':
-    | { messageId: string; handle: string; status: string }
+    | { messageId: number; handle: string; status: string }
     | { agentId: string; candidatePool: unknown };
   'outreach-email-updated': { messageId: string; status: string };
   'email-deduped': { label: string; reason: string };

@@ -59,7 +59,7 @@ export interface StateLogEntry {
   targetText?: string;
   targetComment?: string;
   captionSnippet?: string;
-  messageId?: string;
+  messageId?: number | string;
   [more: string]: unknown;
 }
 

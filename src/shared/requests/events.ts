@@ -167,7 +167,10 @@ export const events = {
   'owned-post-nurture-updated': event<{ agentId: string }>().unheard(),
   'instagram-watchlist-updated': event<{ agentId: string }>(),
 
-  'outreach-updated': event<Hint<{ agentId: string; messageId: number; status: string }>>(),
+  'outreach-updated':
+    event<
+      Hint<{ agentId: string; messageId: number; handle: string; status: string; candidatePool: unknown }>
+    >(),
   'outreach-send-progress': event<OutreachSendProgress>(),
   'dm-sent-detected': event<{
     agentId: string;
