@@ -67,7 +67,7 @@ export async function startLlm(answer: Answerer = () => 'Fine.'): Promise<LlmDou
   return double;
 }
 
-export function json(body: unknown, status = 200): ModelReply {
+export function json(body: unknown, status = 200): { status: number; body: unknown } {
   return { status, body };
 }
 

@@ -1,0 +1,428 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  createLlm,
+  type LlmCallConfig,
+  type LlmCaller,
+  llmStatsForEntry,
+  providerEndpoints,
+  resetLlmStats,
+} from '../../src/generation/generation.ts';
+import { BREAK_OFF, json, type LlmDouble, type ModelReply, SILENCE, startLlm } from '../doubles/llm.ts';
+
+let models: LlmDouble;
+let storedToken: string | null;
+const onSessionExpired = vi.fn();
+
+beforeEach(async () => {
+  models = await startLlm();
+  storedToken = 'stored-token';
+  onSessionExpired.mockClear();
+});
+afterEach(() => models.close());
+
+const MESSAGES = [
+  { role: 'system' as const, content: 'Be kind.' },
+  { role: 'user' as const, content: 'Hello' },
+];
+
+function client() {
+  const session = { getStoredToken: () => storedToken, apiBaseUrl: models.url };
+  return createLlm({ session } as never, { onSessionExpired, endpoints: providerEndpoints(models.url) });
+}
+const asAgent = (caller: LlmCaller, config: LlmCallConfig, options?: { maxTokens: number }) =>
+  client().chatFor(caller)(MESSAGES, config, options);
+const asMain = (config: LlmCallConfig) => client().llm(MESSAGES, config);
+
+describe('what each provider is sent', () => {
+  test.each([
+    {
+      provider: 'openai',
+      path: '/v1/chat/completions',
+      headers: { authorization: 'Bearer sk-secret-key' },
+      body: { model: 'gpt-4o-mini', messages: MESSAGES, max_tokens: 250, temperature: 0.7 },
+    },
+    {
+      provider: 'openrouter',
+      path: '/api/v1/chat/completions',
+      headers: { authorization: 'Bearer sk-secret-key', 'x-title': 'Tarvo AI' },
+      body: { model: 'openai/gpt-4o-mini', messages: MESSAGES, max_tokens: 400, temperature: 0.8 },
+    },
+    {
+      provider: 'gemini',
+      path: '/v1beta/openai/chat/completions',
+      headers: { authorization: 'Bearer sk-secret-key' },
+      body: { model: 'gemini-2.5-flash', messages: MESSAGES, max_tokens: 400, temperature: 0.8 },
+    },
+    {
+      provider: 'claude',
+      path: '/v1/messages',
+      headers: { 'x-api-key': 'sk-secret-key', 'anthropic-version': '2023-06-01' },
+      body: {
+        model: 'claude-haiku-4-5-20251001',
+        max_tokens: 250,
+        system: 'Be kind.',
+        messages: [{ role: 'user', content: 'Hello' }],
+      },
+    },
+    {
+      provider: 'nobody knows this one',
+      path: '/api/chat',
+      headers: {},
+      body: {
+        model: 'qwen3:14b',
+        messages: MESSAGES,
+        stream: false,
+        think: false,
+        options: { temperature: 0.7, num_predict: 250 },
+      },
+    },
+    {
+      provider: 'tarvo-ai',
+      path: '/llm/complete',
+      headers: { authorization: 'Bearer agent-token' },
+      body: {
+        system: 'Be kind.',
+        messages: [{ role: 'user', content: 'Hello' }],
+        maxTokens: 600,
+        temperature: 0.8,
+        purpose: 'generate',
+        agentId: null,
+      },
+    },
+  ])('$provider', async ({ provider, path, headers, body }) => {
+    const config = { provider, apiKey: 'sk-secret-key', tarvoAiToken: 'agent-token', apiBaseUrl: models.url };
+    expect(await asAgent('reddit', config)).toBe('Fine.');
+    expect(models.requests).toHaveLength(1);
+    expect(models.requests[0]).toMatchObject({ path, headers });
+    expect(models.requests[0].body).toEqual(body);
+  });
+
+  test('a custom endpoint gets no authorisation without a key', async () => {
+    const customBaseUrl = ` ${models.url.replace('http://', '')}/v1/ `;
+    await asAgent('x', { provider: 'openai', customBaseUrl });
+    await asAgent('x', { provider: 'claude', customBaseUrl });
+    expect(models.requests.map(({ path }) => path)).toEqual(['/v1/chat/completions', '/v1/v1/messages']);
+    for (const { headers } of models.requests) {
+      expect(headers.authorization ?? headers['x-api-key']).toBeUndefined();
+    }
+  });
+
+  test.each([
+    ['claudeModel', 'Claude-OPUS-x', 250, 4000],
+    ['claudeModel', 'Claude-OPUS-x', 5000, 5000],
+    ['claudeModel', '', 250, 250],
+  ])('%s "%s" with a budget of %i gets %i tokens', async (member, model, maxTokens, sent) => {
+    await asAgent('x', { provider: 'claude', apiKey: 'k', [member]: model }, { maxTokens });
+    expect(models.requests[0].body.max_tokens).toBe(sent);
+  });
+
+  test('a budget of the call counts for every provider', async () => {
+    const settings = { apiKey: 'k', tarvoAiToken: 't', apiBaseUrl: models.url };
+    for (const provider of ['openai', 'openrouter', 'gemini', 'ollama', 'tarvo-ai']) {
+      await asAgent('x', { ...settings, provider }, { maxTokens: 510 });
+    }
+    const sent = models.requests.map(
+      ({ body }) => body.max_tokens ?? body.maxTokens ?? body.options.num_predict,
+    );
+    expect(sent).toEqual([510, 510, 510, 510, 510]);
+  });
+
+  test('the Facebook agent takes the default model, but what the user chose on a custom endpoint', async () => {
+    const config = { provider: 'openai', apiKey: 'k', openaiModel: 'llama-3-70b' };
+    await asAgent('facebook', config);
+    await asAgent('facebook', { ...config, customBaseUrl: `${models.url}/v1` });
+    expect(models.requests.map(({ body }) => body.model)).toEqual(['gpt-4o-mini', 'llama-3-70b']);
+  });
+
+  test('an emoji cut in half does not spoil the request', async () => {
+    await client().llm([{ role: 'user', content: 'Nice 🎉'.slice(0, -1) }], { provider: 'ollama' });
+    expect(models.requests[0].user).toBe('Nice \uFFFD');
+  });
+});
+
+describe('providers that want it otherwise', () => {
+  const refuse = (message: string) => json({ error: { message } }, 400);
+
+  test('are asked again without the member they refuse, each once', async () => {
+    models.answer = ({ body }) => {
+      if (body.max_tokens) return refuse("Unsupported parameter: 'max_tokens'");
+      if ('temperature' in body) return refuse("Unsupported value: 'temperature'");
+      return 'Fine.';
+    };
+    expect(await asAgent('email', { provider: 'openai', apiKey: 'k', openaiModel: 'o4-mini' })).toBe('Fine.');
+    expect(models.requests.map(({ body: { messages, ...rest } }) => rest)).toEqual([
+      { model: 'o4-mini', max_tokens: 500, temperature: 0.6 },
+      { model: 'o4-mini', max_completion_tokens: 500, temperature: 0.6 },
+      { model: 'o4-mini', max_completion_tokens: 500 },
+    ]);
+  });
+
+  test('fail at the third refusal', async () => {
+    models.answer = () => refuse('Neither max_tokens nor temperature');
+    const call = asAgent('email', { provider: 'openrouter', apiKey: 'k' });
+    await expect(call).rejects.toMatchObject({
+      message: 'LLM 400: Neither max_tokens nor temperature',
+      status: 400,
+    });
+    expect(models.requests).toHaveLength(3);
+  });
+
+  test('get room to think when their thoughts used up the budget', async () => {
+    const cutOff = (message: object, usage: object) =>
+      json({ choices: [{ finish_reason: 'length', message }], usage });
+    const replies: ModelReply[] = [
+      cutOff({}, { prompt_tokens: 9, completion_tokens: 0, total_tokens: 409 }),
+      'A joke',
+      cutOff({ content: 'Half a jo' }, { completion_tokens_details: { reasoning_tokens: 380 } }),
+      'Another joke',
+      cutOff(
+        { content: 'A model that just talks a lot' },
+        { prompt_tokens: 9, completion_tokens: 400, total_tokens: 409 },
+      ),
+    ];
+    models.answer = () => replies.shift() ?? 'never asked';
+    const config = { provider: 'gemini', apiKey: 'k' };
+    expect(await asMain(config)).toBe('A joke');
+    expect(await asMain(config)).toBe('Another joke');
+    expect(await asMain(config)).toBe('A model that just talks a lot');
+    expect(models.requests.map(({ body }) => body.max_tokens)).toEqual([400, 4000, 400, 4000, 400]);
+  });
+});
+
+describe('answers', () => {
+  test.each([
+    ['<think>Hm.\nHm.</think>\n Hello', 'Hello'],
+    ['Hello <THINK>a</THINK>you', 'Hello you'],
+    ['<think>I thought so long that', ''],
+  ])('of Ollama come without thoughts: %j', async (content, expected) => {
+    models.answer = () => content;
+    expect(await asMain({ provider: 'ollama' })).toBe(expected);
+  });
+
+  test('of Claude are the first text, never nothing', async () => {
+    const config = { provider: 'claude', apiKey: 'k' };
+    const thinking = { type: 'thinking', thinking: 'Hm.' };
+    models.answer = () => json({ content: [thinking, { type: 'text', text: ' Hello ' }] });
+    expect(await asAgent('x', config)).toBe('Hello');
+
+    models.answer = () => json({ content: [thinking], stop_reason: 'max_tokens' });
+    const message = 'Claude returned no text block (stop_reason: max_tokens)';
+    await expect(asAgent('x', config)).rejects.toThrow(message);
+    await expect(asMain(config)).rejects.toThrow(message);
+    await expect(asAgent('instagram', config)).rejects.toThrow(
+      'Claude parse: {"content":[{"type":"thinking"',
+    );
+  });
+});
+
+describe('failures', () => {
+  const error = json({ error: { message: 'No such model' } }, 404);
+  const nonsense = { status: 502, body: '<html>Bad gateway' };
+
+  test.each([
+    ['openai', error, 'OpenAI 404: No such model', 'LLM 404: No such model'],
+    ['openrouter', error, 'No such model', 'LLM 404: No such model'],
+    [
+      'gemini',
+      json([{ error: { message: 'No such model' } }], 404),
+      'No such model',
+      'LLM 404: No such model',
+    ],
+    ['claude', error, 'Claude API: No such model', 'No such model'],
+    [
+      'ollama',
+      json({ error: 'No such model' }, 404),
+      'Ollama error: No such model',
+      'Ollama error: No such model',
+    ],
+    ['openai', nonsense, 'OpenAI 502: <html>Bad gateway', 'LLM 502: <html>Bad gateway'],
+    ['gemini', nonsense, 'Gemini parse: <html>Bad gateway', 'LLM 502: <html>Bad gateway'],
+    ['claude', nonsense, 'Claude parse: <html>Bad gateway', 'Claude parse error: <html>Bad gateway'],
+    ['ollama', nonsense, 'Ollama parse: <html>Bad gateway', 'Ollama parse error: <html>Bad gateway'],
+    ['openai', json({}), 'OpenAI 200: unexpected response {}', 'LLM 200: unexpected response {}'],
+    ['openai', { status: 500, body: '' }, 'OpenAI 500: empty response', 'LLM 500: empty response'],
+    [
+      'claude',
+      json({ detail: 'Not Found' }, 404),
+      'Claude parse: {"detail"',
+      'Claude parse error: {"detail"',
+    ],
+  ])('%s answering %j', async (provider, reply, mainText, agentText) => {
+    models.answer = () => reply;
+    const config = { provider, apiKey: 'k' };
+    await expect(asMain(config)).rejects.toThrow(mainText);
+    await expect(asAgent('direct-message', config)).rejects.toThrow(agentText);
+    expect(config).not.toHaveProperty('_llmStats');
+  });
+
+  test.each(['openai', 'claude', 'ollama'])('%s breaking off or not there', async (provider) => {
+    const config = { provider, apiKey: 'k' };
+    models.answer = () => BREAK_OFF;
+    await expect(asMain(config)).rejects.toThrow('other side closed');
+    await models.close();
+    await expect(asMain(config)).rejects.toThrow('connect ECONNREFUSED');
+  });
+
+  test('a key that comes back in an error or cannot be sent stays out of the text', async () => {
+    models.answer = ({ headers }) => json({ error: `Bad key "${headers.authorization}"` }, 401);
+    await expect(asMain({ provider: 'openai', apiKey: 'sk-secret-key' })).rejects.toThrow(
+      'OpenAI 401: Bad key "Bearer •••"',
+    );
+    for (const config of [
+      { apiKey: 'sk-secret\nkey' },
+      { apiKey: 'k', customBaseUrl: 'http://me:secret@host' },
+    ]) {
+      const failed = asMain({ provider: 'openai', ...config });
+      await expect(failed).rejects.toThrow('The address or the key holds characters that cannot be sent.');
+    }
+  });
+
+  test.each([
+    ['openai', 60, 'LLM timeout', 30],
+    ['claude', 60, 'Claude timeout', 30],
+    ['gemini', 60, 'LLM timeout', 60],
+    ['ollama', 120, 'Ollama timeout', 60],
+    ['tarvo-ai', 60, 'timeout', 60],
+  ])('%s is given up after %i s by agents', async (provider, agentSeconds, text, mainSeconds) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      models.answer = () => SILENCE;
+      const config = { provider, apiKey: 'k', tarvoAiToken: 't', apiBaseUrl: models.url };
+      for (const [call, seconds, message] of [
+        [() => asAgent('email', config), agentSeconds, text],
+        [() => asMain(config), mainSeconds, 'timeout'],
+      ] as const) {
+        const ended = vi.fn();
+        const asked = models.requests.length;
+        const failed = call().catch((error) => ended(error.message));
+        await expectSoon(() => models.requests.length > asked);
+        vi.advanceTimersByTime(seconds * 1000 - 1);
+        expect(ended).not.toHaveBeenCalled();
+        vi.advanceTimersByTime(1);
+        await failed;
+        expect(ended).toHaveBeenCalledWith(message);
+      }
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+});
+
+describe('an agent without the means for its provider', () => {
+  test.each([
+    ['openai', 'OpenAI'],
+    ['claude', 'Claude'],
+    ['openrouter', 'OpenRouter'],
+    ['gemini', 'Gemini'],
+  ])('%s is refused before any request', async (provider, name) => {
+    const message = `${name} is selected but no API key is set on this agent.`;
+    await expect(asAgent('x', { provider, apiKey: '' })).rejects.toThrow(message);
+    expect(models.requests).toEqual([]);
+  });
+
+  test('while the main process goes to Ollama, also past a custom endpoint', async () => {
+    await asMain({ provider: 'openai', customBaseUrl: `${models.url}/v1` });
+    expect(models.requests[0].form).toBe('ollama');
+  });
+});
+
+describe('the hosted model', () => {
+  const agent = () => ({ provider: 'tarvo-ai', tarvoAiToken: 'agent-token', apiBaseUrl: models.url });
+
+  test('takes the stored session from the main process, and its wishes', async () => {
+    await asMain({
+      provider: 'tarvo-ai',
+      purpose: 'edit_chat',
+      maxTokens: 1100,
+      temperature: 0,
+      agentId: 'a1',
+    });
+    expect(models.requests[0].headers.authorization).toBe('Bearer stored-token');
+    expect(models.requests[0].body).toMatchObject({
+      purpose: 'edit_chat',
+      maxTokens: 1100,
+      temperature: 0,
+      agentId: 'a1',
+    });
+  });
+
+  const tooLarge =
+    'Tarvo AI request too large: the prompt exceeded the server size limit. Try shortening research/feedback context.';
+  const limit = 'Tarvo AI token limit reached. Change AI model for the agent.';
+  test.each([
+    [json({ error: 'expired' }, 401), 'session_expired', 'Tarvo AI session expired.', undefined],
+    [{ status: 413, body: '<html>' }, tooLarge, tooLarge, 'tarvo-ai-payload-too-large'],
+    [json({}, 429), limit, limit, 'tarvo-ai-daily-limit'],
+    [
+      json({ error: 'Enough for today' }, 429),
+      'Enough for today',
+      'Enough for today',
+      'tarvo-ai-daily-limit',
+    ],
+    [json({ error: 'No model set' }, 500), 'No model set', 'No model set', undefined],
+    [
+      { status: 502, body: '<html>' },
+      'Tarvo AI parse: <html>',
+      'Tarvo AI unexpected response (502): <html>',
+      undefined,
+    ],
+  ])('refusing with %j', async (reply, mainText, agentText, code) => {
+    models.answer = () => reply;
+    await expect(asMain({ provider: 'tarvo-ai' })).rejects.toMatchObject({ message: mainText, code });
+    await expect(asAgent('x', agent())).rejects.toMatchObject({ message: agentText, code });
+    expect(onSessionExpired).toHaveBeenCalledTimes(mainText === 'session_expired' ? 1 : 0);
+  });
+
+  test('does not end a session that began after the refused call', async () => {
+    models.answer = () => {
+      storedToken = 'newer-token';
+      return json({}, 401);
+    };
+    await expect(asMain({ provider: 'tarvo-ai' })).rejects.toThrow('session_expired');
+    expect(onSessionExpired).not.toHaveBeenCalled();
+  });
+
+  test('needs a session and an address', async () => {
+    storedToken = null;
+    await expect(asMain({ provider: 'tarvo-ai' })).rejects.toThrow('Sign in to use Tarvo AI.');
+    await expect(asAgent('x', { ...agent(), tarvoAiToken: '' })).rejects.toThrow('Tarvo AI not signed in.');
+    await expect(asAgent('x', { ...agent(), apiBaseUrl: '' })).rejects.toThrow(
+      'Tarvo AI API base URL missing.',
+    );
+    expect(models.requests).toEqual([]);
+  });
+});
+
+describe('usage statistics', () => {
+  test('count every answer since the last reset', async () => {
+    const config: LlmCallConfig = { provider: 'openai', apiKey: 'k', openaiModelName: 'GPT-4o' };
+    expect(llmStatsForEntry(config)).toEqual({ model: 'GPT-4o', usage: null });
+    await asAgent('x', config);
+    resetLlmStats(config);
+
+    const message = { content: 'Fine.' };
+    const replies = [
+      json({ choices: [{ message }], model: 'gpt-4o-2', usage: { prompt_tokens: 10, completion_tokens: 5 } }),
+      json({ choices: [{ message }] }),
+      json({ error: 'no' }, 500),
+    ];
+    models.answer = () => replies.shift() ?? 'Fine.';
+    await asAgent('x', config);
+    await asAgent('x', config);
+    await expect(asAgent('x', config)).rejects.toThrow();
+    expect(llmStatsForEntry(config)).toEqual({
+      model: 'gpt-4o-mini',
+      usage: { calls: 2, inputTokens: 10, outputTokens: 5, totalTokens: 15 },
+    });
+  });
+
+  test('name the hosted model without tokens', async () => {
+    const config = { provider: 'tarvo-ai', tarvoAiToken: 't', apiBaseUrl: models.url };
+    await asAgent('x', config);
+    expect(llmStatsForEntry(config)).toEqual({ model: '✦ Tarvo AI', usage: null });
+  });
+});
+
+async function expectSoon(condition: () => boolean): Promise<void> {
+  while (!condition()) await new Promise((resolve) => setImmediate(resolve));
+}
