@@ -1,9 +1,16 @@
 // What both sides of the bridge know: records, requests and events, facts about the platforms.
 
+export * from './activity-entry.ts';
 export * from './base-url.ts';
+export * from './csv-row.ts';
 export * from './day.ts';
+export * from './discovery.ts';
+export * from './friendly-error.ts';
 export * from './handle.ts';
 export * from './image-models.ts';
+export * from './model-label.ts';
 export * from './platforms.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
+export * from './run-decisions.ts';
+export * from './token-overlap.ts';

@@ -1,0 +1,136 @@
+// An agent's log entry, turned into one form for the activity log and the calendar.
+
+import { agentModelLabel } from './model-label.ts';
+import { platformChannel, platformFacts } from './platforms.ts';
+import type {
+  ActivityEntry,
+  ActivityMethod,
+  ActivityThreadNode,
+  Agent,
+  PlatformKey,
+  StateLogEntry,
+} from './records/records.ts';
+
+type Target = Partial<
+  Pick<ActivityEntry, 'content' | 'postUrl' | 'repliedToUser' | 'repliedToUrl' | 'targetText' | 'targetTitle'>
+>;
+type Reader = (entry: StateLogEntry) => Target;
+
+const post: Reader = (entry) => ({
+  content: entry.tweet || entry.post,
+  postUrl: entry.tweetUrl || entry.postUrl,
+});
+
+const reply: Reader = (entry) => ({
+  content: entry.reply,
+  postUrl: entry.repliedToUrl || entry.url,
+  repliedToUser: entry.author,
+  repliedToUrl: entry.repliedToUrl || entry.url,
+  targetText: entry.targetText,
+});
+
+const comment: Reader = (entry) => ({
+  content: entry.comment,
+  postUrl: entry.postUrl,
+  repliedToUser: entry.author,
+  repliedToUrl: entry.postUrl,
+  targetText: entry.captionSnippet || entry.targetText,
+});
+
+const redditPost: Reader = (entry) => ({
+  content: entry.post,
+  postUrl: entry.url || entry.postUrl,
+  targetTitle: entry.title,
+});
+
+const redditReply: Reader = (entry) => ({
+  content: entry.reply,
+  postUrl: entry.url,
+  repliedToUser: entry.subreddit && `r/${entry.subreddit}`,
+  repliedToUrl: entry.url,
+  targetText: entry.targetComment,
+  targetTitle: entry.title,
+});
+
+const postOrReply =
+  (ownPost: Reader): Reader =>
+  (entry) =>
+    entry.type === 'reply' ? reply(entry) : ownPost(entry);
+
+/** Outreach agents log drafts, not messages sent: those come from where messages are stored. */
+const READERS: Partial<Record<PlatformKey, Reader>> = {
+  'twitter-post': post,
+  'linkedin-post': post,
+  'threads-post': post,
+  'twitter-reply': reply,
+  'threads-reply': reply,
+  'github-twitter': postOrReply(post),
+  'reddit-post': postOrReply(redditPost),
+  'reddit-reply': redditReply,
+  instagram: comment,
+  'linkedin-comment': comment,
+  facebook: comment,
+};
+
+export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityEntry {
+  const {
+    content = '',
+    postUrl = '',
+    repliedToUser = '',
+    repliedToUrl = '',
+    targetText = '',
+    targetTitle = '',
+  } = READERS[agent.platform]?.(entry) ?? {};
+  const answered = repliedToUser || targetText || targetTitle;
+  const thread: ActivityThreadNode[] | undefined = entry.thread?.length
+    ? entry.thread
+    : answered
+      ? [{ role: 'parent', author: repliedToUser, title: targetTitle, text: targetText }]
+      : undefined;
+  const channel = platformChannel(agent.platform);
+  const method = methodOf(entry, agent);
+  const person = thread?.findLast((node) => node.author)?.author ?? '';
+  // What a Reddit reply answers is known by its subreddit, which is no person.
+  const reached = agent.platform === 'reddit-reply' ? person : repliedToUser || person;
+  const recipient = method === 'content' ? '' : reached;
+
+  return {
+    platform: agent.platform === 'github-twitter' ? 'twitter-post' : agent.platform,
+    agentId: agent.id,
+    agentName: agent.personaName || 'Agent',
+    handle: agent.twitterHandle || agent.threadsHandle || agent.instagramHandle || agent.linkedinHandle || '',
+    type: entry.type,
+    content,
+    postUrl,
+    repliedToUser,
+    repliedToUrl,
+    targetText,
+    targetTitle,
+    ts: Date.parse(entry.at) || 0,
+    thread,
+    model: entry.model || agentModelLabel(agent),
+    usage: entry.usage ?? undefined,
+    isTrial: entry.isTrial ?? false,
+    status: 'posted',
+    channel,
+    method,
+    recipient,
+    recipientKey: normalizeRecipient(channel, recipient),
+  };
+}
+
+function methodOf(entry: StateLogEntry, agent: Agent): ActivityMethod {
+  if (agent.platform === 'email-outreach') return 'email';
+  if (platformFacts(agent.platform)?.purpose === 'message') return 'dm';
+  return entry.type === 'post' || entry.type === 'github-post' ? 'content' : 'public';
+}
+
+/** The person reached, however the name is written; empty for a place such as a subreddit. */
+export function normalizeRecipient(channel: string, value: unknown): string {
+  const name = String(value ?? '')
+    .trim()
+    .toLowerCase();
+  if (channel === 'email') return name;
+  const person = name.replace(/^@/, '').replace(/^u\//, '');
+  return person.startsWith('r/') ? '' : person;
+}

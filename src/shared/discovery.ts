@@ -1,0 +1,35 @@
+// Where agents look, decided from their own settings and those of their neighbours on one account.
+
+import { normHandle } from './handle.ts';
+import type { Agent, LinkedinSource } from './records/records.ts';
+
+/** What a user may switch on or off, in rotation order. */
+export const LINKEDIN_DISCOVERY_SOURCES: readonly LinkedinSource[] = ['topics', 'people', 'connections'];
+
+/** The sources that LinkedIn outreach takes in turn; all of them when none is chosen. */
+export function linkedinSources(agent: Pick<Agent, 'linkedinDiscoverySources'>): LinkedinSource[] {
+  const { linkedinDiscoverySources: stored } = agent;
+  const chosen = Array.isArray(stored) ? stored.filter(isLinkedinSource) : [];
+  return chosen.length ? chosen : [...LINKEDIN_DISCOVERY_SOURCES];
+}
+
+function isLinkedinSource(name: string): name is LinkedinSource {
+  return LINKEDIN_DISCOVERY_SOURCES.includes(name as LinkedinSource);
+}
+
+/** Own hashtags, then what the outreach agents on the same account look for. */
+export function instagramCommentDiscoveryTerms(agent: Agent, agents: readonly Agent[]): string[] {
+  const account = normHandle(agent.instagramHandle);
+  const peers = agents.filter(
+    (other) =>
+      other.id !== agent.id &&
+      other.platform === 'instagram-dm' &&
+      normHandle(other.instagramHandle) === account,
+  );
+  return [
+    ...(Array.isArray(agent.hashtags) ? agent.hashtags : []),
+    ...peers.flatMap(({ instagramDiscoveryTerms, dmKeywords }) =>
+      instagramDiscoveryTerms?.length ? instagramDiscoveryTerms : (dmKeywords ?? []),
+    ),
+  ];
+}

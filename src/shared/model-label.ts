@@ -1,0 +1,29 @@
+// The name under which a text's model is shown when no model has reported its own.
+
+import type { Agent, AiSettings } from './records/records.ts';
+
+export const HOSTED_MODEL_LABEL = '✦ Tarvo AI';
+
+type ModelNames = Omit<AiSettings, 'aiProvider' | 'apiKey' | 'customBaseUrl' | 'visionEnabled'>;
+
+/** From the settings of a model call, whose provider stands under another name than an agent's. */
+export function modelLabel(provider: string | undefined, names: ModelNames): string {
+  switch (provider) {
+    case 'tarvo-ai':
+      return HOSTED_MODEL_LABEL;
+    case 'openai':
+      return names.openaiModelName || names.openaiModel || 'gpt-4o-mini';
+    case 'claude':
+      return names.claudeModelName || names.claudeModel || 'claude-haiku-4-5';
+    case 'openrouter':
+      return names.openrouterModelName || names.openrouterModel || 'openrouter';
+    case 'gemini':
+      return names.geminiModelName || names.geminiModel || 'gemini';
+    default:
+      return names.ollamaModel || 'qwen3:14b';
+  }
+}
+
+export function agentModelLabel(agent: Agent): string {
+  return modelLabel(agent.aiProvider, agent);
+}

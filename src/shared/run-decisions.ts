@@ -1,0 +1,83 @@
+// What a run may do, what came of it, and when an agent that finds nothing is paused.
+
+import { platformFacts } from './platforms.ts';
+import type { Agent, RunMode } from './records/records.ts';
+
+/** The only reader of the approval mode: an agent that must be reviewed ignores it. */
+export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null | undefined): RunMode {
+  return platformFacts(agent?.platform)?.reviewOnly || agent?.approvalMode === 'manual'
+    ? 'review'
+    : 'publish';
+}
+
+export const DEFAULT_REVIEW_DRAFT_CAP = 10;
+
+/** Unreviewed drafts at which runs stop drafting: 1 to 50. */
+export function draftsCap(agent: Pick<Agent, 'reviewDraftCap'>): number {
+  const stored: unknown = agent.reviewDraftCap ?? '';
+  const cap = stored === '' ? NaN : Math.round(Number(stored));
+  return Number.isFinite(cap) ? Math.min(Math.max(cap, 1), 50) : DEFAULT_REVIEW_DRAFT_CAP;
+}
+
+export type RunResult =
+  | 'error'
+  | 'rate_limited'
+  | 'login_wall'
+  | 'posted'
+  | 'nothing_scraped'
+  | 'nothing_selected'
+  | 'no_discovery';
+
+export interface RunReport {
+  runError?: unknown;
+  rateLimited?: boolean;
+  sawLoginWall?: boolean;
+  posts?: number;
+  replies?: number;
+  yieldState?: { sawYield?: boolean; scraped?: number };
+}
+
+/** One word for what a run did. A wall or a limit explains an empty yield, so they come first. */
+export function deriveRunOutcome(run: RunReport): RunResult {
+  const { posts = 0, replies = 0, yieldState = {} } = run;
+  if (run.runError) return 'error';
+  if (run.rateLimited) return 'rate_limited';
+  if (run.sawLoginWall) return 'login_wall';
+  if (posts + replies > 0) return 'posted';
+  if (!yieldState.sawYield) return 'no_discovery';
+  return Number(yieldState.scraped ?? 0) === 0 ? 'nothing_scraped' : 'nothing_selected';
+}
+
+/** Runs in a row that could not read a single post before the schedule is paused. */
+export const ZERO_YIELD_PAUSE_AFTER = 6;
+
+export interface HealthChange {
+  patch: Pick<Agent, 'zeroYieldStreak' | 'healthPausedAt' | 'healthReason'>;
+  shouldPause: boolean;
+  streak: number;
+}
+
+/** Undefined when the run says nothing about whether the agent can still read posts. */
+export function nextHealthState(
+  agent: Pick<Agent, 'platform' | 'zeroYieldStreak' | 'healthPausedAt'>,
+  outcome: RunResult,
+  limit: number = ZERO_YIELD_PAUSE_AFTER,
+): HealthChange | undefined {
+  if (outcome === 'posted' || outcome === 'nothing_selected') {
+    const recovery = agent.healthPausedAt ? { healthPausedAt: null, healthReason: null } : {};
+    return { patch: { zeroYieldStreak: 0, ...recovery }, shouldPause: false, streak: 0 };
+  }
+  if (outcome !== 'nothing_scraped') return undefined;
+
+  const streak = (Number(agent.zeroYieldStreak) || 0) + 1;
+  const shouldPause = streak >= limit && !agent.healthPausedAt;
+  const pause = shouldPause
+    ? { healthPausedAt: Date.now(), healthReason: unreadable(agent.platform, streak) }
+    : {};
+  return { patch: { zeroYieldStreak: streak, ...pause }, shouldPause, streak };
+}
+
+function unreadable(platform: string | undefined, streak: number): string {
+  const name = platform ? platform[0].toUpperCase() + platform.slice(1) : 'Platform';
+  return `${name} could not read any posts in ${streak} discovery runs. Check the ${name} session or retry.`;
+}
