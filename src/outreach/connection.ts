@@ -1,0 +1,34 @@
+// The one connection to `outreach.db`. It opens with the first operation, so that the application
+// starts without the file and a failed opening is tried again by the next operation.
+
+import { join } from 'node:path';
+import { type Database, openDatabase } from '../store/store.ts';
+import { migrations } from './migrations.ts';
+import { setUpTables } from './schema.ts';
+
+export interface Connection {
+  getDb(): Database;
+  /** The next operation opens the file again. */
+  close(): void;
+}
+
+/** Without the application's data folder: a file that `TARVO_OUTREACH_DB` names, or one for trying things out. */
+export function databaseFile(userDataDir?: string): string {
+  if (userDataDir) return join(userDataDir, 'outreach.db');
+  return process.env.TARVO_OUTREACH_DB || join(import.meta.dirname, '../../outreach-test.db');
+}
+
+export function createConnection(file: string): Connection {
+  let db: Database | undefined;
+  return {
+    getDb() {
+      // A message may be kept for a person of whom nothing else is known.
+      db ??= openDatabase(file, { setUp: setUpTables, migrations, foreignKeys: false });
+      return db;
+    },
+    close() {
+      db?.close();
+      db = undefined;
+    },
+  };
+}

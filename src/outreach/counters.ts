@@ -1,0 +1,161 @@
+// What an agent has done today and how many pages it may still load.
+
+import { normHandle, todayKey } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { DAY, isoTime, localDay } from './values.ts';
+
+/** A row of `daily_stats`. */
+export interface DailyStats {
+  agent_id: string;
+  /** Local calendar day. */
+  date: string;
+  prospects_added: number;
+  pages_visited: number;
+}
+
+export interface OutreachStats {
+  /** Messages drafted today, whatever became of them. */
+  queuedToday: number;
+  sentToday: number;
+  pending: number;
+  approved: number;
+  sent: number;
+  skipped: number;
+  pagesToday: number;
+}
+
+export function createCounters({ getDb }: Connection) {
+  const count = (sql: string, ...values: string[]) => getDb().get<{ n: number }>(sql, ...values)?.n ?? 0;
+
+  const countCreatedToday = (agentId: string) => {
+    const { from, to } = localDay();
+    return count(
+      'SELECT count(*) n FROM messages WHERE agent_id = ? AND created_at >= ? AND created_at < ?',
+      agentId,
+      from,
+      to,
+    );
+  };
+
+  const countSentToday = (agentId: string) => {
+    const { from, to } = localDay();
+    return count(
+      `SELECT count(*) n FROM messages
+       WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
+      agentId,
+      from,
+      to,
+    );
+  };
+
+  const getDaily = (agentId: string): DailyStats => {
+    const date = todayKey();
+    const row = getDb().get<DailyStats>(
+      'SELECT * FROM daily_stats WHERE agent_id = ? AND date = ?',
+      agentId,
+      date,
+    );
+    return row ?? { agent_id: agentId, date, prospects_added: 0, pages_visited: 0 };
+  };
+
+  return {
+    countCreatedToday,
+    countSentToday,
+    getDaily,
+
+    /** Counts drafted people and loaded pages; the pages also for the rolling budget. */
+    bumpDaily(
+      agentId: string,
+      { prospects = 0, pages = 0 }: { prospects?: number; pages?: number } = {},
+    ): void {
+      const db = getDb();
+      const now = Date.now();
+      db.transaction(() => {
+        db.run(
+          `INSERT INTO daily_stats (agent_id, date, prospects_added, pages_visited) VALUES (?, ?, ?, ?)
+           ON CONFLICT (agent_id, date) DO UPDATE SET
+             prospects_added = prospects_added + excluded.prospects_added,
+             pages_visited = pages_visited + excluded.pages_visited`,
+          agentId,
+          todayKey(),
+          prospects,
+          pages,
+        );
+        if (!(pages > 0)) return;
+        for (let page = 0; page < pages; page++) {
+          db.run('INSERT INTO page_visits (agent_id, at) VALUES (?, ?)', agentId, isoTime(now));
+        }
+        db.run('DELETE FROM page_visits WHERE agent_id = ? AND at < ?', agentId, isoTime(now - DAY));
+      });
+    },
+
+    /** Exact for windows of up to a day. */
+    pagesInWindow: (agentId: string, windowMs: number) =>
+      count(
+        'SELECT count(*) n FROM page_visits WHERE agent_id = ? AND at > ?',
+        agentId,
+        isoTime(Date.now() - windowMs),
+      ),
+
+    /** When `need` more pages fit under `cap` again; null when they do now. */
+    pageBudgetFreeAt(agentId: string, windowMs: number, cap: number, need: number): string | null {
+      const visits = getDb().all<{ at: string }>(
+        'SELECT at FROM page_visits WHERE agent_id = ? AND at > ? ORDER BY at',
+        agentId,
+        isoTime(Date.now() - windowMs),
+      );
+      const room = cap - visits.length;
+      if (room >= need) return null;
+      const lastToLeave = visits[need - room - 1] ?? visits.at(-1);
+      return lastToLeave ? isoTime(Date.parse(lastToLeave.at) + windowMs) : null;
+    },
+
+    /**
+     * Instagram only, where the daily limit belongs to the account. `agentIds` are the agents that use
+     * it: their older messages do not name an account.
+     */
+    countSentTodayForAccount(
+      platform: string,
+      account: string | null | undefined,
+      agentIds: string[] = [],
+    ): number {
+      const accountKey = normHandle(account);
+      if (platform !== 'instagram-dm' || !accountKey) return 0;
+      const { from, to } = localDay();
+      const named = count(
+        `SELECT count(*) n FROM messages
+         WHERE account_key = ? AND sent_at >= ? AND sent_at < ? AND +platform = 'instagram-dm' AND +status = 'sent'`,
+        accountKey,
+        from,
+        to,
+      );
+      const unnamed = (agentId: string) =>
+        count(
+          `SELECT count(*) n FROM messages
+           WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +platform = 'instagram-dm' AND +status = 'sent'
+             AND coalesce(account_key, '') = ''`,
+          agentId,
+          from,
+          to,
+        );
+      return [...new Set(agentIds)].reduce((sum, agentId) => sum + unnamed(agentId), named);
+    },
+
+    stats(agentId: string): OutreachStats {
+      const byStatus = getDb().all<{ status: string; n: number }>(
+        'SELECT status, count(*) n FROM messages WHERE agent_id = ? GROUP BY status',
+        agentId,
+      );
+      const inStatus = (status: string) => byStatus.find((row) => row.status === status)?.n ?? 0;
+      return {
+        queuedToday: countCreatedToday(agentId),
+        sentToday: countSentToday(agentId),
+        pending: inStatus('pending_review'),
+        approved: inStatus('approved'),
+        sent: inStatus('sent'),
+        skipped: inStatus('skipped'),
+        pagesToday: getDaily(agentId).pages_visited,
+      };
+    },
+  };
+}

@@ -1,0 +1,118 @@
+// Whom an agent need not look at again: people it has judged, people it has written to, and people
+// to whom another agent has written.
+
+import { type MessageStatus, normHandle } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { lookupHandle } from './handles.ts';
+import { given, isoTime } from './values.ts';
+
+/** Another agent's message to the same person. */
+export interface EarlierContact {
+  agent_id: string;
+  draft: string;
+  final_sent_text: string | null;
+  status: MessageStatus;
+  sent_at: string | null;
+  created_at: string;
+  /** Instagram only. */
+  account_key?: string;
+  identity_key?: string;
+}
+
+type Optional = string | null | undefined;
+
+export function createEvaluations({ getDb }: Connection) {
+  /** Instagram people are known across agents by the account that writes and their own handle. */
+  const onSameAccount = (sql: string, handle: string, agentId: string, account: string) =>
+    getDb().get<EarlierContact>(sql, account, normHandle(handle), agentId) ?? null;
+
+  return {
+    hasContacted(agentId: string, handle: string, platform?: Optional, account?: Optional): boolean {
+      return Boolean(getDb().get(CONTACTED, agentId, lookupHandle(handle, platform, account, agentId)));
+    },
+
+    /** Bare handles are alike on X and Reddit, so this finds messages on either. */
+    findCrossAgentContact(
+      handle: string,
+      excludeAgentId: string,
+      platform?: Optional,
+      account?: Optional,
+    ): EarlierContact | null {
+      const accountKey = normHandle(account);
+      if (platform === 'instagram-dm' && accountKey) {
+        return onSameAccount(SAME_ACCOUNT, handle, excludeAgentId, accountKey);
+      }
+      return getDb().get<EarlierContact>(OTHER_AGENT, lookupHandle(handle, platform), excludeAgentId) ?? null;
+    },
+
+    findCrossAgentSent(
+      handle: string,
+      excludeAgentId: string,
+      platform: Optional,
+      account: Optional,
+    ): EarlierContact | null {
+      const accountKey = normHandle(account);
+      if (platform !== 'instagram-dm' || !accountKey) return null;
+      return onSameAccount(SAME_ACCOUNT_SENT, handle, excludeAgentId, accountKey);
+    },
+
+    markEvaluated(
+      agentId: string,
+      handle: string,
+      outcome: string,
+      score?: number | null,
+      platform?: Optional,
+      account?: Optional,
+    ): void {
+      getDb().run(
+        `INSERT INTO evaluated (agent_id, handle, outcome, score, at) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT (agent_id, handle)
+         DO UPDATE SET outcome = excluded.outcome, score = excluded.score, at = excluded.at`,
+        agentId,
+        lookupHandle(handle, platform, account, agentId),
+        outcome,
+        given(score),
+        isoTime(),
+      );
+    },
+
+    /** The recorded outcome, or null. */
+    wasEvaluated(agentId: string, handle: string, platform?: Optional, account?: Optional): string | null {
+      const row = getDb().get<{ outcome: string }>(
+        'SELECT outcome FROM evaluated WHERE agent_id = ? AND handle = ?',
+        agentId,
+        lookupHandle(handle, platform, account, agentId),
+      );
+      return row?.outcome ?? null;
+    },
+
+    /** Lets X agents find a person again who has left the do-not-contact list. */
+    forgetSuppressedEvaluation(handle: string, agentIds: string[]): number {
+      const forget = (agentId: string) =>
+        getDb().run(
+          `DELETE FROM evaluated WHERE agent_id = ? AND handle = ? AND outcome = 'suppressed'`,
+          agentId,
+          normHandle(handle),
+        ).changes;
+      return agentIds.filter(Boolean).reduce((sum, agentId) => sum + forget(agentId), 0);
+    },
+  };
+}
+
+// The plus signs keep SQLite from reading all messages of an agent where those to one person are fewer.
+const CONTACTED = `
+  SELECT 1 FROM messages WHERE handle = ?2 AND +agent_id = ?1 AND +status <> 'skipped' LIMIT 1`;
+
+const CONTACT = 'agent_id, draft, final_sent_text, status, sent_at, created_at';
+
+const OTHER_AGENT = `
+  SELECT ${CONTACT} FROM messages
+  WHERE handle = ? AND agent_id <> ? AND status <> 'skipped' ORDER BY id DESC LIMIT 1`;
+
+const ON_ACCOUNT = `
+  SELECT ${CONTACT}, account_key, identity_key FROM messages
+  WHERE platform = 'instagram-dm' AND account_key = ? AND identity_key = ? AND agent_id <> ?`;
+
+const SAME_ACCOUNT = `${ON_ACCOUNT} AND status <> 'skipped' ORDER BY status = 'sent' DESC, id DESC LIMIT 1`;
+
+const SAME_ACCOUNT_SENT = `${ON_ACCOUNT} AND status = 'sent' ORDER BY id DESC LIMIT 1`;

@@ -1,0 +1,68 @@
+// Under which text a person is kept. X and Reddit people stand under their bare handle, LinkedIn
+// people under `linkedin:<slug>`, and Instagram people once for every sending account and agent:
+// `instagram:<account>::<agent>::<handle>`.
+
+import { normHandle } from '../shared/shared.ts';
+
+const PREFIX = /^(linkedin|instagram):/;
+
+export function storageHandle(
+  platform: string | null | undefined,
+  handle: unknown,
+  account?: string | null,
+  agentId?: string | null,
+): string {
+  const person = normHandle(normHandle(publicHandle(handle, platform)).replace(PREFIX, ''));
+  if (platform === 'linkedin-outreach') return `linkedin:${slugKey(person)}`;
+  if (platform !== 'instagram-dm') return person;
+  const scope = [normHandle(account), agentKey(agentId)];
+  return scope.every(Boolean) ? `instagram:${scope.join('::')}::${person}` : `instagram:${person}`;
+}
+
+/** The handle that the site knows, read back from a storage handle. */
+export function publicHandle(handle: unknown, platform: string | null | undefined): string {
+  const text = String(handle ?? '');
+  if (platform === 'linkedin-outreach') return text.replace(/^linkedin:/, '');
+  if (platform !== 'instagram-dm') return text;
+  return (
+    text
+      .replace(/^instagram:/, '')
+      .split('::')
+      .at(-1) ?? ''
+  );
+}
+
+/** Without a platform the handle is taken for one of X or Reddit, or for a whole storage handle. */
+export function lookupHandle(
+  handle: unknown,
+  platform?: string | null,
+  account?: string | null,
+  agentId?: string | null,
+): string {
+  return platform ? storageHandle(platform, handle, account, agentId) : normHandle(handle);
+}
+
+/** The key of a LinkedIn person. Agents take slugs from addresses, so the encoded writing is what is stored. */
+export function slugKey(slug: unknown): string {
+  return encodeURI(plainSlug(normHandle(slug)).toWellFormed()).toLowerCase();
+}
+
+/**
+ * One writing of a LinkedIn slug for all that occur: percent-encoded as in addresses or plain,
+ * accents as one character or two, any letter case. A broken escape stays as it is.
+ */
+export function plainSlug(slug: unknown): string {
+  const text = String(slug ?? '');
+  let decoded = text;
+  try {
+    decoded = decodeURIComponent(text);
+  } catch {}
+  return decoded.toLowerCase().normalize('NFC');
+}
+
+function agentKey(agentId: unknown): string {
+  return String(agentId ?? '')
+    .trim()
+    .toLowerCase()
+    .replaceAll(':', '_');
+}

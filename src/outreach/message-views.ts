@@ -1,0 +1,120 @@
+// Messages as people see them, joined with what is known of the recipient.
+
+import type { MessageStatus, OutreachMessage } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { publicHandle } from './handles.ts';
+import type { MessageRow } from './messages.ts';
+import { IS_OPEN } from './schema.ts';
+import { given } from './values.ts';
+
+/** A message as the calendar and the analytics show it. */
+export type MessageActivity = Pick<
+  OutreachMessage,
+  | 'id'
+  | 'agentId'
+  | 'platform'
+  | 'actionType'
+  | 'handle'
+  | 'displayName'
+  | 'draft'
+  | 'finalSentText'
+  | 'status'
+  | 'conversationUrl'
+  | 'sourceUrl'
+  | 'profileUrl'
+  | 'score'
+  | 'reasoning'
+  | 'createdAt'
+  | 'sentAt'
+>;
+
+export function createMessageViews({ getDb }: Connection) {
+  return {
+    /**
+     * The review queue, newest first: at most 200 messages of one agent or 1,000 of all. Open drafts
+     * are chosen before resolved messages, so that none is hidden while it blocks its agent.
+     */
+    listMessages(agentId?: string | null, statuses?: MessageStatus[] | null): OutreachMessage[] {
+      const rows = agentId ? getDb().all<JoinedRow>(AGENT_QUEUE, agentId) : getDb().all<JoinedRow>(QUEUE);
+      const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
+      return wanted.map(queueView);
+    },
+
+    /** What an agent drafted or sent between two times, both included; the oldest draft first. */
+    listActivity: (agentId: string | null | undefined, from: string, to: string): MessageActivity[] =>
+      agentId ? getDb().all<JoinedRow>(ACTIVITY, { agentId, from, to }).map(activityView) : [],
+  };
+}
+
+interface JoinedRow extends MessageRow {
+  display_name: string | null;
+  score: number | null;
+  score_reasoning: string | null;
+  dm_open: number | null;
+  profile_json: string | null;
+}
+
+function activityView(row: JoinedRow): MessageActivity {
+  const platform = row.platform || 'twitter-dm';
+  const handle = publicHandle(row.handle, platform);
+  return {
+    id: row.id,
+    agentId: row.agent_id,
+    platform,
+    actionType: row.action_type || 'direct_message',
+    handle,
+    displayName: row.display_name || handle,
+    draft: row.draft,
+    finalSentText: row.final_sent_text,
+    status: row.status,
+    conversationUrl: given(row.conversation_url),
+    sourceUrl: given(row.source_url) ?? given(row.source_tweet_url),
+    profileUrl: given(row.profile_url),
+    score: row.score,
+    reasoning: row.score_reasoning,
+    createdAt: row.created_at,
+    sentAt: row.sent_at,
+  };
+}
+
+function queueView(row: JoinedRow): OutreachMessage {
+  return {
+    ...activityView(row),
+    lastError: given(row.last_error),
+    crossAgentWarning: parsed(row.cross_agent_warning),
+    sourceTweetUrl: row.source_tweet_url,
+    dmOpen: row.dm_open === null ? null : Boolean(row.dm_open),
+    accountKey: given(row.account_key),
+    relationshipSnapshot: parsed(row.relationship_snapshot),
+    sourceType: given(row.source_type),
+    sourceContext: given(row.source_context),
+    followState: given(row.follow_state),
+    followedAt: given(row.followed_at),
+    nextFollowCheckAt: given(row.next_follow_check_at),
+    prospect: parsed(row.profile_json) ?? {},
+  };
+}
+
+function parsed<T>(text: string | null): T | null {
+  return text ? JSON.parse(text) : null;
+}
+
+const JOINED = `
+  SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open, p.profile_json`;
+
+/** The inner order is that of an index, so that only the chosen rows are read. */
+const queue = (whose: string, limit: number) => `
+  ${JOINED}
+  FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m
+  LEFT JOIN prospects p ON p.handle = m.handle
+  ORDER BY m.id DESC`;
+
+const AGENT_QUEUE = queue('agent_id = ? AND', 200);
+const QUEUE = queue('', 1000);
+
+const ACTIVITY = `
+  ${JOINED}
+  FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
+  WHERE m.agent_id = :agentId
+    AND (m.sent_at BETWEEN :from AND :to OR m.created_at BETWEEN :from AND :to)
+  ORDER BY m.created_at, m.id LIMIT 2000`;

@@ -1,0 +1,213 @@
+// Drafted direct messages and connection notes, and their way from review to sent or skipped. Which
+// step is allowed from where is for the callers to say; each step is one statement.
+
+import { type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { lookupHandle, plainSlug, publicHandle, storageHandle } from './handles.ts';
+import { IS_OPEN } from './schema.ts';
+import { DAY, given, isoTime, json, rowLimit } from './values.ts';
+
+/** A row of `messages`; JSON columns as text. */
+export interface MessageRow {
+  id: number;
+  agent_id: string;
+  /** The storage handle, unless said otherwise. */
+  handle: string;
+  draft: string;
+  final_sent_text: string | null;
+  status: MessageStatus;
+  cross_agent_warning: string | null;
+  source_tweet_url: string | null;
+  platform: string;
+  account_key: string | null;
+  identity_key: string | null;
+  action_type: MessageActionType;
+  profile_url: string | null;
+  relationship_snapshot: string | null;
+  source_type: string | null;
+  source_url: string | null;
+  source_context: string | null;
+  conversation_url: string | null;
+  created_at: string;
+  sent_at: string | null;
+  follow_state: 'waiting' | 'ready' | 'sent' | null;
+  followed_at: string | null;
+  next_follow_check_at: string | null;
+  archived_at: string | null;
+  last_error: string | null;
+}
+
+/** A row whose `handle` is the public one. */
+export interface StoredMessage extends MessageRow {
+  storage_handle: string;
+  accountKey: string | null;
+}
+
+export interface DraftInput {
+  agentId: string;
+  /** The public handle. */
+  handle: string;
+  draft: string;
+  platform?: string | null;
+  accountKey?: string | null;
+  actionType?: MessageActionType | null;
+  crossAgentWarning?: object | null;
+  sourceTweetUrl?: string | null;
+  profileUrl?: string | null;
+  relationshipSnapshot?: object | null;
+  sourceType?: string | null;
+  sourceUrl?: string | null;
+  sourceContext?: string | null;
+}
+
+export interface DraftContext {
+  draft: string;
+  actionType: MessageActionType;
+  relationshipSnapshot?: object | null;
+  lastError?: string | null;
+}
+
+export function createMessages({ getDb }: Connection) {
+  const change = (sql: string, ...values: (string | number | null)[]) => getDb().run(sql, ...values).changes;
+
+  return {
+    /** The new message's id. Fails while this agent has another open draft to the person. */
+    insertDraft(input: DraftInput): number {
+      const platform = input.platform || 'twitter-dm';
+      const onInstagram = platform === 'instagram-dm';
+      return getDb().run(INSERT, {
+        agentId: given(input.agentId),
+        handle: storageHandle(platform, input.handle, input.accountKey, input.agentId),
+        draft: given(input.draft),
+        platform,
+        account: onInstagram ? given(normHandle(input.accountKey)) : null,
+        identity: onInstagram ? given(normHandle(input.handle)) : null,
+        actionType: input.actionType || 'direct_message',
+        warning: json(input.crossAgentWarning),
+        sourceTweetUrl: given(input.sourceTweetUrl),
+        profileUrl: given(input.profileUrl),
+        relationship: json(input.relationshipSnapshot),
+        sourceType: given(input.sourceType),
+        sourceUrl: given(input.sourceUrl),
+        sourceContext: given(input.sourceContext),
+        now: isoTime(),
+      }).id;
+    },
+
+    getMessage(id: number): StoredMessage | null {
+      const row = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
+      if (!row) return null;
+      return {
+        ...row,
+        storage_handle: row.handle,
+        handle: publicHandle(row.handle, row.platform),
+        accountKey: row.account_key,
+      };
+    },
+
+    updateDraft: (id: number, draft: string) =>
+      change('UPDATE messages SET draft = ? WHERE id = ?', draft, id),
+
+    /** A draft written anew because the conversation has changed: it must be reviewed again. */
+    replaceDraftContext: (id: number, context: DraftContext) =>
+      change(
+        `UPDATE messages SET draft = ?, action_type = ?, relationship_snapshot = ?, last_error = ?,
+           status = 'pending_review' WHERE id = ?`,
+        context.draft,
+        context.actionType,
+        json(context.relationshipSnapshot),
+        given(context.lastError),
+        id,
+      ),
+
+    setLastError(id: number, note?: string | null): void {
+      change('UPDATE messages SET last_error = ? WHERE id = ?', given(note), id);
+    },
+
+    setStatus(
+      id: number,
+      status: MessageStatus,
+      sent: { finalText?: string | null; conversationUrl?: string | null } = {},
+    ): number {
+      const text = given(sent.finalText);
+      const url = given(sent.conversationUrl);
+      return status === 'sent'
+        ? change(MARK_SENT, text, url, isoTime(), id)
+        : change(SET_STATUS, status, text, url, id);
+    },
+
+    /** The person does not accept messages yet; looked at again at `dueAt`, a day from now unless given. */
+    setFollowWait: (id: number, dueAt?: string | null) =>
+      change(
+        `UPDATE messages SET follow_state = 'waiting', followed_at = coalesce(followed_at, ?),
+           next_follow_check_at = ?, last_error = 'Waiting for follow-back' WHERE id = ?`,
+        isoTime(),
+        dueAt || isoTime(Date.now() + DAY),
+        id,
+      ),
+
+    clearFollowWait: (id: number) =>
+      change(
+        `UPDATE messages SET follow_state = 'ready', next_follow_check_at = NULL, last_error = NULL WHERE id = ?`,
+        id,
+      ),
+
+    /** X drafts whose follow-back should be looked at now, the longest due first. */
+    listDueFollowBacks: (agentId: string, limit?: number, now?: string | null) =>
+      getDb().all<MessageRow>(
+        `SELECT * FROM messages
+         WHERE agent_id = ? AND ${IS_OPEN} AND platform = 'twitter-dm' AND follow_state = 'waiting'
+           AND (next_follow_check_at IS NULL OR next_follow_check_at <= ?)
+         ORDER BY coalesce(next_follow_check_at, followed_at, created_at), id LIMIT ?`,
+        agentId,
+        now || isoTime(),
+        rowLimit(limit, 3, 10),
+      ),
+
+    /** Takes sent and skipped messages out of the review queue: one agent's, or everybody's. */
+    archiveResolved: (agentId?: string | null) =>
+      agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
+
+    /** Withdraws every agent's open drafts to a person. Instagram people are not found without their scope. */
+    skipQueuedForHandle(handle: string, platform?: string | null): number {
+      const key = lookupHandle(handle, platform);
+      // Older versions could keep a LinkedIn slug with its accents written out.
+      const plain =
+        platform === 'linkedin-outreach' ? `linkedin:${plainSlug(publicHandle(key, platform))}` : key;
+      return change(
+        `UPDATE messages SET status = 'skipped' WHERE handle IN (?, ?) AND ${IS_OPEN}`,
+        key,
+        plain,
+      );
+    },
+
+    /** The same for X alone: the Reddit user of that name is somebody else. */
+    skipQueuedXDmForHandle: (handle: string) =>
+      change(
+        `UPDATE messages SET status = 'skipped' WHERE handle = ? AND platform = 'twitter-dm' AND ${IS_OPEN}`,
+        normHandle(handle),
+      ),
+
+    listAllMessages: () => getDb().all<MessageRow>('SELECT * FROM messages'),
+  };
+}
+
+const INSERT = `
+  INSERT INTO messages (agent_id, handle, draft, platform, account_key, identity_key, action_type,
+    cross_agent_warning, source_tweet_url, profile_url, relationship_snapshot, source_type, source_url,
+    source_context, created_at)
+  VALUES (:agentId, :handle, :draft, :platform, :account, :identity, :actionType,
+    :warning, :sourceTweetUrl, :profileUrl, :relationship, :sourceType, :sourceUrl, :sourceContext, :now)`;
+
+const SENT_AS =
+  'final_sent_text = coalesce(?, final_sent_text), conversation_url = coalesce(?, conversation_url)';
+
+const SET_STATUS = `UPDATE messages SET status = ?, ${SENT_AS} WHERE id = ?`;
+
+const MARK_SENT = `
+  UPDATE messages SET status = 'sent', ${SENT_AS}, sent_at = ?, last_error = NULL, follow_state = 'sent',
+    next_follow_check_at = NULL
+  WHERE id = ?`;
+
+const ARCHIVE = `
+  UPDATE messages SET archived_at = ? WHERE ${IS_OPEN} = 0 AND archived_at IS NULL`;

@@ -1,0 +1,122 @@
+// Changes to the data of older files, each made once in a file's life.
+
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type Agent, normHandle } from '../shared/shared.ts';
+import type { Database, Migration } from '../store/store.ts';
+import { publicHandle, storageHandle } from './handles.ts';
+
+const INSTAGRAM = 'instagram-dm';
+/** Storage handles that name account and agent. */
+const SCOPED = 'instagram:%::%::%';
+
+/**
+ * Drafts were once set to approved before they were sent, so a failed send left an approval that the
+ * user never gave, and the next bulk send would take it up. Waits for a follow-back keep theirs.
+ */
+const returnFailedSends: Migration = {
+  run(db) {
+    const { changes } = db.run(`
+      UPDATE messages SET status = 'pending_review'
+      WHERE status = 'approved' AND last_error <> '' AND follow_state IS NOT 'waiting'`);
+    if (changes > 0) console.log(`[outreach-db] returned ${changes} failed-send draft(s) to review`);
+  },
+  failed: (error) => console.warn('[outreach-db] approval migration skipped:', error.message),
+};
+
+/** Scopes Instagram people by sending account and agent, so that another account starts afresh. */
+const scopeInstagramPeople: Migration = {
+  run(db) {
+    const accounts = instagramAccounts(db.file);
+    scopeMessages(db, accounts);
+    scopeEvaluations(db, accounts);
+  },
+  failed: (error) => console.warn('[outreach-db] Instagram account-scope migration skipped:', error.message),
+};
+
+export const migrations = [returnFailedSends, scopeInstagramPeople];
+
+/** What cannot be scoped stays as it is: the account check before a send refuses it. */
+function scopeMessages(db: Database, accounts: Map<string, string>): void {
+  interface Row {
+    id: number;
+    agent_id: string;
+    handle: string;
+    account_key: string | null;
+    identity_key: string | null;
+  }
+  const rows = db.all<Row>(
+    `SELECT id, agent_id, handle, account_key, identity_key FROM messages
+     WHERE platform = ? AND (coalesce(account_key, '') = '' OR coalesce(identity_key, '') = ''
+       OR handle NOT LIKE ?)`,
+    INSTAGRAM,
+    SCOPED,
+  );
+  for (const { id, agent_id: agentId, handle, account_key, identity_key } of rows) {
+    const account = normHandle(account_key) || accounts.get(agentId);
+    const identity = normHandle(identity_key) || normHandle(publicHandle(handle, INSTAGRAM));
+    if (!account || !identity) continue;
+    const scoped = storageHandle(INSTAGRAM, identity, account, agentId);
+    db.run(
+      `INSERT OR IGNORE INTO prospects (handle, platform, account_key, prospect_key, profile_url, display_name,
+         profile_json, website_summary, score, score_reasoning, dm_open, first_seen_at, last_scraped_at)
+       SELECT ?, ?, ?, ?, profile_url, display_name, profile_json, website_summary, score, score_reasoning,
+         dm_open, first_seen_at, last_scraped_at
+       FROM prospects WHERE handle = ?`,
+      scoped,
+      INSTAGRAM,
+      account,
+      identity,
+      handle,
+    );
+    // Ignored when the person has another open draft of this agent already: one of the two stays
+    // unscoped, instead of keeping every row from being scoped.
+    db.run(
+      'UPDATE OR IGNORE messages SET handle = ?, account_key = ?, identity_key = ? WHERE id = ?',
+      scoped,
+      account,
+      identity,
+      id,
+    );
+    moveEvaluation(db, agentId, handle, scoped);
+  }
+}
+
+/** People who were turned down without ever getting a message. */
+function scopeEvaluations(db: Database, accounts: Map<string, string>): void {
+  const rows = db.all<{ agent_id: string; handle: string }>(
+    `SELECT agent_id, handle FROM evaluated WHERE handle LIKE 'instagram:%' AND handle NOT LIKE ?`,
+    SCOPED,
+  );
+  for (const { agent_id: agentId, handle } of rows) {
+    const account = accounts.get(agentId);
+    const identity = publicHandle(handle, INSTAGRAM);
+    if (account && identity) {
+      moveEvaluation(db, agentId, handle, storageHandle(INSTAGRAM, identity, account, agentId));
+    }
+  }
+}
+
+function moveEvaluation(db: Database, agentId: string, from: string, to: string): void {
+  if (from.toLowerCase() === to.toLowerCase()) return;
+  db.run(
+    `INSERT OR IGNORE INTO evaluated (agent_id, handle, outcome, score, at)
+     SELECT agent_id, ?, outcome, score, at FROM evaluated WHERE agent_id = ? AND handle = ?`,
+    to,
+    agentId,
+    from,
+  );
+  db.run('DELETE FROM evaluated WHERE agent_id = ? AND handle = ?', agentId, from);
+}
+
+/** Agent id to Instagram account, from the agent store that lies beside the database; empty without one. */
+function instagramAccounts(databaseFile: string): Map<string, string> {
+  try {
+    const file = join(dirname(databaseFile), 'tarvo-ai', 'config.json');
+    const { version, agents }: { version: number; agents: Agent[] } = JSON.parse(readFileSync(file, 'utf8'));
+    const scoped = version === 2 ? agents.filter(({ id, platform }) => id && platform === INSTAGRAM) : [];
+    return new Map(scoped.map((agent) => [String(agent.id), normHandle(agent.instagramHandle)]));
+  } catch {
+    return new Map();
+  }
+}

@@ -1,0 +1,88 @@
+// Whom agents wrote to, and who must never be written to again: people, drafted messages, what is
+// known of each conversation, the counters and budgets of the agents, and the do-not-contact lists.
+// Everything but those lists lies in `outreach.db`.
+
+import type { Host } from '../store/store.ts';
+import { type Connection, createConnection, databaseFile } from './connection.ts';
+import { createCounters } from './counters.ts';
+import { createEvaluations } from './evaluations.ts';
+import { createLinkedInCandidates } from './linkedin-candidates.ts';
+import { createMessageViews } from './message-views.ts';
+import { createMessages } from './messages.ts';
+import { createProspects } from './prospects.ts';
+import { createResearchCache } from './research-cache.ts';
+import { createSocialRelationships } from './social-relationships.ts';
+import { createSuppressionRequests } from './suppression-requests.ts';
+import { createThreadSources } from './thread-sources.ts';
+import { createStore, type XRelationshipStore } from './x-relationships.ts';
+
+export type { EarlierContact } from './evaluations.ts';
+export { publicHandle, storageHandle } from './handles.ts';
+export type {
+  CandidateDetails,
+  CandidateInput,
+  CandidateStatus,
+  LinkedInCandidate,
+} from './linkedin-candidates.ts';
+export type { MessageActivity } from './message-views.ts';
+export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
+export type { OutreachProspect, ProspectInput } from './prospects.ts';
+export {
+  type ConversationInput,
+  type ConversationState,
+  identityKey,
+  type RelationshipCheck,
+  type SocialRelationship,
+  STATES,
+  scopedIdentity,
+} from './social-relationships.ts';
+export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
+export { DAY, HOUR } from './values.ts';
+export { limits } from './x-allowances.ts';
+export { normalize, valid } from './x-handles.ts';
+export {
+  createStore as createXRelationshipStore,
+  type XAccessFacts,
+  type XAction,
+  type XRelationshipStart,
+  type XRelationshipStore,
+} from './x-relationships.ts';
+export type { ReservationStatus, XReservation } from './x-reply-ledger.ts';
+export { isXSuppressed, normalizeXHandle, parseXHandle, suppressedXHandles } from './x-suppression.ts';
+
+export type Outreach = ReturnType<typeof openOutreach>;
+
+/** The service of the application; `handlers` answers the requests on the do-not-contact lists. */
+export function createOutreach(host: Host) {
+  const outreach = openOutreach(host.store.userDataDir);
+  return { ...outreach, handlers: createSuppressionRequests(host, outreach) };
+}
+
+/** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */
+export function openOutreach(userDataDir?: string) {
+  const connection = createConnection(databaseFile(userDataDir));
+  return {
+    ...connection,
+    ...createProspects(connection),
+    ...createEvaluations(connection),
+    ...createMessages(connection),
+    ...createMessageViews(connection),
+    ...createCounters(connection),
+    ...createResearchCache(connection),
+    ...createThreadSources(connection),
+    ...createLinkedInCandidates(connection),
+    /** Conversations on every platform, and what an account has done there. */
+    social: createSocialRelationships(connection),
+    /** What the agents of one X account share. */
+    getStore: oneStore(connection),
+  };
+}
+
+function oneStore({ getDb }: Connection): () => XRelationshipStore {
+  let store: XRelationshipStore | undefined;
+  return () => {
+    const db = getDb();
+    if (store?.db !== db) store = createStore(db);
+    return store;
+  };
+}

@@ -1,0 +1,33 @@
+// What agents read about people, posts and companies, shared by all of them. Entries stay for good:
+// each reader says how old one may be.
+
+import type { Connection } from './connection.ts';
+import { DAY, isoTime } from './values.ts';
+
+export function createResearchCache({ getDb }: Connection) {
+  return {
+    /** Null when there is nothing, or nothing young enough. */
+    cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null {
+      const entry = getDb().get<{ payload: string; fetched_at: string }>(
+        'SELECT payload, fetched_at FROM research_cache WHERE cache_key = ?',
+        key,
+      );
+      if (!entry || Date.now() - Date.parse(entry.fetched_at) > maxAgeDays * DAY) return null;
+      try {
+        return JSON.parse(entry.payload);
+      } catch {
+        return null;
+      }
+    },
+
+    cacheSet(key: string, value: unknown): void {
+      getDb().run(
+        `INSERT INTO research_cache (cache_key, payload, fetched_at) VALUES (?, ?, ?)
+         ON CONFLICT (cache_key) DO UPDATE SET payload = excluded.payload, fetched_at = excluded.fetched_at`,
+        key,
+        JSON.stringify(value ?? null),
+        isoTime(),
+      );
+    },
+  };
+}

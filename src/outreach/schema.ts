@@ -1,0 +1,177 @@
+// The tables of `outreach.db`. Times are ISO-8601 UTC texts of one length, so that texts compare as
+// times, but for the X tables, which hold epoch milliseconds.
+
+import type { Database } from '../store/store.ts';
+import { SOCIAL_TABLES } from './social-relationships.ts';
+
+const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
+
+/** Uses no column that older files lack, so that it also runs on those. */
+const TABLES = `
+CREATE TABLE IF NOT EXISTS prospects (
+  handle TEXT PRIMARY KEY COLLATE NOCASE,
+  platform TEXT NOT NULL DEFAULT 'twitter-dm',
+  account_key TEXT,
+  prospect_key TEXT,
+  profile_url TEXT,
+  display_name TEXT,
+  profile_json TEXT NOT NULL,
+  website_summary TEXT,
+  score INTEGER,
+  score_reasoning TEXT,
+  dm_open INTEGER,
+  first_seen_at TEXT DEFAULT ${NOW},
+  last_scraped_at TEXT
+);
+
+CREATE TABLE IF NOT EXISTS messages (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  agent_id TEXT NOT NULL,
+  handle TEXT NOT NULL COLLATE NOCASE REFERENCES prospects(handle),
+  draft TEXT NOT NULL,
+  final_sent_text TEXT,
+  status TEXT NOT NULL DEFAULT 'pending_review'
+    CHECK (status IN ('pending_review', 'approved', 'sent', 'skipped')),
+  cross_agent_warning TEXT,
+  source_tweet_url TEXT,
+  platform TEXT NOT NULL DEFAULT 'twitter-dm',
+  account_key TEXT,
+  identity_key TEXT,
+  action_type TEXT NOT NULL DEFAULT 'direct_message',
+  profile_url TEXT,
+  relationship_snapshot TEXT,
+  source_type TEXT,
+  source_url TEXT,
+  source_context TEXT,
+  conversation_url TEXT,
+  created_at TEXT DEFAULT ${NOW},
+  sent_at TEXT,
+  follow_state TEXT,
+  followed_at TEXT,
+  next_follow_check_at TEXT
+);
+CREATE INDEX IF NOT EXISTS idx_messages_agent_status ON messages(agent_id, status);
+CREATE INDEX IF NOT EXISTS idx_messages_handle ON messages(handle);
+CREATE UNIQUE INDEX IF NOT EXISTS uq_messages_active ON messages(agent_id, handle)
+  WHERE status IN ('pending_review', 'approved');
+
+CREATE TABLE IF NOT EXISTS research_cache (
+  cache_key TEXT PRIMARY KEY,
+  payload TEXT NOT NULL,
+  fetched_at TEXT NOT NULL
+);
+
+CREATE TABLE IF NOT EXISTS evaluated (
+  agent_id TEXT NOT NULL,
+  handle TEXT NOT NULL COLLATE NOCASE,
+  outcome TEXT NOT NULL,
+  score INTEGER,
+  at TEXT DEFAULT ${NOW},
+  PRIMARY KEY (agent_id, handle)
+);
+
+CREATE TABLE IF NOT EXISTS daily_stats (
+  agent_id TEXT NOT NULL,
+  date TEXT NOT NULL,
+  prospects_added INTEGER DEFAULT 0,
+  pages_visited INTEGER DEFAULT 0,
+  PRIMARY KEY (agent_id, date)
+);
+
+CREATE TABLE IF NOT EXISTS page_visits (
+  agent_id TEXT NOT NULL,
+  at TEXT NOT NULL DEFAULT ${NOW}
+);
+CREATE INDEX IF NOT EXISTS idx_page_visits ON page_visits(agent_id, at);
+
+CREATE TABLE IF NOT EXISTS thread_sources (
+  agent_id TEXT NOT NULL,
+  url TEXT NOT NULL,
+  share_url TEXT,
+  title TEXT,
+  subreddit TEXT,
+  note TEXT,
+  requested INTEGER,
+  found INTEGER DEFAULT 0,
+  use_count INTEGER DEFAULT 1,
+  last_used_at TEXT DEFAULT ${NOW},
+  PRIMARY KEY (agent_id, url)
+);
+CREATE INDEX IF NOT EXISTS idx_thread_sources_recent ON thread_sources(agent_id, last_used_at DESC);
+
+CREATE TABLE IF NOT EXISTS linkedin_candidates (
+  agent_id TEXT NOT NULL,
+  prospect_key TEXT NOT NULL COLLATE NOCASE,
+  profile_url TEXT NOT NULL,
+  display_name TEXT,
+  status TEXT NOT NULL DEFAULT 'discovered'
+    CHECK (status IN ('discovered', 'researching', 'qualified', 'drafted', 'rejected', 'unreachable',
+      'pending_invitation', 'contacted')),
+  source_type TEXT,
+  source_role TEXT,
+  source_url TEXT,
+  source_context TEXT,
+  topic TEXT,
+  profile_json TEXT,
+  score INTEGER,
+  score_reasoning TEXT,
+  action_type TEXT,
+  relationship_snapshot TEXT,
+  drafted_message_id INTEGER,
+  discovered_at TEXT DEFAULT ${NOW},
+  researched_at TEXT,
+  updated_at TEXT DEFAULT ${NOW},
+  PRIMARY KEY (agent_id, prospect_key)
+);
+CREATE INDEX IF NOT EXISTS idx_linkedin_candidates_status
+  ON linkedin_candidates(agent_id, status, discovered_at);
+`;
+
+/** Added one by one to files in which the tables above are older; the first two are new in every file. */
+const ADDED_COLUMNS = [
+  ['messages', 'archived_at', 'TEXT'],
+  ['messages', 'last_error', 'TEXT'],
+  ['prospects', 'platform', `TEXT NOT NULL DEFAULT 'twitter-dm'`],
+  ['prospects', 'account_key', 'TEXT'],
+  ['prospects', 'prospect_key', 'TEXT'],
+  ['prospects', 'profile_url', 'TEXT'],
+  ['messages', 'platform', `TEXT NOT NULL DEFAULT 'twitter-dm'`],
+  ['messages', 'account_key', 'TEXT'],
+  ['messages', 'identity_key', 'TEXT'],
+  ['messages', 'action_type', `TEXT NOT NULL DEFAULT 'direct_message'`],
+  ['messages', 'profile_url', 'TEXT'],
+  ['messages', 'relationship_snapshot', 'TEXT'],
+  ['messages', 'source_type', 'TEXT'],
+  ['messages', 'source_url', 'TEXT'],
+  ['messages', 'source_context', 'TEXT'],
+  ['messages', 'follow_state', 'TEXT'],
+  ['messages', 'followed_at', 'TEXT'],
+  ['messages', 'next_follow_check_at', 'TEXT'],
+] as const;
+
+/** True for drafts that still wait for the user or the sender; the queue's indexes order by it. */
+export const IS_OPEN = `(status IN ('pending_review', 'approved'))`;
+
+/** Over columns that older files have only now. They make queries quick and nothing else. */
+const LATE_INDEXES = [
+  'idx_prospects_platform_key ON prospects(platform, prospect_key)',
+  'idx_messages_account_identity ON messages(platform, account_key, identity_key, status)',
+  `idx_messages_agent_queue ON messages(agent_id, ${IS_OPEN}) WHERE archived_at IS NULL`,
+  `idx_messages_queue ON messages(${IS_OPEN}) WHERE archived_at IS NULL`,
+  'idx_messages_created ON messages(agent_id, created_at)',
+  'idx_messages_sent ON messages(agent_id, sent_at)',
+  'idx_messages_account_sent ON messages(account_key, sent_at) WHERE account_key IS NOT NULL',
+];
+
+export function setUpTables(db: Database): void {
+  db.exec(TABLES);
+  db.exec(SOCIAL_TABLES);
+  for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
+  for (const index of LATE_INDEXES) {
+    try {
+      db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
+    } catch {
+      // A full disk must not keep the user from what is already there.
+    }
+  }
+}

@@ -1,0 +1,275 @@
+// What an account of the user knows about its conversations, and what it has done on a site. People
+// are kept by platform here, so that a handle on one network never stands for the same one elsewhere.
+
+import { normHandle } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { given, isoTime, json } from './values.ts';
+
+export const STATES = [
+  'unknown',
+  'no_conversation',
+  'inbound_only',
+  'outbound_exists',
+  'dm_unavailable',
+  'direction_ambiguous',
+] as const;
+
+export type ConversationState = (typeof STATES)[number];
+
+export interface SocialRelationship {
+  platform: string;
+  /** The own account and the person. */
+  identityKey: string;
+  displayHandle: string | null;
+  state: ConversationState;
+  conversationUrl: string | null;
+  /** Changes when the visible messages do. */
+  fingerprint: string | null;
+  latestInboundText: string | null;
+  lastInboundAt: string | null;
+  lastOutboundAt: string | null;
+  verifiedAt: string | null;
+  /** Until when `dm_unavailable` holds; null for good. */
+  unavailableUntil: string | null;
+  metadata: Record<string, unknown>;
+}
+
+type Optional = string | null | undefined;
+
+export interface ConversationInput {
+  platform: string;
+  identity: string;
+  accountKey?: Optional;
+  state: ConversationState;
+  conversationUrl?: Optional;
+  fingerprint?: Optional;
+  latestInboundText?: Optional;
+  lastInboundAt?: Optional;
+  lastOutboundAt?: Optional;
+  unavailableUntil?: Optional;
+  metadata?: object | null;
+}
+
+export interface InteractionInput {
+  platform: string;
+  identity: string;
+  accountKey?: Optional;
+  agentId?: Optional;
+  actionType: string;
+  direction?: Optional;
+  status?: Optional;
+  sourceUrl?: Optional;
+  metadata?: object | null;
+  happenedAt?: Optional;
+}
+
+export interface RelationshipCheck {
+  allowed: boolean;
+  reason?: 'founder_already_messaged' | 'conversation_direction_unknown' | 'dm_unavailable';
+  relationship: SocialRelationship | null;
+  /** Only when a stored relationship allows a message. */
+  actionType?: 'dm_reply' | 'direct_message';
+}
+
+export const identityKey = normHandle;
+
+/** One person as seen from one of the user's accounts. */
+export function scopedIdentity(identity: unknown, accountKey?: unknown): string {
+  const account = identityKey(accountKey);
+  return account ? `${account}::${identityKey(identity)}` : identityKey(identity);
+}
+
+export function createSocialRelationships({ getDb }: Connection) {
+  const get = (platform: string, identity: string, accountKey?: Optional): SocialRelationship | null => {
+    const row = getDb().get<RelationshipRow>(
+      'SELECT * FROM social_relationships WHERE platform = ? AND identity_key = ?',
+      platform,
+      scopedIdentity(identity, accountKey),
+    );
+    return row ? decoded(row) : null;
+  };
+
+  return {
+    get,
+
+    /** What the latest look at the conversation, or a message just sent, has shown. */
+    setConversation(input: ConversationInput): SocialRelationship {
+      const { platform, identity, accountKey, state } = input;
+      if (!STATES.includes(state)) throw new Error(`Invalid relationship state: ${state}`);
+      getDb().run(SET_CONVERSATION, {
+        platform,
+        key: scopedIdentity(identity, accountKey),
+        identity,
+        state,
+        url: given(input.conversationUrl),
+        fingerprint: given(input.fingerprint),
+        inboundText: given(input.latestInboundText),
+        inboundAt: given(input.lastInboundAt),
+        outboundAt: given(input.lastOutboundAt),
+        unavailableUntil: given(input.unavailableUntil),
+        metadata: json(input.metadata),
+        now: isoTime(),
+      });
+      return get(platform, identity, accountKey) as SocialRelationship;
+    },
+
+    /** May the account send this person a message now, and is it the first one or an answer? */
+    checkRelationship(question: {
+      platform: string;
+      identity: string;
+      accountKey?: Optional;
+      proposedAction?: string;
+    }): RelationshipCheck {
+      const relationship = get(question.platform, question.identity, question.accountKey);
+      if (!relationship || (question.proposedAction ?? 'dm') !== 'dm') return { allowed: true, relationship };
+      const reason = refusal(relationship);
+      if (reason) return { allowed: false, reason, relationship };
+      const actionType = relationship.state === 'inbound_only' ? 'dm_reply' : 'direct_message';
+      return { allowed: true, relationship, actionType };
+    },
+
+    recordInteraction(input: InteractionInput): void {
+      getDb().run(
+        `INSERT INTO social_interactions (platform, identity_key, account_key, agent_id, action_type, direction,
+           status, source_url, metadata_json, happened_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        input.platform,
+        identityKey(input.identity),
+        identityKey(input.accountKey),
+        given(input.agentId),
+        input.actionType,
+        given(input.direction),
+        given(input.status),
+        given(input.sourceUrl),
+        json(input.metadata),
+        input.happenedAt || isoTime(),
+      );
+    },
+
+    /** What the account, or one agent on it, has used up since a time. */
+    countAccountActions(question: {
+      platform: string;
+      accountKey: Optional;
+      actionType: string;
+      status?: string;
+      since: string;
+      agentId?: Optional;
+    }): number {
+      const { platform, accountKey, actionType, status = 'sent', since, agentId } = question;
+      const row = getDb().get<{ n: number }>(
+        `SELECT count(*) n FROM social_interactions
+         WHERE platform = ? AND account_key = ? AND action_type = ? AND happened_at >= ? AND status = ?
+           AND agent_id IS coalesce(?, agent_id)`,
+        platform,
+        identityKey(accountKey),
+        actionType,
+        since,
+        status,
+        given(agentId),
+      );
+      return row?.n ?? 0;
+    },
+  };
+}
+
+function refusal({ state, unavailableUntil }: SocialRelationship): RelationshipCheck['reason'] {
+  if (state === 'outbound_exists') return 'founder_already_messaged';
+  if (state === 'direction_ambiguous') return 'conversation_direction_unknown';
+  const holds = !unavailableUntil || Date.parse(unavailableUntil) > Date.now();
+  return state === 'dm_unavailable' && holds ? 'dm_unavailable' : undefined;
+}
+
+interface RelationshipRow {
+  platform: string;
+  identity_key: string;
+  display_handle: string | null;
+  conversation_state: ConversationState;
+  conversation_url: string | null;
+  conversation_fingerprint: string | null;
+  latest_inbound_text: string | null;
+  last_inbound_at: string | null;
+  last_outbound_at: string | null;
+  verified_at: string | null;
+  unavailable_until: string | null;
+  metadata_json: string | null;
+}
+
+function decoded(row: RelationshipRow): SocialRelationship {
+  return {
+    platform: row.platform,
+    identityKey: row.identity_key,
+    displayHandle: row.display_handle,
+    state: row.conversation_state,
+    conversationUrl: row.conversation_url,
+    fingerprint: row.conversation_fingerprint,
+    latestInboundText: row.latest_inbound_text,
+    lastInboundAt: row.last_inbound_at,
+    lastOutboundAt: row.last_outbound_at,
+    verifiedAt: row.verified_at,
+    unavailableUntil: row.unavailable_until,
+    metadata: metadata(row.metadata_json),
+  };
+}
+
+function metadata(text: string | null): Record<string, unknown> {
+  try {
+    return (text && JSON.parse(text)) || {};
+  } catch {
+    return {};
+  }
+}
+
+/** A message just sent tells nothing of the address and of what came in before: those stay. */
+const SET_CONVERSATION = `
+  INSERT INTO social_relationships (platform, identity_key, display_handle, conversation_state, conversation_url,
+    conversation_fingerprint, latest_inbound_text, last_inbound_at, last_outbound_at, verified_at,
+    unavailable_until, metadata_json)
+  VALUES (:platform, :key, :identity, :state, :url, :fingerprint, :inboundText, :inboundAt, :outboundAt, :now,
+    :unavailableUntil, :metadata)
+  ON CONFLICT (platform, identity_key) DO UPDATE SET
+    display_handle = coalesce(excluded.display_handle, display_handle),
+    conversation_state = excluded.conversation_state,
+    conversation_url = coalesce(excluded.conversation_url, conversation_url),
+    conversation_fingerprint = excluded.conversation_fingerprint,
+    latest_inbound_text = excluded.latest_inbound_text,
+    last_inbound_at = coalesce(excluded.last_inbound_at, last_inbound_at),
+    last_outbound_at = coalesce(excluded.last_outbound_at, last_outbound_at),
+    verified_at = excluded.verified_at,
+    unavailable_until = excluded.unavailable_until,
+    metadata_json = excluded.metadata_json`;
+
+export const SOCIAL_TABLES = `
+CREATE TABLE IF NOT EXISTS social_relationships (
+  platform TEXT NOT NULL,
+  identity_key TEXT NOT NULL COLLATE NOCASE,
+  display_handle TEXT,
+  conversation_state TEXT NOT NULL DEFAULT 'unknown',
+  conversation_url TEXT,
+  conversation_fingerprint TEXT,
+  latest_inbound_text TEXT,
+  last_inbound_at TEXT,
+  last_outbound_at TEXT,
+  verified_at TEXT,
+  unavailable_until TEXT,
+  metadata_json TEXT,
+  PRIMARY KEY (platform, identity_key)
+);
+
+CREATE TABLE IF NOT EXISTS social_interactions (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  platform TEXT NOT NULL,
+  identity_key TEXT NOT NULL COLLATE NOCASE,
+  account_key TEXT,
+  agent_id TEXT,
+  action_type TEXT NOT NULL,
+  direction TEXT,
+  status TEXT,
+  source_url TEXT,
+  metadata_json TEXT,
+  happened_at TEXT NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))
+);
+CREATE INDEX IF NOT EXISTS idx_social_interactions_identity
+  ON social_interactions(platform, identity_key, happened_at DESC);
+CREATE INDEX IF NOT EXISTS idx_social_interactions_account
+  ON social_interactions(platform, account_key, action_type, happened_at DESC);
+`;

@@ -1,0 +1,24 @@
+// A pasted block of people for a do-not-contact list, one to a line or separated by commas.
+
+export interface Paste<Entry> {
+  entries: Entry[];
+  /** What could not be read, as typed. */
+  invalid: string[];
+}
+
+export function parsePaste<Entry>(
+  raw: unknown,
+  keyOf: (part: string) => string | null | undefined,
+  entryOf: (key: string) => Entry,
+): Paste<Entry> {
+  const keys = new Set<string>();
+  const invalid: string[] = [];
+  for (const typed of String(raw ?? '').split(/[\r\n,]/)) {
+    const part = typed.trim();
+    if (!part) continue;
+    const key = keyOf(part);
+    if (key) keys.add(key);
+    else invalid.push(part);
+  }
+  return { entries: [...keys].map(entryOf), invalid };
+}

@@ -1,0 +1,97 @@
+// What one X account may still do today, counted over all its agents. The day is the UTC date.
+
+import type { Database } from '../store/store.ts';
+import { HOUR } from './values.ts';
+import { normalize, valid } from './x-handles.ts';
+
+export const limits = {
+  /** Relationships that an account begins in a day. */
+  newPerDay: 3,
+  /** Relationships of an account that are under way. */
+  active: 21,
+  /** People looked at in one dispatch. */
+  checks: 2,
+  /** Pages that an account loads in a day. */
+  pages: 70,
+} as const;
+
+export interface XBudget {
+  account: string;
+  /** UTC date. */
+  day: string;
+  pages: number;
+  relationships: number;
+}
+
+export function createXAllowances(db: Database, clock: () => number) {
+  const budget = (account: string): XBudget => {
+    const today = [normalize(account), new Date(clock()).toISOString().slice(0, 10)];
+    const read = () =>
+      db.get<XBudget>('SELECT * FROM x_account_budget WHERE account = ? AND day = ?', ...today);
+    const known = read();
+    if (known) return known;
+    db.run('INSERT OR IGNORE INTO x_account_budget (account, day) VALUES (?, ?)', ...today);
+    return read() as XBudget;
+  };
+
+  return {
+    budget,
+
+    countRelationship(account: string): void {
+      const { account: key, day } = budget(account);
+      db.run(
+        'UPDATE x_account_budget SET relationships = relationships + 1 WHERE account = ? AND day = ?',
+        key,
+        day,
+      );
+    },
+
+    /** False, and nothing counted, when the pages would exceed the ceiling. */
+    charge(account: string, totalCeiling: number = limits.pages, count = 1): boolean {
+      if (!Number.isInteger(count) || count < 1) throw new Error('Invalid page count');
+      return db.transaction(() => {
+        const { account: key, day, pages } = budget(account);
+        if (!(pages + count <= Math.min(limits.pages, totalCeiling))) return false;
+        db.run(
+          'UPDATE x_account_budget SET pages = pages + ? WHERE account = ? AND day = ?',
+          count,
+          key,
+          day,
+        );
+        return true;
+      });
+    },
+
+    /** One dispatch an hour, and none during a back-off. */
+    claimDispatch(account: string): boolean {
+      if (!valid(account)) return false;
+      return db.transaction(() => {
+        const key = normalize(account);
+        const now = clock();
+        const waiting = db.get(
+          'SELECT 1 FROM x_relationship_dispatch WHERE account = ? AND max(next_at, backoff_until) > ?',
+          key,
+          now,
+        );
+        if (waiting) return false;
+        db.run(
+          `INSERT INTO x_relationship_dispatch (account, next_at) VALUES (?, ?)
+           ON CONFLICT (account) DO UPDATE SET next_at = excluded.next_at`,
+          key,
+          now + HOUR,
+        );
+        return true;
+      });
+    },
+
+    /** No dispatch before `until`; an earlier time never shortens a back-off. */
+    backoff(account: string, until: number): void {
+      db.run(
+        `INSERT INTO x_relationship_dispatch (account, next_at, backoff_until) VALUES (?, 0, ?)
+         ON CONFLICT (account) DO UPDATE SET backoff_until = max(backoff_until, excluded.backoff_until)`,
+        normalize(account),
+        until,
+      );
+    },
+  };
+}

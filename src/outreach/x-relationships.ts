@@ -1,0 +1,302 @@
+// What all agents that act from one X account share: how far the account has come with each person it
+// wants to write to, which posts it has answered, and what it may still do today. Whatever guards a
+// shared allowance reads and writes in one transaction. Times are epoch milliseconds.
+
+import type { XRelationship } from '../shared/shared.ts';
+import type { Database } from '../store/store.ts';
+import { IS_OPEN } from './schema.ts';
+import { DAY } from './values.ts';
+import { createXAllowances, limits } from './x-allowances.ts';
+import { normalize, valid } from './x-handles.ts';
+import { createXReplyLedger } from './x-reply-ledger.ts';
+import { X_TABLES } from './x-tables.ts';
+
+/** After the follow, the person has this long to follow back. */
+const WINDOW = 7 * DAY;
+
+export interface XAction {
+  /** A random UUID. */
+  id: string;
+  account: string;
+  handle: string;
+  kind: 'reply' | 'follow';
+  status: 'attempted' | 'queued' | 'confirmed' | 'uncertain' | 'failed' | 'cancelled';
+  at: number;
+  detail: string | null;
+}
+
+export interface XRelationshipStart {
+  account: string;
+  handle: string;
+  agentId: string;
+  messageId?: number | null;
+  /** A reply to one of the person's posts may come first. */
+  engage?: boolean;
+  follow?: boolean;
+  /** Taken over from a draft that waited for a follow-back before relationships were kept. */
+  legacy?: boolean;
+  startedAt?: number | null;
+}
+
+/** What a look at the person's pages has shown. */
+export interface XAccessFacts {
+  /** Who is logged in, and whose page it is. */
+  account?: string | null;
+  recipient?: string | null;
+  following?: boolean | null;
+  followsUs?: boolean | null;
+  composer?: boolean | null;
+  reason?: string | null;
+}
+
+export type XRelationshipStore = ReturnType<typeof createStore>;
+
+export function createStore(db: Database, clock: () => number = Date.now) {
+  db.exec(X_TABLES);
+  const allowances = createXAllowances(db, clock);
+
+  const get = (account: string, handle: string): XRelationship | null => {
+    const row = db.get<StoredRelationship>(
+      'SELECT * FROM x_relationships WHERE account = ? AND handle = ?',
+      normalize(account),
+      normalize(handle),
+    );
+    return row ? decoded(row) : null;
+  };
+
+  const put = (record: Partial<XRelationship>): XRelationship => {
+    const others = Object.entries(record).filter(([name]) => !COLUMNS.has(name));
+    db.run(PUT, {
+      ...record,
+      paused: Boolean(record.paused),
+      data: JSON.stringify(Object.fromEntries(others)),
+    });
+    return get(String(record.account), String(record.handle)) as XRelationship;
+  };
+
+  const update = (account: string, handle: string, patch: Partial<XRelationship>): XRelationship | null => {
+    const stored = get(account, handle);
+    return stored && put({ ...stored, ...patch, account: stored.account, handle: stored.handle });
+  };
+
+  const stop = (account: string, handle: string, reason = 'Skipped') =>
+    update(account, handle, { state: 'stopped', reason, next_check: null, stopped_at: clock() });
+
+  const eligible = (record: XRelationship | null | undefined, now = clock()): boolean => {
+    if (!record || record.paused || isOver(record)) return false;
+    const { next_check: next, deadline } = record;
+    return next !== null && next <= now && (deadline === null || now <= deadline);
+  };
+
+  /** Relationships under way, those whose window runs before the others. */
+  const active = (account: string) => db.all<StoredRelationship>(ACTIVE, normalize(account)).map(decoded);
+
+  const start = (wish: XRelationshipStart): XRelationship | null =>
+    db.transaction(() => {
+      const account = normalize(wish.account);
+      const handle = normalize(wish.handle);
+      const { agentId, messageId = null, engage = false, follow = false, legacy = false } = wish;
+      if (!valid(account) || !valid(handle) || account === handle) return null;
+      const existing = get(account, handle);
+      if (existing) return existing;
+      const now = clock();
+      if (!legacy) {
+        if (!engage && !follow) return null;
+        const begun = allowances.budget(account).relationships;
+        if (begun >= limits.newPerDay || active(account).length >= limits.active) return null;
+        allowances.countRelationship(account);
+      }
+      const startedAt = Number.isFinite(wish.startedAt) ? Number(wish.startedAt) : now;
+      return put({
+        account,
+        handle,
+        agent_id: agentId,
+        message_id: messageId,
+        created_at: now,
+        engage,
+        follow,
+        legacy,
+        facts: {},
+        reply: null,
+        ...(legacy
+          ? {
+              state: 'waiting_for_follow_back',
+              reason: 'Previous follow needs verification',
+              started_at: startedAt,
+              deadline: startedAt + WINDOW,
+              next_check: Math.max(startedAt + DAY, now),
+            }
+          : { state: 'qualified', next_check: now }),
+      });
+    });
+
+  return {
+    db,
+    clock,
+    get,
+    put,
+    update,
+    start,
+    stop,
+    eligible,
+
+    pause: (account: string, handle: string, paused: boolean) =>
+      update(account, handle, { paused, pause_reason: paused ? 'Paused by you' : null }),
+
+    /** Ends what has had its time and gives the people to look at now. `allowed` is asked about each that could be. */
+    due(account: string, allowed: (record: XRelationship) => boolean = () => true): XRelationship[] {
+      const now = clock();
+      const records = active(account);
+      for (const { handle, deadline } of records) {
+        if (deadline !== null && now > deadline) stop(account, handle, 'Seven-day check window ended');
+      }
+      return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
+    },
+
+    /**
+     * To be called before anything is written to X, so that a write whose outcome is unknown is not
+     * repeated: null while an action of this kind may have taken effect.
+     */
+    beginAction: ({ account, handle }: XRelationship, kind: XAction['kind']): string | null =>
+      db.transaction(() => {
+        const pair = [normalize(account), normalize(handle)];
+        const standing = db.get(
+          `SELECT 1 FROM x_relationship_actions WHERE account = ? AND handle = ? AND kind = ?
+             AND status IN ('attempted', 'uncertain', 'confirmed', 'queued')`,
+          ...pair,
+          kind,
+        );
+        if (standing) return null;
+        const id = crypto.randomUUID();
+        const now = clock();
+        db.run(
+          `INSERT INTO x_relationship_actions (id, account, handle, kind, status, at)
+           VALUES (?, ?, ?, ?, 'attempted', ?)`,
+          id,
+          ...pair,
+          kind,
+          now,
+        );
+        if (kind === 'follow' && get(account, handle)?.started_at === null) {
+          update(account, handle, { started_at: now, deadline: now + WINDOW, next_check: now + DAY });
+        }
+        return id;
+      }),
+
+    finishAction(id: string, status: XAction['status'], detail: string | null = null): void {
+      db.run('UPDATE x_relationship_actions SET status = ?, detail = ? WHERE id = ?', status, detail, id);
+    },
+
+    actions: (account: string, handle: string) =>
+      db.all<XAction>(
+        'SELECT * FROM x_relationship_actions WHERE account = ? AND handle = ? ORDER BY at, rowid',
+        normalize(account),
+        normalize(handle),
+      ),
+
+    observe: ({ account, handle }: XRelationship, facts: XAccessFacts): XRelationship | null =>
+      db.transaction(() => {
+        const record = get(account, handle);
+        if (!record || record.paused || record.state === 'stopped') return record;
+        const now = clock();
+        const missing = whatIsMissing(record, facts);
+        const startedAt = record.started_at ?? now;
+        return update(account, handle, {
+          state: missing ? 'waiting_for_follow_back' : 'ready',
+          reason: missing,
+          facts: { ...facts, observedAt: now } as XRelationship['facts'],
+          started_at: startedAt,
+          deadline: record.deadline ?? startedAt + WINDOW,
+          last_check: now,
+          next_check: missing ? now + DAY : null,
+        });
+      }),
+
+    /** Takes over drafts that have waited for a follow-back since before relationships were kept. */
+    migrate(agents: { id: string; platform: string; twitterHandle?: string }[]): void {
+      db.transaction(() => {
+        for (const { id, platform, twitterHandle } of agents) {
+          if (platform !== 'twitter-dm' || !twitterHandle || !valid(twitterHandle)) continue;
+          for (const message of db.all<WaitingMessage>(WAITING_MESSAGES, id)) {
+            start({
+              account: twitterHandle,
+              handle: message.handle,
+              agentId: id,
+              messageId: message.id,
+              legacy: true,
+              startedAt: Date.parse(message.followed_at ?? ''),
+            });
+          }
+        }
+      });
+    },
+
+    ...createXReplyLedger(db, clock),
+    budget: allowances.budget,
+    charge: allowances.charge,
+    claimDispatch: allowances.claimDispatch,
+    backoff: allowances.backoff,
+  };
+}
+
+interface WaitingMessage {
+  id: number;
+  handle: string;
+  followed_at: string | null;
+}
+
+/** `data` holds as JSON every member that is no column. */
+type StoredRelationship = XRelationship & { data: string };
+
+function decoded(row: StoredRelationship): XRelationship {
+  return { ...JSON.parse(row.data), ...row, paused: Boolean(row.paused) };
+}
+
+function isOver({ state }: XRelationship): boolean {
+  return state === 'stopped' || state === 'ready';
+}
+
+/** Null when the account follows, is followed back and can write: the reviewed message may go out. */
+function whatIsMissing(record: XRelationship, facts: XAccessFacts): string | null {
+  const rightPages =
+    normalize(facts.account) === record.account && normalize(facts.recipient) === record.handle;
+  const { following, followsUs, composer } = facts;
+  if (rightPages && following === true && followsUs === true && composer === true) return null;
+  if (facts.reason) return facts.reason;
+  if (following !== true) return 'Following is not confirmed';
+  return followsUs ? 'Messaging access is unavailable' : 'Waiting for follow-back';
+}
+
+const COLUMNS = new Set([
+  'account',
+  'handle',
+  'agent_id',
+  'message_id',
+  'state',
+  'paused',
+  'reason',
+  'created_at',
+  'started_at',
+  'deadline',
+  'next_check',
+  'last_check',
+  'data',
+]);
+
+const PUT = `
+  INSERT INTO x_relationships (account, handle, agent_id, message_id, state, paused, reason, created_at,
+    started_at, deadline, next_check, last_check, data)
+  VALUES (:account, :handle, :agent_id, :message_id, :state, :paused, :reason, :created_at,
+    :started_at, :deadline, :next_check, :last_check, :data)
+  ON CONFLICT (account, handle) DO UPDATE SET
+    message_id = excluded.message_id, state = excluded.state, paused = excluded.paused,
+    reason = excluded.reason, started_at = excluded.started_at, deadline = excluded.deadline,
+    next_check = excluded.next_check, last_check = excluded.last_check, data = excluded.data`;
+
+const ACTIVE = `
+  SELECT * FROM x_relationships WHERE account = ? AND state NOT IN ('stopped', 'ready')
+  ORDER BY started_at IS NULL, next_check, handle`;
+
+const WAITING_MESSAGES = `
+  SELECT id, handle, followed_at FROM messages
+  WHERE agent_id = ? AND ${IS_OPEN} AND follow_state = 'waiting'`;

@@ -1,0 +1,69 @@
+// The X do-not-contact list. People match by their handle and by nothing else.
+
+import { normHandle, type SuppressedXProfile } from '../shared/shared.ts';
+import { type Paste, parsePaste } from './suppression-paste.ts';
+
+export type XProfile = Omit<SuppressedXProfile, 'addedAt'>;
+
+/** First words of the site's own addresses, which nobody can have as a handle. */
+const ROUTES = new Set([
+  'home',
+  'search',
+  'i',
+  'settings',
+  'explore',
+  'notifications',
+  'messages',
+  'compose',
+  'intent',
+  'share',
+  'hashtag',
+  'login',
+  'logout',
+  'signup',
+  'tos',
+  'privacy',
+  'about',
+  'jobs',
+]);
+
+/** Null for what cannot be a handle. */
+export function normalizeXHandle(raw: unknown): string | null {
+  const handle = normHandle(raw);
+  return /^[a-z0-9_]{1,15}$/.test(handle) && !ROUTES.has(handle) ? handle : null;
+}
+
+/** From a handle or the address of a profile; posts and other pages below a profile are refused. */
+export function parseXHandle(raw: unknown): string | null {
+  const text = String(raw ?? '').trim();
+  if (!/[/.]/.test(text)) return normalizeXHandle(text);
+  try {
+    const { hostname, pathname } = new URL(/^https?:\/\//i.test(text) ? text : `https://${text}`);
+    const [handle, ...more] = pathname.split('/').filter(Boolean);
+    if (!/^((www|mobile)\.)?(x|twitter)\.com$/.test(hostname) || more.length > 0) return null;
+    return normalizeXHandle(decodeURIComponent(handle ?? ''));
+  } catch {
+    return null;
+  }
+}
+
+export function xProfileUrl(handle: string): string {
+  return `https://x.com/${handle}`;
+}
+
+/** The handles of a stored list, or of a list of handles; what can be none is left out. */
+export function suppressedXHandles(list: unknown): string[] {
+  if (!Array.isArray(list)) return [];
+  return list
+    .map((element) => normalizeXHandle(element?.handle ?? element))
+    .filter((handle) => handle !== null);
+}
+
+export function isXSuppressed(handle: unknown, list: unknown): boolean {
+  const wanted = normalizeXHandle(handle);
+  return wanted !== null && suppressedXHandles(list).includes(wanted);
+}
+
+export function parseXSuppressionInput(raw: unknown): Paste<XProfile> {
+  return parsePaste(raw, parseXHandle, (handle) => ({ handle, url: xProfileUrl(handle), name: '' }));
+}

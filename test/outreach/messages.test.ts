@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest';
+import { at, temporaryOutreach } from './temporary.ts';
+
+const DAY = 24 * 3600 * 1000;
+
+test('an agent has one open draft to a person, and may write again once it is resolved', () => {
+  const { insertDraft, setStatus } = temporaryOutreach();
+  const first = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
+  expect(() => insertDraft({ agentId: 'a', handle: '@ALICE', draft: 'Again' })).toThrow(/UNIQUE/);
+  insertDraft({ agentId: 'b', handle: 'alice', draft: 'Hi' });
+  setStatus(first, 'skipped');
+  expect(insertDraft({ agentId: 'a', handle: 'alice', draft: 'Again' })).toBeGreaterThan(first);
+  expect(() => insertDraft({ agentId: 'a', handle: 'bob', draft: '' })).toThrow(/NOT NULL/);
+  expect(() => setStatus(first, 'lost' as 'sent')).toThrow(/CHECK/);
+});
+
+test('the review queue tells everything about a draft and its recipient', () => {
+  const { insertDraft, upsertProspect, listMessages, getMessage } = temporaryOutreach();
+  at('2026-03-01T10:00:00.000Z');
+  const person = { handle: 'Alice', platform: 'instagram-dm', accountKey: '@Shop', agentId: 'a' };
+  upsertProspect({ ...person, displayName: 'Alice A.', profile: { bio: 'Potter' }, score: 81, dmOpen: true });
+  const crossAgentWarning = { agentId: 'b', agentName: 'B', text: 'Hi', status: 'sent', sentAt: 'then' };
+  const id = insertDraft({
+    ...person,
+    draft: 'Hello',
+    actionType: 'dm_reply',
+    crossAgentWarning,
+    relationshipSnapshot: { latestInboundText: 'Are you open?' },
+    sourceTweetUrl: 'https://example.com/post',
+  });
+  expect(listMessages('a')).toEqual([
+    {
+      id,
+      agentId: 'a',
+      handle: 'alice',
+      displayName: 'Alice A.',
+      draft: 'Hello',
+      finalSentText: null,
+      status: 'pending_review',
+      lastError: null,
+      crossAgentWarning,
+      sourceTweetUrl: 'https://example.com/post',
+      conversationUrl: null,
+      createdAt: '2026-03-01T10:00:00.000Z',
+      sentAt: null,
+      score: 81,
+      reasoning: null,
+      dmOpen: true,
+      platform: 'instagram-dm',
+      accountKey: 'shop',
+      actionType: 'dm_reply',
+      profileUrl: null,
+      relationshipSnapshot: { latestInboundText: 'Are you open?' },
+      sourceType: null,
+      sourceUrl: 'https://example.com/post',
+      sourceContext: null,
+      followState: null,
+      followedAt: null,
+      nextFollowCheckAt: null,
+      prospect: { bio: 'Potter' },
+    },
+  ]);
+  expect(getMessage(id)).toMatchObject({
+    handle: 'alice',
+    storage_handle: 'instagram:shop::a::alice',
+    accountKey: 'shop',
+  });
+  expect(getMessage(id + 1)).toBeNull();
+
+  insertDraft({ agentId: 'x', handle: 'bob', draft: 'Hi' });
+  expect(listMessages()).toMatchObject([{ displayName: 'bob', dmOpen: null, prospect: {} }, { id }]);
+});
+
+test('open drafts are shown however many resolved messages are newer', () => {
+  const { insertDraft, setStatus, listMessages, getDb } = temporaryOutreach();
+  const open = insertDraft({ agentId: 'a', handle: 'first', draft: 'Hi' });
+  getDb().transaction(() => {
+    for (let i = 0; i < 205; i++) {
+      setStatus(insertDraft({ agentId: 'a', handle: `p${i}`, draft: 'Hi' }), 'sent');
+    }
+  });
+  const queue = listMessages('a');
+  expect(queue).toHaveLength(200);
+  expect(queue.at(-1)?.id).toBe(open);
+  expect(queue.map(({ id }) => id)).toEqual(queue.map(({ id }) => id).sort((a, b) => b - a));
+  expect(listMessages('a', ['pending_review', 'approved']).map(({ id }) => id)).toEqual([open]);
+  expect(listMessages(null, [])).toHaveLength(206);
+});
+
+test('a sent message keeps what is known of it and clears what no longer counts', () => {
+  const { insertDraft, setStatus, setFollowWait, getMessage, setLastError } = temporaryOutreach();
+  at('2026-03-01T10:00:00.000Z');
+  const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
+  setFollowWait(id);
+  setStatus(id, 'skipped');
+  expect(getMessage(id)).toMatchObject({ follow_state: 'waiting', last_error: 'Waiting for follow-back' });
+  setStatus(id, 'sent', { finalText: 'Hi there', conversationUrl: 'https://x.com/messages/1' });
+  setLastError(id, 'Not confirmed');
+  at('2026-03-01T11:00:00.000Z');
+  expect(setStatus(id, 'sent')).toBe(1);
+  expect(getMessage(id)).toMatchObject({
+    status: 'sent',
+    final_sent_text: 'Hi there',
+    conversation_url: 'https://x.com/messages/1',
+    sent_at: '2026-03-01T11:00:00.000Z',
+    follow_state: 'sent',
+    next_follow_check_at: null,
+    last_error: null,
+  });
+  expect(setStatus(id + 1, 'sent')).toBe(0);
+});
+
+test('a redraft must be reviewed again', () => {
+  const { insertDraft, setStatus, replaceDraftContext, updateDraft, getMessage } = temporaryOutreach();
+  const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
+  setStatus(id, 'approved');
+  expect(updateDraft(id, 'Hello')).toBe(1);
+  expect(getMessage(id)).toMatchObject({ status: 'approved', draft: 'Hello' });
+  const relationshipSnapshot = { state: 'inbound_only' };
+  replaceDraftContext(id, {
+    draft: 'Thanks!',
+    actionType: 'dm_reply',
+    relationshipSnapshot,
+    lastError: 'Wrote',
+  });
+  expect(getMessage(id)).toMatchObject({
+    status: 'pending_review',
+    draft: 'Thanks!',
+    action_type: 'dm_reply',
+    relationship_snapshot: '{"state":"inbound_only"}',
+    last_error: 'Wrote',
+  });
+});
+
+test('a wait for a follow-back is due after a day and begins only once', () => {
+  const outreach = temporaryOutreach();
+  const { insertDraft, setFollowWait, clearFollowWait, listDueFollowBacks, getMessage, setStatus } = outreach;
+  const start = Date.parse('2026-03-01T10:00:00.000Z');
+  at(start);
+  const ids = Array.from({ length: 12 }, (_, i) =>
+    insertDraft({ agentId: 'a', handle: `p${i}`, draft: 'Hi' }),
+  );
+  for (const id of ids) setFollowWait(id);
+  expect(listDueFollowBacks('a')).toEqual([]);
+  at(start + DAY);
+  expect([undefined, 0, 50, -1].map((limit) => listDueFollowBacks('a', limit).length)).toEqual([3, 3, 10, 1]);
+  setStatus(ids[0], 'skipped');
+  setFollowWait(ids[1], '2026-03-09T10:00:00.000Z');
+  clearFollowWait(ids[2]);
+  expect(listDueFollowBacks('a', 1)[0]).toMatchObject({ id: ids[3], handle: 'p3' });
+  expect(getMessage(ids[1])?.followed_at).toBe('2026-03-01T10:00:00.000Z');
+  expect(getMessage(ids[2])).toMatchObject({ follow_state: 'ready', last_error: null });
+});
+
+test('resolved messages leave the queue and stay in the calendar', () => {
+  const { insertDraft, setStatus, archiveResolved, listMessages, listActivity } = temporaryOutreach();
+  at('2026-03-01T10:00:00.000Z');
+  const sent = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
+  const open = insertDraft({ agentId: 'a', handle: 'bob', draft: 'Hi' });
+  setStatus(insertDraft({ agentId: 'b', handle: 'bob', draft: 'Hi' }), 'skipped');
+  at('2026-03-05T10:00:00.000Z');
+  setStatus(sent, 'sent');
+  expect(archiveResolved('a')).toBe(1);
+  expect(archiveResolved()).toBe(1);
+  expect(archiveResolved()).toBe(0);
+  expect(listMessages().map(({ id }) => id)).toEqual([open]);
+
+  // Drafted before the range, sent within it.
+  const found = listActivity('a', '2026-03-05T10:00:00.000Z', '2026-03-06T00:00:00.000Z');
+  expect(found).toMatchObject([{ id: sent, handle: 'alice', status: 'sent', platform: 'twitter-dm' }]);
+  expect(
+    listActivity('a', '2026-03-01T00:00:00.000Z', '2026-03-09T00:00:00.000Z').map(({ id }) => id),
+  ).toEqual([sent, open]);
+  expect(listActivity(undefined, '2026-01-01', '2027-01-01')).toEqual([]);
+});

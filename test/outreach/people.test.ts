@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest';
+import { publicHandle, storageHandle } from '../../src/outreach/outreach.ts';
+import { at, temporaryOutreach } from './temporary.ts';
+
+test.each([
+  ['twitter-dm', '@Alice ', undefined, undefined, 'alice'],
+  ['twitter-dm', ' @Alice', undefined, undefined, 'alice'],
+  ['twitter-dm', 'instagram:alice', undefined, undefined, 'alice'],
+  ['reddit-dm', 'Alice', undefined, undefined, 'alice'],
+  ['linkedin-outreach', 'Linkedin:Jane-Doe', undefined, undefined, 'linkedin:jane-doe'],
+  ['instagram-dm', '@Alice', '@Shop', 'agent-7:b', 'instagram:shop::agent-7_b::alice'],
+  [
+    'instagram-dm',
+    'instagram:shop::agent-7_b::alice',
+    '@Shop',
+    'agent-7:b',
+    'instagram:shop::agent-7_b::alice',
+  ],
+  ['instagram-dm', '@Alice', '@Shop', undefined, 'instagram:alice'],
+])('on %s, %s is kept as one person', (platform, handle, account, agent, expected) => {
+  expect(storageHandle(platform, handle, account, agent)).toBe(expected);
+});
+
+test('a LinkedIn person is the same however the accents in the address are written', () => {
+  const writings = ['José-Diaz', 'jos%C3%A9-diaz', 'JOS%C3%89-DIAZ', 'jose\u0301-diaz', 'jose%CC%81-diaz'];
+  const keys = writings.map((slug) => storageHandle('linkedin-outreach', slug));
+  expect(new Set(keys)).toEqual(new Set(['linkedin:jos%c3%a9-diaz']));
+  expect(storageHandle('linkedin-outreach', keys[0])).toBe(keys[0]);
+  expect(storageHandle('linkedin-outreach', '100%-jane')).toBe(
+    storageHandle('linkedin-outreach', '100%25-jane'),
+  );
+});
+
+test('the public handle is read back from the storage handle', () => {
+  expect(publicHandle('instagram:shop::agent-7_b::alice', 'instagram-dm')).toBe('alice');
+  expect(publicHandle('instagram:alice', 'instagram-dm')).toBe('alice');
+  expect(publicHandle('linkedin:jane-doe', 'linkedin-outreach')).toBe('jane-doe');
+  expect(publicHandle('Alice', 'reddit-dm')).toBe('Alice');
+});
+
+test('later research replaces the profile and keeps what it does not tell', () => {
+  const { upsertProspect, getProspect } = temporaryOutreach();
+  at('2026-03-01T10:00:00.000Z');
+  const profile = { bio: 'one', profileUrl: 'https://x.com/alice' };
+  upsertProspect({ handle: '@Alice', profile, score: 70, websiteSummary: 'Shop', dmOpen: false });
+  at('2026-03-02T10:00:00.000Z');
+  upsertProspect({ handle: 'alice', profile: { bio: 'two' }, websiteSummary: '' });
+  expect(getProspect('ALICE')).toMatchObject({
+    platform: 'twitter-dm',
+    prospect_key: 'alice',
+    profile_url: 'https://x.com/alice',
+    profile_json: '{"bio":"two"}',
+    score: 70,
+    website_summary: 'Shop',
+    dm_open: 0,
+    first_seen_at: '2026-03-01T10:00:00.000Z',
+    last_scraped_at: '2026-03-02T10:00:00.000Z',
+  });
+  upsertProspect({ handle: 'alice', score: 0, dmOpen: true });
+  expect(getProspect('alice', 'twitter-dm')).toMatchObject({ score: 0, dm_open: 1, profile_json: '{}' });
+});
+
+test('an agent is told whom it, or another agent, has written to', () => {
+  const outreach = temporaryOutreach();
+  const { insertDraft, setStatus, hasContacted, findCrossAgentContact, archiveResolved } = outreach;
+  const skipped = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
+  setStatus(skipped, 'skipped');
+  expect(hasContacted('a', 'alice')).toBe(false);
+  expect(findCrossAgentContact('alice', 'b')).toBeNull();
+
+  setStatus(insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hello' }), 'sent');
+  archiveResolved();
+  expect(hasContacted('a', '@ALICE', 'twitter-dm')).toBe(true);
+  expect(hasContacted('b', 'alice')).toBe(false);
+
+  // Bare handles are alike on Reddit and X.
+  insertDraft({ agentId: 'r', handle: 'Alice', draft: 'Hey', platform: 'reddit-dm' });
+  expect(findCrossAgentContact('alice', 'b')).toMatchObject({ agent_id: 'r', status: 'pending_review' });
+  expect(findCrossAgentContact('alice', 'r')).toMatchObject({ agent_id: 'a', status: 'sent' });
+});
+
+test('Instagram agents share what was sent from their account, and nothing from another', () => {
+  const { insertDraft, setStatus, findCrossAgentContact, findCrossAgentSent, hasContacted } =
+    temporaryOutreach();
+  const draft = (agentId: string, accountKey: string) =>
+    insertDraft({
+      agentId,
+      accountKey,
+      handle: '@Alice',
+      draft: `from ${agentId}`,
+      platform: 'instagram-dm',
+    });
+  setStatus(draft('b', '@Shop'), 'sent');
+  draft('c', 'shop');
+  draft('d', 'elsewhere');
+  expect(findCrossAgentContact('alice', 'a', 'instagram-dm', 'SHOP')).toMatchObject({
+    agent_id: 'b',
+    status: 'sent',
+    account_key: 'shop',
+    identity_key: 'alice',
+  });
+  expect(findCrossAgentContact('alice', 'b', 'instagram-dm', 'shop')).toMatchObject({ agent_id: 'c' });
+  expect(findCrossAgentSent('alice', 'b', 'instagram-dm', 'shop')).toBeNull();
+  expect(findCrossAgentSent('alice', 'a', 'twitter-dm', 'shop')).toBeNull();
+  expect(hasContacted('c', 'alice', 'instagram-dm', 'shop')).toBe(true);
+  expect(hasContacted('c', 'alice', 'instagram-dm', 'elsewhere')).toBe(false);
+});
+
+test('the latest verdict on a person counts, and only "suppressed" can be taken back', () => {
+  const { markEvaluated, wasEvaluated, forgetSuppressedEvaluation, getDb } = temporaryOutreach();
+  at('2026-03-01T10:00:00.000Z');
+  markEvaluated('a', 'alice', 'low_score', 20);
+  at('2026-03-02T10:00:00.000Z');
+  markEvaluated('a', '@Alice', 'suppressed');
+  expect(getDb().all('SELECT * FROM evaluated')).toMatchObject([
+    { handle: 'alice', outcome: 'suppressed', score: null, at: '2026-03-02T10:00:00.000Z' },
+  ]);
+  markEvaluated('b', 'alice', 'suppressed');
+  markEvaluated('c', 'alice', 'queued', 80);
+  markEvaluated('d', 'alice', 'suppressed');
+  expect(forgetSuppressedEvaluation('alice', [])).toBe(0);
+  expect(forgetSuppressedEvaluation('@Alice', ['a', 'b', 'c', ''])).toBe(2);
+  expect(['a', 'b', 'c', 'd'].map((agent) => wasEvaluated(agent, 'alice'))).toEqual([
+    null,
+    null,
+    'queued',
+    'suppressed',
+  ]);
+});
