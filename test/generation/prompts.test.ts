@@ -48,7 +48,9 @@ describe('mentioning the product', () => {
 
   test('follows rules in own words and is exact with a phrase', () => {
     expect(buildMentionBlock('relevant', 'An app', '')).toMatch(/Your product: An app\nIf you mention it:/);
-    expect(buildMentionBlock('relevant', 'An app', 'Try it.')).toMatch(/exactly this phrase: "Try it\."/);
+    expect(buildMentionBlock('relevant', 'An app', 'Try it.')).toMatch(
+      /exactly the phrase below.*\nThe phrase: "Try it\."/,
+    );
   });
 });
 

@@ -2,7 +2,7 @@
 
 import { parseJson } from '../json.ts';
 import { type Answer, type ChatMessage, llmError } from './call.ts';
-import { bearer, errorMessage, exchange } from './http.ts';
+import { bearer, errorMessage, exchange, withoutSecret } from './http.ts';
 import { splitSystem } from './provider-call.ts';
 
 export const HOSTED_LABEL = '✦ Tarvo AI';
@@ -41,7 +41,7 @@ export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise
   if (!call.token) throw llmError(texts.signedOut);
   if (!call.apiBaseUrl) throw llmError('Tarvo AI API base URL missing.');
   const { system, rest } = splitSystem(call.messages);
-  const { status, text } = await exchange(`${call.apiBaseUrl}/llm/complete`, {
+  const answer = await exchange(`${call.apiBaseUrl}/llm/complete`, {
     headers: bearer(call.token),
     body: {
       system,
@@ -53,6 +53,8 @@ export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise
     },
     timeoutMs: call.timeoutMs || 60_000,
   });
+  const { status } = answer;
+  const text = withoutSecret(answer.text, call.token);
   const reply = parseJson(text) as { text?: unknown; message?: unknown; error?: unknown } | null | undefined;
   if (status === 401) throw llmError(texts.expired, { status });
   if (status === 413) {

@@ -15,14 +15,14 @@ const MODES: Record<string, Mode> = {
     ownWords:
       'Only when the post describes a problem your product directly solves, end the reply with a short call to action for it. Otherwise mention no product.',
     withPhrase: (phrase) =>
-      `Only when the person asks about something your product solves, end the reply with exactly this phrase: "${phrase}" Add no other link or domain. Otherwise mention no product.`,
+      `Only when the person asks about something your product solves, end the reply with exactly the phrase below and no other link or domain. Otherwise mention no product.\nThe phrase: "${phrase}"`,
   },
   aggressive: {
     posture: 'Brand mentions: wherever plausible. Favor posts where a mention would feel natural.',
     ownWords:
       'In every reply, react to something specific in the post first, then look for a natural way to bring up your product.',
     withPhrase: (phrase) =>
-      `React to something specific in the post first, then weave in exactly this phrase, once, at the end: "${phrase}" Skip it when the post is clearly unrelated.`,
+      `React to something specific in the post first, then weave in exactly the phrase below, once, at the end. Leave it out when the post is clearly unrelated.\nThe phrase: "${phrase}"`,
   },
 };
 
