@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import {
+  type Agent,
+  agentModelLabel,
+  csvRowKey,
+  dmTokenOverlap,
+  friendlyBacklogError,
+  instagramCommentDiscoveryTerms,
+  linkedinSources,
+  normalizeBaseUrl,
+  todayKey,
+} from '../../src/shared/shared.ts';
+
+test.each([
+  [' localhost:10100/v1/ ', 'http://localhost:10100/v1'],
+  ['127.0.0.1:8080', 'http://127.0.0.1:8080'],
+  ['[::1]:8080/v1', 'http://[::1]:8080/v1'],
+  ['nas.local/llm//', 'http://nas.local/llm'],
+  ['api.example.com/v1', 'https://api.example.com/v1'],
+  ['localhost.example.com', 'https://localhost.example.com'],
+  ['http://api.example.com/', 'http://api.example.com'],
+  ['  ', ''],
+  [undefined, ''],
+])('the endpoint %j is called at %j', (typed, address) => {
+  expect(normalizeBaseUrl(typed)).toBe(address);
+});
+
+test('a day begins at local midnight', () => {
+  expect(todayKey(new Date(2026, 2, 5, 23, 59).getTime())).toBe('2026-03-05');
+  expect(todayKey(new Date(2026, 2, 6, 0, 0).getTime())).toBe('2026-03-06');
+});
+
+test.each([
+  ['Hello there, Jane!', 'hello there   jane', 1],
+  ['Hello there, Jane!', 'Hello Bob', 1 / 3],
+  ['Привет, как дела сегодня?', 'Привет! Как дела сегодня', 1],
+  ['Привет, как дела сегодня, John?', 'John', 1 / 5],
+  ['ok so it is', 'ok so it is', 0],
+  ['', 'anything', 0],
+])('%j is found in %j to a share of %d', (draft, other, share) => {
+  expect(dmTokenOverlap(draft, other)).toBeCloseTo(share);
+});
+
+test('a long text is recognised by its first forty words', () => {
+  const words = Array.from({ length: 50 }, (_, index) => `word${index}`);
+  expect(dmTokenOverlap(words.join(' '), words.slice(0, 40).join(' '))).toBe(1);
+});
+
+test.each([
+  [{ externalRef: '17', contactEmail: 'a@b.co' }, 'x:17'],
+  [{ contactEmail: 'A@B.co', domain: 'b.co' }, 'e:a@b.co'],
+  [{ contactEmail: 'n/a', company: 'Acme' }, 'd:|n:acme'],
+  [{ domain: 'b.co', contactName: 'Jo', company: 'Acme' }, 'd:b.co|n:jo'],
+  [{}, 'd:|n:'],
+])('the row %j is known as %s', (row, key) => {
+  expect(csvRowKey(row, /^\S+@\S+\.\S+$/)).toBe(key);
+});
+
+test('only a closed tab gets words of its own', () => {
+  const closed = friendlyBacklogError('Protocol error: Target Closed.');
+  expect(closed).toContain('Click Generate to try again');
+  expect(friendlyBacklogError('No posts found')).toBe('No posts found');
+});
+
+test.each([
+  [['people', 'posts'], ['people']],
+  [['posts'], ['topics', 'people', 'connections']],
+  [undefined, ['topics', 'people', 'connections']],
+])('LinkedIn sources %j are worked as %j', (stored, sources) => {
+  expect(linkedinSources({ linkedinDiscoverySources: stored })).toEqual(sources);
+});
+
+test('an Instagram comment agent also looks where the outreach agents of its account look', () => {
+  const agent: Agent = { id: 'c', platform: 'instagram', instagramHandle: '@Shop', hashtags: ['a'] };
+  const dm = (id: string, more: Partial<Agent>): Agent => ({
+    id,
+    platform: 'instagram-dm',
+    instagramHandle: 'shop',
+    ...more,
+  });
+  const agents = [
+    agent,
+    dm('1', { dmKeywords: ['b'], instagramDiscoveryTerms: [] }),
+    dm('2', { dmKeywords: ['x'], instagramDiscoveryTerms: ['c', 'a'] }),
+    dm('3', { dmKeywords: ['other account'], instagramHandle: 'shop2' }),
+  ];
+  expect(instagramCommentDiscoveryTerms(agent, agents)).toEqual(['a', 'b', 'c', 'a']);
+});
+
+test.each([
+  [{ aiProvider: 'tarvo-ai', openaiModel: 'x' }, '✦ Tarvo AI'],
+  [{ aiProvider: 'openai', openaiModel: 'gpt-x', openaiModelName: 'GPT X' }, 'GPT X'],
+  [{ aiProvider: 'claude', claudeModel: 'opus' }, 'opus'],
+  [{ aiProvider: 'gemini' }, 'gemini'],
+  [{ aiProvider: '', ollamaModel: '' }, 'qwen3:14b'],
+] as const)('the model of %j is shown as %s', (settings, label) => {
+  expect(agentModelLabel({ id: 'a', platform: 'twitter-post', ...settings })).toBe(label);
+});
