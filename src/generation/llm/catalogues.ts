@@ -6,10 +6,10 @@ import {
   normalizeBaseUrl,
   type OpenRouterModel,
 } from '../../shared/shared.ts';
+import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { ANTHROPIC_VERSION, claudeErrorMessage } from './claude.ts';
 import type { ProviderEndpoints } from './endpoints.ts';
-import { bearer, errorMessage, exchange, withoutSecret } from './http.ts';
 
 export const CLAUDE_MODELS: ModelChoice[] = [
   { id: 'claude-opus-4-8', name: 'Claude Opus 4.8' },

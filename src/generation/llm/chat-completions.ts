@@ -1,9 +1,9 @@
 // The chat form that OpenAI, OpenRouter, Gemini and most custom endpoints share.
 
+import { bearer, errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
 import type { Service } from './error-texts.ts';
-import { bearer, errorMessage, exchange } from './http.ts';
 import { type ProviderCall, THINKING_TOKENS } from './provider-call.ts';
 
 interface Request {

@@ -1,8 +1,8 @@
 // Anthropic's messages form, also spoken by compatible endpoints.
 
+import { exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
-import { exchange } from './http.ts';
 import { type ProviderCall, splitSystem, THINKING_TOKENS } from './provider-call.ts';
 
 interface Message {

@@ -1,8 +1,8 @@
 // The hosted model of the maker's backend, which chooses the model itself.
 
+import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, type ChatMessage, llmError } from './call.ts';
-import { bearer, errorMessage, exchange, withoutSecret } from './http.ts';
 import { splitSystem } from './provider-call.ts';
 
 export const HOSTED_LABEL = '✦ Tarvo AI';

@@ -1,8 +1,8 @@
 // A local Ollama server.
 
+import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
-import { errorMessage, exchange } from './http.ts';
 import type { ProviderCall } from './provider-call.ts';
 
 interface Reply {

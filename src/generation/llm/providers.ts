@@ -1,12 +1,12 @@
 // Which of the user's own providers a call goes to, and with what.
 
 import { normalizeBaseUrl } from '../../shared/shared.ts';
+import { withoutSecret } from '../http.ts';
 import { type Answer, type ChatMessage, type LlmCallConfig, llmError } from './call.ts';
 import type { CallerSettings } from './callers.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { claudeChat } from './claude.ts';
 import type { ProviderEndpoints } from './endpoints.ts';
-import { withoutSecret } from './http.ts';
 import { ollamaChat } from './ollama.ts';
 
 export interface OwnLimits {
