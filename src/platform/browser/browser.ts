@@ -1,0 +1,238 @@
+// An ordinary browser in the background: a process of its own with a lasting profile, in which pages
+// work as tabs of a minimised window. It is started and connected to when a page is wanted, and again
+// after it was lost.
+
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Browser, CDPSession, CookieData, Page } from 'puppeteer-core';
+import { type HostWindow, openHostWindow } from './host-window.ts';
+import { refuseQuestions } from './permissions.ts';
+import { type BrowserProcess, type ProcessOptions, startProcess } from './process.ts';
+import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
+
+export { enableFocusEmulation } from './focus.ts';
+export { PARKED_SIZE, type Popups, type Rectangle, type View, type ViewOptions } from './view.ts';
+
+const FIND_MS = 10_000;
+
+export interface BackgroundBrowserOptions extends ProcessOptions {
+  /** Origins whose pages may use the clipboard; every other wish of a page is refused without a question. */
+  clipboardSites?: string[];
+}
+
+export interface BackgroundBrowser {
+  openView(options: ViewOptions): Promise<View>;
+  /** A lasting view after the connection was lost; null when its tab is gone or does not answer. */
+  findView(targetId: string, options: ViewOptions): Promise<View | null>;
+  /** Addresses of all open pages, windows that pages opened included. */
+  openAddresses(): Promise<string[]>;
+  cookies(): Promise<CookieData[]>;
+  setCookies(cookies: CookieData[]): Promise<void>;
+  /** Shows a view in the browser's own window, where everything works that pictures cannot carry. */
+  bringToFront(view: View): Promise<void>;
+  /** Puts that window out of sight again. */
+  sendToBack(): Promise<void>;
+  /** Full version of the engine, once it has run. */
+  version(): string | undefined;
+  /** Lets go of the connection; the process and its lasting views stay. */
+  disconnect(): Promise<void>;
+  /** Ends the process politely and for good. */
+  end(): Promise<void>;
+}
+
+interface Connection {
+  browser: Browser;
+  session: CDPSession;
+  host: HostWindow | null;
+  views: Map<string, ManagedView>;
+  /** Windows that pages were allowed to open. */
+  popups: Set<string>;
+}
+
+export function createBackgroundBrowser(options: BackgroundBrowserOptions): BackgroundBrowser {
+  let running: BrowserProcess | null = null;
+  let connecting: Promise<Connection> | null = null;
+  let version: string | undefined;
+  /** The view that the user works on in the browser's own window. */
+  let inFront: View | null = null;
+  let ended = false;
+  let anchorId: string | undefined;
+  const passing = new Set<string>();
+
+  const connection = () => {
+    if (ended) return Promise.reject(new Error('Connection closed: the browser has ended.'));
+    connecting ??= connect().catch((error) => {
+      connecting = null;
+      throw error;
+    });
+    return connecting;
+  };
+
+  async function connect(): Promise<Connection> {
+    const browser = await reachProcess();
+    const session = await browser.target().createCDPSession();
+    const current: Connection = { browser, session, host: null, views: new Map(), popups: new Set() };
+    browser.once('disconnected', () => drop(current));
+    browser.newPage = async () => (await self.openView({ popups: 'refuse' })).page;
+    session.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'page' && targetInfo.openerId) {
+        receiveWindow(current, targetInfo.targetId, targetInfo.openerId).catch(() => {});
+      }
+    });
+    session.on('Target.targetDestroyed', ({ targetId }) => forget(current, targetId));
+
+    version = (await browser.version()).split('/')[1];
+    const { targetInfos } = await session.send('Target.getTargets');
+    const known = new Set(targetInfos.map(({ targetId }) => targetId));
+    // Whoever opened these lost them with the connection.
+    for (const targetId of passing) session.send('Target.closeTarget', { targetId }).catch(() => {});
+    passing.clear();
+    current.host = await openHostWindow(session, anchorId && known.has(anchorId) ? anchorId : undefined);
+    anchorId = current.host.anchorId;
+    await Promise.all([
+      session.send('Target.setDiscoverTargets', { discover: true }),
+      refuseQuestions(session, options.clipboardSites ?? []),
+    ]);
+    return current;
+  }
+
+  async function reachProcess(): Promise<Browser> {
+    if (running && !running.isOver()) {
+      const browser = await running.connect().catch(() => null);
+      if (browser) return browser;
+      await running.end();
+    }
+    running = await startProcess(options);
+    return running.connect();
+  }
+
+  function drop(lost: Connection): void {
+    for (const view of lost.views.values()) view.markClosed();
+    inFront = null;
+    connecting?.then((current) => {
+      if (current === lost) connecting = null;
+    });
+  }
+
+  function forget(current: Connection, targetId: string): void {
+    const view = current.views.get(targetId);
+    current.views.delete(targetId);
+    passing.delete(targetId);
+    if (view && inFront === view) inFront = null;
+    if (current.host?.anchorId === targetId) current.host = null;
+    else if (current.popups.delete(targetId)) park(current);
+    view?.markClosed();
+  }
+
+  function park({ host, popups }: Connection): void {
+    if (!inFront && popups.size === 0) host?.park().catch(() => {});
+  }
+
+  /** A page asked for a window, and the browser has opened it in front of everything else. */
+  async function receiveWindow(current: Connection, targetId: string, openerId: string): Promise<void> {
+    const opener = current.views.get(openerId);
+    if (!opener && !current.popups.has(openerId)) return;
+    const url = opener?.takeWantedWindow();
+    if (!opener || opener === inFront || opener.popups === 'allow') {
+      current.popups.add(targetId);
+      return;
+    }
+    park(current);
+    await current.session.send('Target.closeTarget', { targetId });
+    if (opener.popups === 'here' && url && /^https?:/.test(url)) await opener.load(url);
+  }
+
+  async function manage(current: Connection, page: Page, targetId: string, options: ViewOptions) {
+    const view = await manageView(page, targetId, options, {
+      closeTarget: async (id) => {
+        await current.session.send('Target.closeTarget', { targetId: id });
+      },
+      park: () => park(current),
+    });
+    current.views.set(targetId, view);
+    return view;
+  }
+
+  const self: BackgroundBrowser = {
+    async openView(viewOptions) {
+      const current = await connection();
+      current.host ??= await openHostWindow(current.session);
+      anchorId = current.host.anchorId;
+      const mark = `data:,${randomUUID()}`;
+      const found = current.browser.waitForTarget(
+        (target) => target.url() === mark && target.type() === 'page',
+        {
+          timeout: FIND_MS,
+        },
+      );
+      const created = current.session.send('Target.createTarget', { url: mark, background: true });
+      const [target, { targetId }] = await Promise.all([found, created]);
+      if (!viewOptions.lasting) passing.add(targetId);
+      const page = await target.page();
+      if (!page) throw new Error('Target closed');
+      return manage(current, page, targetId, viewOptions);
+    },
+    async findView(targetId, viewOptions) {
+      const current = await connection();
+      const open = current.views.get(targetId);
+      if (open) return open;
+      const { targetInfos } = await current.session.send('Target.getTargets');
+      if (!targetInfos.some((info) => info.targetId === targetId)) return null;
+      const page = await pageOf(current.browser, targetId);
+      return page && manage(current, page, targetId, viewOptions);
+    },
+    async openAddresses() {
+      const { browser } = await connection();
+      return browser.targets().flatMap((target) => (target.type() === 'page' ? [target.url()] : []));
+    },
+    async cookies() {
+      return (await connection()).browser.cookies();
+    },
+    async setCookies(cookies) {
+      await (await connection()).browser.setCookie(...cookies);
+    },
+    async bringToFront(view) {
+      const current = await connection();
+      if (!view.isOpen() || !current.host) return;
+      inFront = view;
+      await current.session.send('Browser.resetPermissions');
+      await view.layOut(null);
+      await current.host.show(view.targetId);
+    },
+    async sendToBack() {
+      const current = await connection();
+      const view = inFront;
+      inFront = null;
+      current.popups.clear();
+      park(current);
+      await refuseQuestions(current.session, options.clipboardSites ?? []);
+      await view?.layOut(PARKED_SIZE).catch(() => {});
+    },
+    version: () => version,
+    async disconnect() {
+      const current = await connecting?.catch(() => null);
+      await current?.browser.disconnect();
+      if (current) drop(current);
+    },
+    async end() {
+      ended = true;
+      await self.disconnect();
+      await running?.end();
+      running = null;
+    },
+  };
+  return self;
+}
+
+/** The page of a tab that was there before this connection. A page that does not answer counts as gone. */
+async function pageOf(browser: Browser, targetId: string): Promise<Page | null> {
+  for (const target of browser.targets()) {
+    if (target.type() !== 'page') continue;
+    const session = await target.createCDPSession().catch(() => null);
+    const info = await session?.send('Target.getTargetInfo').catch(() => null);
+    await session?.detach().catch(() => {});
+    if (info?.targetInfo.targetId !== targetId) continue;
+    return Promise.race([target.page(), pause(FIND_MS, null, { ref: false })]);
+  }
+  return null;
+}

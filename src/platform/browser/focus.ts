@@ -1,0 +1,27 @@
+// A page that nobody looks at believes that it has the keyboard, so that editors accept text.
+
+import type { CDPSession, Page } from 'puppeteer-core';
+
+const sessions = new WeakMap<Page, CDPSession>();
+
+/** The one session of a page on which lives what ends with its session: focus, layout, painting. */
+export async function lastingSession(page: Page): Promise<CDPSession> {
+  const known = sessions.get(page);
+  if (known && !known.detached) return known;
+  const session = await page.createCDPSession();
+  sessions.set(page, session);
+  return session;
+}
+
+/** Never throws; tries twice. */
+export async function enableFocusEmulation(page: Page): Promise<void> {
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    try {
+      const session = await lastingSession(page);
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      return;
+    } catch {
+      sessions.delete(page);
+    }
+  }
+}

@@ -1,0 +1,189 @@
+// One tab of the background browser: a page that works unseen and believes that it is looked at.
+
+import type { CDPSession, Dialog, Page } from 'puppeteer-core';
+import { enableFocusEmulation, lastingSession } from './focus.ts';
+
+/** The layout of a page that is not shown. */
+export const PARKED_SIZE = { width: 1280, height: 900 };
+
+const CAPTURE_MS = 10_000;
+/** A load that takes longer than this no longer excuses a page that does not answer. */
+const LOADING_MS = 30_000;
+
+/** What becomes of a window that the page asks for: opened, loaded in this view, or refused. */
+export type Popups = 'allow' | 'here' | 'refuse';
+
+export interface ViewOptions {
+  /** `page.close()` does nothing, and the tab outlives a lost connection. */
+  lasting?: boolean;
+  popups: Popups;
+  /** Answers the page's dialogs; without it each is accepted at once. Leaving a page is never asked about. */
+  onDialog?: (dialog: Dialog) => void;
+  /** The tab is gone though nobody closed the view: its window was closed, or the browser was lost. */
+  onLost?: () => void;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface View {
+  targetId: string;
+  page: Page;
+  popups: Popups;
+  isOpen(): boolean;
+  /** Its renderer died: only loading a page brings it back. */
+  isCrashed(): boolean;
+  /** A page is on its way, or another one has come since `before` (a value of `navigations`). */
+  isBusyLoading(before?: number): boolean;
+  navigations(): number;
+  /** Lays the page out for an area; without one the layout follows the window. */
+  layOut(size: { width: number; height: number; scale?: number } | null): Promise<void>;
+  /** Off, an unseen page paints two or three times a second and costs next to nothing. */
+  paint(on: boolean): Promise<void>;
+  /** JPEG as base64; fails after `timeout` ms at the latest. */
+  capture(options?: { quality?: number; clip?: Rectangle; timeout?: number }): Promise<string>;
+  /** Ends the page at once, whatever it is doing: pending calls fail. */
+  close(): Promise<void>;
+}
+
+/** What the browser does for its views. */
+interface Keeper {
+  closeTarget(targetId: string): Promise<void>;
+  /** A question brought the browser's window up. */
+  park(): void;
+}
+
+export interface ManagedView extends View {
+  lasting: boolean;
+  /** Address of the window that the page asked for last. */
+  takeWantedWindow(): string | undefined;
+  load(url: string): Promise<void>;
+  markClosed(): void;
+}
+
+export async function manageView(
+  page: Page,
+  targetId: string,
+  options: ViewOptions,
+  keeper: Keeper,
+): Promise<ManagedView> {
+  const client = await lastingSession(page);
+  const load = followLoading(client, targetId);
+  let open = true;
+  let painting = false;
+  let wantedWindow: string | undefined;
+
+  const view: ManagedView = {
+    targetId,
+    page,
+    popups: options.popups,
+    lasting: options.lasting ?? false,
+    isOpen: () => open && !client.detached,
+    isCrashed: () => load.crashed,
+    isBusyLoading: (before = load.navigations) =>
+      load.navigations !== before || Date.now() - load.since < LOADING_MS,
+    navigations: () => load.navigations,
+    async layOut(size) {
+      if (!size) return client.send('Emulation.clearDeviceMetricsOverride');
+      const { width, height, scale = 1 } = size;
+      await client.send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: scale,
+        mobile: false,
+      });
+    },
+    async paint(on) {
+      if (painting === on) return;
+      painting = on;
+      await askForFrames(client, on);
+    },
+    async capture({ quality = 80, clip, timeout = CAPTURE_MS } = {}) {
+      if (!painting) await askForFrames(client, true);
+      try {
+        const { data } = await client.send(
+          'Page.captureScreenshot',
+          { format: 'jpeg', quality, ...(clip && { clip: { ...clip, scale: 1 } }) },
+          { timeout },
+        );
+        return data;
+      } finally {
+        if (!painting) askForFrames(client, false).catch(() => {});
+      }
+    },
+    async close() {
+      if (!open) return;
+      open = false;
+      await keeper.closeTarget(targetId).catch(() => {});
+    },
+    takeWantedWindow() {
+      const url = wantedWindow;
+      wantedWindow = undefined;
+      return url;
+    },
+    async load(url) {
+      await client.send('Page.navigate', { url });
+    },
+    markClosed() {
+      if (!open) return;
+      open = false;
+      options.onLost?.();
+    },
+  };
+
+  client.on('Page.windowOpen', ({ url }) => {
+    wantedWindow = url;
+  });
+  page.on('dialog', (dialog) => {
+    const leaving = dialog.type() === 'beforeunload';
+    // Code that works on the page may bring a handler of its own: it goes first.
+    setImmediate(() => {
+      if (!dialog.handled) {
+        if (options.onDialog && !leaving) options.onDialog(dialog);
+        else dialog.accept().catch(() => {});
+      }
+      if (leaving) keeper.park();
+    });
+  });
+  // These two would take the user's focus, or end what others still use.
+  page.bringToFront = async () => {};
+  page.close = options.lasting ? async () => {} : () => view.close();
+
+  await Promise.all([
+    client.send('Page.enable'),
+    client.send('Inspector.enable'),
+    enableFocusEmulation(page),
+  ]);
+  await view.layOut(PARKED_SIZE);
+  return view;
+}
+
+/** Three tiny frames arrive, none is acknowledged, no more come: but the page goes on painting for them. */
+function askForFrames(client: CDPSession, on: boolean): Promise<void> {
+  if (!on) return client.send('Page.stopScreencast');
+  return client.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 });
+}
+
+function followLoading(client: CDPSession, mainFrame: string) {
+  const load = { since: 0, navigations: 0, crashed: false };
+  client.on('Page.frameStartedLoading', ({ frameId }) => {
+    if (frameId === mainFrame) load.since = Date.now();
+  });
+  client.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId === mainFrame) load.since = 0;
+  });
+  client.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === mainFrame) load.navigations++;
+  });
+  client.on('Inspector.targetCrashed', () => {
+    load.crashed = true;
+  });
+  client.on('Inspector.targetReloadedAfterCrash', () => {
+    load.crashed = false;
+  });
+  return load;
+}

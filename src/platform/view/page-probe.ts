@@ -1,0 +1,78 @@
+// What a shown view must tell that pictures do not: the mouse pointer's look and drop-down lists, which
+// the browser draws outside the page. Asked in a world of its own, so that the page notices nothing.
+
+import type { CDPSession } from 'puppeteer-core';
+import type { OpenList } from './surface.ts';
+
+const WORLD = 'tarvoProbe';
+
+export interface PageProbe {
+  cursorAt(x: number, y: number): Promise<string | undefined>;
+  /** The drop-down list at a place, when there is one. */
+  listAt(x: number, y: number): Promise<OpenList | null>;
+  /** Chooses in the list that was found last. */
+  choose(index: number): Promise<void>;
+}
+
+export function createPageProbe(client: CDPSession, frameId: string): PageProbe {
+  const run = async (call: string): Promise<unknown> => {
+    // The same world each time, a new one after the page has changed.
+    const { executionContextId } = await client.send('Page.createIsolatedWorld', {
+      frameId,
+      worldName: WORLD,
+    });
+    const expression = `(globalThis.probe ??= (${probe})()).${call}`;
+    const { result, exceptionDetails } = await client.send('Runtime.evaluate', {
+      contextId: executionContextId,
+      expression,
+      returnByValue: true,
+    });
+    return exceptionDetails ? null : result.value;
+  };
+  return {
+    cursorAt: async (x, y) => (await run(`cursorAt(${x}, ${y})`)) as string | undefined,
+    listAt: async (x, y) => (await run(`listAt(${x}, ${y})`)) as OpenList | null,
+    choose: async (index) => {
+      await run(`choose(${index})`);
+    },
+  };
+}
+
+/** Sent as text: uses nothing from outside itself. */
+function probe() {
+  let chosen: HTMLSelectElement | null = null;
+  const elementAt = (x: number, y: number) => {
+    let found = document.elementFromPoint(x, y);
+    for (;;) {
+      const inner = found?.shadowRoot?.elementFromPoint(x, y);
+      if (!inner || inner === found) return found;
+      found = inner;
+    }
+  };
+  return {
+    cursorAt(x: number, y: number): string {
+      const element = elementAt(x, y);
+      const cursor = element ? getComputedStyle(element).cursor : 'default';
+      if (cursor !== 'auto') return cursor;
+      return element instanceof HTMLElement && element.isContentEditable ? 'text' : 'default';
+    },
+    listAt(x: number, y: number): OpenList | null {
+      chosen = elementAt(x, y)?.closest('select') ?? null;
+      if (!chosen || chosen.disabled || chosen.multiple || chosen.size > 1) return null;
+      const { left, top, width, height } = chosen.getBoundingClientRect();
+      const options = [...chosen.options].map((option) => {
+        const group = option.closest('optgroup');
+        const disabled = option.disabled || (group?.disabled ?? false);
+        return { text: option.label, disabled, group: group?.label };
+      });
+      return { x: left, y: top, width, height, options, selected: chosen.selectedIndex };
+    },
+    choose(index: number): void {
+      if (!chosen || chosen.selectedIndex === index) return;
+      chosen.selectedIndex = index;
+      // Once, as the browser does; arrow keys would tell of every option on the way.
+      chosen.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+      chosen.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+  };
+}

@@ -1,0 +1,248 @@
+// Shows a view of the background browser inside the application's window, as if it were part of the
+// page there: pictures go one way, pointer and keyboard the other.
+
+import { randomUUID } from 'node:crypto';
+import type { CDPSession, Dialog } from 'puppeteer-core';
+import { PARKED_SIZE, type View } from '../browser/browser.ts';
+import type { AppWindow } from '../window/window.ts';
+import { sendInput } from './input.ts';
+import { createPageProbe, type PageProbe } from './page-probe.ts';
+import { type MeasuredArea, place } from './placement.ts';
+import { type Surface, type SurfaceMessage, surfaceScript } from './surface.ts';
+
+export type { MeasuredArea } from './placement.ts';
+
+const WORLD = 'tarvoView';
+const CURSOR_MS = 100;
+
+export interface ViewScreenOptions {
+  /** Opens and leaves the browser's own window; absent when there is no display for one. */
+  ownWindow?: { open(view: View): Promise<void>; close(): Promise<void> };
+}
+
+export interface ViewScreen {
+  /** Shows the view in the area; false when nothing of it is visible there. */
+  show(view: View, measured: MeasuredArea): Promise<boolean>;
+  /** Takes the view off and gives the keyboard back to the page. */
+  hide(): Promise<void>;
+  /** A sentence beside the way to the browser's own window. */
+  setHint(hint: string): void;
+  /** Has the user answer what the shown page asks; false when it is not shown. */
+  ask(view: View, dialog: Dialog): boolean;
+}
+
+interface Shown {
+  view: View;
+  measured: MeasuredArea;
+  /** Session that carries the pictures; its end ends them. */
+  cast: CDPSession;
+  probe: PageProbe;
+  /** From pixels of the surface to pixels of the page. */
+  factor: number;
+  dialog?: Dialog;
+}
+
+export async function createViewScreen(
+  window: AppWindow,
+  { ownWindow }: ViewScreenOptions,
+): Promise<ViewScreen> {
+  const id = randomUUID().replaceAll('-', '');
+  const [name, binding] = [`surface${id}`, `post${id}`];
+  const client = await window.page.createCDPSession();
+  const mainFrame = (await client.send('Page.getFrameTree')).frameTree.frame.id;
+  let world: { id: number; uniqueId: string } | null = null;
+  let shown: Shown | null = null;
+  let away = false;
+  let visible = true;
+  let hint = '';
+  let lastScale: number | undefined;
+  let lastCursor = 0;
+
+  /** Calls the surface; null while the window has no page. */
+  async function call<K extends keyof Surface>(
+    method: K,
+    ...args: Parameters<Surface[K]>
+  ): Promise<Awaited<ReturnType<Surface[K]>> | null> {
+    if (!world) return null;
+    const expression = `${name}.${method}(${args.map((value) => JSON.stringify(value)).join()})`;
+    const { result, exceptionDetails } = await client.send('Runtime.evaluate', {
+      uniqueContextId: world.uniqueId,
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+  /** For what may go wrong only because the page or the view has just gone. */
+  const quietly = (work: Promise<unknown> | undefined) => work?.catch(() => {});
+
+  async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
+    const cast = await view.page.createCDPSession();
+    const next: Shown = { view, measured, cast, factor: 1, probe: createPageProbe(cast, view.targetId) };
+    cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
+      if (shown === next) await quietly(call('draw', data));
+      quietly(cast.send('Page.screencastFrameAck', { sessionId }));
+    });
+    return next;
+  }
+
+  function stopShowing(): void {
+    const last = shown;
+    shown = null;
+    if (!last) return;
+    quietly(last.dialog?.accept());
+    quietly(last.cast.detach());
+    quietly(last.view.layOut(PARKED_SIZE));
+  }
+
+  async function bringBack(): Promise<void> {
+    if (!away) return;
+    away = false;
+    await ownWindow?.close();
+  }
+
+  /** Lays the page out for the area on the screen and has pictures of just that size sent. */
+  async function draw({ view, cast }: Shown, size: { width: number; height: number }, ratio: number) {
+    const { screenInfos } = await client.send('Emulation.getScreenInfos');
+    const scale = (screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0])?.devicePixelRatio ?? 1;
+    const zoom = ratio / scale;
+    const width = Math.max(1, Math.round(size.width * zoom));
+    const height = Math.max(1, Math.round(size.height * zoom));
+    // Not waited for: a page that does not answer is shown all the same.
+    quietly(view.layOut({ width, height, scale: 0 }));
+    if (visible) {
+      const maxWidth = Math.ceil(size.width * ratio);
+      const maxHeight = Math.ceil(size.height * ratio);
+      quietly(
+        cast.send('Page.startScreencast', {
+          format: 'jpeg',
+          quality: 80,
+          maxWidth,
+          maxHeight,
+          sendLastFrame: true,
+        }),
+      );
+    }
+    return zoom;
+  }
+
+  async function receive(message: SurfaceMessage): Promise<void> {
+    if (message.type === 'visible') {
+      visible = message.visible;
+      if (visible) await showAgain();
+      else await shown?.cast.send('Page.stopScreencast');
+      return;
+    }
+    if (!shown) return;
+    const { view, cast, factor, probe, dialog } = shown;
+    if (message.type === 'own-window') {
+      if (!message.open) await bringBack();
+      else if (ownWindow) {
+        away = true;
+        await cast.send('Page.stopScreencast');
+        await ownWindow.open(view);
+      }
+      await showAgain();
+    } else if (message.type === 'answer') {
+      shown.dialog = undefined;
+      await (message.accepted ? dialog?.accept(message.text) : dialog?.dismiss());
+    } else if (message.type === 'choice') {
+      await probe.choose(message.index);
+    } else {
+      sendInput(cast, message, factor);
+      if (message.type !== 'mouse') return;
+      const [x, y] = [message.x * factor, message.y * factor];
+      if (message.kind === 'mousePressed' && message.button === 0) {
+        const list = await probe.listAt(x, y);
+        if (!list) return;
+        const { x: left, y: top, width, height } = list;
+        await call('showList', {
+          ...list,
+          x: left / factor,
+          y: top / factor,
+          width: width / factor,
+          height: height / factor,
+        });
+      } else if (message.kind === 'mouseMoved' && Date.now() - lastCursor > CURSOR_MS) {
+        lastCursor = Date.now();
+        const cursor = await probe.cursorAt(x, y);
+        if (cursor) await call('setCursor', cursor);
+      }
+    }
+  }
+
+  client.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.auxData?.frameId === mainFrame && context.name === WORLD) world = context;
+  });
+  client.on('Runtime.executionContextsCleared', () => {
+    world = null;
+    stopShowing();
+  });
+  client.on('Runtime.bindingCalled', (event) => {
+    if (event.name === binding && event.executionContextId === world?.id) {
+      quietly(receive(JSON.parse(event.payload)));
+    }
+  });
+
+  async function show(view: View, measured: MeasuredArea): Promise<boolean> {
+    const page = await call('measure');
+    if (!page || !view.isOpen()) return false;
+    const placement = place(measured, page, lastScale);
+    lastScale = placement.scale;
+    if (!placement.area) {
+      await hide();
+      return false;
+    }
+    if (shown?.view !== view) {
+      const next = await startShowing(view, measured);
+      stopShowing();
+      await bringBack();
+      shown = next;
+    }
+    shown.measured = measured;
+    const size = await call('place', placement.area, { hint: ownWindow ? hint : null, away });
+    if (size && !away) shown.factor = await draw(shown, size, page.ratio);
+    return true;
+  }
+
+  async function hide(): Promise<void> {
+    stopShowing();
+    await bringBack();
+    await call('place', null);
+  }
+
+  // What is asked for last must be what stands in the end.
+  let turn: Promise<unknown> = Promise.resolve();
+  const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
+    const result = turn.then(work);
+    turn = result.catch(() => {});
+    return result;
+  };
+  const showAgain = () => inTurn(async () => shown && show(shown.view, shown.measured));
+
+  await client.send('Page.enable');
+  await client.send('Runtime.enable');
+  await client.send('Runtime.addBinding', { name: binding, executionContextName: WORLD });
+  await client.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: surfaceScript(name, binding),
+    worldName: WORLD,
+    runImmediately: true,
+  });
+  return {
+    show: (view, measured) => inTurn(() => show(view, measured)),
+    hide: () => inTurn(hide),
+    setHint(next) {
+      if (hint === next) return;
+      hint = next;
+      quietly(showAgain());
+    },
+    ask(view, dialog) {
+      if (shown?.view !== view) return false;
+      shown.dialog = dialog;
+      const kind = dialog.type() as 'alert' | 'confirm' | 'prompt';
+      quietly(call('ask', { kind, text: dialog.message(), value: dialog.defaultValue() }));
+      return true;
+    },
+  };
+}
