@@ -5,7 +5,7 @@
 //
 //   const main = await pages.open('main', { answers: { getAgents: [agent], logout: () => ({ ok: true }) } });
 //   await main.send('init', { agents: [agent], … });
-//   await main.page.click('#btn-add-agent');
+//   await main.click('#btn-add-agent');
 //   expect(await main.called('addAgent')).toEqual([undefined]);
 //   await main.close();
 //
@@ -17,7 +17,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { Page, Viewport } from 'puppeteer-core';
+import type { Browser, Page, Viewport } from 'puppeteer-core';
 import { buildPages } from '../../scripts/pages.mjs';
 import {
   type EventName,
@@ -54,6 +54,8 @@ export interface OpenPage {
   /** How often a method was called until now. */
   count(method: Method): number;
   send<E extends EventName>(event: E, payload: EventPayload<E>): Promise<void>;
+  /** Clicks an element as soon as it is there. Much quicker than a pointer, for which there is `page.click`. */
+  click(selector: string): Promise<void>;
   /** Waits until the element's text is (or matches) this. */
   reads(selector: string, text: string | RegExp): Promise<void>;
   close(): Promise<void>;
@@ -63,8 +65,12 @@ export interface OpenPage {
 export async function launchPages(from?: string) {
   const out = await mkdtemp(join(tmpdir(), 'tarvo-pages-'));
   const [browser] = await Promise.all([launchTestBrowser(), buildPages({ from, out })]);
+  const free: Tab[] = [];
   return {
-    open: (name: string, options: OpenOptions = {}) => open(browser, join(out, name, 'index.html'), options),
+    async open(name: string, options: OpenOptions = {}): Promise<OpenPage> {
+      const tab = free.pop() ?? (await newTab(browser));
+      return openIn(tab, join(out, name, 'index.html'), options, () => free.push(tab));
+    },
     async close() {
       await browser.close();
       await rm(out, { recursive: true, force: true });
@@ -72,32 +78,62 @@ export async function launchPages(from?: string) {
   };
 }
 
-async function open(
-  browser: Awaited<ReturnType<typeof launchTestBrowser>>,
-  file: string,
-  { answers = {}, storage = {}, viewport = { width: 1500, height: 960 }, reducedMotion = true }: OpenOptions,
-): Promise<OpenPage> {
+/** Opening a tab takes longer than loading a page, so tests use one after another. */
+interface Tab {
+  page: Page;
+  answers: Answers;
+  calls: { method: string; payload: unknown }[];
+  problems: string[];
+  /** The script that puts the stand-in into the page. */
+  script?: string;
+}
+
+let opened = 0;
+
+async function newTab(browser: Browser): Promise<Tab> {
   const context = await browser.createBrowserContext();
   const page = await context.newPage();
-  const calls: { method: string; payload: unknown }[] = [];
-  const problems: string[] = [];
-  page.on('pageerror', (error) => problems.push(String(error)));
+  const tab: Tab = { page, answers: {}, calls: [], problems: [] };
+  page.on('pageerror', (error) => tab.problems.push(String(error)));
   page.on('console', (line) => {
-    if (line.type() === 'error') problems.push(line.text());
+    if (line.type() === 'error') tab.problems.push(line.text());
   });
-  await page.setViewport(viewport);
-  if (reducedMotion) await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
   await page.exposeFunction('__ask', async (method: string, payload: unknown) => {
-    calls.push({ method, payload });
-    const answer = answers[method as Method];
+    tab.calls.push({ method, payload });
+    const answer = tab.answers[method as Method];
     const given = typeof answer === 'function' ? await answer(payload as never) : answer;
     return given === undefined ? requests[methodChannels[method]].neutral : given;
   });
-  await page.evaluateOnNewDocument(standIn, Object.keys(methodChannels), subscriptionEvents, storage);
+  return tab;
+}
+
+async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => void): Promise<OpenPage> {
+  const {
+    answers = {},
+    storage = {},
+    viewport = { width: 1500, height: 960 },
+    reducedMotion = true,
+  } = options;
+  const { page } = tab;
+  Object.assign(tab, { answers, calls: [], problems: [] });
+  await page.setViewport(viewport);
+  await page.emulateMediaFeatures([
+    { name: 'prefers-reduced-motion', value: reducedMotion ? 'reduce' : 'no-preference' },
+  ]);
+  if (tab.script) await page.removeScriptToEvaluateOnNewDocument(tab.script);
+  const visit = String(++opened);
+  const script = await page.evaluateOnNewDocument(
+    standIn,
+    Object.keys(methodChannels),
+    subscriptionEvents,
+    storage,
+    visit,
+  );
+  tab.script = script.identifier;
   await page.goto(pathToFileURL(file).href);
 
   const payloads = (method: string) =>
-    calls.filter((call) => call.method === method).map((call) => call.payload);
+    tab.calls.filter((call) => call.method === method).map(({ payload }) => payload);
   return {
     page,
     answers,
@@ -118,6 +154,10 @@ async function open(
         event,
         payload as never,
       ),
+    async click(selector) {
+      const element = await page.waitForSelector(selector, { timeout: 5000 });
+      await element?.evaluate((it) => (it as HTMLElement).click());
+    },
     async reads(selector, text) {
       const [source, flags] = text instanceof RegExp ? [text.source, text.flags] : [text, null];
       const found = await page
@@ -128,7 +168,9 @@ async function open(
       throw new Error(`${selector} reads ${JSON.stringify(is)}, not ${text}`);
     },
     async close() {
-      await context.close();
+      const { problems } = tab;
+      await page.goto('about:blank');
+      free();
       if (problems.length > 0) throw new Error(problems.join('\n'));
     },
   };
@@ -143,7 +185,9 @@ function standIn(
   methods: string[],
   subscriptions: Record<string, string>,
   storage: { local?: Record<string, string>; session?: Record<string, string> },
+  visit: string,
 ): void {
+  if (location.protocol !== 'file:') return;
   const ask = (globalThis as unknown as { __ask: (method: string, payload: unknown) => unknown }).__ask;
   const listeners: Record<string, ((payload: unknown) => void)[]> = {};
   const tarvo: Record<string, unknown> = {};
@@ -158,6 +202,11 @@ function standIn(
       for (const listener of listeners[event]) listener(payload);
     },
   });
+  // The tab had another test in it before. A page that loads again finds what it stored itself.
+  if (sessionStorage.getItem('visit') === visit) return;
+  localStorage.clear();
+  sessionStorage.clear();
+  sessionStorage.setItem('visit', visit);
   for (const [key, value] of Object.entries(storage.local ?? {})) localStorage.setItem(key, value);
   for (const [key, value] of Object.entries(storage.session ?? {})) sessionStorage.setItem(key, value);
 }

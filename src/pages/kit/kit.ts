@@ -32,7 +32,7 @@
 //
 // Texts from outside are values in templates, so they never become markup.
 
-import '@fontsource-variable/inter/wght.css';
+import './type.css';
 import './tokens.css';
 import './base.css';
 import './controls.css';

@@ -159,4 +159,4 @@ kit.startPage(html`<main class="sample">
   </p>${list()}</section>
 </main>`);
 
-Object.assign(window, { state, row, list });
+Object.assign(window, { kit, state, row, list });

@@ -1,0 +1,222 @@
+import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages('test/pages/samples');
+afterAll(() => pages.close());
+
+let sample: OpenPage;
+beforeEach(async () => {
+  sample = await pages.open('kit');
+});
+afterEach(() => sample.close());
+
+const focused = () => sample.page.evaluate(() => document.activeElement?.id);
+const exists = async (selector: string) => (await sample.page.$(selector)) !== null;
+const gone = (selector: string) => sample.page.waitForSelector(selector, { hidden: true });
+
+/** In the page itself, where the sample has put the kit and its own state. */
+const inPage = <T>(script: string): Promise<T> => sample.page.evaluate(script) as Promise<T>;
+
+/** Presses and lets go of the mouse at two places. */
+async function drag(from: string, to: { x: number; y: number }) {
+  await sample.page.hover(from);
+  await sample.page.mouse.down();
+  await sample.page.mouse.move(to.x, to.y);
+  await sample.page.mouse.up();
+}
+
+test('a region draws alone, draws what stands in it, and stops when it has left the page', async () => {
+  const drawn = (script: string) =>
+    inPage(`(() => { state.drawn.length = 0; ${script}; return state.drawn.join(' '); })()`);
+  expect(await drawn(`state.note = '<b>new</b>'; row.draw('b')`)).toBe('b');
+  expect(await inPage(`document.querySelector('#rows').innerText.trim()`)).toBe('a\nb <b>new</b>');
+  expect(await drawn('row.draw()')).toBe('a b');
+  expect(await drawn('list.draw()')).toBe('list a b');
+  await inPage(`document.querySelector('#rows').closest('.card').id = 'last'`);
+  expect(await drawn(`kit.startPage('gone'); row.draw(); list.draw()`)).toBe('');
+});
+
+describe('a modal', () => {
+  // Which of the three ways close it: as opened, and after something was typed into it.
+  test.each([
+    { kind: 'plain', clean: { escape: true, beside: true, cross: true }, typed: 'closes' },
+    { kind: 'guarded', clean: { escape: true, beside: true, cross: true }, typed: 'asks' },
+    { kind: 'sticky', clean: { escape: false, beside: false, cross: true }, typed: 'closes' },
+    { kind: 'choose', clean: { escape: false, beside: false, cross: null }, typed: 'closes' },
+  ])('$kind closes by its own rules', async ({ kind, clean, typed }) => {
+    const ways = {
+      escape: () => sample.page.keyboard.press('Escape'),
+      beside: () => sample.page.mouse.click(5, 5),
+      cross: () => sample.click('#form-modal .modal-close-btn'),
+    };
+    for (const way of ['escape', 'beside', 'cross'] as const) {
+      if (clean[way] === null) {
+        expect(await exists('.modal-close-btn')).toBe(false);
+        continue;
+      }
+      if (!(await exists('#form-modal'))) await sample.click(`#open-${kind}`);
+      await ways[way]();
+      expect(await exists('#form-modal'), way).toBe(!clean[way]);
+    }
+    if (!(await exists('#form-modal'))) await sample.click(`#open-${kind}`);
+    await sample.page.type('#form-name', 'Maya');
+    if (clean.cross) await ways.cross();
+    expect(await exists('.question')).toBe(typed === 'asks');
+  });
+
+  test('keeps typed input until the user agrees to lose it', async () => {
+    await sample.click('#open-guarded');
+    await sample.page.type('#form-name', 'Maya');
+    await sample.page.keyboard.press('Escape');
+    await sample.reads('.question .modal-body', 'Discard your unsaved changes?');
+    await sample.page.keyboard.press('Escape');
+    await gone('.question');
+    expect(await sample.page.$eval('#form-name', (input) => (input as HTMLInputElement).value)).toBe('Maya');
+    expect(await focused()).toBe('form-name');
+
+    await sample.page.mouse.click(5, 5);
+    await (await sample.page.waitForSelector('.question .danger'))?.click();
+    await gone('#form-modal');
+    await sample.click('#open-guarded');
+    await sample.page.keyboard.press('Escape');
+    expect(await exists('#form-modal')).toBe(false);
+  });
+
+  test('stays when text is selected and the mouse let go beside it', async () => {
+    await sample.click('#open-plain');
+    await drag('#form-name', { x: 5, y: 5 });
+    expect(await exists('#form-modal')).toBe(true);
+  });
+
+  test('holds the keyboard and gives it back, also through a second one on top', async () => {
+    await sample.page.focus('#open-plain');
+    await sample.page.keyboard.press('Enter');
+    const round: (string | undefined)[] = [];
+    for (let stop = 0; stop < 6; stop++) {
+      await sample.page.keyboard.press('Tab');
+      round.push(await focused());
+    }
+    expect(round).toEqual(['', 'form-name', 'open-second', '', 'form-save', '']);
+    await sample.page.keyboard.down('Shift');
+    await sample.page.keyboard.press('Tab');
+    await sample.page.keyboard.up('Shift');
+    expect(await focused()).toBe('form-save');
+
+    await sample.page.focus('#open-second');
+    await sample.page.keyboard.press('Enter');
+    expect(await inPage('kit.openOverlays().map(({id}) => id).join()')).toBe('form-modal,second-modal');
+    await sample.page.keyboard.press('Escape');
+    expect(await exists('#form-modal')).toBe(true);
+    expect(await focused()).toBe('open-second');
+    await sample.page.keyboard.press('Escape');
+    expect(await focused()).toBe('open-plain');
+  });
+});
+
+test('a question waits for its answer, and Escape means no', async () => {
+  for (const [answer, title] of [
+    ['.danger', 'true'],
+    ['.button:not(.danger)', 'false'],
+    [null, 'false'],
+  ]) {
+    await inPage(`document.title = ''`);
+    await sample.click('#open-confirm');
+    expect(await sample.page.title()).toBe('');
+    if (answer) await sample.click(`.question ${answer}`);
+    else await sample.page.keyboard.press('Escape');
+    await sample.page.waitForFunction((wanted) => document.title === wanted, {}, title);
+  }
+});
+
+describe('a menu', () => {
+  const item = () => sample.page.evaluate(() => document.activeElement?.textContent?.trim());
+
+  test('is walked by keyboard, passing over what is disabled', async () => {
+    await sample.page.focus('#open-menu');
+    await sample.page.keyboard.press('Enter');
+    const walked = [await item()];
+    for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp'] as const) {
+      await sample.page.keyboard.press(key);
+      walked.push(await item());
+    }
+    expect(walked).toEqual(['Edit with AI', 'Delete', 'Edit with AI', 'Delete']);
+    await sample.page.keyboard.press('Escape');
+    expect(await exists('.menu')).toBe(false);
+    expect(await focused()).toBe('open-menu');
+
+    // Opened by the mouse nothing has the focus: up goes to the last item.
+    await sample.click('#open-menu');
+    await sample.page.keyboard.press('ArrowUp');
+    expect(await item()).toBe('Delete');
+    await sample.page.keyboard.press('Enter');
+    expect(await sample.page.title()).toBe('deleted');
+    expect(await exists('.menu')).toBe(false);
+  });
+
+  test('closes on a click beside it, and gives a modal it opened the place to return to', async () => {
+    await sample.click('#open-menu');
+    expect(await sample.page.$eval('#open-menu', (button) => button.ariaExpanded)).toBe('true');
+    await sample.page.mouse.click(5, 5);
+    expect(await exists('.menu')).toBe(false);
+    await sample.click('#open-menu');
+    await sample.click('.menu [role=menuitem]');
+    expect(await exists('.menu')).toBe(false);
+    await sample.page.keyboard.press('Escape');
+    expect(await focused()).toBe('open-menu');
+  });
+});
+
+test('a second toast stays for its own time', async () => {
+  const text = await inPage(`new Promise((resolve) => {
+    kit.showToast('first', 20);
+    kit.showToast('<i>second</i>', 60_000);
+    setTimeout(() => resolve(document.querySelector('.toasts').textContent), 60);
+  })`);
+  expect(text).toBe('<i>second</i>');
+});
+
+test('a button that works cannot be pressed twice, and comes back whatever happened', async () => {
+  let finish = () => {};
+  sample.answers.openDataDir = () =>
+    new Promise((resolve) => {
+      finish = () => resolve({ ok: false, error: 'No file manager.' });
+    });
+  const button = await sample.page.$('.button::-p-text(Work)');
+  await button?.click();
+  await sample.called('openDataDir');
+  expect(await button?.evaluate((it) => [it.textContent, (it as HTMLButtonElement).disabled])).toEqual([
+    'Working…',
+    true,
+  ]);
+  await button?.evaluate((it) => (it as HTMLButtonElement).click());
+  finish();
+  await sample.page.waitForSelector('.button:enabled::-p-text(Work)');
+  expect(sample.count('openDataDir')).toBe(1);
+});
+
+test('tabs are chosen with the arrow keys', async () => {
+  await sample.page.focus('.segments [aria-selected=true]');
+  await sample.page.keyboard.press('ArrowRight');
+  await sample.reads('.segments [aria-selected=true]', 'Human in loop2');
+  await sample.page.keyboard.press('ArrowRight');
+  await sample.reads('.segments [aria-selected=true]', 'All4');
+  expect(await item()).toBe('All4');
+
+  function item() {
+    return sample.page.evaluate(() => document.activeElement?.textContent?.trim());
+  }
+});
+
+test('a tooltip shows for the pointer and for the keyboard', async () => {
+  await sample.page.hover('[data-tip=trash]');
+  await sample.page.waitForSelector('.tip:popover-open');
+  await sample.reads('.tip', 'trash');
+  await sample.page.mouse.move(5, 5);
+  await gone('.tip');
+  await sample.page.focus('#open-menu');
+  await sample.page.keyboard.down('Shift');
+  await sample.page.keyboard.press('Tab');
+  await sample.page.keyboard.up('Shift');
+  await sample.page.keyboard.press('Tab');
+  await sample.reads('.tip:popover-open', 'More actions');
+});
