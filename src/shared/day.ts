@@ -1,6 +1,6 @@
 // Daily limits and counters begin again at the user's midnight.
 
-import type { Day } from './records/basics.ts';
+import type { Day } from './records/records.ts';
 
 export function todayKey(at: number = Date.now()): Day {
   const day = new Date(at);

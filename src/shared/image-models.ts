@@ -1,6 +1,6 @@
 // Which language models look at pictures. Names change with every release, so this goes by parts of them.
 
-import type { AiSettings } from './records/agent.ts';
+import type { AiSettings } from './records/records.ts';
 
 /** What a provider uses when the settings name no model; the hosted model's backend chooses itself. */
 export const DEFAULT_MODELS = {

@@ -279,6 +279,12 @@ export function normalizePlatform(key: Key): string {
   return key ? (platformFacts(key)?.learningKey ?? key) : 'twitter';
 }
 
+/** What the agent's state file is named after. */
+export function stateFileKey(key: Key): string {
+  const facts = platformFacts(key);
+  return facts ? (facts.stateFile ?? String(key)) : 'twitter';
+}
+
 /** Characters that a text of this agent may have; undefined where there is no limit. */
 export function platformCharLimitMain(
   agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,

@@ -4,6 +4,9 @@
 import {
   type Agent,
   type AgentState,
+  type EngagedInstagramUser,
+  type EngagedLinkedInProfile,
+  type EngagedRedditUser,
   type InstagramState,
   type LinkedinCommentState,
   linkedinProfileUrl,
@@ -21,31 +24,6 @@ type Files = Pick<Store, 'loadAgents' | 'getStateFile'>;
 
 const MOST_PEOPLE = 200;
 const MONTH = 30 * 24 * 3600 * 1000;
-
-export interface EngagedInstagramUser {
-  handle: string;
-  at: string;
-  postUrl?: string;
-  caption?: string;
-  comment?: string;
-  hashtag?: string;
-}
-
-export interface EngagedLinkedInProfile {
-  profileUrl: string;
-  name: string;
-  /** Text of the post that was commented on. */
-  hook: string;
-  sourceUrl: string | null;
-  engagedAt: string;
-}
-
-export interface EngagedRedditUser {
-  username: string;
-  subreddit: string;
-  text: string;
-  url: string;
-}
 
 export interface RecentRedditThread {
   url: string;

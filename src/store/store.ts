@@ -3,13 +3,14 @@
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretBox } from '../platform/platform.ts';
-import type {
-  Agent,
-  AgentDefaults,
-  PendingDraft,
-  PlatformKey,
-  ScheduledItem,
-  ScheduledRun,
+import {
+  type Agent,
+  type AgentDefaults,
+  type PendingDraft,
+  type PlatformKey,
+  type ScheduledItem,
+  type ScheduledRun,
+  stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
 import { readJson, writeJson } from './json-file.ts';
@@ -56,24 +57,6 @@ export interface Store {
   saveScheduledRuns(runs: ByAgent<ScheduledRun>): void;
 }
 
-/** State files of agents whose key is not here bear the name of the first X agent. */
-const OWN_STATE_FILE = new Set([
-  'instagram',
-  'facebook',
-  'linkedin-post',
-  'linkedin-comment',
-  'twitter-post',
-  'twitter-reply',
-  'threads-post',
-  'threads-reply',
-  'reddit-reply',
-  'reddit-post',
-  'twitter-dm',
-  'instagram-dm',
-  'email-outreach',
-  'reddit-dm',
-]);
-
 export function createStore({ userDataDir, secrets }: { userDataDir: string; secrets: SecretBox }): Store {
   const dataDir = join(userDataDir, 'tarvo-ai');
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
@@ -89,7 +72,7 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     ...createConfig(inDataDir('config.json'), secrets),
 
     getStateFile(agentId, platform = '') {
-      const key = OWN_STATE_FILE.has(platform) ? platform : 'twitter';
+      const key = stateFileKey(platform);
       const file = inDataDir(`${key}-state-${agentId}.json`);
       // The one agent there was before agents had ids.
       const legacy = inDataDir('twitter-state.json');

@@ -1,11 +1,10 @@
 // The hosted model of the maker's backend, which chooses the model itself.
 
+import { HOSTED_MODEL_LABEL } from '../../shared/shared.ts';
 import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, type ChatMessage, llmError } from './call.ts';
 import { splitSystem } from './provider-call.ts';
-
-export const HOSTED_LABEL = '✦ Tarvo AI';
 
 export interface HostedCall {
   messages: ChatMessage[];
@@ -74,5 +73,5 @@ export async function tarvoAiChat(call: HostedCall, texts: HostedTexts): Promise
   if (typeof reply?.text !== 'string') {
     throw llmError(texts.unreadable(status, text.slice(0, 200)), { status });
   }
-  return { text: reply.text.trim(), model: HOSTED_LABEL };
+  return { text: reply.text.trim(), model: HOSTED_MODEL_LABEL };
 }

@@ -271,10 +271,10 @@ export interface InstagramDmConfig
 export interface EngagedInstagramUser {
   handle: string;
   at: Iso;
-  postUrl: string;
-  caption: string;
-  comment: string;
-  hashtag: string;
+  postUrl?: string;
+  caption?: string;
+  comment?: string;
+  hashtag?: string;
 }
 
 export interface RedditDmConfig
@@ -338,17 +338,18 @@ export interface LinkedinOutreachConfig
   /** `posts` only in a run over posts that the user gave. */
   discoverySources: string[];
   suppressedProfiles: string[];
-  engagedLinkedInProfiles: EngagedLinkedinProfile[];
+  engagedLinkedInProfiles: EngagedLinkedInProfile[];
   /** The user chose the one source of this run. */
   explicitSourceRun?: boolean;
   _linkedinPageBudget?: { used: number; cap: number };
 }
 
-export interface EngagedLinkedinProfile {
+export interface EngagedLinkedInProfile {
   profileUrl: string;
   name: string;
+  /** Text of the post that was commented on. */
   hook: string;
-  sourceUrl: string;
+  sourceUrl: string | null;
   engagedAt: Iso;
 }
 

@@ -83,9 +83,9 @@ export interface IntegrationSettings {
 }
 
 /** The same as it lies on disk, where any member may be missing. */
-export type StoredIntegrations = {
-  [Name in keyof IntegrationSettings]?: Partial<IntegrationSettings[Name]>;
-};
+export type StoredIntegrations = Stored<IntegrationSettings>;
+
+type Stored<T> = T extends unknown[] ? T : T extends object ? { [Name in keyof T]?: Stored<T[Name]> } : T;
 
 export interface ClayTable {
   id: string;

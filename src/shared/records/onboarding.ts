@@ -50,8 +50,8 @@ export interface OneShotFlags {
   trialReviewCompleted?: boolean;
 }
 
-/** What a trial found, as the request that looked for it answered. */
-type Found = Record<string, unknown> | null;
+/** What a trial found, as the request that looked for it answered: its type stands with that request. */
+type Found = object | null;
 type Draft = string | null;
 
 /** What the wizard's trial run found and wrote, per kind of agent. */

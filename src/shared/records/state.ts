@@ -59,7 +59,18 @@ export interface StateLogEntry {
   targetText?: string;
   targetComment?: string;
   captionSnippet?: string;
+  profileUrl?: string | null;
+
+  /** Of drafted messages (a number) and e-mails. */
   messageId?: number | string;
+  handle?: string;
+  displayName?: string;
+  company?: string;
+  email?: string;
+  subject?: string;
+  actionType?: string;
+  score?: number;
+  reasoning?: string;
   [more: string]: unknown;
 }
 
