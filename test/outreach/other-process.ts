@@ -1,0 +1,22 @@
+// Started by the tests as a process of its own: writes until it is killed, or takes every post it can get.
+
+import { openOutreach } from '../../src/outreach/outreach.ts';
+
+const [task, folder, owner] = process.argv.slice(2);
+const outreach = openOutreach(folder);
+
+if (task === 'write') {
+  for (let round = 1; ; round++) {
+    const people = Array.from({ length: 20 }, (_, i) => ({
+      key: `p${round}-${i}`,
+      profileUrl: 'https://example.com',
+    }));
+    outreach.saveLinkedInCandidates('a', people);
+    outreach.bumpDaily('a', { pages: 3 });
+    process.stdout.write(`${round}\n`);
+  }
+}
+
+const posts = Array.from({ length: 100 }, (_, i) => String(i)).sort(() => Math.random() - 0.5);
+const won = posts.filter((post) => outreach.getStore().reserve('shop', post, `author${post}`, owner));
+process.stdout.write(won.join('\n'));

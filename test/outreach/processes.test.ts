@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder, temporaryOutreach } from './temporary.ts';
+
+function start(...args: string[]) {
+  const script = join(import.meta.dirname, 'other-process.ts');
+  const child = spawn(process.execPath, [script, ...args], { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  return child;
+}
+
+test('a kill in the middle of a write loses nothing finished and leaves nothing half done', async () => {
+  const folder = temporaryFolder();
+  for (let kill = 0; kill < 3; kill++) {
+    const writer = start('write', folder);
+    let finished = 0;
+    writer.stdout.on('data', (lines) => {
+      finished = Number(String(lines).trim().split('\n').at(-1));
+      if (finished > 20) writer.kill('SIGKILL');
+    });
+    await once(writer, 'close');
+
+    const { getDb, linkedinCandidateStats, pagesInWindow, getDaily, close } = temporaryOutreach(folder);
+    expect(getDb().get('PRAGMA integrity_check')).toMatchObject({ integrity_check: 'ok' });
+    const people = linkedinCandidateStats('a').discovered;
+    expect(people % 20).toBe(0);
+    expect(people).toBeGreaterThanOrEqual(finished * 20);
+    expect(pagesInWindow('a', 3_600_000) % 3).toBe(0);
+    expect(pagesInWindow('a', 3_600_000)).toBeGreaterThanOrEqual(getDaily('a').pages_visited);
+    close();
+  }
+});
+
+test('posts reserved from several sides at once go to one owner each', async () => {
+  const folder = temporaryFolder();
+  temporaryOutreach(folder).getStore();
+  const owners = ['one', 'two', 'three'].map((owner) => text(start('reserve', folder, owner).stdout));
+  const won = (await Promise.all(owners)).flatMap((posts) => posts.split('\n').filter(Boolean));
+  expect(won).toHaveLength(100);
+  expect(new Set(won).size).toBe(100);
+});

@@ -1,0 +1,240 @@
+import { expect, test } from 'vitest';
+import { createXRelationshipStore, DAY, HOUR } from '../../src/outreach/outreach.ts';
+import { temporaryOutreach } from './temporary.ts';
+
+const NOON = Date.parse('2026-03-01T12:00:00.000Z');
+
+/** A store whose clock the test moves. */
+function temporaryStore() {
+  const outreach = temporaryOutreach();
+  const clock = { now: NOON };
+  return { outreach, clock, x: createXRelationshipStore(outreach.getDb(), () => clock.now) };
+}
+
+type Store = ReturnType<typeof temporaryStore>['x'];
+
+const begin = (x: Store, handle: string, more = {}) =>
+  x.start({ account: '@Shop', handle, agentId: 'a', follow: true, ...more });
+
+test('an account begins three relationships a day, with people it can name', () => {
+  const { x, clock } = temporaryStore();
+  for (const handle of ['shop', 'a'.repeat(16), 'not-a-handle', '']) expect(begin(x, handle)).toBeNull();
+  expect(begin(x, 'ann', { follow: false })).toBeNull();
+  expect(begin(x, '@Ann')).toMatchObject({
+    account: 'shop',
+    handle: 'ann',
+    state: 'qualified',
+    next_check: NOON,
+    started_at: null,
+    paused: false,
+    follow: true,
+    engage: false,
+    facts: {},
+    reply: null,
+  });
+  begin(x, 'bob');
+  begin(x, 'cid');
+  expect(begin(x, 'dan')).toBeNull();
+  expect(begin(x, 'dan', { legacy: true })).toMatchObject({ reason: 'Previous follow needs verification' });
+  expect(x.budget('SHOP')).toEqual({ account: 'shop', day: '2026-03-01', pages: 0, relationships: 3 });
+
+  x.stop('shop', 'ann');
+  expect(begin(x, 'ann')).toMatchObject({ state: 'stopped', reason: 'Skipped', stopped_at: NOON });
+  clock.now += DAY / 2;
+  expect(begin(x, 'eve')).toMatchObject({ state: 'qualified' });
+});
+
+test('an account has 21 relationships under way at most, paused ones among them', () => {
+  const { x } = temporaryStore();
+  for (let i = 0; i < 21; i++) begin(x, `p${i}`, { legacy: true });
+  x.pause('shop', 'p0', true);
+  expect(begin(x, 'ann')).toBeNull();
+  x.update('shop', 'p1', { state: 'ready' });
+  expect(begin(x, 'ann')).toMatchObject({ state: 'qualified' });
+});
+
+test('members that are no columns stay until they are replaced', () => {
+  const { x } = temporaryStore();
+  begin(x, 'ann');
+  x.update('shop', 'ann', { reply: { status: 'queued' }, note: 1 });
+  x.update('@Shop', 'Ann', { note: 2, agent_id: 'other', created_at: 1 });
+  const record = x.pause('shop', 'ann', true);
+  expect(record).toMatchObject({
+    agent_id: 'a',
+    created_at: NOON,
+    reply: { status: 'queued' },
+    note: 2,
+    paused: true,
+    pause_reason: 'Paused by you',
+  });
+  expect(x.put(record as NonNullable<typeof record>)).toEqual(record);
+  expect(x.pause('shop', 'ann', false)).toMatchObject({ paused: false, pause_reason: null });
+  expect(x.update('shop', 'nobody', {})).toBeNull();
+});
+
+test('the last check may fall on the end of the seven days, not after it', () => {
+  const { x, clock } = temporaryStore();
+  const record = begin(x, 'ann', { legacy: true, startedAt: NOON - 3 * DAY });
+  expect(record).toMatchObject({ deadline: NOON + 4 * DAY, next_check: NOON });
+  expect(begin(x, 'bob', { legacy: true, startedAt: Number.NaN })).toMatchObject({ next_check: NOON + DAY });
+  expect(x.eligible(record, NOON + 4 * DAY)).toBe(true);
+  expect(x.eligible(record, NOON + 4 * DAY + 1)).toBe(false);
+  clock.now = NOON + 4 * DAY + 1;
+  expect(x.due('shop').map(({ handle }) => handle)).toEqual(['bob']);
+  expect(x.get('shop', 'ann')).toMatchObject({ state: 'stopped', reason: 'Seven-day check window ended' });
+});
+
+test('those whose seven days run are looked at first, two at a time', () => {
+  const { x, clock } = temporaryStore();
+  for (const handle of ['zoe', 'amy', 'new']) begin(x, handle);
+  for (const handle of ['late', 'soon']) begin(x, handle, { legacy: true, startedAt: NOON - 2 * DAY });
+  x.update('shop', 'soon', { next_check: NOON - 1 });
+  clock.now += HOUR;
+  const asked: string[] = [];
+  const due = x.due('shop', ({ handle }) => asked.push(handle) > 0 && handle !== 'soon');
+  expect(due.map(({ handle }) => handle)).toEqual(['late', 'amy']);
+  expect(asked).toEqual(['soon', 'late', 'amy', 'new', 'zoe']);
+});
+
+test('a write to X is not begun twice while it may have taken effect', () => {
+  const { x, clock } = temporaryStore();
+  const record = begin(x, 'ann');
+  if (!record) throw new Error('not begun');
+  clock.now += HOUR;
+  const first = x.beginAction(record, 'follow');
+  expect(x.get('shop', 'ann')).toMatchObject({
+    started_at: clock.now,
+    deadline: clock.now + 7 * DAY,
+    next_check: clock.now + DAY,
+  });
+  expect(x.beginAction(record, 'reply')).not.toBeNull();
+  for (const status of ['attempted', 'queued', 'uncertain', 'confirmed'] as const) {
+    x.finishAction(String(first), status);
+    expect(x.beginAction(record, 'follow')).toBeNull();
+  }
+  x.finishAction(String(first), 'failed', 'No button');
+  clock.now += HOUR;
+  expect(x.beginAction(record, 'follow')).not.toBeNull();
+  expect(x.get('shop', 'ann')?.started_at).toBe(clock.now - HOUR);
+  expect(x.actions('@Shop', 'Ann').map(({ kind, status, detail }) => [kind, status, detail])).toEqual([
+    ['follow', 'failed', 'No button'],
+    ['reply', 'attempted', null],
+    ['follow', 'attempted', null],
+  ]);
+});
+
+test('a person is ready once everything is seen from the right account', () => {
+  const { x, clock } = temporaryStore();
+  const record = begin(x, 'ann');
+  if (!record) throw new Error('not begun');
+  const all = { account: 'shop', recipient: 'ann', following: true, followsUs: true, composer: true };
+  const reasons = [
+    [{ account: 'other' }, 'Messaging access is unavailable'],
+    [{ following: false }, 'Following is not confirmed'],
+    [{ followsUs: false }, 'Waiting for follow-back'],
+    [{ composer: false }, 'Messaging access is unavailable'],
+    [{ composer: false, reason: 'Account is private' }, 'Account is private'],
+  ] as const;
+  for (const [missing, reason] of reasons) {
+    expect(x.observe(record, { ...all, ...missing })).toMatchObject({
+      state: 'waiting_for_follow_back',
+      reason,
+    });
+  }
+  clock.now += DAY;
+  expect(x.observe(record, all)).toMatchObject({
+    state: 'ready',
+    reason: null,
+    next_check: null,
+    last_check: clock.now,
+    started_at: NOON,
+    deadline: NOON + 7 * DAY,
+    facts: { ...all, observedAt: clock.now },
+  });
+  expect(x.observe(record, { ...all, followsUs: false })).toMatchObject({ state: 'waiting_for_follow_back' });
+  x.pause('shop', 'ann', true);
+  expect(x.observe(record, all)).toMatchObject({ state: 'waiting_for_follow_back', paused: true });
+});
+
+test('a post is answered once, and its author once in seven days', () => {
+  const { x, clock } = temporaryStore();
+  const reserve = (post: string, author: string, owner = 'me') => x.reserve('@Shop', post, author, owner);
+  expect(reserve('1', 'ann')).toBe(true);
+  expect(reserve('1', 'ann')).toBe(true);
+  expect(reserve('1', 'ann', 'other')).toBe(false);
+  expect(x.reserve('not an account', '2', 'bob', 'me')).toBe(false);
+  expect(reserve('2x', 'bob')).toBe(false);
+
+  x.releaseReservation('shop', '1', 'other');
+  x.reservationStatus('shop', '1', 'attempted');
+  x.releaseReservation('shop', '1', 'me');
+  expect(reserve('1', 'ann')).toBe(false);
+  clock.now += 6 * DAY;
+  expect(reserve('2', '@ANN')).toBe(false);
+  clock.now += DAY;
+  expect(reserve('2', 'ann')).toBe(true);
+  x.reservationStatus('shop', '2', 'cancelled');
+  expect(reserve('2', 'ann')).toBe(false);
+  expect(reserve('3', 'ann')).toBe(true);
+  x.releaseReservation('shop', '3', 'me');
+  expect(reserve('3', 'ann', 'other')).toBe(true);
+});
+
+test('replies are counted from local midnight, pages from midnight in UTC', () => {
+  const { x, clock } = temporaryStore();
+  clock.now = new Date(2026, 2, 1, 23, 59).getTime();
+  const statuses = ['attempted', 'confirmed', 'cancelled', 'queued'] as const;
+  for (const [i, status] of statuses.entries()) {
+    x.reserve('shop', `${i}`, `p${i}`, 'me');
+    x.reservationStatus('shop', `${i}`, status);
+  }
+  expect(x.repliesToday('@Shop')).toBe(2);
+  clock.now += 60_000;
+  expect(x.repliesToday('shop')).toBe(0);
+
+  clock.now = Date.parse('2026-03-01T23:59:00.000Z');
+  expect(x.charge('shop', undefined, 69)).toBe(true);
+  expect(x.charge('shop', 70, 2)).toBe(false);
+  expect(x.charge('shop', 25)).toBe(false);
+  expect(x.budget('shop').pages).toBe(69);
+  for (const count of [0, 1.5]) expect(() => x.charge('shop', 70, count)).toThrow('Invalid page count');
+  clock.now += 60_000;
+  expect(x.charge('shop', 25, 25)).toBe(true);
+  expect(x.charge('shop', 25)).toBe(false);
+});
+
+test('an account is dispatched once an hour, and not during a back-off', () => {
+  const { x, clock } = temporaryStore();
+  expect(x.claimDispatch('no account')).toBe(false);
+  expect(x.claimDispatch('@Shop')).toBe(true);
+  expect(x.claimDispatch('shop')).toBe(false);
+  x.backoff('shop', NOON + 3 * HOUR);
+  x.backoff('shop', NOON + 2 * HOUR);
+  clock.now = NOON + 3 * HOUR - 1;
+  expect(x.claimDispatch('shop')).toBe(false);
+  clock.now++;
+  expect(x.claimDispatch('shop')).toBe(true);
+});
+
+test('drafts that waited for a follow-back before are taken over once', () => {
+  const { outreach, x } = temporaryStore();
+  const draft = (agentId: string, handle: string) => {
+    const id = outreach.insertDraft({ agentId, handle, draft: 'Hi' });
+    outreach.setFollowWait(id);
+    return id;
+  };
+  const waiting = draft('a', '@Ann');
+  outreach.setStatus(draft('a', 'bob'), 'skipped');
+  draft('b', 'cid');
+  outreach.getDb().run("UPDATE messages SET followed_at = '2026-02-27T12:00:00.000Z'");
+  const agents = [
+    { id: 'a', platform: 'twitter-dm', twitterHandle: '@Shop' },
+    { id: 'b', platform: 'twitter-dm', twitterHandle: 'no handle' },
+  ];
+  x.migrate(agents);
+  const record = x.get('shop', 'ann');
+  expect(record).toMatchObject({ message_id: waiting, started_at: NOON - 2 * DAY, legacy: true });
+  x.migrate(agents);
+  expect(outreach.getDb().all('SELECT * FROM x_relationships')).toHaveLength(1);
+  expect(x.get('shop', 'ann')).toEqual(record);
+});
