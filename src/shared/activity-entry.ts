@@ -73,20 +73,18 @@ const READERS: Partial<Record<PlatformKey, Reader>> = {
 };
 
 export function normalizeRunEntry(entry: StateLogEntry, agent: Agent): ActivityEntry {
-  const {
-    content = '',
-    postUrl = '',
-    repliedToUser = '',
-    repliedToUrl = '',
-    targetText = '',
-    targetTitle = '',
-  } = READERS[agent.platform]?.(entry) ?? {};
+  const read = READERS[agent.platform]?.(entry) ?? {};
+  // Files hold null as well as nothing.
+  const content = read.content || '';
+  const postUrl = read.postUrl || '';
+  const repliedToUser = read.repliedToUser || '';
+  const repliedToUrl = read.repliedToUrl || '';
+  const targetText = read.targetText || '';
+  const targetTitle = read.targetTitle || '';
   const answered = repliedToUser || targetText || targetTitle;
-  const thread: ActivityThreadNode[] | undefined = entry.thread?.length
-    ? entry.thread
-    : answered
-      ? [{ role: 'parent', author: repliedToUser, title: targetTitle, text: targetText }]
-      : undefined;
+  const parent = { role: 'parent', author: repliedToUser, title: targetTitle, text: targetText } as const;
+  const logged = Array.isArray(entry.thread) ? entry.thread : [];
+  const thread: ActivityThreadNode[] | undefined = logged.length ? logged : answered ? [parent] : undefined;
   const channel = platformChannel(agent.platform);
   const method = methodOf(entry, agent);
   const person = thread?.findLast((node) => node.author)?.author ?? '';

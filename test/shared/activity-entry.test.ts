@@ -101,6 +101,11 @@ test.each<[PlatformKey, Partial<StateLogEntry>, object]>([
     { content: '', method: 'email', channel: 'email' },
   ],
   ['instagram', { at: undefined }, { ts: 0 }],
+  [
+    'linkedin-comment',
+    { comment: 'Yes', author: null as unknown as string },
+    { repliedToUser: '', recipient: '', thread: undefined },
+  ],
 ])('an entry of %s: %j', (platform, entry, expected) => {
   expect(normalized(platform, entry)).toMatchObject(expected);
 });
