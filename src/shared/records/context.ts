@@ -63,6 +63,8 @@ export interface CommonConfig extends LlmSettings {
   /** Opens a hidden page; absent with the external browser. The browser's own type stays out of here. */
   newPage?(): Promise<unknown>;
   onStall?(label: string): void;
+  /** True once the user wants the work to end; asked between its steps. */
+  shouldStop?(): boolean;
   /** Kind of work, reported with a call to the hosted model. */
   purpose?: string;
 }
@@ -214,10 +216,7 @@ export interface OutreachConfig
   prospectsOverride?: number;
 }
 
-export interface DmConfig extends OutreachConfig, Settled<'dmTone'> {
-  /** True once the user pressed Stop. */
-  shouldStop?(): boolean;
-}
+export interface DmConfig extends OutreachConfig, Settled<'dmTone'> {}
 
 export interface XDmConfig
   extends DmConfig,

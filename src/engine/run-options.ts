@@ -1,0 +1,34 @@
+// What one run is asked to do, beyond what the agent is set to.
+
+export interface RunOptions {
+  /** Asked for now: nothing that spaces out scheduled runs holds it back, and the user sees it at work. */
+  force?: boolean;
+  triggerType?: TriggerType;
+
+  /** How many people to take on. */
+  prospectsOverride?: number;
+  /** The e-mail campaign to look for people for. */
+  campaignId?: string;
+
+  /** A Reddit thread to find people in, what it is, how many, and the user's angle for the messages. */
+  threadOverride?: string;
+  threadSourceType?: string;
+  batchCount?: number;
+  batchNote?: string;
+
+  /** The one source of a LinkedIn run: the people around a post, topics, or a search for people. */
+  linkedinPostOverride?: string;
+  linkedinTopicOverride?: boolean;
+  linkedinPeopleOverride?: boolean;
+  linkedinPeopleUrlOverride?: string;
+}
+
+/** What started a run; absent: `manual` for a forced run, else `scheduled`. */
+export type TriggerType =
+  | 'manual'
+  | 'scheduled'
+  | 'continuation'
+  | 'calendar_manual'
+  | 'calendar_schedule'
+  | 'temporary_schedule'
+  | 'reddit_post_nurture';
