@@ -1,0 +1,40 @@
+// A self-signed certificate for stand-ins of web sites, made afresh for each test run. Browsers take it
+// only when they are told its fingerprint.
+
+import { createHash, generateKeyPairSync, sign } from 'node:crypto';
+
+export interface TestCertificate {
+  key: string;
+  cert: string;
+  /** For the browser's switch `--ignore-certificate-errors-spki-list`. */
+  fingerprint: string;
+}
+
+export function makeCertificate(): TestCertificate {
+  const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
+  const publicInfo = publicKey.export({ type: 'spki', format: 'der' });
+  const algorithm = sequence(Buffer.from('06082a8648ce3d040302', 'hex')); // ECDSA with SHA-256
+  const name = sequence(element(0x31, sequence(Buffer.from('0603550403', 'hex'), element(0x0c, 'Stand-in'))));
+  const day = 24 * 60 * 60 * 1000;
+  const validity = sequence(time(Date.now() - day), time(Date.now() + 30 * day));
+  const serial = element(0x02, Buffer.from([1]));
+  const content = sequence(serial, algorithm, name, validity, name, publicInfo);
+  const signature = element(0x03, Buffer.concat([Buffer.from([0]), sign('sha256', content, privateKey)]));
+  const der = sequence(content, algorithm, signature);
+  return {
+    key: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
+    cert: `-----BEGIN CERTIFICATE-----\n${der.toString('base64').replace(/.{64}/g, '$&\n')}\n-----END CERTIFICATE-----\n`,
+    fingerprint: createHash('sha256').update(publicInfo).digest('base64'),
+  };
+}
+
+const sequence = (...parts: Buffer[]) => element(0x30, Buffer.concat(parts));
+
+const time = (at: number) => element(0x17, `${new Date(at).toISOString().replace(/^..|[-:T]|\.\d+/g, '')}`);
+
+function element(tag: number, content: Buffer | string): Buffer {
+  const body = Buffer.from(content);
+  const { length } = body;
+  const size = length < 128 ? [length] : length < 256 ? [0x81, length] : [0x82, length >> 8, length & 255];
+  return Buffer.concat([Buffer.from([tag, ...size]), body]);
+}
