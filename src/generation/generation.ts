@@ -3,5 +3,6 @@
 
 export * from './json.ts';
 export * from './llm/llm.ts';
+export * from './memory/memory.ts';
 export * from './prompts/prompts.ts';
 export * from './style/style.ts';

@@ -7,6 +7,8 @@ export interface AgentMemory {
   entries: MemoryEntry[];
   feedback?: FeedbackEntry[];
   rules?: LearnedRule[];
+  /** Everything was forgotten then: older entries that a run still holds are not written again. */
+  clearedAt?: Iso;
 }
 
 export interface MemoryEntry {

@@ -1,0 +1,83 @@
+// One file for each agent. Agents load it when a run begins and save it minutes later; what the user
+// corrected, muted or deleted meanwhile must outlive that.
+
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import type { AgentMemory, FeedbackEntry, LearnedRule, MemoryEntry } from '../../shared/shared.ts';
+import { keepAside, readJson, writeJson } from '../../store/store.ts';
+
+const KEPT_ENTRIES = 100;
+
+/** What the user taught. */
+export interface Learned {
+  feedback: FeedbackEntry[];
+  rules: LearnedRule[];
+}
+
+/** Read afresh; empty when the file is missing or unreadable. Never fails. */
+export function loadMemory(memoryFile: string): AgentMemory & Learned {
+  const content = readMemory(memoryFile) ?? { entries: [] };
+  return {
+    ...content,
+    version: 1,
+    entries: records(content.entries),
+    feedback: records(content.feedback),
+    rules: records(content.rules),
+  };
+}
+
+/**
+ * For the agents: writes their entries, the last 100 of each platform. What the user taught is taken
+ * from the file as it is now. Answers what was written.
+ */
+export function saveMemory(memoryFile: string, memory: AgentMemory): AgentMemory & Learned {
+  const { feedback, rules, clearedAt = '' } = loadMemory(memoryFile);
+  const sorted = memory.entries.filter(({ at }) => at >= clearedAt).sort(byTime);
+  const kept = Object.values(Object.groupBy(sorted, ({ platform }) => platform)).flatMap(
+    (entries: MemoryEntry[] = []) => entries.slice(-KEPT_ENTRIES),
+  );
+  const saved = { ...memory, entries: kept.sort(byTime), feedback, rules, ...(clearedAt && { clearedAt }) };
+  write(memoryFile, saved);
+  return saved;
+}
+
+/** The one way to change what the user taught: read, changed and written without a pause in between. */
+export function changeLearned<T>(memoryFile: string, change: (learned: Learned) => T): T {
+  const memory = loadMemory(memoryFile);
+  const result = change(memory);
+  if (!isDeepStrictEqual(memory, loadMemory(memoryFile))) write(memoryFile, memory);
+  return result;
+}
+
+/** Forgets everything, also the entries that a run under way still holds. Throws when it cannot write. */
+export function clearLearning(memoryFile: string): void {
+  const clearedAt = new Date().toISOString();
+  write(memoryFile, { version: 1, entries: [], feedback: [], rules: [], clearedAt });
+}
+
+/** Milliseconds and four letters or digits. */
+export function newId(): string {
+  const random = Math.floor(Math.random() * 36 ** 4);
+  return `${Date.now()}-${random.toString(36).padStart(4, '0')}`;
+}
+
+function write(memoryFile: string, memory: AgentMemory): void {
+  mkdirSync(dirname(memoryFile), { recursive: true, mode: 0o700 });
+  if (readJson(memoryFile) && !readMemory(memoryFile)) keepAside(memoryFile);
+  writeJson(memoryFile, memory);
+}
+
+/** Undefined for a file that is none of ours. */
+function readMemory(memoryFile: string): Partial<AgentMemory> | undefined {
+  const content = readJson<Partial<AgentMemory>>(memoryFile);
+  return Array.isArray(content?.entries) ? content : undefined;
+}
+
+function records<T extends object>(list: T[] | undefined): T[] {
+  return Array.isArray(list) ? list.filter((item) => item && typeof item === 'object') : [];
+}
+
+function byTime(a: MemoryEntry, b: MemoryEntry): number {
+  return Number(a.at > b.at) - Number(a.at < b.at);
+}
