@@ -1,6 +1,7 @@
 // What starting any Chromium takes: where it is, whether it can show windows, and what it must be told.
 
 import { accessSync, constants, rmSync, statSync } from 'node:fs';
+import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 
@@ -60,6 +61,17 @@ export function removeProfileLock(profileDir: string): void {
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profileDir, name), { force: true });
   }
+}
+
+/** Whether a running Chromium uses the profile. Always false on Windows, which has no such sign. */
+export function isProfileInUse(profileDir: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(join(profileDir, 'SingletonSocket'), () => {
+      socket.destroy();
+      resolve(true);
+    });
+    socket.once('error', () => resolve(false));
+  });
 }
 
 function usualPlaces(): string[] {

@@ -68,7 +68,7 @@ async function takeInput(display: string) {
   const socket = connect(`/tmp/.X11-unix/X${display.slice(1)}`);
   let received = Buffer.alloc(0);
   let wake = () => {};
-  socket.on('data', (data) => {
+  socket.on('data', (data: Buffer) => {
     received = Buffer.concat([received, data]);
     wake();
   });

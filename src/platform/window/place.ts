@@ -59,18 +59,20 @@ export async function keepPlace(
     const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
     return { place: { left, top, width, height }, state: windowState };
   };
-  const fit = async (place: Bounds) => {
-    const area = await page.evaluate(() => {
+  const workArea = () =>
+    page.evaluate(() => {
       const {
         availLeft = 0,
         availTop = 0,
         availWidth,
         availHeight,
-      } = screen as Screen & Record<string, number>;
+      } = screen as Screen & Partial<Record<string, number>>;
       return { left: availLeft, top: availTop, width: availWidth, height: availHeight };
     });
+  const fit = async (area: Bounds, place: Bounds) => {
+    const { place: now } = await read();
     const fitted = fitInto(area, place, minimum);
-    if (!isSame(fitted, place)) await client.send('Browser.setWindowBounds', { windowId, bounds: fitted });
+    if (!isSame(fitted, now)) await client.send('Browser.setWindowBounds', { windowId, bounds: fitted });
   };
   const save = async () => {
     const { place, state } = await read();
@@ -82,14 +84,16 @@ export async function keepPlace(
     saved = next;
   };
 
-  await fit((await read()).place);
+  const area = await workArea();
+  const { place } = await read();
+  await fit(area, saved ? place : centre(area, place));
   if (saved?.maximized) {
     await client.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
   }
 
   // A move has no event, and when the window closes it is too late to ask.
   const timer = setInterval(() => save().catch(() => {}), 3000).unref();
-  client.once('disconnected', () => clearInterval(timer));
+  page.browser().once('disconnected', () => clearInterval(timer));
   let pause: NodeJS.Timeout;
   return {
     settled() {
@@ -99,12 +103,18 @@ export async function keepPlace(
         try {
           const { place, state } = await read();
           const tooSmall = place.width < minimum.width || place.height < minimum.height;
-          if (state === 'normal' && tooSmall) await fit(place);
+          if (state === 'normal' && tooSmall) await fit(await workArea(), place);
           await save();
         } catch {} // the window has closed
       }, 100);
     },
   };
+}
+
+function centre(area: Bounds, { width, height }: Size): Bounds {
+  const left = area.left + Math.round((area.width - width) / 2);
+  const top = area.top + Math.round((area.height - height) / 2);
+  return { left, top, width, height };
 }
 
 function isSame(a: Bounds, b: Bounds): boolean {

@@ -3,16 +3,20 @@
 
 import { mkdirSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import puppeteer, { type CDPSession, type Page } from 'puppeteer-core';
-import { removeProfileLock, rootSwitches } from '../chromium.ts';
+import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core';
+import { isProfileInUse, removeProfileLock, rootSwitches } from '../chromium.ts';
 import { type BridgeOptions, connectBridge } from './bridge.ts';
+import { type Clipboard, createClipboard } from './clipboard.ts';
+import { createPicker, type Picker } from './pick.ts';
 import { keepPlace, readPlace, type Size } from './place.ts';
 
-export interface AppWindow {
+export interface AppWindow extends Picker {
   page: Page;
   /** Protocol session of the page; lives as long as the window. */
   client: CDPSession;
+  clipboard: Clipboard;
   /**
    * Shows a page of the pages folder ("main/index.html"). True once its scripts have run; false when
    * another page was asked for meanwhile or the window has closed.
@@ -41,26 +45,33 @@ export interface WindowOptions extends BridgeOptions {
   minimum: Size;
   /** Window class, by which a Linux desktop finds the application's icon. */
   iconClass: string;
+  /** Colour of the window before its first page. */
+  background?: string;
   headless: boolean;
   /** Opens a DevTools port on the window as well, for developers. */
   port?: number;
   log(message: string): void;
 }
 
-const START_PAGE = 'data:text/html,<title>%E2%80%8B</title>';
-
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
-  const { profileDir, log } = options;
-  const pagesDir = resolve(options.pagesDir);
-  mkdirSync(profileDir, { recursive: true, mode: 0o700 });
-  removeProfileLock(profileDir);
-  const placeFile = join(profileDir, 'window-place.json');
-  const last = readPlace(placeFile);
+  mkdirSync(options.profileDir, { recursive: true, mode: 0o700 });
+  await freeProfile(options.profileDir);
+  const browser = await launch(options);
+  try {
+    return await takeOver(browser, options);
+  } catch (error) {
+    await browser.close();
+    throw error;
+  }
+}
+
+function launch(options: WindowOptions): Promise<Browser> {
+  const last = readPlace(placeFile(options));
   const { width, height } = last ?? options.size;
 
-  const browser = await puppeteer.launch({
+  return puppeteer.launch({
     executablePath: options.browserPath,
-    userDataDir: profileDir,
+    userDataDir: options.profileDir,
     pipe: true,
     headless: options.headless,
     defaultViewport: null,
@@ -70,7 +81,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     handleSIGHUP: false,
     args: [
       // A page loaded here would run before the bridge is there.
-      `--app=${START_PAGE}`,
+      `--app=data:text/html;charset=utf-8,${encodeURIComponent(startPage(options.background))}`,
       `--class=${options.iconClass}`,
       `--window-size=${width},${height}`,
       ...(last ? [`--window-position=${last.left},${last.top}`] : []),
@@ -79,18 +90,29 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
       ...rootSwitches(),
     ],
   });
+}
+
+async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWindow> {
+  const { log } = options;
+  const pagesDir = resolve(options.pagesDir);
   const [page] = await browser.pages();
   const client = await page.createCDPSession();
 
   const resized: (() => void)[] = [];
   const crashed: (() => void)[] = [];
   const closed: (() => void)[] = [];
-  const isOwnPage = (url: string) => url.startsWith('file:') && isInside(pagesDir, fileURLToPath(url));
-  const place = await keepPlace(page, client, placeFile, options.minimum);
-  const bridge = await connectBridge(client, options, isOwnPage, () => {
-    place.settled();
-    for (const listener of resized) listener();
-  });
+  const place = await keepPlace(page, client, placeFile(options), options.minimum);
+  const bridge = await connectBridge(
+    client,
+    options,
+    (url) => isPageOf(pagesDir, url),
+    () => {
+      place.settled();
+      for (const listener of resized) listener();
+    },
+  );
+
+  const clipboard = await createClipboard(page);
 
   browser.on('targetcreated', async (target) => {
     if (target.type() !== 'page' || target === page.target()) return;
@@ -127,6 +149,8 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   return {
     page,
     client,
+    clipboard,
+    ...createPicker(client),
     async load(file) {
       const path = resolve(pagesDir, file);
       if (!isInside(pagesDir, path)) throw new Error(`Not a page of the window: ${file}`);
@@ -143,6 +167,26 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     onCrashed: (listener) => void crashed.push(listener),
     onClosed: (listener) => void closed.push(listener),
   };
+}
+
+const placeFile = ({ profileDir }: WindowOptions) => join(profileDir, 'window-place.json');
+
+// An empty title would show the address.
+const startPage = (background = 'white') => `<title>\u200b</title><body bgcolor="${background}">`;
+
+/** After a crash of ours the old window closes by itself, but not at once. */
+async function freeProfile(profileDir: string): Promise<void> {
+  const giveUpAt = Date.now() + 5000;
+  while (Date.now() < giveUpAt && (await isProfileInUse(profileDir))) await pause(50);
+  removeProfileLock(profileDir);
+}
+
+function isPageOf(pagesDir: string, url: string): boolean {
+  try {
+    return isInside(pagesDir, fileURLToPath(url));
+  } catch {
+    return false; // no file
+  }
 }
 
 function isInside(folder: string, path: string): boolean {

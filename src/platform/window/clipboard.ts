@@ -1,0 +1,33 @@
+// The system's clipboard for the main process, reached through the window's page. Without a display
+// the browser has a clipboard of its own.
+
+import type { Page } from 'puppeteer-core';
+
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+}
+
+export async function createClipboard(page: Page): Promise<Clipboard> {
+  const browser = await page.browser().target().createCDPSession();
+  for (const name of ['clipboard-read', 'clipboard-write']) {
+    await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
+  }
+  await browser.detach();
+
+  // Only a page with the focus may ask; the emulation ends with its session.
+  const withFocus = async <T>(use: () => Promise<T>): Promise<T> => {
+    const session = await page.createCDPSession();
+    try {
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      return await use();
+    } finally {
+      await session.detach().catch(() => {});
+    }
+  };
+  return {
+    readText: () => withFocus(() => page.evaluate(() => navigator.clipboard.readText())),
+    writeText: (text) =>
+      withFocus(() => page.evaluate((value) => navigator.clipboard.writeText(value), text)),
+  };
+}
