@@ -1,7 +1,7 @@
 // The requests that show and change the two do-not-contact lists. Who is added must not be written to
 // from that moment on, so the drafts that wait for them are withdrawn as well.
 
-import type { AgentDefaults, Handlers } from '../shared/shared.ts';
+import { type AgentDefaults, type Handlers, messageOf, orRefusal } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Outreach } from './outreach.ts';
 import { isSuppressed, parseSuppressionInput, suppressedSlugs } from './suppression.ts';
@@ -121,19 +121,4 @@ function named(name: string | undefined, people: number) {
     name: people === 1 ? String(name ?? '').trim() : '',
     addedAt,
   });
-}
-
-/** An unexpected error is answered as a refusal with `more` beside its text. */
-function orRefusal<Payload, Answer, More = unknown>(handler: (payload: Payload) => Answer, more?: More) {
-  return (payload: Payload) => {
-    try {
-      return handler(payload);
-    } catch (error) {
-      return { ok: false as const, error: messageOf(error), ...more };
-    }
-  };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -9,6 +9,7 @@ export * from './friendly-error.ts';
 export * from './handle.ts';
 export * from './image-models.ts';
 export * from './model-label.ts';
+export * from './or-refusal.ts';
 export * from './platforms.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
