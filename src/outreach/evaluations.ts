@@ -28,7 +28,7 @@ export function createEvaluations({ getDb }: Connection) {
 
   return {
     hasContacted(agentId: string, handle: string, platform?: Optional, account?: Optional): boolean {
-      return Boolean(getDb().get(CONTACTED, agentId, lookupHandle(handle, platform, account, agentId)));
+      return Boolean(getDb().get(CONTACTED, lookupHandle(handle, platform, account, agentId), agentId));
     },
 
     /** Bare handles are alike on X and Reddit, so this finds messages on either. */
@@ -101,7 +101,7 @@ export function createEvaluations({ getDb }: Connection) {
 
 // The plus signs keep SQLite from reading all messages of an agent where those to one person are fewer.
 const CONTACTED = `
-  SELECT 1 FROM messages WHERE handle = ?2 AND +agent_id = ?1 AND +status <> 'skipped' LIMIT 1`;
+  SELECT 1 FROM messages WHERE handle = ? AND +agent_id = ? AND +status <> 'skipped' LIMIT 1`;
 
 const CONTACT = 'agent_id, draft, final_sent_text, status, sent_at, created_at';
 

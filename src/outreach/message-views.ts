@@ -28,6 +28,20 @@ export type MessageActivity = Pick<
   | 'sentAt'
 >;
 
+export type SentMessage = Pick<
+  MessageRow,
+  | 'id'
+  | 'agent_id'
+  | 'platform'
+  | 'action_type'
+  | 'handle'
+  | 'final_sent_text'
+  | 'draft'
+  | 'profile_url'
+  | 'source_url'
+  | 'conversation_url'
+> & { sent_at: string; display_name: string | null };
+
 export function createMessageViews({ getDb }: Connection) {
   return {
     /**
@@ -37,12 +51,15 @@ export function createMessageViews({ getDb }: Connection) {
     listMessages(agentId?: string | null, statuses?: MessageStatus[] | null): OutreachMessage[] {
       const rows = agentId ? getDb().all<JoinedRow>(AGENT_QUEUE, agentId) : getDb().all<JoinedRow>(QUEUE);
       const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
-      return wanted.map(queueView);
+      return wanted.sort((a, b) => b.id - a.id).map(queueView);
     },
 
     /** What an agent drafted or sent between two times, both included; the oldest draft first. */
     listActivity: (agentId: string | null | undefined, from: string, to: string): MessageActivity[] =>
       agentId ? getDb().all<JoinedRow>(ACTIVITY, { agentId, from, to }).map(activityView) : [],
+
+    /** Every message that went out, archived ones included, the earliest first; under storage handles. */
+    listSentForAnalytics: () => getDb().all<SentMessage>(SENT),
   };
 }
 
@@ -106,8 +123,7 @@ const JOINED = `
 const queue = (whose: string, limit: number) => `
   ${JOINED}
   FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m
-  LEFT JOIN prospects p ON p.handle = m.handle
-  ORDER BY m.id DESC`;
+  LEFT JOIN prospects p ON p.handle = m.handle`;
 
 const AGENT_QUEUE = queue('agent_id = ? AND', 200);
 const QUEUE = queue('', 1000);
@@ -115,6 +131,14 @@ const QUEUE = queue('', 1000);
 const ACTIVITY = `
   ${JOINED}
   FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
-  WHERE m.agent_id = :agentId
-    AND (m.sent_at BETWEEN :from AND :to OR m.created_at BETWEEN :from AND :to)
+  WHERE m.id IN (
+    SELECT id FROM messages WHERE agent_id = :agentId AND created_at BETWEEN :from AND :to
+    UNION ALL SELECT id FROM messages WHERE agent_id = :agentId AND sent_at BETWEEN :from AND :to)
   ORDER BY m.created_at, m.id LIMIT 2000`;
+
+const SENT = `
+  SELECT m.id, m.agent_id, m.platform, m.action_type, m.handle, m.final_sent_text, m.draft, m.profile_url,
+    m.source_url, m.conversation_url, m.sent_at, p.display_name
+  FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
+  WHERE m.status = 'sent' AND m.sent_at IS NOT NULL
+  ORDER BY m.sent_at`;

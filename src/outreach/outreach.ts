@@ -24,7 +24,7 @@ export type {
   CandidateStatus,
   LinkedInCandidate,
 } from './linkedin-candidates.ts';
-export type { MessageActivity } from './message-views.ts';
+export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
 export type { OutreachProspect, ProspectInput } from './prospects.ts';
 export {

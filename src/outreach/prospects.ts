@@ -58,7 +58,7 @@ export function createProspects({ getDb }: Connection) {
         websiteSummary: given(prospect.websiteSummary),
         score: given(prospect.score),
         scoreReasoning: given(prospect.scoreReasoning),
-        dmOpen: given(prospect.dmOpen),
+        dmOpen: prospect.dmOpen == null ? null : Boolean(prospect.dmOpen),
         now,
       });
     },

@@ -21,11 +21,15 @@ export interface XReservation {
   at: number;
 }
 
+/** Post ids are texts of digits. One that comes as a number would be kept as "123.0" and be free for others. */
+type PostId = string | number;
+
 export function createXReplyLedger(db: Database, clock: () => number) {
   return {
     /** True when the post is the owner's to answer; false means "take the next post". */
-    reserve(account: string, postId: string, handle: string, owner: string): boolean {
-      if (!valid(account) || !/^\d+$/.test(postId)) return false;
+    reserve(account: string, postId: PostId, handle: string, owner: string): boolean {
+      const post = String(postId);
+      if (!valid(account) || !/^\d+$/.test(post)) return false;
       return db.transaction(() => {
         const key = normalize(account);
         const author = normalize(handle);
@@ -33,7 +37,7 @@ export function createXReplyLedger(db: Database, clock: () => number) {
         const taken = db.get<XReservation>(
           'SELECT * FROM x_reply_reservations WHERE account = ? AND post_id = ?',
           key,
-          postId,
+          post,
         );
         if (taken) return taken.owner === owner && taken.status === 'queued';
         const answered = db.get(
@@ -48,7 +52,7 @@ export function createXReplyLedger(db: Database, clock: () => number) {
           `INSERT INTO x_reply_reservations (account, post_id, handle, owner, status, at)
            VALUES (?, ?, ?, ?, 'queued', ?)`,
           key,
-          postId,
+          post,
           author,
           owner,
           now,
@@ -58,23 +62,23 @@ export function createXReplyLedger(db: Database, clock: () => number) {
     },
 
     /** Gives a post back that was never answered. */
-    releaseReservation(account: string, postId: string, owner: string): void {
+    releaseReservation(account: string, postId: PostId, owner: string): void {
       db.run(
         `DELETE FROM x_reply_reservations
          WHERE account = ? AND post_id = ? AND owner = ? AND status = 'queued'`,
         normalize(account),
-        postId,
+        String(postId),
         owner,
       );
     },
 
-    reservationStatus(account: string, postId: string, status: ReservationStatus): void {
+    reservationStatus(account: string, postId: PostId, status: ReservationStatus): void {
       db.run(
         'UPDATE x_reply_reservations SET status = ?, at = ? WHERE account = ? AND post_id = ?',
         status,
         clock(),
         normalize(account),
-        postId,
+        String(postId),
       );
     },
 

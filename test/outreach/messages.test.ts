@@ -153,7 +153,8 @@ test('a wait for a follow-back is due after a day and begins only once', () => {
 });
 
 test('resolved messages leave the queue and stay in the calendar', () => {
-  const { insertDraft, setStatus, archiveResolved, listMessages, listActivity } = temporaryOutreach();
+  const { insertDraft, setStatus, archiveResolved, listMessages, listActivity, listSentForAnalytics } =
+    temporaryOutreach();
   at('2026-03-01T10:00:00.000Z');
   const sent = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
   const open = insertDraft({ agentId: 'a', handle: 'bob', draft: 'Hi' });
@@ -172,4 +173,5 @@ test('resolved messages leave the queue and stay in the calendar', () => {
     listActivity('a', '2026-03-01T00:00:00.000Z', '2026-03-09T00:00:00.000Z').map(({ id }) => id),
   ).toEqual([sent, open]);
   expect(listActivity(undefined, '2026-01-01', '2027-01-01')).toEqual([]);
+  expect(listSentForAnalytics()).toMatchObject([{ id: sent, handle: 'alice', display_name: null }]);
 });

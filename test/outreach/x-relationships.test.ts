@@ -180,6 +180,14 @@ test('a post is answered once, and its author once in seven days', () => {
   expect(reserve('3', 'ann', 'other')).toBe(true);
 });
 
+test('a post is the same whether its id comes as a number or as text', () => {
+  const { x } = temporaryStore();
+  expect(x.reserve('shop', 123, 'ann', 'me')).toBe(true);
+  expect(x.reserve('shop', '123', 'bob', 'other')).toBe(false);
+  x.releaseReservation('shop', 123, 'me');
+  expect(x.reserve('shop', '123', 'bob', 'other')).toBe(true);
+});
+
 test('replies are counted from local midnight, pages from midnight in UTC', () => {
   const { x, clock } = temporaryStore();
   clock.now = new Date(2026, 2, 1, 23, 59).getTime();

@@ -1,0 +1,189 @@
+// What the outreach database adds to the plain SQL that answers the same question with the best index,
+// on a file of 100,000 people and 200,000 messages; and whether an answer takes longer there than on a
+// file a tenth as large.
+
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { type Outreach, openOutreach } from '../../src/outreach/outreach.ts';
+import type { Measurement } from './bench.ts';
+
+const AGENTS = 10;
+/** Not archived, the latest of each agent: drafts, then messages sent today. */
+const IN_QUEUE = 200;
+const OPEN = 50;
+
+export async function bench(): Promise<Measurement[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-bench-'));
+  const large = filled(join(folder, 'large'), 100_000);
+  const small = filled(join(folder, 'small'), 10_000);
+  const plain = withItsOwnIndexes(large, join(folder, 'plain.db'));
+  try {
+    checkAnswers(large, plain);
+    const questions = questionsTo(large);
+    const fewer = questionsTo(small);
+    const bare = plainQuestions(plain);
+    return questions.flatMap(({ name, ask, times }, i) => [
+      compared(`${name}, beside plain SQL`, ask, bare[i], times),
+      compared(`${name}, beside a tenth of the messages`, ask, fewer[i].ask, times),
+    ]);
+  } finally {
+    plain.close();
+    large.close();
+    small.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+interface Question {
+  name: string;
+  ask(): unknown;
+  /** How often it is asked in one round. */
+  times: number;
+}
+
+/** Both sides must have the same to say, or their times mean nothing. */
+function checkAnswers(outreach: Outreach, plain: DatabaseSync): void {
+  const [queue, , contact] = plainQuestions(plain);
+  const ids = (rows: unknown) => (rows as { id: number }[]).map(({ id }) => id).join();
+  if (ids(queue()) !== ids(outreach.listMessages('agent1'))) throw new Error('The review queues differ');
+  if (!contact()) throw new Error('Nobody was written to by another agent');
+}
+
+function questionsTo(outreach: Outreach): Question[] {
+  const ledger = outreach.getStore();
+  let post = 0;
+  return [
+    { name: 'review queue', times: 5, ask: () => outreach.listMessages('agent1') },
+    {
+      name: 'counters of the day',
+      times: 50,
+      ask: () => [
+        outreach.countCreatedToday('agent1'),
+        outreach.countSentToday('agent1'),
+        outreach.getDaily('agent1').pages_visited,
+      ],
+    },
+    {
+      name: 'cross-agent check',
+      times: 200,
+      ask: () => outreach.findCrossAgentContact(`person${++post % 10_000}`, 'agent1'),
+    },
+    {
+      name: 'reply reservation',
+      times: 10,
+      ask: () => ledger.reserve('shop', `1${++post}`, `new${post}`, 'agent1'),
+    },
+  ];
+}
+
+/** A copy, so that neither side can borrow an index that was made for the other. */
+function withItsOwnIndexes({ getDb }: Outreach, file: string): DatabaseSync {
+  getDb().run('VACUUM INTO ?', file);
+  const db = new DatabaseSync(file);
+  db.exec(`
+    PRAGMA journal_mode = WAL;
+    DROP INDEX idx_messages_agent_queue;
+    CREATE INDEX plain_queue ON messages(agent_id) WHERE archived_at IS NULL;`);
+  return db;
+}
+
+/** The same questions in the same order, each statement prepared once. */
+function plainQuestions(db: DatabaseSync): (() => unknown)[] {
+  const queue = db.prepare(`
+    SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open, p.profile_json
+    FROM messages m INDEXED BY plain_queue LEFT JOIN prospects p ON p.handle = m.handle
+    WHERE m.agent_id = ? AND m.archived_at IS NULL ORDER BY m.id DESC LIMIT 200`);
+  const created = db.prepare(
+    'SELECT count(*) n FROM messages WHERE agent_id = ? AND created_at >= ? AND created_at < ?',
+  );
+  const sent = db.prepare(
+    `SELECT count(*) n FROM messages WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
+  );
+  const pages = db.prepare('SELECT pages_visited FROM daily_stats WHERE agent_id = ? AND date = ?');
+  const contact = db.prepare(`
+    SELECT agent_id, draft, final_sent_text, status, sent_at, created_at FROM messages
+    WHERE handle = ? AND agent_id <> ? AND status <> 'skipped' ORDER BY id DESC LIMIT 1`);
+  const reserve = db.prepare(`
+    INSERT OR IGNORE INTO x_reply_reservations (account, post_id, handle, owner, status, at)
+    SELECT ?1, ?2, ?3, ?4, 'queued', ?5
+    WHERE NOT EXISTS (SELECT 1 FROM x_reply_reservations
+      WHERE account = ?1 AND handle = ?3 AND at > ?5 - 604800000 AND status <> 'cancelled')`);
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  const today = ['agent1', midnight, midnight + 24 * 3600 * 1000].map((value) =>
+    typeof value === 'number' ? new Date(value).toISOString() : value,
+  );
+  let post = 0;
+  return [
+    () => queue.all('agent1'),
+    () => [created.get(...today), sent.get(...today), pages.get('agent1', '2026-01-01')],
+    () => contact.get(`person${++post % 10_000}`, 'agent1'),
+    () => reserve.run('shop', `2${++post}`, `plain${post}`, 'agent1', Date.now()),
+  ];
+}
+
+/** Takes turns, so that whatever else the machine does meets both. */
+function compared(name: string, ours: () => unknown, theirs: () => unknown, times: number): Measurement {
+  const rounds = Array.from({ length: 60 }, () => [ours, theirs].map((ask) => timed(ask, times)));
+  const [own, bare] = [0, 1].map((side) => median(rounds.slice(10).map((round) => round[side])));
+  return { name, goal: 1.5, ratio: own / bare, detail: `${own.toFixed(3)} ms beside ${bare.toFixed(3)} ms` };
+}
+
+function timed(ask: () => unknown, times: number): number {
+  const start = performance.now();
+  for (let i = 0; i < times; i++) ask();
+  return (performance.now() - start) / times;
+}
+
+function median(values: number[]): number {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+}
+
+/** Two messages to each person, over two years; the latest of each agent wait in its queue. */
+function filled(folder: string, people: number): Outreach {
+  mkdirSync(folder);
+  const outreach = openOutreach(folder);
+  const { db } = outreach.getStore();
+  const profile = JSON.stringify({
+    bio: 'Makes pots and sells them',
+    posts: Array(5).fill('A new kiln. '.repeat(8)),
+  });
+  const iso = (ms: string) => `strftime('%Y-%m-%dT%H:%M:%fZ', ${ms} / 1000, 'unixepoch')`;
+  const numbers =
+    'WITH RECURSIVE numbers(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM numbers WHERE n + 1 < ?)';
+  const queued = AGENTS * IN_QUEUE;
+  db.transaction(() => {
+    db.run(
+      `${numbers} INSERT INTO prospects (handle, display_name, profile_json, score, dm_open)
+       SELECT 'person' || n, 'Person ' || n, ?, n % 100, 1 FROM numbers`,
+      people,
+      profile,
+    );
+    db.run(
+      `${numbers} INSERT INTO messages (agent_id, handle, draft, status, created_at, sent_at, archived_at)
+       SELECT 'agent' || ((n + n / ${people}) % ${AGENTS}), 'person' || (n % ${people}), 'Hello, I saw your pots and liked them.',
+         'sent', ${iso('at')}, ${iso('at')}, ${iso('at')}
+       FROM (SELECT n, ? - (? - n) * 300000 AS at FROM numbers)`,
+      2 * people - queued,
+      Date.now() - 48 * 3600 * 1000,
+      2 * people,
+    );
+    db.run(
+      `${numbers} INSERT INTO messages (agent_id, handle, draft, status, sent_at)
+       SELECT 'agent' || (n % ${AGENTS}), 'person' || (n * 3), 'Hello, I saw your pots and liked them.',
+         CASE WHEN n < ${AGENTS * OPEN} THEN 'pending_review' ELSE 'sent' END,
+         CASE WHEN n < ${AGENTS * OPEN} THEN NULL ELSE ${iso('?')} END
+       FROM numbers`,
+      queued,
+      Date.now(),
+    );
+    db.run(
+      `${numbers} INSERT INTO x_reply_reservations (account, post_id, handle, owner, status, at)
+       SELECT 'shop', '3' || n, 'author' || n, 'agent1', 'confirmed', ? - n * 600000 FROM numbers`,
+      people / 2,
+      Date.now(),
+    );
+  });
+  return outreach;
+}
