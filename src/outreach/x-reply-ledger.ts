@@ -61,6 +61,32 @@ export function createXReplyLedger(db: Database, clock: () => number) {
       });
     },
 
+    /** Enters a draft made elsewhere; a post that is taken keeps its owner. */
+    noteDraft(account: string, postId: PostId, handle: string, owner: string, at: number): void {
+      db.run(
+        `INSERT OR IGNORE INTO x_reply_reservations (account, post_id, handle, owner, status, at)
+         VALUES (?, ?, ?, ?, 'queued', ?)`,
+        normalize(account),
+        String(postId),
+        normalize(handle),
+        owner,
+        at,
+      );
+    },
+
+    /** The account answers this post already, or has answered its author in the last seven days. */
+    isTaken(account: string, postId: PostId, handle: string): boolean {
+      const row = db.get(
+        `SELECT 1 FROM x_reply_reservations
+         WHERE account = ? AND status <> 'cancelled' AND (post_id = ? OR (handle = ? AND at > ?)) LIMIT 1`,
+        normalize(account),
+        String(postId),
+        normalize(handle),
+        clock() - AUTHOR_REST,
+      );
+      return row !== undefined;
+    },
+
     /** Gives a post back that was never answered. */
     releaseReservation(account: string, postId: PostId, owner: string): void {
       db.run(
