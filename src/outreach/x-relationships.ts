@@ -51,7 +51,7 @@ export interface XAccessFacts {
 
 export type XRelationshipStore = ReturnType<typeof createStore>;
 
-export function createStore(db: Database, clock: () => number = Date.now) {
+export function createStore(db: Database, clock = () => Date.now()) {
   db.exec(X_TABLES);
   const allowances = createXAllowances(db, clock);
 
