@@ -2,6 +2,7 @@
 // writes passes through here.
 
 export * from './json.ts';
+export * from './learning/learning.ts';
 export * from './llm/llm.ts';
 export * from './memory/memory.ts';
 export * from './prompts/prompts.ts';

@@ -1,0 +1,107 @@
+// What the model is asked about a correction, and how its answer is read.
+
+import type { FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
+import { readJsonObject } from '../json.ts';
+import type { ChatMessage } from '../llm/llm.ts';
+import { oneLine } from '../memory/memory.ts';
+import { material } from '../prompts/prompts.ts';
+import type { Lesson } from './rules.ts';
+
+type Scope = LearnedRule['scope'];
+type Kind = LearnedRule['source'];
+
+const MOST_CHARS = 160;
+const MOST_MATERIAL = 4000;
+
+const SYSTEM = `You keep the rules that a writing agent has learned from its user. You get one correction and write down the one lesson behind it, so that the agent gets it right by itself next time.
+
+A good rule
+- is one plain instruction of at most ${MOST_CHARS} characters, such as "Open with the answer, not with praise." or "Leave job ads alone.";
+- is concrete: "write better" or "match the user's style" help nobody;
+- holds for other texts and posts too: no names, numbers or wording that belong to this one alone;
+- follows from the correction as it stands. Do not guess at motives.`;
+
+const ANSWER = `When one of the known rules already says this, in whatever words, give its number as "known". When nothing here would help with other texts and posts, leave "text" empty and "known" null.
+Answer with ONLY JSON: {"text": "<the rule>", "scope": "<its scope>", "known": <number or null>}`;
+
+const TASKS: Record<Kind, { scopes: Scope[]; task: string }> = {
+  edit: {
+    scopes: ['style', 'format'],
+    task: `The user rewrote a text of the agent. Compare the agent's version with the user's and name the change that says most about how this user wants to sound.
+The scope is "format" for length, line breaks, lists, links, hashtags, emoji and punctuation, and "style" for tone, wording, openings and claims.`,
+  },
+  reject: {
+    scopes: ['targeting'],
+    task: `The user turned down a post or a person that the agent had picked. This is about the choice, never about the wording of a draft: say which posts or people to leave alone from now on. Without a reason of the user's, write a rule only when the material alone makes it plain.
+The scope is "targeting".`,
+  },
+  moderation: {
+    scopes: ['format', 'style', 'targeting'],
+    task: `Moderators removed a post of the agent. Say what its next posts must do differently, as far as the removal notice and the post show it. A notice that names no reason teaches nothing.
+The scope is "format" for what a post must contain or look like, "style" for how it is written, and "targeting" for where or on what to post.`,
+  },
+};
+
+/** Undefined for signals that are kept as examples only. */
+export function lessonKind({ action, note }: FeedbackEntry): Kind | undefined {
+  switch (action) {
+    case 'edited':
+      return 'edit';
+    case 'deleted':
+    case 'rejected-post':
+      return 'reject';
+    case 'moderator-removed':
+      return note.includes('No specific moderator rule was provided.') ? undefined : 'moderation';
+    default:
+      return undefined;
+  }
+}
+
+export interface DistillerPrompt {
+  messages: ChatMessage[];
+  /** The known rules in the order of their numbers. */
+  choices: LearnedRule[];
+}
+
+export function distillerPrompt(kind: Kind, feedback: FeedbackEntry, known: LearnedRule[]): DistillerPrompt {
+  const { scopes, task } = TASKS[kind];
+  const choices = known.filter(({ scope }) => scopes.includes(scope));
+  const rules = choices.map(({ text }, index) => `${index + 1}. ${text}`).join('\n');
+  return {
+    choices,
+    messages: [
+      { role: 'system', content: [SYSTEM, task, ANSWER].join('\n\n') },
+      {
+        role: 'user',
+        content: `Known rules:\n${rules || '(none yet)'}\n\n${describe(kind, feedback)}\n\nWhat is the rule?`,
+      },
+    ],
+  };
+}
+
+/** Null when there is nothing to learn or the answer cannot be read. */
+export function readLesson(
+  answer: string,
+  kind: Kind,
+  choices: LearnedRule[],
+): Pick<Lesson, 'scope' | 'source' | 'text' | 'knownId'> | null {
+  const { text, scope, known } = readJsonObject(answer) ?? {};
+  const rule = choices[Number(known) - 1];
+  if (rule) return { scope: rule.scope, source: kind, text: rule.text, knownId: rule.id };
+  const said = typeof text === 'string' ? oneLine(text).slice(0, MOST_CHARS) : '';
+  if (!said) return null;
+  const { scopes } = TASKS[kind];
+  return { scope: scopes.find((name) => name === scope) ?? scopes[0], source: kind, text: said };
+}
+
+/** What others wrote is material; the user's own words are not. */
+function describe(kind: Kind, { original, final, context, note, postTitle, author }: FeedbackEntry): string {
+  const cut = (text: string) => text.slice(0, MOST_MATERIAL);
+  if (kind === 'edit') {
+    return `<agent>\n${cut(original)}\n</agent>\n\n<user>\n${cut(final ?? '')}\n</user>`;
+  }
+  const about = [context, postTitle, author && `by ${author}`, original].filter(Boolean).join('\n');
+  return kind === 'moderation'
+    ? `The removed post:\n${material(cut(about))}\n\nThe removal notice:\n${material(cut(note))}`
+    : `What the agent had picked:\n${material(cut(about))}\n\nThe user's reasons: ${note.trim() || '(none given)'}`;
+}

@@ -1,0 +1,77 @@
+// Turns one stored correction into one short rule, in the background. A model that fails costs the rule,
+// never the correction.
+
+import { type AiSettings, type FeedbackEntry, messageOf } from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import type { Llm, LlmCallConfig } from '../llm/llm.ts';
+import { changeLearned, loadMemory } from '../memory/memory.ts';
+import { distillerPrompt, lessonKind, readLesson } from './distiller-prompt.ts';
+import { learningModeOf } from './mode.ts';
+import { learn } from './rules.ts';
+
+/** Below this an edit was a slip of the pen and teaches nothing. */
+const LEAST_CHANGE = 0.05;
+
+export interface Distiller {
+  /** Never rejects; nobody needs to wait for it. */
+  distill(agentId: string, feedback: FeedbackEntry): Promise<void>;
+}
+
+export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Distiller {
+  async function distill(agentId: string, feedback: FeedbackEntry): Promise<void> {
+    const kind = lessonKind(feedback);
+    if (!kind || (kind === 'edit' && !isRealEdit(feedback))) return;
+    const file = store.getMemoryFile(agentId);
+    const { platform, id: feedbackId } = feedback;
+    const known = loadMemory(file).rules.filter((rule) => rule.platform === platform);
+    const { messages, choices } = distillerPrompt(kind, feedback, known);
+    const lesson = readLesson(await llm(messages, modelOf(agentId)), kind, choices);
+    if (!lesson) return;
+
+    const rule = changeLearned(file, (learned) => {
+      // The user may have taken the correction back while the model was thinking.
+      const stands = learned.feedback.some(({ id }) => id === feedbackId);
+      const mode = learningModeOf(store, agentId);
+      return stands ? learn(learned.rules, { ...lesson, platform, feedbackId }, mode) : undefined;
+    });
+    if (rule) emit('learnings-updated', { agentId, rule, feedbackId });
+  }
+
+  /** The agent's own model, else the hosted one. */
+  function modelOf(agentId: string): LlmCallConfig {
+    const { aiProvider, ...settings }: AiSettings = findAgent(store, agentId) ?? {};
+    return { ...settings, provider: aiProvider || 'tarvo-ai', agentId, temperature: 0.2 };
+  }
+
+  return {
+    distill: (agentId, feedback) =>
+      distill(agentId, feedback).catch((error) => {
+        const msg = `Could not learn from that correction: ${messageOf(error)}`;
+        sendLog({ level: 'warn', agentId, msg });
+      }),
+  };
+}
+
+function isRealEdit({ original, final }: FeedbackEntry): boolean {
+  return Boolean(final) && changeRatio(original, final ?? '') >= LEAST_CHANGE;
+}
+
+/** How much of a text an edit changed, from 0 to 1, by the pairs of words and marks that stand side by side. */
+export function changeRatio(before: string, after: string): number {
+  const [old, fresh] = [pairsOf(before), pairsOf(after)];
+  if (old.length + fresh.length === 0) return 0;
+  const left = new Map<string, number>();
+  for (const pair of old) left.set(pair, (left.get(pair) ?? 0) + 1);
+  let kept = 0;
+  for (const pair of fresh) {
+    const count = left.get(pair) ?? 0;
+    if (count > 0) kept++;
+    left.set(pair, count - 1);
+  }
+  return 1 - (2 * kept) / (old.length + fresh.length);
+}
+
+function pairsOf(text: string): string[] {
+  const parts = text.trim().match(/\n+|[\p{L}\p{M}\p{N}'’]+|[^\s]/gu) ?? [];
+  return parts.map((part, index) => `${parts[index - 1] ?? ''} ${part}`);
+}

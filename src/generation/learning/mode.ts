@@ -1,0 +1,23 @@
+// How willingly an agent learns.
+
+import type { LearningMode } from '../../shared/shared.ts';
+import { findAgent, type Store } from '../../store/store.ts';
+
+/** How often a lesson must come up before its rule is applied. */
+export const NEEDED_HITS: Record<LearningMode, number> = { adaptive: 2, cautious: 3, off: Infinity };
+
+type Agents = Pick<Store, 'loadAgents' | 'loadDefaults'>;
+
+export function asLearningMode(value: unknown): LearningMode {
+  return value === 'cautious' || value === 'off' ? value : 'adaptive';
+}
+
+export function defaultLearningMode(store: Agents): LearningMode {
+  return asLearningMode(store.loadDefaults().learningMode);
+}
+
+/** The agent's own mode, else the default one; also for an agent that is not saved yet. */
+export function learningModeOf(store: Agents, agentId: string): LearningMode {
+  const own = findAgent(store, agentId)?.learningMode;
+  return own ? asLearningMode(own) : defaultLearningMode(store);
+}

@@ -1,0 +1,60 @@
+// What becomes of a rule when a lesson comes up again or is taken back.
+
+import type { LearnedRule, LearningMode } from '../../shared/shared.ts';
+import { newId } from '../memory/memory.ts';
+import { NEEDED_HITS } from './mode.ts';
+
+/** What one correction teaches. */
+export interface Lesson extends Pick<LearnedRule, 'platform' | 'scope' | 'source' | 'text'> {
+  /** The rule that said so already. */
+  knownId?: string;
+  feedbackId: string;
+}
+
+/** Confirms the known rule or begins one; undefined when the user deleted it a moment ago. */
+export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode): LearnedRule | undefined {
+  const { knownId, feedbackId, ...said } = lesson;
+  const known = rules.find((rule) => (knownId ? rule.id === knownId : saysTheSame(rule, said)));
+  if (known) {
+    known.hits = hitsOf(known) + 1;
+    known.evidence = [...(known.evidence ?? []), feedbackId];
+    applyWhenProven(known, mode);
+    return known;
+  }
+  if (knownId) return undefined;
+  const rule: LearnedRule = {
+    ...{ id: newId(), ...said, status: 'observed', hits: 1, muted: false, evidence: [feedbackId] },
+  };
+  rules.push(rule);
+  return rule;
+}
+
+/** Takes one piece of evidence back. Answers the rules that are left and the one concerned, if it still stands. */
+export function unlearn(rules: LearnedRule[], feedbackId: string, mode: LearningMode) {
+  const rule = rules.find(({ evidence }) => evidence?.includes(feedbackId));
+  if (!rule) return { rules, rule: null };
+  rule.hits = hitsOf(rule) - 1;
+  rule.evidence = rule.evidence.filter((id) => id !== feedbackId);
+  if (rule.hits < NEEDED_HITS[mode]) rule.status = 'observed';
+  return rule.hits > 0 ? { rules, rule } : { rules: rules.filter((other) => other !== rule), rule: null };
+}
+
+/** A muted rule waits until it is heard again. */
+export function applyWhenProven(rule: LearnedRule, mode: LearningMode): void {
+  if (!rule.muted && hitsOf(rule) >= NEEDED_HITS[mode]) rule.status = 'active';
+}
+
+function hitsOf({ hits }: LearnedRule): number {
+  return hits ?? 1;
+}
+
+function saysTheSame(rule: LearnedRule, said: Pick<LearnedRule, 'platform' | 'scope' | 'text'>): boolean {
+  const words = (text: string) =>
+    text
+      .toLowerCase()
+      .match(/[\p{L}\p{N}]+/gu)
+      ?.join(' ');
+  return (
+    rule.platform === said.platform && rule.scope === said.scope && words(rule.text) === words(said.text)
+  );
+}
