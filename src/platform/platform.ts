@@ -3,23 +3,20 @@
 
 export {
   type BackgroundBrowser,
+  capturePage,
   createBackgroundBrowser,
   enableFocusEmulation,
   PARKED_SIZE,
-  type Rectangle,
+  readCookies,
+  type Popups,
   type View,
   type ViewOptions,
 } from './browser/browser.ts';
-export { findBrowser, findDisplay, removeProfileLock, rootSwitches } from './chromium.ts';
+export { findBrowser, findDisplay, rootSwitches } from './chromium.ts';
+export { downloadsFolder, userDataFolder } from './folders.ts';
+export { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+export { openAddress, openFolder } from './outside.ts';
+export { createSleepBlocker, type SleepBlocker, watchSleep } from './power.ts';
+export { openSecretBox, type SecretBox } from './secret-box.ts';
 export { createViewScreen, type MeasuredArea, type ViewScreen } from './view/view.ts';
 export { type AppWindow, openWindow, type WindowOptions } from './window/window.ts';
-
-/** Seals short texts with a key that only the operating system's keychain holds. */
-export interface SecretBox {
-  /** False without a keychain: callers refuse or keep the text in memory. */
-  available: boolean;
-  /** Base64 of the sealed text. Throws when not available. */
-  seal(text: string): string;
-  /** Null when the text cannot be opened with this computer's key. */
-  open(sealed: string): string | null;
-}

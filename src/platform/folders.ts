@@ -1,0 +1,30 @@
+// Where the operating system keeps a user's things.
+
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+/** The application's folder for this user; TARVO_USER_DATA names another one. */
+export function userDataFolder(name: string): string {
+  const { TARVO_USER_DATA, XDG_CONFIG_HOME, APPDATA } = process.env;
+  if (TARVO_USER_DATA) return resolve(TARVO_USER_DATA);
+  const home = homedir();
+  if (process.platform === 'win32') return join(APPDATA ?? join(home, 'AppData', 'Roaming'), name);
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support', name);
+  return join(XDG_CONFIG_HOME || join(home, '.config'), name);
+}
+
+export function downloadsFolder(): string {
+  return (process.platform === 'linux' && chosenDownloadsFolder()) || join(homedir(), 'Downloads');
+}
+
+/** Linux desktops translate the folder's name and let the user move it. */
+function chosenDownloadsFolder(): string | undefined {
+  const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'user-dirs.dirs');
+  try {
+    const path = readFileSync(settings, 'utf8').match(/^XDG_DOWNLOAD_DIR="(.+)"/m)?.[1];
+    return path?.replace(/^\$HOME(?=\/|$)/, homedir);
+  } catch {
+    return undefined;
+  }
+}

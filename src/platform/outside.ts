@@ -1,0 +1,47 @@
+// Hands things over to the user's other programs: addresses to the browser, folders to the file
+// manager. Always as an argument of a program, never through a shell.
+
+import { spawn } from 'node:child_process';
+import { resolve } from 'node:path';
+
+/** Opens an address in the user's own browser; false when it is no web address or nothing opens it. */
+export async function openAddress(address: string): Promise<boolean> {
+  const url = URL.parse(address);
+  if (!url || !/^https?:$/.test(url.protocol)) return false;
+  if (process.platform === 'win32') {
+    return startFirst([['rundll32.exe', 'url.dll,FileProtocolHandler', url.href]]);
+  }
+  if (process.platform === 'darwin') return startFirst([['open', url.href]]);
+  return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href]]);
+}
+
+/** Shows a folder in the file manager; false when nothing opens it. */
+export function openFolder(path: string): Promise<boolean> {
+  const programs: Partial<Record<NodeJS.Platform, string>> = { win32: 'explorer.exe', darwin: 'open' };
+  return startFirst([[programs[process.platform] ?? 'xdg-open', resolve(path)]]);
+}
+
+/** The variable BROWSER: commands separated by colons, in which %s stands for the address. */
+function chosenBrowsers(address: string): string[][] {
+  const commands = (process.env.BROWSER ?? '').split(':').map((command) => command.trim());
+  return commands.filter(Boolean).map((command) => {
+    const words = command.split(/\s+/);
+    return command.includes('%s')
+      ? words.map((word) => word.replaceAll('%s', () => address))
+      : [...words, address];
+  });
+}
+
+/** True once one of the commands has started; it lives on without us. */
+async function startFirst(commands: string[][]): Promise<boolean> {
+  for (const [program, ...args] of commands) {
+    const child = spawn(program, args, { detached: true, stdio: 'ignore' });
+    const started = await new Promise<boolean>((done) => {
+      child.once('spawn', () => done(true));
+      child.once('error', () => done(false));
+    });
+    child.unref();
+    if (started) return true;
+  }
+  return false;
+}

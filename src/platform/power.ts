@@ -1,0 +1,84 @@
+// The computer's sleep: noticing that it happened, and keeping it away while there is work.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+
+const BEAT_MS = 5_000;
+const LATE_MS = 30_000;
+
+/** Calls back after the computer has slept. Returns the end of the watch. */
+export function watchSleep(onWoken: () => void): () => void {
+  let last = Date.now();
+  const timer = setInterval(() => {
+    const late = Date.now() - last - BEAT_MS > LATE_MS;
+    last = Date.now();
+    if (late) onWoken();
+  }, BEAT_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
+
+export interface SleepBlocker {
+  start(): void;
+  stop(): void;
+  isStarted(): boolean;
+}
+
+/**
+ * Keeps the idle computer from going to sleep; the display may. `name` and `reason` are shown to the
+ * user by the desktop. A system that knows no such thing is left as it is.
+ */
+export function createSleepBlocker(name: string, reason: string): SleepBlocker {
+  let helper: ChildProcess | null = null;
+
+  const launch = ([command, ...others]: string[][]) => {
+    helper = null;
+    if (!command) return;
+    const child = spawn(command[0], command.slice(1), {
+      stdio: [INPUT, 'ignore', 'ignore'],
+      windowsHide: true,
+    });
+    const next = () => {
+      if (helper === child) launch(others);
+    };
+    child.on('error', next);
+    child.on('exit', next);
+    child.stdin?.on('error', () => {});
+    child.unref();
+    (child.stdin as Socket | null)?.unref();
+    helper = child;
+  };
+  return {
+    start() {
+      if (!helper) launch(helperCommands(name, reason));
+    },
+    stop() {
+      const child = helper;
+      helper = null;
+      child?.stdin?.end();
+      child?.kill();
+    },
+    isStarted: () => helper !== null,
+  };
+}
+
+// Every helper ends with us, even after a crash: on Linux with this pipe, elsewhere it watches our process.
+const INPUT = process.platform === 'linux' ? 'pipe' : 'ignore';
+
+function helperCommands(name: string, reason: string): string[][] {
+  if (process.platform === 'darwin') return [['caffeinate', '-i', '-w', `${process.pid}`]];
+  if (process.platform === 'win32') {
+    const script = [
+      `$power = Add-Type -Name Power -PassThru -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint state);'`,
+      '$power::SetThreadExecutionState(2147483649) | Out-Null', // ES_CONTINUOUS | ES_SYSTEM_REQUIRED
+      `Wait-Process -Id ${process.pid}`,
+    ];
+    return [['powershell.exe', '-NoProfile', '-Command', script.join('; ')]];
+  }
+  const commands = [
+    ['systemd-inhibit', '--what=idle', `--who=${name}`, `--why=${reason}`, 'cat'],
+    ['gnome-session-inhibit', '--inhibit', 'suspend', '--app-id', name, '--reason', reason, 'cat'],
+  ];
+  // GNOME decides on sleep by itself and does not ask systemd.
+  return /gnome|unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? '') ? commands.reverse() : commands;
+}

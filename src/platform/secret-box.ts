@@ -1,0 +1,63 @@
+// Seals short texts, so that the files they are kept in are worth nothing elsewhere: the key lies in
+// the operating system's keychain.
+
+import { execFile } from 'node:child_process';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+
+export interface SecretBox {
+  /** False without a keychain: callers refuse or keep the text in memory. */
+  available: boolean;
+  /** Base64 of the sealed text. Throws when not available. */
+  seal(text: string): string;
+  /** Null when the text cannot be opened with this computer's key. */
+  open(sealed: string): string | null;
+}
+
+// Long enough to type a keyring's password; a missing keychain is known at once.
+const KEYCHAIN_MS = 30_000;
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+
+/** Never fails: without a keychain the box is not available. */
+export async function openSecretBox(entry: { service: string; account: string }): Promise<SecretBox> {
+  const key = await readKey(entry.service, entry.account);
+  return {
+    available: key !== null,
+    seal(text) {
+      if (!key) throw new Error('Secure storage is not available on this system.');
+      const iv = randomBytes(IV_BYTES);
+      const cipher = createCipheriv('aes-256-gcm', key, iv);
+      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return Buffer.concat([iv, cipher.getAuthTag(), sealed]).toString('base64');
+    },
+    open(sealed) {
+      if (!key) return null;
+      const bytes = Buffer.from(sealed, 'base64');
+      const tag = bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES);
+      if (tag.length < TAG_BYTES) return null;
+      const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, IV_BYTES));
+      decipher.setAuthTag(tag);
+      try {
+        const text = decipher.update(bytes.subarray(IV_BYTES + TAG_BYTES));
+        return Buffer.concat([text, decipher.final()]).toString('utf8');
+      } catch {
+        return null;
+      }
+    },
+  };
+}
+
+// A keychain that hangs would hold this process for as long as it likes, so another one asks.
+async function readKey(service: string, account: string): Promise<Buffer | null> {
+  const script = join(import.meta.dirname, 'keychain.ts');
+  const options = { timeout: KEYCHAIN_MS, killSignal: 'SIGKILL', windowsHide: true } as const;
+  try {
+    const { stdout } = await promisify(execFile)(process.execPath, [script, service, account], options);
+    const key = Buffer.from(stdout, 'base64');
+    return key.length === 32 ? key : null;
+  } catch {
+    return null;
+  }
+}
