@@ -5,13 +5,15 @@ import { type IconName, icon } from './icon.ts';
 
 export function emptyState(options: {
   icon?: IconName;
+  /** A picture in place of an icon. */
+  art?: unknown;
   title?: string;
   text: string;
   /** A button. */
   action?: unknown;
 }): TemplateResult {
   return html`<div class="notice">
-    ${options.icon ? icon(options.icon) : nothing}
+    ${options.icon ? icon(options.icon) : (options.art ?? nothing)}
     ${options.title ? html`<h2>${options.title}</h2>` : nothing}
     <p>${options.text}</p>
     ${options.action ?? nothing}

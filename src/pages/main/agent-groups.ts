@@ -1,0 +1,27 @@
+// Which agents act on their own, and which ask first.
+
+import { type Agent, runMode } from '../../shared/shared.ts';
+
+export type AgentFilter = 'all' | 'auto' | 'human';
+
+export function isHumanInLoop(agent: Pick<Agent, 'platform' | 'approvalMode'>): boolean {
+  return runMode(agent) === 'review';
+}
+
+export function agentModeText(agent: Pick<Agent, 'platform' | 'approvalMode'>): string {
+  return isHumanInLoop(agent) ? 'asks first' : 'auto-posts';
+}
+
+/** Without drafts and the business profile. */
+export function partitionAgents<A extends Agent>(agents: Iterable<A>): { auto: A[]; human: A[] } {
+  const groups: { auto: A[]; human: A[] } = { auto: [], human: [] };
+  for (const agent of agents) {
+    if (!agent.isDraft && !agent.isOutreachProfile)
+      groups[isHumanInLoop(agent) ? 'human' : 'auto'].push(agent);
+  }
+  return groups;
+}
+
+export function normalizeFilter(value: unknown): AgentFilter {
+  return value === 'auto' || value === 'human' ? value : 'all';
+}

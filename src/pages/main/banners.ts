@@ -1,0 +1,45 @@
+// What concerns the whole application stands above the page, not over it.
+
+import { html, nothing } from 'lit-html';
+import { region, showToast, workButton } from '../kit/kit.ts';
+import { syncBrowserBounds } from './browser-view.ts';
+
+let paused = false;
+let expired = false;
+
+export const pausedBanner = region(() =>
+  paused
+    ? html`<div class="session-paused" role="status">
+        <span>Automatic runs paused for this session. Saved schedules are unchanged.</span>
+        ${workButton({ label: 'Resume automatic runs', look: 'small', run: resume })}
+      </div>`
+    : nothing,
+);
+
+export const expiredBanner = region(() =>
+  expired
+    ? html`<p class="session-expired" role="alert">Your session has expired. Please sign out and sign back in.</p>`
+    : nothing,
+);
+
+export function startBanners(): void {
+  tarvo.getAutomationSessionState().then((session) => {
+    paused = session.paused;
+    pausedBanner.draw();
+  });
+  tarvo.onSessionExpired(() => {
+    syncBrowserBounds(false);
+    expired = true;
+    expiredBanner.draw();
+  });
+}
+
+async function resume(): Promise<void> {
+  const answer = await tarvo.resumeAutomationSession();
+  if (answer.ok) {
+    paused = false;
+    pausedBanner.draw();
+  } else {
+    showToast(answer.error || 'Could not resume');
+  }
+}

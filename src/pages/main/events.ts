@@ -1,0 +1,102 @@
+// What the main process tells about agents goes into the page's state here. A subject that needs more of
+// an event subscribes for itself.
+
+import { platformFacts, platformLabel } from '../../shared/shared.ts';
+import { showToast, timeOfDay } from '../kit/kit.ts';
+import { appendLog } from './log.ts';
+import { agentChanged, isLiveAgent, patchAgent, readAgents, setAgents, state } from './state.ts';
+
+/** Several changes made through the management API at once give one reading. */
+const REFRESH_AFTER = 200;
+
+export function startEvents(): void {
+  tarvo.onInit(({ agents, user }) => {
+    state.currentUser = user ?? null;
+    setAgents(agents);
+    readDrafts();
+  });
+  onRuns();
+  onLimits();
+
+  tarvo.onRedditPostRemoved(async ({ subreddit }) => {
+    await readAgents();
+    showToast(
+      `Reddit removed the post in r/${subreddit || 'unknown'}. Nurture stopped, and Tarvo saved the outcome for learning.`,
+      7000,
+    );
+  });
+  tarvo.onRedditPostNurtureUpdated(readAgents);
+
+  let refreshing: ReturnType<typeof setTimeout> | undefined;
+  tarvo.onMcpMutated(() => {
+    clearTimeout(refreshing);
+    refreshing = setTimeout(readAgents, REFRESH_AFTER);
+  });
+}
+
+/** Also for agents that publish on their own: they may hold drafts from before. */
+function readDrafts(): void {
+  for (const agent of state.agentsMap.values()) {
+    if (!isLiveAgent(agent) || platformFacts(agent.platform)?.purpose === 'message') continue;
+    tarvo.getPendingBacklog(agent.id).then((drafts) => {
+      if (drafts.length === 0) return;
+      state.backlogDrafts.set(agent.id, drafts);
+      agentChanged(agent.id);
+    });
+  }
+}
+
+function onRuns(): void {
+  tarvo.onAgentStatus(
+    ({ agentId, running, stopping, queued, waitingForUser, schedulerOn, nextRunAt = null }) => {
+      const { sidebarRunningIds, dmRunState, queuedRuns } = state;
+      if (running === true) sidebarRunningIds.add(agentId);
+      if (running === false) sidebarRunningIds.delete(agentId);
+      if (isMessenger(agentId) && (running !== undefined || stopping !== undefined)) {
+        if (stopping || running) dmRunState.set(agentId, stopping ? 'stopping' : 'running');
+        else dmRunState.delete(agentId);
+      }
+      if (queued === true) queuedRuns.set(agentId, waitingForUser ? 'user' : 'queue');
+      if (queued === false) queuedRuns.delete(agentId);
+
+      if (schedulerOn === undefined) agentChanged(agentId);
+      else patchAgent(agentId, { schedulerOn, nextRunAt });
+    },
+  );
+  tarvo.onStatus(({ agentId, status }) => {
+    state.agentStatuses.set(agentId, status);
+    agentChanged(agentId);
+  });
+  tarvo.onAction(async (action) => {
+    if (!action.agentId) return;
+    if (action.type === 'research') {
+      appendLog('info', `Researching: "${action.query}"`, action.agentId);
+      return;
+    }
+    patchAgent(action.agentId, { state: await tarvo.getAgentState(action.agentId) });
+  });
+}
+
+function onLimits(): void {
+  tarvo.onRateLimited(({ agentId, until, newFreqHrs, restoresToFreqHrs }) => {
+    patchAgent(agentId, { rateLimitedUntil: until });
+    const back = restoresToFreqHrs ? `, back to every ${restoresToFreqHrs}h when the pause lifts` : '';
+    const slower = newFreqHrs ? ` Frequency temporarily reduced to every ${newFreqHrs}h${back}.` : '';
+    appendLog('warn', `Rate limited — paused 24h, retries at ${timeOfDay(until)}.${slower}`, agentId);
+  });
+  tarvo.onRateLimitCleared(({ agentId, restoredFreqHrs }) => {
+    patchAgent(agentId, { rateLimitedUntil: null, postFreqHrs: restoredFreqHrs });
+    appendLog('info', `Rate-limit pause lifted — frequency restored to every ${restoredFreqHrs}h.`, agentId);
+  });
+  tarvo.onAgentHealthPaused(({ agentId, reason, platform }) => {
+    patchAgent(agentId, { schedulerOn: false, healthReason: reason, healthPausedAt: Date.now() });
+    appendLog('error', reason, agentId);
+    showToast(`${platformLabel(platform)} paused — we're not finding any posts. Check the agent card.`);
+  });
+}
+
+/** Runs of these can be stopped by the user. */
+function isMessenger(agentId: string): boolean {
+  const platform = state.agentsMap.get(agentId)?.platform;
+  return platformFacts(platform)?.purpose === 'message' && platform !== 'email-outreach';
+}

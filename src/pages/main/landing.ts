@@ -1,0 +1,14 @@
+// Where the user arrives: what the main process asks for when it loads the page, else the Agents tab.
+
+import { platformFacts } from '../../shared/shared.ts';
+import { state } from './state.ts';
+import { activateTab } from './tabs.ts';
+
+export function startLanding(): void {
+  tarvo.onInit(({ openOutreachAgentId, openActionsAgentId }) => {
+    const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
+    if (outreach === 'email-outreach') activateTab('outreach');
+    else if (platformFacts(outreach)?.purpose === 'message') activateTab('browser');
+    else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) activateTab('browser');
+  });
+}

@@ -1,0 +1,86 @@
+// What the agents report, line by line: beside the live browser, and on the tab of the terminal logs.
+
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import type { LogLevel } from '../../shared/shared.ts';
+import { logo, platformBrand, region, timeOfDay } from '../kit/kit.ts';
+import { browserTabActive, setBrowserAiActive } from './browser-view.ts';
+import { state } from './state.ts';
+import './log.css';
+
+interface Line {
+  key: number;
+  level: LogLevel;
+  msg: string;
+  agentId: string | undefined;
+  ts: number;
+}
+
+export type Feed = 'browser-log-feed' | 'log-container';
+
+/** Older lines make room. */
+const MOST_LINES = 1000;
+const feeds: Record<Feed, Line[]> = { 'browser-log-feed': [], 'log-container': [] };
+let count = 0;
+
+export function startLog(): void {
+  tarvo.onLog(({ level, msg, agentId, ts }) => appendLog(level, msg, agentId, ts));
+  tarvo.onLogHistory((entries) => {
+    for (const { level, msg, agentId, ts } of entries) keep(level, msg, agentId, ts);
+    drawFeeds();
+  });
+}
+
+export function appendLog(level: LogLevel, msg: string, agentId?: string, ts?: number): void {
+  keep(level, msg, agentId, ts);
+  drawFeeds();
+  if (agentId) setBrowserAiActive(true);
+}
+
+export function clearFeed(feed: Feed): void {
+  feeds[feed].length = 0;
+  logFeed.draw(feed);
+}
+
+/** Lines of one agent stand together under its name. */
+export const logFeed = region((feed: Feed) => {
+  const lines = feeds[feed];
+  return html`<div id=${feed} class="log-feed" role="log" aria-live="off" aria-label="Log" tabindex="0">
+    ${lines.length === 0 ? html`<p class="faint">What your agents read, weigh and do shows here.</p>` : nothing}
+    ${repeat(
+      lines,
+      ({ key }) => key,
+      (line, index) => html`
+        ${line.agentId && line.agentId !== lines[index - 1]?.agentId ? agentChip(line.agentId) : nothing}
+        <p class="log-line ${line.level} ${line.agentId ? 'of-agent' : ''}"><time>${timeOfDay(line.ts)}</time>${line.msg}</p>`,
+    )}
+  </div>`;
+});
+
+/** After a tab with a feed has come into view. */
+export function showNewestLines(): void {
+  const feed = document.getElementById(browserTabActive() ? 'browser-log-feed' : 'log-container');
+  if (feed) feed.scrollTop = feed.scrollHeight;
+}
+
+function keep(level: LogLevel, msg: string, agentId?: string, ts = Date.now()): void {
+  const line = { key: ++count, level, msg, agentId, ts };
+  for (const lines of Object.values(feeds)) {
+    lines.push(line);
+    if (lines.length > MOST_LINES) lines.shift();
+  }
+}
+
+function drawFeeds(): void {
+  if (browserTabActive()) logFeed.draw('browser-log-feed');
+  else if (state.tab === 'log') logFeed.draw('log-container');
+  showNewestLines();
+}
+
+function agentChip(agentId: string) {
+  const agent = state.agentsMap.get(agentId);
+  const name = agent ? agent.personaName || 'Unnamed Agent' : agentId;
+  return html`<p class="log-agent">
+    ${agent ? logo(platformBrand(agent.platform)) : nothing}<span class="cut" data-tip=${name}>${name}</span>
+  </p>`;
+}

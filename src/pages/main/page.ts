@@ -1,0 +1,44 @@
+// The main page. Each subject is a file or folder of its own beside this one, and comes in here: its tab in
+// the list of tabs, its start (subscriptions, first requests) in the list below it. What opens from the menu
+// under the user's name stands in `sidebar/profile.ts`.
+
+import { html } from 'lit-html';
+import { startPage } from '../kit/kit.ts';
+import { actionsTab, startActions } from './actions/actions.ts';
+import { agentsTab, startAgents } from './agents/agents.ts';
+import { analyticsTab } from './analytics/analytics.ts';
+import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
+import { startBrowserView } from './browser-view.ts';
+import { startEvents } from './events.ts';
+import { startLanding } from './landing.ts';
+import { startLog } from './log.ts';
+import { outreachTab } from './outreach/outreach.ts';
+import { scheduleTab } from './schedule/schedule.ts';
+import { startProfile } from './sidebar/profile.ts';
+import { sidebar, startSidebar } from './sidebar/sidebar.ts';
+import { startUpdatePill } from './sidebar/update-pill.ts';
+import { setTabs, tabSections } from './tabs.ts';
+import { terminalTab } from './terminal.ts';
+import { startWhatsNew } from './whats-new/whats-new.ts';
+import './page.css';
+
+setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
+
+startPage(html`${expiredBanner()} ${sidebar()}
+  <main>${pausedBanner()} ${tabSections()}</main>`);
+
+for (const start of [
+  startEvents, // first: the others draw from the state that it keeps
+  startLog,
+  startBrowserView,
+  startAgents,
+  startActions,
+  startSidebar,
+  startProfile,
+  startUpdatePill,
+  startBanners,
+  startWhatsNew,
+  startLanding, // last: it may show another tab
+]) {
+  start();
+}

@@ -1,0 +1,68 @@
+// What the main page knows of the agents. It comes with `init`, and events keep it fresh.
+// Who draws agents subscribes with `onAgentsChange` and draws its own regions.
+
+import type { AgentStatus, LiveAgent, PageUser, PendingDraft } from '../../shared/shared.ts';
+
+export type TabKey = 'dashboard' | 'calendar' | 'browser' | 'outreach' | 'runs' | 'log';
+
+export const state = {
+  /** False until `init` has come: nothing is known yet, not even that there are no agents. */
+  ready: false,
+  tab: 'dashboard' as TabKey,
+  currentUser: null as PageUser | null,
+  /** In the order in which the agents are stored. */
+  agentsMap: new Map<string, LiveAgent>(),
+  /** Agents whose run is live right now. */
+  sidebarRunningIds: new Set<string>(),
+  /** Runs of direct-message agents, which the user can stop. */
+  dmRunState: new Map<string, 'running' | 'stopping'>(),
+  /** Runs that wait for the browser: because of another agent, or because the user holds it. */
+  queuedRuns: new Map<string, 'queue' | 'user'>(),
+  /** The last `status` event of each agent. */
+  agentStatuses: new Map<string, AgentStatus>(),
+  /** Drafts that wait for the user's review. */
+  backlogDrafts: new Map<string, PendingDraft[]>(),
+};
+
+type Listener = (agentId: string | null) => void;
+const listeners: Listener[] = [];
+
+/** Called with the agent of which something changed, or with null after all of them were read. */
+export function onAgentsChange(listener: Listener): void {
+  listeners.push(listener);
+}
+
+export function agentChanged(agentId: string | null): void {
+  for (const listener of listeners) listener(agentId);
+}
+
+export function setAgents(agents: LiveAgent[]): void {
+  state.agentsMap = new Map(agents.map((agent) => [agent.id, agent]));
+  state.ready = true;
+  agentChanged(null);
+}
+
+let reads = 0;
+
+/** Reads all agents again; of several answers under way only the last one counts. */
+export async function readAgents(): Promise<void> {
+  const read = ++reads;
+  const agents = await tarvo.getAgents();
+  if (read === reads) setAgents(agents);
+}
+
+/** Puts fields into an agent's record. One that the page does not know yet is read instead. */
+export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
+  const agent = state.agentsMap.get(agentId);
+  if (!agent) {
+    readAgents();
+    return;
+  }
+  state.agentsMap.set(agentId, { ...agent, ...patch });
+  agentChanged(agentId);
+}
+
+/** Neither a draft nor the e-mail workspace's business profile. */
+export function isLiveAgent(agent: LiveAgent): boolean {
+  return !agent.isDraft && !agent.isOutreachProfile;
+}

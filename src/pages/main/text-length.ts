@@ -1,0 +1,25 @@
+// How long a text may be, and how long the site will find it.
+
+import { type Agent, platformCharLimitMain, platformFacts } from '../../shared/shared.ts';
+
+type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
+
+/** X counts every link as this long. */
+const TCO_URL_LENGTH = 23;
+const URL_RE = /https?:\/\/\S+/gi;
+
+/** Null where there is no limit worth showing. */
+export function platformCharLimit(agent: Writer | null | undefined): number | null {
+  if (agent?.platform === 'facebook') return 8000;
+  return platformCharLimitMain(agent) ?? null;
+}
+
+export function effectiveLength(text: string | null | undefined, agent: Writer | null | undefined): number {
+  const plain = text?.length ?? 0;
+  if (platformFacts(agent?.platform)?.channel !== 'x') return plain;
+  const links = text?.match(URL_RE) ?? [];
+  return Math.max(
+    0,
+    links.reduce((length, link) => length + TCO_URL_LENGTH - link.length, plain),
+  );
+}

@@ -1,0 +1,58 @@
+// The sign-in page. The sign-in itself happens in the user's browser; once it has succeeded, the main
+// process puts the main page in place of this one.
+
+import { html, nothing } from 'lit-html';
+import { appLogo, region, startPage } from '../kit/kit.ts';
+import { googleMark } from './google-mark.ts';
+import './signin.css';
+
+let waiting = false;
+let error = '';
+
+const card = region(
+  () => html`<main class="card sign-in">
+    <p class="word-mark">${appLogo(40)}Tarvo AI</p>
+    <h1>Welcome to Tarvo AI.</h1>
+    <p class="dim">We're glad you're here.<br />Let's find your next 100 users.</p>
+    <button class="button google" id="btn-google-signin" ?disabled=${waiting} @click=${signIn}>
+      ${googleMark}Sign in with Google
+    </button>
+    ${
+      waiting
+        ? html`<div id="waiting-msg" role="status">
+            <span class="spinner"></span>
+            <p>Waiting for Google sign-in in your browser…</p>
+            <button class="link" id="btn-cancel-signin" @click=${() => end('')}>Cancel</button>
+          </div>`
+        : nothing
+    }
+    <p id="error-msg" role="alert">${error}</p>
+    <p class="note">Your browser will open for sign-in.<br />Return here once complete.</p>
+  </main>`,
+);
+
+tarvo.onAuthError(fail);
+startPage(card());
+
+async function signIn(): Promise<void> {
+  waiting = true;
+  error = '';
+  card.draw();
+  const answer = await tarvo.googleSignIn();
+  if (!answer.ok) fail('start');
+}
+
+function fail(reason: string): void {
+  end(
+    reason === 'oauth_failed'
+      ? 'Google sign-in failed. Please try again.'
+      : 'Sign-in error. Please try again.',
+  );
+}
+
+/** Back to the beginning. Nobody may ever come back from the browser, so the user can end the wait too. */
+function end(message: string): void {
+  waiting = false;
+  error = message;
+  card.draw();
+}

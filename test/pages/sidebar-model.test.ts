@@ -1,0 +1,108 @@
+import { describe, expect, test } from 'vitest';
+import { isHumanInLoop, normalizeFilter, partitionAgents } from '../../src/pages/main/agent-groups.ts';
+import {
+  agentRows,
+  agentStatus,
+  agentsSummary,
+  initials,
+  liveLine,
+} from '../../src/pages/main/sidebar-model.ts';
+import { effectiveLength, platformCharLimit } from '../../src/pages/main/text-length.ts';
+import { agent } from './agents.ts';
+
+const NOW = 1_800_000_000_000;
+
+test.each([
+  ['busy', { healthReason: 'Paused', schedulerOn: true }, true],
+  ['warn', { healthReason: 'Paused', schedulerOn: true }, false],
+  ['warn', { rateLimitedUntil: NOW + 1 }, false],
+  ['on', { rateLimitedUntil: NOW, schedulerOn: true }, false],
+  ['off', { rateLimitedUntil: NOW, healthReason: null }, false],
+])('an agent shows as %s with %o, running: %s', (status, fields, running) => {
+  expect(agentStatus(agent('a', fields), { running, now: NOW })).toBe(status);
+});
+
+test('rows: drafts last and never running, without the business profile, named by what there is', () => {
+  const agents = [
+    agent('draft', { isDraft: true, personaName: 'Half done' }),
+    agent('profile', { isOutreachProfile: true, platform: 'email-outreach' }),
+    agent('blank', { personaName: '  ', platform: 'threads-post' }),
+    agent('bare', { personaName: undefined, platform: undefined }),
+    agent('run', { personaName: ' Scout ' }),
+  ];
+  const rows = agentRows(agents, { runningIds: new Set(['run', 'draft']), now: NOW });
+  expect(rows.map(({ name, status }) => `${name}: ${status}`)).toEqual([
+    'threads-post: off',
+    'Agent: off',
+    'Scout: busy',
+    'Half done: draft',
+  ]);
+});
+
+test('the live line names the first of those who run, and counts the others', () => {
+  const agents = ['Ann', 'Bea', 'Cleo'].map((personaName) => agent(personaName, { personaName }));
+  expect(liveLine(agents, new Set(['gone']))).toBeNull();
+  expect(liveLine(agents, new Set(['gone', 'Bea']))).toBe('Bea is running');
+  expect(liveLine(agents, new Set(['Cleo', 'Ann', 'Bea']))).toBe('Ann and 2 more running');
+});
+
+test('the summary counts neither drafts nor the business profile', () => {
+  const rest = [agent('d', { isDraft: true }), agent('p', { isOutreachProfile: true, schedulerOn: true })];
+  expect(agentsSummary(rest)).toBe('');
+  expect(agentsSummary([...rest, agent('a')])).toBe('1 agent · 0 scheduled');
+  expect(agentsSummary([agent('a'), agent('b', { schedulerOn: true })])).toBe('2 agents · 1 scheduled');
+});
+
+test.each([
+  [{ name: 'ada von lind', email: 'x@y.z' }, 'AV'],
+  [{ name: '', email: 'sales.team@acme.example' }, 'ST'],
+  [{ name: 'Élodie' }, 'É'],
+  [{ name: '@_' }, '?'],
+  [null, '?'],
+])('initials of %o are %s', (user, expected) => expect(initials(user)).toBe(expected));
+
+describe('groups', () => {
+  test('who must be reviewed asks first, whatever its mode says', () => {
+    expect(isHumanInLoop(agent('a', { platform: 'twitter-dm', approvalMode: 'auto' }))).toBe(true);
+    expect(isHumanInLoop(agent('a', { platform: 'reddit-reply', approvalMode: 'manual' }))).toBe(true);
+    expect(isHumanInLoop(agent('a', { platform: 'reddit-reply' }))).toBe(false);
+  });
+
+  test('agents keep their order, and the unfinished ones are in neither group', () => {
+    const agents = [
+      agent('1', { approvalMode: 'manual' }),
+      agent('2'),
+      agent('3', { isDraft: true }),
+      agent('4', { platform: 'linkedin-outreach' }),
+      agent('5', { isOutreachProfile: true }),
+    ];
+    const { auto, human } = partitionAgents(agents);
+    expect([auto, human].map((group) => group.map(({ id }) => id).join())).toEqual(['2', '1,4']);
+  });
+
+  test('a filter is one of three', () => {
+    expect(['auto', 'human', 'all', 'AUTO', undefined].map(normalizeFilter)).toEqual([
+      'auto',
+      'human',
+      'all',
+      'all',
+      'all',
+    ]);
+  });
+});
+
+test.each([
+  ['twitter-reply', {}, 280, 28],
+  ['twitter-reply', { twitterPremium: true }, 25_000, 28],
+  ['linkedin-post', {}, 3000, 17],
+  ['facebook', {}, 8000, 17],
+  ['email-outreach', {}, null, 17],
+] as const)(
+  'a text on %s with %o may have %s characters, and this one counts %s',
+  (platform, fields, limit, length) => {
+    const writer = agent('a', { platform, ...fields });
+    expect(platformCharLimit(writer)).toBe(limit);
+    expect(effectiveLength('Look https://a.io', writer)).toBe(length);
+    expect(effectiveLength(undefined, writer)).toBe(0);
+  },
+);
