@@ -1,10 +1,30 @@
 // The one browser in which the user is logged in and the agents work: who gets which page, how it is
 // shown in the window, how it is kept working, and where the user is logged in.
 
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import type { Agent, PlatformKey } from '../shared/shared.ts';
+import { type AppWindow, createBackgroundBrowser } from '../platform/platform.ts';
+import type { Agent, Handlers, PlatformKey } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { createExternalPages } from './external.ts';
+import { createInAppPages } from './in-app.ts';
+import { createInteractiveLogin, createOpenSessions, type UserSessions } from './interactive-login.ts';
+import {
+  createLogins,
+  type LoginCheck,
+  type LoginPlatform,
+  loginPlatform,
+  type PlatformLogins,
+} from './logins.ts';
+import { EXTERNAL_PROFILE, migrateLogins } from './migration.ts';
+import type { BrowserPages } from './pages.ts';
+import { createTrialView } from './trial-view.ts';
+import { chromeUserAgent } from './user-agent.ts';
 
+export { capturePage, enableFocusEmulation } from '../platform/platform.ts';
 export { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
+export type { UserBrowserSession, UserSessions } from './interactive-login.ts';
+export { type LoginCheck, type LoginPlatform, loginPlatform, type PlatformLogin } from './logins.ts';
 export { type NavAbortStreak, navAbortStreak } from './nav-abort-streak.ts';
 export {
   isNavigationAbort,
@@ -13,72 +33,17 @@ export {
   type SafeGotoOptions,
   safeGoto,
 } from './navigation.ts';
+export type { BrowserHandle, HiddenPage, RecycleReason } from './pages.ts';
 export { BrowserNotPaintingError } from './painting.ts';
 
-/** A platform on which the user has one login that all its agents share. */
-export type LoginPlatform = 'twitter' | 'instagram' | 'facebook' | 'linkedin' | 'threads' | 'reddit';
+export const DEBUG_PORT = 19_800;
+const MIGRATION_PORT = 19_801;
 
-/** A page nobody sees, with the user's logins. `close` ends it; so does closing the page. */
-export interface HiddenPage {
-  page: Page;
-  close(): Promise<void>;
-}
-
-/** What code that opens pages of its own is given. Pages are closed when done, also after a failure. */
-export interface BrowserHandle {
-  newPage(): Promise<Page>;
-}
-
-/** The person holds the shared view, and runs wait. Made by the run queue. */
-export interface UserBrowserSession {
-  /** Settles when the turn has come, or when the session ended before that. */
-  ready: Promise<void>;
-  /** True once it has ended, for whatever reason. */
-  done: boolean;
-}
-
-export type LoginCheck =
-  | { ok: true; platform: LoginPlatform; loggedIn: boolean; checkedAt: string; required: true }
-  | { ok: true; platform: null; loggedIn: null; required: false };
-
-export type RecycleReason = 'not-painting' | 'stalled' | 'hard-cap' | 'nav-aborted' | 'resume';
-
-export interface AgentBrowser {
+export interface AgentBrowser extends BrowserPages {
   /** True when agents drive a desktop Chrome of the user in place of the views here. */
   legacy: boolean;
 
-  /** Starts the browser and the agent view when they are missing. */
-  ensureBrowserRunning(): Promise<void>;
-  /**
-   * The page that all agents share, also after a crash or a lost connection. Closing it does nothing.
-   * Nothing here locks it: whoever takes it has the turn of the run queue.
-   * Throws "In-app browser view not found.".
-   */
-  getAgentPage(): Promise<Page>;
-  /**
-   * The same page, proven to paint; repaired or rebuilt where needed. `log` gets the warnings.
-   * Throws `BrowserNotPaintingError`.
-   */
-  getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
-  /** The work on the agent page is over: a page that nobody looks at stops painting and costs nothing. */
-  restAgentPage(): void;
-  /**
-   * Replaces the agent view by a new one with the same logins. Every call that still waits for the old
-   * page fails at once, which is how a hung run lets go of the browser.
-   */
-  recycleView(reason: RecycleReason): Promise<void>;
-  /** A page of its own beside the shared one. Throws "Hidden browser page not found.". */
-  newHiddenPage(): Promise<HiddenPage>;
-  /** Its `newPage` gives the agent page while a visible task holds it, else a new hidden page. */
-  launchOrConnectBrowser(): Promise<BrowserHandle>;
-  setTaskVisible(on: boolean): void;
-  /** JPEG as base64, of the whole view or of a rectangle in page pixels. Never hangs. */
-  capturePage(
-    page: Page,
-    options?: { quality?: number; clip?: { x: number; y: number; width: number; height: number } },
-  ): Promise<string>;
-
-  /** Makes the agent view the one that the window shows where the page has room for it. */
+  /** Makes the agent view the one that the window shows where its page has room for it. */
   showAgentView(): void;
   /** The same for the page of links that the user opens, which it gives. */
   showUserView(): Promise<Page>;
@@ -88,7 +53,11 @@ export interface AgentBrowser {
   hideBrowserOverlay(): void;
 
   /** Whether the user is logged in where this agent works; kept on every agent of that platform. */
-  checkAgentLoginOnPage(agent: Agent | PlatformKey, page: Page, source: string): Promise<LoginCheck>;
+  checkAgentLoginOnPage(
+    agent: Pick<Agent, 'platform'> | PlatformKey,
+    page: Page,
+    source: string,
+  ): Promise<LoginCheck>;
   persistPlatformLoginStatus(
     platform: LoginPlatform,
     loggedIn: boolean,
@@ -96,9 +65,101 @@ export interface AgentBrowser {
   ): { ok: true; platform: LoginPlatform; loggedIn: boolean; checkedAt: string };
   /** Shows the login page and waits until the user is logged in, at most 15 minutes. */
   openLoginPage(platform: LoginPlatform, label?: string): Promise<boolean>;
+  /** Takes over the logins of the earlier external browser, once. Never fails. */
+  migrateLogins(): Promise<void>;
 
-  /** Before the computer sleeps: the next request for a page connects again. */
-  forgetConnection(): void;
-  /** Ends the browser politely, so that logins reach the disk. */
-  shutDown(): Promise<void>;
+  /** How the engine presents itself, for requests made beside it. */
+  buildChromeUA(): string;
+  handlers: Handlers;
+}
+
+export interface AgentBrowserOptions extends Partial<UserSessions> {
+  /** The application's window, while it is open. */
+  window(): AppWindow | null | undefined;
+  /** How each platform shows a login. */
+  platforms: PlatformLogins;
+}
+
+export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBrowser {
+  const { window, platforms } = options;
+  const { store } = host;
+  const open = createOpenSessions();
+  const sessions: UserSessions = {
+    beginUserBrowserSession: options.beginUserBrowserSession ?? open.beginUserBrowserSession,
+    endUserBrowserSession: options.endUserBrowserSession ?? open.endUserBrowserSession,
+  };
+  const port = Number(process.env.TARVO_DEBUG_PORT) || DEBUG_PORT;
+  const legacy = process.env.TARVO_LEGACY_BROWSER === '1';
+  const background = createBackgroundBrowser({
+    profileDir: join(store.userDataDir, 'tarvo-browser'),
+    port,
+    clipboardSites: Object.values(platforms).flatMap(({ hosts }) =>
+      hosts.flatMap((name) => [`https://${name}`, `https://www.${name}`]),
+    ),
+  });
+  const external = createExternalPages({ profileDir: join(store.dataDir, EXTERNAL_PROFILE), port });
+  const inApp = createInAppPages(host, background, window);
+  const pages = legacy ? external : inApp;
+  const logins = createLogins(host, platforms);
+  const login = createInteractiveLogin(host, { pages, logins, platforms, ...sessions });
+  const trial = createTrialView(inApp.display, inApp.setTaskVisible, sessions);
+
+  const hide = () => {
+    inApp.display.setBounds(null).catch(() => {}); // the window has gone
+  };
+  const refused = { ok: false, legacy: true } as const;
+
+  return {
+    ...pages,
+    legacy,
+    showAgentView() {
+      if (!legacy) inApp.display.display('agent');
+    },
+    showUserView: pages.showUserView,
+    hide,
+    hideBrowserOverlay() {
+      if (legacy) return;
+      trial.forget();
+      inApp.display.display('agent');
+      hide();
+    },
+    checkAgentLoginOnPage: logins.checkAgentLoginOnPage,
+    persistPlatformLoginStatus: logins.persistPlatformLoginStatus,
+    openLoginPage: login.openLoginPage,
+    async migrateLogins() {
+      if (!legacy) await migrateLogins(host, background, MIGRATION_PORT);
+    },
+    buildChromeUA: () => chromeUserAgent(background.version()),
+    handlers: {
+      ...login.handlers,
+      async 'set-browser-bounds'(bounds) {
+        if (legacy) return refused;
+        await inApp.display.setBounds(bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null);
+        return { ok: true };
+      },
+      'set-trial-browser'(on) {
+        if (legacy) return refused;
+        if (on) trial.begin();
+        else {
+          trial.end();
+          hide();
+        }
+        return { ok: true };
+      },
+      async 'check-agent-login'(agentId) {
+        const agent = findAgent(store, agentId);
+        if (!agent) return { ok: false, error: 'Agent not found' };
+        if (!loginPlatform(agent.platform)) {
+          return { ok: true, required: false, platform: null, loggedIn: null };
+        }
+        try {
+          return await pages.withAnyPage((page) =>
+            logins.checkAgentLoginOnPage(agent, page, 'mcp-preflight'),
+          );
+        } catch (error) {
+          return { ok: false, error: (error as Error).message };
+        }
+      },
+    },
+  };
 }

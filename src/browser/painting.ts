@@ -1,7 +1,71 @@
+// Whether a view still gives pictures. One that does not would let a run fail deep inside.
+
+import { capturePage, type View } from '../platform/platform.ts';
+import { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
+
 /** The agent view gave no picture, not even after it was rebuilt. */
 export class BrowserNotPaintingError extends Error {
   constructor(detail: string) {
     super(`In-app browser is not rendering (${detail}). Restart Tarvo AI if this persists.`);
     this.name = 'BrowserNotPaintingError';
+  }
+}
+
+const PICTURE_MS = 5_000;
+const ANSWER_MS = 10_000;
+
+interface Repair {
+  view(): Promise<View>;
+  /** Puts the view where it belongs once more. */
+  place(view: View): Promise<void>;
+  rebuild(): Promise<void>;
+  warn(msg: string): void;
+}
+
+/** The view, once it has given a picture; repaired or rebuilt on the way where that is needed. */
+export async function provePainting({ view, place, rebuild, warn }: Repair): Promise<View> {
+  const repairs = [
+    async () => {
+      warn('Browser is not rendering; re-attaching the view.');
+      await place(await view());
+    },
+    async () => {
+      warn('Browser still not rendering; rebuilding the view.');
+      await rebuild();
+    },
+  ];
+  for (;;) {
+    const shown = await view();
+    const before = shown.navigations();
+    const failure = await givesNoPicture(shown);
+    if (!failure) return shown;
+    if (shown.isBusyLoading(before)) {
+      warn('Browser paint check inconclusive (page busy); continuing.');
+      return shown;
+    }
+    const repair = repairs.shift();
+    if (!repair) throw new BrowserNotPaintingError(failure);
+    await repair();
+  }
+}
+
+/** Whether the page's scripts still answer, or it is at least on its way somewhere. */
+export async function isAlive(view: View): Promise<boolean> {
+  const before = view.navigations();
+  try {
+    await withCdpTimeout(() => view.page.evaluate('1'), ANSWER_MS, 'page check');
+    return true;
+  } catch (error) {
+    return !(error instanceof CdpTimeoutError) || view.isBusyLoading(before);
+  }
+}
+
+async function givesNoPicture(view: View): Promise<string | null> {
+  try {
+    const clip = { x: 0, y: 0, width: 8, height: 8 };
+    await capturePage(view.page, { quality: 1, clip, timeout: PICTURE_MS });
+    return null;
+  } catch (error) {
+    return (error as Error).message;
   }
 }

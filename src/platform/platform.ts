@@ -7,14 +7,21 @@ export {
   createBackgroundBrowser,
   enableFocusEmulation,
   PARKED_SIZE,
-  readCookies,
   type Popups,
+  readCookies,
   type View,
   type ViewOptions,
 } from './browser/browser.ts';
 export { findBrowser, findDisplay, rootSwitches } from './chromium.ts';
 export { downloadsFolder, userDataFolder } from './folders.ts';
 export { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+export {
+  isLoopback,
+  type LoopbackAnswer,
+  type LoopbackRequest,
+  type LoopbackServer,
+  serveLoopback,
+} from './loopback.ts';
 export { openAddress, openFolder } from './outside.ts';
 export { createSleepBlocker, type SleepBlocker, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';

@@ -10,8 +10,10 @@ import { refuseQuestions } from './permissions.ts';
 import { type BrowserProcess, type ProcessOptions, startProcess } from './process.ts';
 import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
 
+export { readCookies } from './earlier-profile.ts';
 export { enableFocusEmulation } from './focus.ts';
-export { PARKED_SIZE, type Popups, type Rectangle, type View, type ViewOptions } from './view.ts';
+export { type CaptureOptions, capturePage } from './frames.ts';
+export { PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 
 const FIND_MS = 10_000;
 
@@ -21,6 +23,8 @@ export interface BackgroundBrowserOptions extends ProcessOptions {
 }
 
 export interface BackgroundBrowser {
+  /** Starts the process and connects where that is not done; throws a sentence for the user. */
+  start(): Promise<void>;
   openView(options: ViewOptions): Promise<View>;
   /** A lasting view after the connection was lost; null when its tab is gone or does not answer. */
   findView(targetId: string, options: ViewOptions): Promise<View | null>;
@@ -108,6 +112,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
 
   function drop(lost: Connection): void {
     for (const view of lost.views.values()) view.markClosed();
+    lost.views.clear();
     inFront = null;
     connecting?.then((current) => {
       if (current === lost) connecting = null;
@@ -154,6 +159,9 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   }
 
   const self: BackgroundBrowser = {
+    async start() {
+      await connection();
+    },
     async openView(viewOptions) {
       const current = await connection();
       current.host ??= await openHostWindow(current.session);
@@ -179,7 +187,9 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       const { targetInfos } = await current.session.send('Target.getTargets');
       if (!targetInfos.some((info) => info.targetId === targetId)) return null;
       const page = await pageOf(current.browser, targetId);
-      return page && manage(current, page, targetId, viewOptions);
+      if (page) return manage(current, page, targetId, viewOptions);
+      await current.session.send('Target.closeTarget', { targetId }).catch(() => {});
+      return null;
     },
     async openAddresses() {
       const { browser } = await connection();
@@ -211,8 +221,10 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     version: () => version,
     async disconnect() {
       const current = await connecting?.catch(() => null);
-      await current?.browser.disconnect();
-      if (current) drop(current);
+      if (!current) return;
+      for (const view of current.views.values()) view.letGo();
+      await current.browser.disconnect();
+      drop(current);
     },
     async end() {
       ended = true;

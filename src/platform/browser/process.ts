@@ -19,6 +19,10 @@ export interface ProcessOptions {
   /** Holds the logins; only its owner may read it. */
   profileDir: string;
   port: number;
+  /** Absent: only where there is no display. */
+  headless?: boolean;
+  /** The profile's cookies are sealed with the desktop's keychain, as an ordinary start does. */
+  systemKeychain?: boolean;
 }
 
 export interface BrowserProcess {
@@ -29,7 +33,8 @@ export interface BrowserProcess {
 }
 
 /** Throws a sentence for the user when the port is taken or the browser does not start. */
-export async function startProcess({ profileDir, port }: ProcessOptions): Promise<BrowserProcess> {
+export async function startProcess(options: ProcessOptions): Promise<BrowserProcess> {
+  const { profileDir, port } = options;
   mkdirSync(profileDir, { recursive: true });
   chmodSync(profileDir, 0o700);
   await endOrphan(profileDir);
@@ -40,7 +45,7 @@ export async function startProcess({ profileDir, port }: ProcessOptions): Promis
   }
   removeProfileLock(profileDir);
 
-  const child = spawn(findBrowser(), switches(profileDir, port), { stdio: 'ignore' });
+  const child = spawn(findBrowser(), switches(options), { stdio: 'ignore' });
   const exited = new Promise<void>((resolve) => {
     child.once('exit', () => resolve());
     child.once('error', () => resolve());
@@ -69,20 +74,25 @@ export async function startProcess({ profileDir, port }: ProcessOptions): Promis
 
 const isOver = (child: ChildProcess) => !child.pid || child.exitCode !== null || child.signalCode !== null;
 
-function switches(profileDir: string, port: number): string[] {
+function switches({
+  profileDir,
+  port,
+  headless = findDisplay().headless,
+  systemKeychain,
+}: ProcessOptions): string[] {
   const off = ['Translate', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
   if (process.env.TARVO_DISABLE_WIN_OCCLUSION === '1') off.push('CalculateNativeWinOcclusion');
   return [
     '--no-first-run',
     '--no-default-browser-check',
     // Sealed with the desktop's keychain, every login would be lost at the first start that does not find it.
-    '--password-store=basic',
+    ...(systemKeychain ? [] : ['--password-store=basic']),
     // Keeps the process alive when the user closes its last window.
     '--no-startup-window',
     `--remote-debugging-port=${port}`,
     `--user-data-dir=${profileDir}`,
     `--disable-features=${off.join(',')}`,
-    ...(findDisplay().headless ? ['--headless', '--window-size=1500,1000'] : []),
+    ...(headless ? ['--headless', '--window-size=1500,1000'] : []),
     ...rootSwitches(),
     ...splitWords(process.env.TARVO_BROWSER_ARGS ?? ''),
   ];

@@ -2,11 +2,11 @@
 
 import type { CDPSession, Dialog, Page } from 'puppeteer-core';
 import { enableFocusEmulation, lastingSession } from './focus.ts';
+import { askForFrames } from './frames.ts';
 
 /** The layout of a page that is not shown. */
 export const PARKED_SIZE = { width: 1280, height: 900 };
 
-const CAPTURE_MS = 10_000;
 /** A load that takes longer than this no longer excuses a page that does not answer. */
 const LOADING_MS = 30_000;
 
@@ -21,13 +21,8 @@ export interface ViewOptions {
   onDialog?: (dialog: Dialog) => void;
   /** The tab is gone though nobody closed the view: its window was closed, or the browser was lost. */
   onLost?: () => void;
-}
-
-export interface Rectangle {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
+  /** The page shows another address. */
+  onNavigated?: (url: string) => void;
 }
 
 export interface View {
@@ -44,8 +39,6 @@ export interface View {
   layOut(size: { width: number; height: number; scale?: number } | null): Promise<void>;
   /** Off, an unseen page paints two or three times a second and costs next to nothing. */
   paint(on: boolean): Promise<void>;
-  /** JPEG as base64; fails after `timeout` ms at the latest. */
-  capture(options?: { quality?: number; clip?: Rectangle; timeout?: number }): Promise<string>;
   /** Ends the page at once, whatever it is doing: pending calls fail. */
   close(): Promise<void>;
 }
@@ -62,7 +55,10 @@ export interface ManagedView extends View {
   /** Address of the window that the page asked for last. */
   takeWantedWindow(): string | undefined;
   load(url: string): Promise<void>;
+  /** The tab is gone or out of reach. */
   markClosed(): void;
+  /** We leave the tab ourselves: nobody needs to hear that it is lost. */
+  letGo(): void;
 }
 
 export async function manageView(
@@ -72,7 +68,7 @@ export async function manageView(
   keeper: Keeper,
 ): Promise<ManagedView> {
   const client = await lastingSession(page);
-  const load = followLoading(client, targetId);
+  const load = followLoading(client, targetId, options.onNavigated);
   let open = true;
   let painting = false;
   let wantedWindow: string | undefined;
@@ -102,19 +98,6 @@ export async function manageView(
       painting = on;
       await askForFrames(client, on);
     },
-    async capture({ quality = 80, clip, timeout = CAPTURE_MS } = {}) {
-      if (!painting) await askForFrames(client, true);
-      try {
-        const { data } = await client.send(
-          'Page.captureScreenshot',
-          { format: 'jpeg', quality, ...(clip && { clip: { ...clip, scale: 1 } }) },
-          { timeout },
-        );
-        return data;
-      } finally {
-        if (!painting) askForFrames(client, false).catch(() => {});
-      }
-    },
     async close() {
       if (!open) return;
       open = false;
@@ -132,6 +115,9 @@ export async function manageView(
       if (!open) return;
       open = false;
       options.onLost?.();
+    },
+    letGo() {
+      open = false;
     },
   };
 
@@ -162,13 +148,7 @@ export async function manageView(
   return view;
 }
 
-/** Three tiny frames arrive, none is acknowledged, no more come: but the page goes on painting for them. */
-function askForFrames(client: CDPSession, on: boolean): Promise<void> {
-  if (!on) return client.send('Page.stopScreencast');
-  return client.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 16, maxHeight: 16 });
-}
-
-function followLoading(client: CDPSession, mainFrame: string) {
+function followLoading(client: CDPSession, mainFrame: string, onNavigated?: (url: string) => void) {
   const load = { since: 0, navigations: 0, crashed: false };
   client.on('Page.frameStartedLoading', ({ frameId }) => {
     if (frameId === mainFrame) load.since = Date.now();
@@ -177,7 +157,12 @@ function followLoading(client: CDPSession, mainFrame: string) {
     if (frameId === mainFrame) load.since = 0;
   });
   client.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === mainFrame) load.navigations++;
+    if (frame.id !== mainFrame) return;
+    load.navigations++;
+    onNavigated?.(frame.url);
+  });
+  client.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    if (frameId === mainFrame) onNavigated?.(url);
   });
   client.on('Inspector.targetCrashed', () => {
     load.crashed = true;

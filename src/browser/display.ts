@@ -1,0 +1,103 @@
+// What the window shows where its page has room for the browser: the agent view or the page of a link
+// that the user opened.
+
+import {
+  type AppWindow,
+  createViewScreen,
+  findDisplay,
+  PARKED_SIZE,
+  type View,
+  type ViewScreen,
+} from '../platform/platform.ts';
+import type { BrowserBounds } from '../shared/shared.ts';
+import type { KeptView } from './kept-view.ts';
+
+export type Shown = 'agent' | 'user';
+
+export interface DisplayOptions {
+  window(): AppWindow | null | undefined;
+  views: Record<Shown, KeptView>;
+  openOwnWindow(view: View): Promise<void>;
+  closeOwnWindow(): Promise<void>;
+  /** The address of what is displayed now. */
+  onAddress(url: string): void;
+}
+
+export interface Display {
+  /** Makes a view the displayed one; it appears as soon as the page has room for it. */
+  display(which: Shown): void;
+  setBounds(bounds: BrowserBounds | null): Promise<void>;
+  /** Puts a view where it belongs: in the window, or laid out for nobody to see. */
+  place(view: View): Promise<void>;
+  isDisplayed(which: Shown): boolean;
+  /** It is the displayed one, and the window has room for it now. */
+  isOnScreen(which: Shown): boolean;
+  /** While a task waits for its turn, nothing of what others do is shown. */
+  holdBack(on: boolean): void;
+  setHint(hint: string): void;
+  screen(): Promise<ViewScreen | null>;
+}
+
+export function createDisplay({ window, views, onAddress, ...ownWindow }: DisplayOptions): Display {
+  const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
+  let displayed: Shown = 'agent';
+  let bounds: BrowserBounds | null = null;
+  let heldBack = false;
+  let hint = '';
+
+  const screen = async () => {
+    const open = window();
+    if (!open?.isOpen()) return null;
+    let made = screens.get(open);
+    if (!made) {
+      const canOpen = !findDisplay().headless;
+      made = createViewScreen(open, {
+        ownWindow: canOpen ? { open: ownWindow.openOwnWindow, close: ownWindow.closeOwnWindow } : undefined,
+      });
+      screens.set(open, made);
+      made.catch(() => screens.delete(open));
+    }
+    const ready = await made;
+    ready.setHint(hint);
+    return ready;
+  };
+
+  const self: Display = {
+    display(which) {
+      if (which === displayed) return;
+      displayed = which;
+      const view = views[which].current();
+      if (view) onAddress(view.page.url());
+      self.setBounds(bounds).catch(() => {}); // the window has gone
+    },
+    async setBounds(next) {
+      bounds = next;
+      if (!next || heldBack) {
+        const ready = await screen();
+        if (!bounds || heldBack) await ready?.hide();
+        return;
+      }
+      // The browser may have to start first, and says itself when it cannot.
+      const view = await views[displayed].get().catch(() => null);
+      if (view) await self.place(view);
+    },
+    async place(view) {
+      const ready = await screen();
+      const area = !heldBack && views[displayed].current() === view ? bounds : null;
+      const shown = area && (await ready?.show(view, area));
+      if (!shown) await view.layOut(PARKED_SIZE);
+    },
+    isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
+    isDisplayed: (which) => which === displayed,
+    holdBack(on) {
+      heldBack = on;
+      self.setBounds(bounds).catch(() => {}); // the window has gone
+    },
+    setHint(next) {
+      hint = next;
+      screen().catch(() => {});
+    },
+    screen,
+  };
+  return self;
+}

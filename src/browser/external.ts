@@ -1,0 +1,129 @@
+// An older way of working, kept as a switch: agents drive a desktop Chrome that runs beside the
+// application, in ordinary tabs that the user sees.
+
+import { spawn } from 'node:child_process';
+import { setTimeout as pause } from 'node:timers/promises';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { findBrowser, rootSwitches } from '../platform/platform.ts';
+import type { BrowserPages, LoginPages } from './pages.ts';
+
+const START_MS = 15_000;
+const PROTOCOL_TIMEOUT_MS = 60_000;
+
+export interface ExternalOptions {
+  profileDir: string;
+  port: number;
+}
+
+export interface ExternalPages extends BrowserPages, LoginPages {
+  /** A new tab in front, for a link that the user opens. */
+  showUserView(): Promise<Page>;
+}
+
+export function createExternalPages({ profileDir, port }: ExternalOptions): ExternalPages {
+  let connection: Promise<Browser> | null = null;
+
+  const connect = () =>
+    puppeteer.connect({
+      browserURL: `http://127.0.0.1:${port}`,
+      defaultViewport: null,
+      protocolTimeout: PROTOCOL_TIMEOUT_MS,
+    });
+  const startAndConnect = async (): Promise<Browser> => {
+    const running = await connect().catch(() => null);
+    if (running) return running;
+    startChrome(profileDir, port);
+    for (const giveUpAt = Date.now() + START_MS; Date.now() < giveUpAt; ) {
+      await pause(100);
+      const browser = await connect().catch(() => null);
+      if (browser) return browser;
+    }
+    throw new Error('Google Chrome did not start.');
+  };
+  const browser = async (): Promise<Browser> => {
+    connection ??= startAndConnect();
+    try {
+      const connected = await connection;
+      if (connected.connected) return connected;
+    } catch (error) {
+      connection = null;
+      throw error;
+    }
+    connection = null;
+    return browser();
+  };
+  const newTab = async () => (await browser()).newPage();
+  const firstTab = async () => (await (await browser()).pages())[0] ?? newTab();
+
+  return {
+    async ensureBrowserRunning() {
+      await browser();
+    },
+    getAgentPage: firstTab,
+    getPaintingAgentPage: firstTab,
+    restAgentPage() {},
+    async recycleView() {},
+    async newHiddenPage() {
+      const page = await newTab();
+      return { page, close: () => page.close() };
+    },
+    async launchOrConnectBrowser() {
+      await browser();
+      return { newPage: newTab };
+    },
+    setTaskVisible() {},
+    async showUserView() {
+      const page = await newTab();
+      await page.bringToFront();
+      return page;
+    },
+    async forgetConnection() {
+      const connected = await connection?.catch(() => null);
+      connection = null;
+      await connected?.disconnect();
+    },
+    /** It is the user's own: it goes on. */
+    async shutDown() {
+      await this.forgetConnection();
+    },
+
+    async withAnyPage(look) {
+      const page = await newTab();
+      try {
+        return await look(page);
+      } finally {
+        await page.close();
+      }
+    },
+    async enterLoginRoom() {
+      const page = await newTab();
+      return { page: async () => page, leave() {} };
+    },
+    async openAddresses() {
+      return (await browser())
+        .targets()
+        .flatMap((target) => (target.type() === 'page' ? [target.url()] : []));
+    },
+    cookies: async () => (await browser()).cookies(),
+  };
+}
+
+/** As a plain process: the automation client's own launcher would add switches that announce it. */
+function startChrome(profileDir: string, port: number): void {
+  let program: string;
+  try {
+    program = findBrowser();
+  } catch {
+    throw new Error('Google Chrome not found. Please install Chrome.');
+  }
+  const switches = [
+    `--remote-debugging-port=${port}`,
+    `--user-data-dir=${profileDir}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    ...rootSwitches(),
+  ];
+  spawn(program, switches, { stdio: 'ignore', detached: true })
+    .on('error', () => {}) // seen by nobody answering on the port
+    .unref();
+}

@@ -1,0 +1,172 @@
+// Lets the user log in inside the application: the login page is shown as soon as no agent works on the
+// view, and looked at until the login is there.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import {
+  hasSessionCookie,
+  isOnPlatform,
+  type LoginPlatform,
+  type Logins,
+  loginPlatform,
+  type PlatformLogins,
+} from './logins.ts';
+import type { LoginPages } from './pages.ts';
+
+const PATIENCE_MS = 1_500;
+const LOAD_MS = 30_000;
+const LOOK_EVERY_MS = 3_000;
+const WAIT_MS = 15 * 60_000;
+
+const NOT_SEEN = 'Could not auto-detect login. If you ARE logged in, click "I’m logged in — verify" below.';
+const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the browser tab.';
+
+/** The person holds the shared view, and runs wait. Made by the run queue. */
+export interface UserBrowserSession {
+  /** Settles when the turn has come, and when the session ended or was refused before that. */
+  ready: Promise<void>;
+  /**
+   * True once somebody has ended it. A session refused because automation is paused is not done: nobody
+   * else uses the view then, and the person may go on.
+   */
+  done: boolean;
+}
+
+export interface UserSessions {
+  beginUserBrowserSession(options: { agentId?: string; label?: string }): UserBrowserSession;
+  /** Ends the session held now; with `only`, nothing but that one. Answers whether it ended one. */
+  endUserBrowserSession(reason: string, only?: UserBrowserSession): boolean;
+}
+
+/** For a time without a run queue: the turn comes at once. */
+export function createOpenSessions(): UserSessions {
+  let held: UserBrowserSession | null = null;
+  const end: UserSessions['endUserBrowserSession'] = (_reason, only) => {
+    if (!held || (only && only !== held)) return false;
+    held.done = true;
+    held = null;
+    return true;
+  };
+  return {
+    beginUserBrowserSession() {
+      end('superseded');
+      held = { ready: Promise.resolve(), done: false };
+      return held;
+    },
+    endUserBrowserSession: end,
+  };
+}
+
+export interface InteractiveLoginOptions extends UserSessions {
+  pages: LoginPages;
+  logins: Logins;
+  platforms: PlatformLogins;
+}
+
+export interface InteractiveLogin {
+  openLoginPage(platform: LoginPlatform, label?: string): Promise<boolean>;
+  handlers: Handlers;
+}
+
+export function createInteractiveLogin(
+  host: Host,
+  { pages, logins, platforms, beginUserBrowserSession, endUserBrowserSession }: InteractiveLoginOptions,
+): InteractiveLogin {
+  async function openLoginPage(platform: LoginPlatform, label = `Log in to ${platforms[platform].name}`) {
+    const session = beginUserBrowserSession({ label });
+    try {
+      await waitForTurn(host, session);
+      host.showAgentBrowser(null, label);
+      const room = await pages.enterLoginRoom();
+      try {
+        await load(await room.page(), platforms[platform].loginPage);
+        const loggedIn = await waitForLogin(async () => logins.isLoggedIn(platform, await room.page()));
+        logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'login-flow' });
+        return loggedIn;
+      } finally {
+        room.leave();
+      }
+    } finally {
+      endUserBrowserSession('login-settled', session);
+    }
+  }
+
+  const login = (platform: LoginPlatform) => async () => {
+    const { name } = platforms[platform];
+    host.sendLog({ level: 'info', msg: `Opening ${name} login...` });
+    try {
+      const loggedIn = await openLoginPage(platform);
+      return loggedIn ? { ok: true as const, error: null } : { ok: false as const, error: NOT_SEEN };
+    } catch (error) {
+      const { message } = error as Error;
+      host.sendLog({ level: 'error', msg: `Browser error: ${message}` });
+      return { ok: false as const, error: message };
+    }
+  };
+
+  return {
+    openLoginPage,
+    handlers: {
+      'open-browser-for-login': login('twitter'),
+      'open-browser-for-instagram-login': login('instagram'),
+      'open-browser-for-facebook-login': login('facebook'),
+      'open-browser-for-linkedin-login': login('linkedin'),
+      'open-browser-for-threads-login': login('threads'),
+      'open-browser-for-reddit-login': login('reddit'),
+      'confirm-login': async (key) => {
+        const platform = loginPlatform(key);
+        if (!platform) return { ok: false, error: NO_COOKIE };
+        try {
+          const { [platform]: wanted } = platforms;
+          const isOpen = (await pages.openAddresses()).some((url) => isOnPlatform(wanted, url));
+          // Without a page there is nothing to verify, and nothing learnt that agents should remember.
+          if (!isOpen) return { ok: false, error: NO_COOKIE };
+          const loggedIn = hasSessionCookie(wanted, await pages.cookies());
+          logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'manual-verify' });
+          return loggedIn ? { ok: true } : { ok: false, error: NO_COOKIE };
+        } catch (error) {
+          return { ok: false, error: (error as Error).message };
+        }
+      },
+    },
+  };
+}
+
+async function waitForTurn(host: Host, { ready }: UserBrowserSession): Promise<void> {
+  const timer = setTimeout(
+    () =>
+      host.sendLog({
+        level: 'info',
+        msg: 'An agent is finishing up — your login page opens as soon as it does.',
+      }),
+    PATIENCE_MS,
+  );
+  await ready.finally(() => clearTimeout(timer));
+}
+
+/** A page that loads slowly, or that leads on at once because the user is logged in, is fine. */
+async function load(page: Page, url: string): Promise<void> {
+  try {
+    await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
+  } catch (error) {
+    const { name, message } = error as Error;
+    if (name !== 'TimeoutError' && !message.includes('net::ERR_ABORTED')) throw error;
+  }
+}
+
+async function waitForLogin(isLoggedIn: () => Promise<boolean>): Promise<boolean> {
+  const giveUpAt = Date.now() + WAIT_MS;
+  for (let failures = 0; ; ) {
+    try {
+      if (await isLoggedIn()) return true;
+      failures = 0;
+    } catch (error) {
+      // The view may just be exchanged for another.
+      if (++failures > 2) throw error;
+    }
+    if (Date.now() + LOOK_EVERY_MS > giveUpAt) return false;
+    await pause(LOOK_EVERY_MS, undefined, { ref: false });
+  }
+}

@@ -1,0 +1,64 @@
+// A view that is always there when it is asked for: opened on first need, found again after the
+// connection was lost, replaced after its page died.
+
+import type { BackgroundBrowser, View, ViewOptions } from '../platform/platform.ts';
+
+export interface KeptView {
+  /** Waits while the view is being opened or replaced. */
+  get(): Promise<View>;
+  /** The view as long as it is open. */
+  current(): View | null;
+  /** Closes the view and opens another; does nothing while one is being opened. */
+  replace(): Promise<void>;
+}
+
+export interface KeptViewOptions {
+  /** Asked for each time the view is opened. */
+  view(): Omit<ViewOptions, 'lasting' | 'onLost'>;
+  onOpened(view: View): Promise<void>;
+  /** The tab is gone though nobody here closed it; `url` is what it showed. */
+  onLost(url: string): void;
+}
+
+export function keepView(browser: BackgroundBrowser, options: KeptViewOptions): KeptView {
+  let view: View | null = null;
+  let opening: Promise<View> | null = null;
+
+  const viewOptions = (): ViewOptions => ({
+    ...options.view(),
+    lasting: true,
+    onLost: () => options.onLost(view?.page.url() ?? ''),
+  });
+
+  const once = (open: () => Promise<View>) => {
+    opening = open().finally(() => {
+      opening = null;
+    });
+    return opening;
+  };
+  const openAnew = async (last: View | null) => {
+    await last?.close();
+    view = await browser.openView(viewOptions());
+    await options.onOpened(view);
+    return view;
+  };
+  const findOrOpen = async () => {
+    if (!view || view.isCrashed()) return openAnew(view);
+    const found = await browser.findView(view.targetId, viewOptions());
+    if (!found) return openAnew(view);
+    view = found;
+    await options.onOpened(view);
+    return view;
+  };
+
+  return {
+    get() {
+      if (opening) return opening;
+      return view?.isOpen() && !view.isCrashed() ? Promise.resolve(view) : once(findOrOpen);
+    },
+    current: () => (view?.isOpen() ? view : null),
+    async replace() {
+      if (!opening) await once(() => openAnew(view));
+    },
+  };
+}

@@ -1,0 +1,106 @@
+// Whether the user is logged in on a platform, and the memory of it on every agent that works there.
+
+import type { Page } from 'puppeteer-core';
+import type { Agent, PlatformKey } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { withCdpTimeout } from './bounded.ts';
+
+/** A platform on which the user has one login that all its agents share. */
+export type LoginPlatform = 'twitter' | 'instagram' | 'facebook' | 'linkedin' | 'threads' | 'reddit';
+
+export interface PlatformLogin {
+  name: string;
+  /** Each with its subdomains. */
+  hosts: string[];
+  loginPage: string;
+  /** The cookie that only a logged-in browser has. */
+  cookie: string;
+  /** Parts of the paths that a logged-out user is led to. */
+  loggedOutPaths: string[];
+  /** Whether a page of the platform looks as only a logged-in user sees it. */
+  isLoggedInPage(page: Page): Promise<boolean>;
+}
+
+export type PlatformLogins = Record<LoginPlatform, PlatformLogin>;
+
+export type LoginCheck =
+  | { ok: true; platform: LoginPlatform; loggedIn: boolean; checkedAt: string; required: true }
+  | { ok: true; platform: null; loggedIn: null; required: false };
+
+const LOOK_MS = 5_000;
+const PLATFORMS: LoginPlatform[] = ['instagram', 'linkedin', 'threads', 'reddit', 'facebook'];
+
+/** The platform whose login an agent of this kind uses; undefined when it needs none. */
+export function loginPlatform(key: PlatformKey): LoginPlatform | undefined {
+  if (key === 'github-twitter' || key.startsWith('twitter')) return 'twitter';
+  return PLATFORMS.find((platform) => key === platform || key.startsWith(`${platform}-`));
+}
+
+export interface Logins {
+  /** By the session cookie, which every page can ask for; else by what the page shows. */
+  isLoggedIn(platform: LoginPlatform, page: Page): Promise<boolean>;
+  checkAgentLoginOnPage(
+    agent: Pick<Agent, 'platform'> | PlatformKey,
+    page: Page,
+    source: string,
+  ): Promise<LoginCheck>;
+  persistPlatformLoginStatus(
+    platform: LoginPlatform,
+    loggedIn: boolean,
+    options: { source: string },
+  ): { ok: true; platform: LoginPlatform; loggedIn: boolean; checkedAt: string };
+}
+
+export function createLogins(host: Host, platforms: PlatformLogins): Logins {
+  const logins: Logins = {
+    async isLoggedIn(platform, page) {
+      const login = platforms[platform];
+      if (hasSessionCookie(login, await page.browserContext().cookies())) return true;
+      const url = page.url();
+      if (!isOnPlatform(login, url)) return false;
+      const { pathname } = new URL(url);
+      if (login.loggedOutPaths.some((path) => pathname.includes(path))) return false;
+      // A page that moves on or does not answer has not shown a login.
+      return withCdpTimeout(() => login.isLoggedInPage(page), LOOK_MS, 'login check').catch(() => false);
+    },
+
+    async checkAgentLoginOnPage(agent, page, source) {
+      const platform = loginPlatform(typeof agent === 'string' ? agent : agent.platform);
+      if (!platform) return { ok: true, required: false, platform: null, loggedIn: null };
+      const loggedIn = await logins.isLoggedIn(platform, page);
+      return { ...logins.persistPlatformLoginStatus(platform, loggedIn, { source }), required: true };
+    },
+
+    persistPlatformLoginStatus(platform, loggedIn, { source }) {
+      const checkedAt = new Date().toISOString();
+      const agents = host.store.loadAgents();
+      const affected = agents.filter((agent) => loginPlatform(agent.platform) === platform);
+      for (const agent of affected) {
+        Object.assign(agent, { loggedIn, loginCheckedAt: checkedAt, loginStatusSource: source });
+        if (loggedIn) agent.lastLoggedInAt = checkedAt;
+      }
+      if (affected.length > 0) {
+        host.store.saveAgents(agents);
+        host.broadcastCalendarUpdate({ agentsChanged: true });
+      }
+      return { ok: true, platform, loggedIn, checkedAt };
+    },
+  };
+  return logins;
+}
+
+export function hasSessionCookie(
+  { hosts, cookie }: PlatformLogin,
+  cookies: { name: string; value: string; domain: string }[],
+): boolean {
+  return cookies.some(
+    ({ name, value, domain }) => name === cookie && value !== '' && isUnder(hosts, domain.replace(/^\./, '')),
+  );
+}
+
+export function isOnPlatform({ hosts }: PlatformLogin, url: string): boolean {
+  return URL.canParse(url) && isUnder(hosts, new URL(url).hostname);
+}
+
+const isUnder = (hosts: string[], name: string) =>
+  hosts.some((host) => name === host || name.endsWith(`.${host}`));

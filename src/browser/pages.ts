@@ -1,0 +1,66 @@
+// What both ways of browsing offer: the application's own browser, and a desktop Chrome of the user.
+
+import type { CookieData, Page } from 'puppeteer-core';
+
+/** A page nobody sees, with the user's logins. `close` ends it; so does closing the page. */
+export interface HiddenPage {
+  page: Page;
+  close(): Promise<void>;
+}
+
+/** What code that opens pages of its own is given. Pages are closed when done, also after a failure. */
+export interface BrowserHandle {
+  newPage(): Promise<Page>;
+}
+
+export type RecycleReason = 'not-painting' | 'stalled' | 'hard-cap' | 'nav-aborted' | 'resume';
+
+/** Where the user logs in. */
+export interface LoginRoom {
+  /** The page as it is now: it may have been replaced meanwhile. */
+  page(): Promise<Page>;
+  /** The login is over; the page stays as it is. */
+  leave(): void;
+}
+
+export interface BrowserPages {
+  /** Starts the browser and the agent view when they are missing. */
+  ensureBrowserRunning(): Promise<void>;
+  /**
+   * The page that all agents share, also after a crash or a lost connection. Closing it does nothing.
+   * Nothing here locks it: whoever takes it has the turn of the run queue.
+   * Throws "In-app browser view not found.".
+   */
+  getAgentPage(): Promise<Page>;
+  /**
+   * The same page, proven to paint; repaired or rebuilt where needed. `log` gets the warnings.
+   * Throws `BrowserNotPaintingError`.
+   */
+  getPaintingAgentPage(options?: { log?: (level: 'warn', msg: string) => void }): Promise<Page>;
+  /** The work on the agent page is over: a page that nobody looks at stops painting and costs nothing. */
+  restAgentPage(): void;
+  /**
+   * Replaces the agent view by a new one with the same logins. Every call that still waits for the old
+   * page fails at once, which is how a hung run lets go of the browser.
+   */
+  recycleView(reason: RecycleReason): Promise<void>;
+  /** A page of its own beside the shared one. Throws "Hidden browser page not found.". */
+  newHiddenPage(): Promise<HiddenPage>;
+  /** Its `newPage` gives the agent page while a visible task holds it, else a new hidden page. */
+  launchOrConnectBrowser(): Promise<BrowserHandle>;
+  setTaskVisible(on: boolean): void;
+  /** Before the computer sleeps: the next request for a page connects again. */
+  forgetConnection(): Promise<void>;
+  /** Ends the browser politely, so that logins reach the disk. */
+  shutDown(): Promise<void>;
+}
+
+/** What logins need besides. */
+export interface LoginPages {
+  /** Has a page at hand to look at, without disturbing what works on it. */
+  withAnyPage<T>(look: (page: Page) => Promise<T>): Promise<T>;
+  enterLoginRoom(): Promise<LoginRoom>;
+  /** Addresses of all open pages. */
+  openAddresses(): Promise<string[]>;
+  cookies(): Promise<CookieData[]>;
+}

@@ -1,0 +1,47 @@
+// The onboarding's trial run shows the agent page while it works on it.
+
+import type { Display } from './display.ts';
+import type { UserBrowserSession, UserSessions } from './interactive-login.ts';
+
+export interface TrialView {
+  begin(): void;
+  /** Ends whatever session a person holds. */
+  end(): void;
+  /** The page that showed it has gone. */
+  forget(): void;
+}
+
+export function createTrialView(
+  display: Display,
+  setTaskVisible: (on: boolean) => void,
+  { beginUserBrowserSession, endUserBrowserSession }: UserSessions,
+): TrialView {
+  let current: UserBrowserSession | null = null;
+
+  const forget = () => {
+    current = null;
+    setTaskVisible(false);
+    display.holdBack(false);
+  };
+  return {
+    begin() {
+      const session = beginUserBrowserSession({ label: 'Trial run' });
+      current = session;
+      // Until its turn comes another agent may be at work on the page: the trial has a hidden one till then.
+      display.holdBack(true);
+      session.ready.then(() => {
+        if (current !== session) return;
+        if (!session.done) {
+          setTaskVisible(true);
+          display.display('agent');
+        }
+        display.holdBack(false);
+      });
+    },
+    end() {
+      forget();
+      endUserBrowserSession('trial-ended');
+    },
+    forget,
+  };
+}

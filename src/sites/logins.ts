@@ -1,0 +1,77 @@
+// How each platform shows that the user is logged in. The sites change: this is the one place to mend.
+
+import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
+import { type Dom, readPage } from './page-functions.ts';
+
+export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
+  twitter: {
+    name: 'X',
+    hosts: ['x.com', 'twitter.com'],
+    loginPage: 'https://x.com/i/flow/login',
+    cookie: 'auth_token',
+    loggedOutPaths: ['/login', '/i/flow'],
+    isLoggedInPage: (page) =>
+      readPage(page, (dom) => {
+        const profile = dom.find('a[data-testid="AppTabBar_Profile_Link"]');
+        return profile !== null && dom.isVisible(profile);
+      }),
+  },
+  instagram: {
+    name: 'Instagram',
+    hosts: ['instagram.com'],
+    loginPage: 'https://www.instagram.com/accounts/login/',
+    cookie: 'sessionid',
+    loggedOutPaths: ['/login', '/challenge', '/checkpoint'],
+    isLoggedInPage: (page) =>
+      readPage(page, (dom) =>
+        dom.findAll('a[href]').some((link) => {
+          const path = new URL((link as HTMLAnchorElement).href).pathname;
+          const isProfile = /profile/i.test(dom.labelOf(link)) && /^\/[^/]+\/?$/.test(path);
+          return isProfile && !link.closest('main') && dom.isVisible(link);
+        }),
+      ),
+  },
+  facebook: {
+    name: 'Facebook',
+    hosts: ['facebook.com'],
+    loginPage: 'https://www.facebook.com/login/',
+    cookie: 'c_user',
+    loggedOutPaths: ['/login', '/checkpoint', '/recover'],
+    isLoggedInPage: (page) =>
+      readPage(page, (dom) => dom.find('[role="feed"]') !== null && !dom.find('input[type="password"]')),
+  },
+  linkedin: {
+    name: 'LinkedIn',
+    hosts: ['linkedin.com'],
+    loginPage: 'https://www.linkedin.com/login',
+    cookie: 'li_at',
+    loggedOutPaths: ['/login', '/checkpoint', '/authwall', '/uas/'],
+    isLoggedInPage: (page) => readPage(page, hasControl, '^start a post'),
+  },
+  threads: {
+    name: 'Threads',
+    hosts: ['threads.com', 'threads.net'],
+    loginPage: 'https://www.threads.com/login',
+    cookie: 'sessionid',
+    loggedOutPaths: ['/login', '/checkpoint', '/challenge'],
+    isLoggedInPage: async (page) =>
+      (await readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null)) &&
+      !(await readPage(page, hasControl, '^log in$')),
+  },
+  reddit: {
+    name: 'Reddit',
+    hosts: ['reddit.com'],
+    loginPage: 'https://www.reddit.com/login/',
+    cookie: 'reddit_session',
+    loggedOutPaths: ['/login'],
+    isLoggedInPage: (page) => readPage(page, hasControl, 'user menu'),
+  },
+};
+
+/** Whether a visible button or link is called like that. */
+function hasControl(dom: Dom, name: string): boolean {
+  const wanted = new RegExp(name, 'i');
+  return dom
+    .findAll('button, a[href], [role="button"]')
+    .some((control) => wanted.test(dom.labelOf(control)) && dom.isVisible(control));
+}

@@ -1,0 +1,105 @@
+// The one way in which code runs inside a page. A page function is written as an ordinary function next
+// to what uses it, is sent as text, and so uses nothing from outside itself but its arguments. The
+// first of them is always `dom`: what every reader of a page needs, written once, here.
+
+import type { ElementHandle, Frame, Page } from 'puppeteer-core';
+
+export interface Dom {
+  /** The first match, also inside open shadow roots. */
+  find(selector: string, root?: ParentNode): HTMLElement | null;
+  /** All matches in the order of the page, also inside open shadow roots. */
+  findAll(selector: string, root?: ParentNode): HTMLElement[];
+  /** Rendered, not transparent, and larger than a dot. */
+  isVisible(element: Element): boolean;
+  /** The text that a person sees, with single spaces. */
+  textOf(element: Element | null | undefined): string;
+  /** What a control is called: its label for screen readers, else its text. */
+  labelOf(element: Element): string;
+}
+
+/** Looks and changes nothing, waits for nothing, and returns plain data. */
+export type Reader<Arguments extends unknown[], Result> = (dom: Dom, ...args: Arguments) => Result;
+
+/** Clicks, types or scrolls. */
+export interface Action<Arguments extends unknown[], Result> {
+  run(dom: Dom, ...args: Arguments): Result;
+  /** It loads more of the page, which counts as a page where an account has a budget of them. */
+  scrolls?: boolean;
+}
+
+/** A page whose loads are counted. */
+interface CountedPage {
+  relationshipCharge?(): unknown;
+}
+
+/** Frames are read like pages. Arguments and result are plain data. */
+export async function readPage<Arguments extends unknown[], Result>(
+  page: Page | Frame,
+  reader: Reader<Arguments, Result>,
+  ...args: Arguments
+): Promise<Result> {
+  return (await page.evaluate(call(reader, args))) as Result;
+}
+
+/** Like `readPage` for a function that gives an element, to be clicked or typed into by real input. */
+export async function findElement<Arguments extends unknown[]>(
+  page: Page | Frame,
+  finder: Reader<Arguments, Element | null | undefined>,
+  ...args: Arguments
+): Promise<ElementHandle<Element> | null> {
+  const handle = await page.evaluateHandle(call(finder, args));
+  const element = handle.asElement() as ElementHandle<Element> | null;
+  if (!element) await handle.dispose();
+  return element;
+}
+
+export async function actOnPage<Arguments extends unknown[], Result>(
+  page: Page | Frame,
+  action: Action<Arguments, Result>,
+  ...args: Arguments
+): Promise<Awaited<Result>> {
+  if (action.scrolls) await (page as CountedPage).relationshipCharge?.();
+  return (await page.evaluate(call(action.run, args))) as Awaited<Result>;
+}
+
+function call(pageFunction: (...args: never[]) => unknown, args: unknown[]): string {
+  // A method's text starts with its name, which is no expression by itself.
+  const text = String(pageFunction).replace(
+    /^(async\s+)?(?!function\b|async\b|\()([\w$]+)\s*\(/,
+    '$1function $2(',
+  );
+  const values = args.map((value) => JSON.stringify(value) ?? 'undefined');
+  return `(${text})(${[`(${createDom})()`, ...values].join(', ')})`;
+}
+
+function createDom(): Dom {
+  const search = (selector: string, root: ParentNode, most: number, found: HTMLElement[] = []) => {
+    const hidden = root instanceof Element ? root.shadowRoot : null;
+    if (hidden) search(selector, hidden, most, found);
+    for (const element of root.querySelectorAll<HTMLElement>('*')) {
+      if (found.length >= most) break;
+      if (element.matches(selector)) found.push(element);
+      if (element.shadowRoot) search(selector, element.shadowRoot, most, found);
+    }
+    return found;
+  };
+  const textOf = (element: Element | null | undefined) => {
+    // biome-ignore lint/performance/useDomNodeTextContent: only this leaves out what is not shown.
+    const text = element instanceof HTMLElement ? element.innerText : element?.textContent;
+    return (text ?? '').replace(/\s+/g, ' ').trim();
+  };
+  return {
+    find: (selector, root = document) => search(selector, root, 1)[0] ?? null,
+    findAll: (selector, root = document) => search(selector, root, Number.POSITIVE_INFINITY),
+    isVisible(element) {
+      const { width, height } = element.getBoundingClientRect();
+      return (
+        width > 1 &&
+        height > 1 &&
+        element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+      );
+    },
+    textOf,
+    labelOf: (element) => element.getAttribute('aria-label')?.trim() || textOf(element),
+  };
+}

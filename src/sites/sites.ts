@@ -1,0 +1,12 @@
+// The web sites on which agents work: their addresses, what is read from their pages and what is done
+// there. When a site changes its markup, this folder is the only place to edit.
+
+export { platformLogins } from './logins.ts';
+export {
+  type Action,
+  actOnPage,
+  type Dom,
+  findElement,
+  type Reader,
+  readPage,
+} from './page-functions.ts';
