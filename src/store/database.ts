@@ -141,7 +141,10 @@ function migrate(db: Database, migrations: Migration[]): void {
   }
 }
 
-/** SQLite knows neither absent values nor true and false. */
+/**
+ * SQLite knows neither absent values nor true and false. The driver binds every number as a fraction, which
+ * a text column would keep as "123.0", so whole ones are handed over as whole.
+ */
 function bindable(params: SqlParams): unknown[] {
   const [first] = params;
   if (first && typeof first === 'object' && !ArrayBuffer.isView(first)) {
@@ -152,5 +155,6 @@ function bindable(params: SqlParams): unknown[] {
 
 function plain(value: unknown): unknown {
   if (value === undefined) return null;
-  return typeof value === 'boolean' ? Number(value) : value;
+  if (typeof value === 'boolean') return value ? 1n : 0n;
+  return Number.isSafeInteger(value) ? BigInt(value as number) : value;
 }

@@ -72,3 +72,15 @@ test('each migration runs once in a file; a reported failure is tried again at t
   expect(last.all('SELECT name FROM people')).toMatchObject([{ name: 'half' }]);
   last.close();
 });
+
+test('whole numbers stay whole, also in columns for text', () => {
+  const db = openDatabase(join(folder, 'numbers.db'));
+  db.exec('CREATE TABLE kept (word TEXT, any)');
+  db.run('INSERT INTO kept VALUES (?, ?)', 123, 4.5);
+  db.run('INSERT INTO kept VALUES (:word, :any)', { word: 7, any: true });
+  expect(db.all('SELECT word, any, 5 / ? AS half FROM kept', 2)).toEqual([
+    { word: '123', any: 4.5, half: 2 },
+    { word: '7', any: 1, half: 2 },
+  ]);
+  db.close();
+});
