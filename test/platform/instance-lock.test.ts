@@ -1,0 +1,34 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { expect, onTestFinished, test } from 'vitest';
+import { takeInstanceLock } from '../../src/platform/platform.ts';
+import { temporaryFolder } from './temporary.ts';
+
+test('a second start tells the first one, and a killed first one leaves no lock', async () => {
+  // Longer than the address of a socket may be.
+  const dataDir = join(temporaryFolder(), 'd'.repeat(100), 'e'.repeat(100));
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'first-instance.ts'), dataDir], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  const says = createInterface(child.stdout)[Symbol.asyncIterator]();
+  expect((await says.next()).value).toBe('first');
+
+  expect(await takeInstanceLock(dataDir, () => {})).toBeNull();
+  expect((await says.next()).value).toBe('second start');
+
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+  let told = 0;
+  const lock = await takeInstanceLock(dataDir, () => told++);
+  expect(lock).not.toBeNull();
+  expect(await takeInstanceLock(dataDir, () => {})).toBeNull();
+  await expect.poll(() => told).toBe(1);
+
+  await lock?.release();
+  const next = await takeInstanceLock(dataDir, () => {});
+  expect(next).not.toBeNull();
+  await next?.release();
+});

@@ -1,0 +1,109 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import {
+  createSleepBlocker,
+  downloadsFolder,
+  findBrowser,
+  openAddress,
+  openFolder,
+  userDataFolder,
+  watchSleep,
+} from '../../src/platform/platform.ts';
+import { temporaryFolder, writeProgram } from './temporary.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
+
+test('sleep is noticed after it, a busy moment is none', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const woken = vi.fn();
+  const stop = watchSleep(woken);
+  const beatAfter = (seconds: number) => {
+    vi.setSystemTime(Date.now() + (seconds - 5) * 1000);
+    vi.advanceTimersByTime(5000);
+  };
+  for (const seconds of [5, 5, 34]) beatAfter(seconds);
+  expect(woken).not.toHaveBeenCalled();
+  beatAfter(36);
+  beatAfter(5);
+  expect(woken).toHaveBeenCalledTimes(1);
+  stop();
+  beatAfter(600);
+  expect(woken).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['systemd-inhibit', 'KDE'],
+  ['gnome-session-inhibit', 'ubuntu:GNOME'],
+  ['systemd-inhibit', 'GNOME'], // where the desktop's own program is missing
+])('%s keeps a computer with %s awake until it is stopped', async (program, desktop) => {
+  const folder = temporaryFolder();
+  const note = join(folder, 'note');
+  writeProgram(folder, program, `echo "$$ $*" > ${note}.new; mv ${note}.new ${note}; exec cat`);
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('XDG_CURRENT_DESKTOP', desktop);
+
+  const blocker = createSleepBlocker('An app', 'Work is planned');
+  blocker.start();
+  blocker.start();
+  await vi.waitFor(() => expect(existsSync(note)).toBe(true), 10_000);
+  const [pid] = readFileSync(note, 'utf8').split(' ');
+  expect(readFileSync(note, 'utf8')).toContain('Work is planned');
+  expect(blocker.isStarted()).toBe(true);
+  blocker.stop();
+  expect(blocker.isStarted()).toBe(false);
+  await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow(), 10_000);
+});
+
+test('an address opens in the browser that BROWSER names, whatever it contains', async () => {
+  const folder = temporaryFolder();
+  const note = join(folder, 'note');
+  const write = `printf '%s\\n' "$@" > ${note}.new; mv ${note}.new ${note}`;
+  const browser = writeProgram(folder, 'browser', write);
+  writeProgram(folder, 'xdg-open', write);
+  vi.stubEnv('PATH', folder);
+  const address = 'https://example.com/?a=$(touch%20x)&b=;id&c=%s';
+  const cases = [
+    [`/missing/browser %s:${browser} --new-window %s`, ['--new-window', address]],
+    [`${browser} -x`, ['-x', address]],
+    ['', [address]],
+  ] as const;
+  for (const [variable, args] of cases) {
+    vi.stubEnv('BROWSER', variable);
+    expect(await openAddress(address)).toBe(true);
+    await vi.waitFor(() => expect(readFileSync(note, 'utf8').trim().split('\n')).toEqual(args), 10_000);
+  }
+  for (const refused of ['file:///etc/passwd', 'javascript:alert(1)', '--help', '']) {
+    expect(await openAddress(refused)).toBe(false);
+  }
+  await openFolder(folder);
+  await vi.waitFor(() => expect(readFileSync(note, 'utf8').trim()).toBe(folder), 10_000);
+});
+
+test("the user's folders are where the desktop says", () => {
+  const config = temporaryFolder();
+  vi.stubEnv('XDG_CONFIG_HOME', config);
+  vi.stubEnv('HOME', '/home/ada');
+  vi.stubEnv('TARVO_USER_DATA', '');
+  expect(userDataFolder('An app')).toBe(join(config, 'An app'));
+  expect(downloadsFolder()).toBe('/home/ada/Downloads');
+  writeFileSync(join(config, 'user-dirs.dirs'), '# a comment\nXDG_DOWNLOAD_DIR="$HOME/Téléchargements"\n');
+  expect(downloadsFolder()).toBe('/home/ada/Téléchargements');
+  vi.stubEnv('TARVO_USER_DATA', '/data/second');
+  expect(userDataFolder('An app')).toBe('/data/second');
+});
+
+test('a browser is found by its name on the path, and one that is named must exist', () => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, 'chromium')); // a folder is no program
+  const chrome = writeProgram(folder, 'google-chrome', '');
+  const edge = writeProgram(folder, 'microsoft-edge', '');
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('TARVO_BROWSER', '');
+  expect(findBrowser()).toBe(chrome);
+  vi.stubEnv('TARVO_BROWSER', 'microsoft-edge');
+  expect(findBrowser()).toBe(edge);
+  vi.stubEnv('TARVO_BROWSER', '/missing/chrome');
+  expect(() => findBrowser()).toThrow('TARVO_BROWSER names "/missing/chrome", but there is no such program.');
+});
