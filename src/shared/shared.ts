@@ -14,4 +14,5 @@ export * from './platforms.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';
+export * from './terms-version.ts';
 export * from './token-overlap.ts';

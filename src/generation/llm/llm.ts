@@ -19,8 +19,9 @@ export {
   LlmError,
   type LlmStats,
 } from './call.ts';
-export type { LlmCaller } from './callers.ts';
+export { type LlmCaller, mainCaller } from './callers.ts';
 export { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
+export { callProvider } from './providers.ts';
 export { accumulateUsage, llmStatsForEntry, resetLlmStats } from './stats.ts';
 
 /**
