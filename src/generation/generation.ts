@@ -1,6 +1,8 @@
 // Generation: language models, prompts, style rules, and what agents learn. Everything the system
 // writes passes through here.
 
+export * from './github/github.ts';
+export { bearer, exchange } from './http.ts';
 export * from './json.ts';
 export * from './learning/learning.ts';
 export * from './llm/llm.ts';

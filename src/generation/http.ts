@@ -7,18 +7,25 @@ export interface HttpAnswer {
 
 /**
  * Posts the body as JSON, or gets when there is none. Fails with `timeoutText` or the network's own
- * error. Redirects are not followed: they would carry the key to another server.
+ * error. Redirects are not followed unless asked for: they would carry keys to another server, all but
+ * those in the `authorization` header.
  */
 export async function exchange(
   url: string,
-  request: { headers: Record<string, string>; body?: unknown; timeoutMs: number; timeoutText?: string },
+  request: {
+    headers: Record<string, string>;
+    body?: unknown;
+    timeoutMs: number;
+    timeoutText?: string;
+    redirect?: 'follow';
+  },
 ): Promise<HttpAnswer> {
-  const { headers, body, timeoutMs, timeoutText = 'timeout' } = request;
+  const { headers, body, timeoutMs, timeoutText = 'timeout', redirect = 'manual' } = request;
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
   try {
     const response = await fetch(url, {
-      redirect: 'manual',
+      redirect,
       signal: limit.signal,
       ...(body === undefined
         ? { headers }

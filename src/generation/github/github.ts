@@ -1,0 +1,90 @@
+// What the user's software gives to write about: recent commits and releases, from a folder on this
+// computer or from GitHub.
+
+import type { Agent, Handlers, LogLevel } from '../../shared/shared.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { localCommits, newestTag, type Tag, verifyLocal } from './local.ts';
+import { remoteCommits, verifyRemote } from './remote.ts';
+
+export type { Tag } from './local.ts';
+
+export interface Commit {
+  /** In full, since agents remember which commits they wrote about. */
+  sha: string;
+  /** Its first line. */
+  message: string;
+  author: string;
+}
+
+/** As on an agent, in its run's config and while it is set up. */
+export type GithubSettings = Pick<
+  Agent,
+  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
+>;
+
+const NEW_COMMITS = 10;
+const COMMITS_IN_BRIEF = 8;
+
+/** Up to `count` commits, merges left out, newest first. Throws when the repository cannot be read. */
+export function getRecentCommits(
+  settings: GithubSettings,
+  count: number,
+  apiUrl?: string,
+): Promise<Commit[]> {
+  const { githubSource, githubRepoPath = '', githubRepoUrl = '', githubToken = '' } = settings;
+  return githubSource === 'remote'
+    ? remoteCommits(githubRepoUrl, githubToken, count, apiUrl)
+    : localCommits(githubRepoPath, count);
+}
+
+/** A commit, and a release that it is part of, as the subject of a post. */
+export function formatSingleCommit({ message }: Pick<Commit, 'message'>, tag?: Tag | null): string {
+  return [tag && releaseLine(tag), `Commit: ${message}`].filter(Boolean).join('\n');
+}
+
+/** The latest work as the subject of one post; null when there is none. Says in the log how it went; never fails. */
+export async function githubCheckForPost(
+  settings: GithubSettings,
+  log: (level: LogLevel, message: string) => void,
+  apiUrl?: string,
+): Promise<string | null> {
+  const { githubEnabled, githubSource, githubRepoPath, githubRepoUrl } = settings;
+  if (githubEnabled !== true || !(githubRepoPath || githubRepoUrl)) return null;
+  log('info', 'Checking GitHub for recent commits...');
+  try {
+    const commits = await getRecentCommits(settings, NEW_COMMITS, apiUrl);
+    if (commits.length === 0) {
+      log('info', 'No new commits found — generating topic post');
+      return null;
+    }
+    const tag = githubSource === 'remote' ? null : await newestTag(githubRepoPath ?? '');
+    const release = commits.some(({ sha }) => sha === tag?.sha) ? tag : null;
+    const found = `${commits.length} new commit${commits.length > 1 ? 's' : ''}`;
+    log('info', `Found ${found}${release ? ` + release ${release.name}` : ''} — generating GitHub post`);
+    const messages = commits.slice(0, COMMITS_IN_BRIEF).map((commit) => formatSingleCommit(commit));
+    return [release && releaseLine(release), ...messages].filter(Boolean).join('\n');
+  } catch (error) {
+    log('warn', `GitHub check failed: ${messageOf(error)} — generating topic post`);
+    return null;
+  }
+}
+
+/** How the pages pick and check a repository. */
+export function createGithubRequests(options: {
+  /** Opens the system's dialog; null when nothing was chosen. */
+  pickFolder(title: string): Promise<string | null>;
+  apiUrl?: string;
+}): Handlers {
+  return {
+    async 'github-browse-repo'() {
+      const path = await options.pickFolder('Select your local git repo folder');
+      return path ? { ok: true, path } : { ok: false };
+    },
+    'github-verify-repo': ({ source, repoPath, repoUrl, token }) =>
+      source === 'local' ? verifyLocal(repoPath) : verifyRemote(repoUrl, token, options.apiUrl),
+  };
+}
+
+function releaseLine({ name, message }: Tag): string {
+  return `New release tag: ${name}${message && ` — ${message}`}`;
+}

@@ -1,0 +1,74 @@
+// Reads a repository on this computer through the `git` command line. No shell is involved, and the
+// folder is the only text from outside that a command gets.
+
+import { execFile } from 'node:child_process';
+import { isAbsolute } from 'node:path';
+import { promisify } from 'node:util';
+import type { AnswerOf } from '../../shared/shared.ts';
+import type { Commit } from './github.ts';
+
+export interface Tag {
+  name: string;
+  /** Empty for a plain tag. */
+  message: string;
+  /** The commit it points to. */
+  sha: string;
+}
+
+export async function verifyLocal(folder: string): Promise<AnswerOf<'github-verify-repo'>> {
+  try {
+    const sha = await headOf(folder);
+    const count = sha && (await git(folder, 'rev-list', '--count', 'HEAD').catch(() => ''));
+    return { ok: true, sha, count: Number(count) };
+  } catch {
+    return { ok: false, error: 'Not a valid git repo.' };
+  }
+}
+
+export async function localCommits(folder: string, count: number): Promise<Commit[]> {
+  if (!(await headOf(folder))) return [];
+  // Lines of signatures would stand between the commits.
+  const format = ['--no-show-signature', '-z', '--format=%H%n%an%n%B'];
+  const answer = await git(folder, 'log', '--no-merges', `--max-count=${count}`, ...format);
+  return answer
+    .split('\0')
+    .filter(Boolean)
+    .map((commit) => {
+      const [sha, author, message = ''] = commit.split('\n');
+      return { sha, message, author };
+    });
+}
+
+export async function newestTag(folder: string): Promise<Tag | null> {
+  const fields = ['refname:strip=2', 'objecttype', 'contents:subject', '*objectname', 'objectname'];
+  const format = `--format=${fields.map((field) => `%(${field})`).join('%00')}`;
+  const answer = await git(folder, 'for-each-ref', '--sort=-creatordate', '--count=1', format, 'refs/tags');
+  if (!answer) return null;
+  const [name, type, subject, target, own] = answer.split('\0');
+  // A tag with a message is an object of its own, and of a plain one git gives the commit's text.
+  return { name, message: type === 'tag' ? subject : '', sha: target || own };
+}
+
+/** The newest commit; empty when there is none yet. Throws when the folder belongs to no repository. */
+async function headOf(folder: string): Promise<string> {
+  await git(folder, 'rev-parse', '--git-dir');
+  return git(folder, 'rev-parse', '--verify', '--quiet', 'HEAD').catch(() => '');
+}
+
+async function git(folder: string, ...args: string[]): Promise<string> {
+  // Anything else would be looked up from where the application was started.
+  if (!isAbsolute(folder)) throw new Error('No folder of a git repository is set.');
+  try {
+    const { stdout } = await promisify(execFile)('git', ['-C', folder, ...args], {
+      timeout: 5000,
+      windowsHide: true,
+      maxBuffer: 16 * 1024 * 1024,
+    });
+    return stdout.trim();
+  } catch (error) {
+    const { killed, code, stderr } = error as { killed?: boolean; code?: string | number; stderr?: string };
+    if (killed) throw new Error('git did not answer in time.');
+    if (code === 'ENOENT') throw new Error('git is not installed.');
+    throw new Error(stderr?.trim().split('\n')[0] || 'git could not read the repository.');
+  }
+}
