@@ -1,0 +1,90 @@
+// The hosted model. Here it is whatever server the user names, or Ollama on this computer.
+
+import {
+  type ChatMessage,
+  callProvider,
+  type LlmCallConfig,
+  type LlmError,
+  mainCaller,
+  providerEndpoints,
+} from '../generation/generation.ts';
+import { normalizeBaseUrl } from '../shared/shared.ts';
+import type { Records } from './records.ts';
+
+interface Completion {
+  system?: unknown;
+  messages?: unknown;
+  maxTokens?: unknown;
+  temperature?: unknown;
+}
+
+const TIMEOUT = 180_000;
+
+export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'countTokens' | 'tokensToday'>) {
+  const { TARVO_MODEL_URL, TARVO_MODEL_KEY, TARVO_MODEL } = env;
+  const endpoints = providerEndpoints();
+  const model = TARVO_MODEL || (TARVO_MODEL_URL ? 'gpt-4o-mini' : 'qwen3:14b');
+  const config: LlmCallConfig = TARVO_MODEL_URL
+    ? { provider: 'openai', customBaseUrl: TARVO_MODEL_URL, apiKey: TARVO_MODEL_KEY, openaiModel: model }
+    : { provider: 'ollama', ollamaModel: model };
+  const server = normalizeBaseUrl(TARVO_MODEL_URL) || endpoints.ollama;
+  const toMessage = TARVO_MODEL_URL ? withImageUrls : withImagesBeside;
+
+  return {
+    /** Whoever provides the model sets its limits, so there is no daily cap. */
+    status: () => ({ ok: true, usedToday: records.tokensToday(), dailyCap: 0, model }),
+
+    /** For texts that are written before an agent has a model of its own. */
+    personaSettings: { provider: 'tarvo-ai', purpose: 'persona', maxTokens: 4000, timeoutMs: TIMEOUT },
+
+    async complete({ system, messages, maxTokens, temperature }: Completion) {
+      if (!Array.isArray(messages)) return { status: 400, error: 'There are no messages in the request.' };
+      const chat: ChatMessage[] = messages.map(toMessage);
+      if (system) chat.unshift({ role: 'system', content: String(system) });
+      const limits = {
+        maxTokens: Number(maxTokens),
+        temperature: Number(temperature ?? 0.8),
+        timeoutMs: TIMEOUT,
+      };
+      try {
+        const { text, usage } = await callProvider(chat, config, mainCaller, limits, endpoints);
+        if (usage) records.countTokens(usage.totalTokens ?? usage.inputTokens + usage.outputTokens);
+        return { text };
+      } catch (error) {
+        const { message, status } = error as LlmError;
+        // Its other refusals, such as a wrong key, are no judgement on the user's session.
+        return { status: status === 413 ? 413 : 502, error: explain(message, status) };
+      }
+    },
+  };
+
+  function explain(message: string, status?: number): string {
+    const host = URL.parse(server)?.host ?? server;
+    const problem = status
+      ? `The language model "${model}" at ${host} did not answer: ${message}.`
+      : `No language model answers at ${host} (${message}).`;
+    return `${problem} Start Ollama, or name a server in TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI.`;
+  }
+}
+
+/** Pictures come inside the content; each server wants them in a way of its own. */
+function withImageUrls({ role, content }: ChatMessage): ChatMessage {
+  if (typeof content === 'string') return { role, content };
+  return {
+    role,
+    content: content.map((part) => {
+      if (part.type !== 'image') return part;
+      const { media_type, data } = part.source;
+      return { type: 'image_url', image_url: { url: `data:${media_type};base64,${data}` } };
+    }),
+  };
+}
+
+function withImagesBeside({ role, content }: ChatMessage): ChatMessage {
+  if (typeof content === 'string') return { role, content };
+  return {
+    role,
+    content: content.map((part) => (part.type === 'text' ? part.text : '')).join(''),
+    images: content.flatMap((part) => (part.type === 'image' ? [part.source.data] : [])),
+  };
+}

@@ -1,0 +1,85 @@
+// Signing in: the application opens the page in the user's browser and names an address of its own, to
+// which the browser brings the new token.
+
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { hostname, userInfo } from 'node:os';
+import { isLoopback, type LoopbackAnswer } from '../platform/platform.ts';
+import { asText, browserPage } from './browser-page.ts';
+import type { Tokens } from './tokens.ts';
+
+export interface Person {
+  name: string;
+}
+
+const MOST_OPEN_PAGES = 20;
+
+export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
+  /** A ticket for each page that was shown, good for one sign-in: pages of other sites cannot press the button. */
+  const callbacks = new Map<string, URL>();
+
+  return {
+    page(callback: string): LoopbackAnswer {
+      const address = URL.parse(callback);
+      // Elsewhere the token would be in a stranger's hands.
+      if (address?.protocol !== 'http:' || !isLoopback(address.hostname)) return startAgain(400);
+      const ticket = randomUUID();
+      callbacks.set(ticket, address);
+      for (const oldest of callbacks.keys()) {
+        if (callbacks.size <= MOST_OPEN_PAGES) break;
+        callbacks.delete(oldest);
+      }
+      return signInPage(ticket);
+    },
+
+    confirm(ticket: string): LoopbackAnswer {
+      const address = callbacks.get(ticket);
+      if (!address) return startAgain(403);
+      callbacks.delete(ticket);
+      address.searchParams.set('token', tokens.issue({ name: nameOfUser() }));
+      return { status: 303, headers: { location: address.href } };
+    },
+  };
+}
+
+function signInPage(ticket: string): LoopbackAnswer {
+  const name = asText(nameOfUser());
+  return browserPage({
+    title: 'Sign in to Tarvo AI',
+    content: `
+      <h1>Sign in to Tarvo AI</h1>
+      <p class="dim">Your agents are one click away.</p>
+      <form method="post" action="/auth/google">
+        <input type="hidden" name="ticket" value="${ticket}">
+        <p class="well person">
+          <svg class="icon" viewBox="0 0 16 16" aria-hidden="true"><circle cx="8" cy="5.5" r="2.75"/><path d="M2.75 13.75c.6-2.5 2.6-4 5.25-4s4.65 1.5 5.25 4"/></svg>
+          <span class="cut"><b>${name}</b><br><span class="dim">on ${asText(hostname())}</span></span>
+        </p>
+        <button class="button primary" autofocus>Continue as ${name}</button>
+      </form>
+      <p class="note">This account lives on this computer, so there is no password to type.</p>`,
+  });
+}
+
+function startAgain(status: number): LoopbackAnswer {
+  return browserPage({
+    status,
+    title: 'Sign in again',
+    content: `
+      <h1>This page is no longer good for a sign-in</h1>
+      <p class="dim">Go back to Tarvo AI and choose “Sign in with Google” again.</p>`,
+  });
+}
+
+/** The full name where the system has one, else the name of the login. */
+function nameOfUser(): string {
+  const { username } = userInfo();
+  try {
+    const entry = readFileSync('/etc/passwd', 'utf8')
+      .split('\n')
+      .find((line) => line.startsWith(`${username}:`));
+    return entry?.split(':')[4].split(',')[0].trim() || username;
+  } catch {
+    return username;
+  }
+}

@@ -1,0 +1,54 @@
+// Plain calls to the maker's backend.
+
+import { startAccountService } from '../../account-service/account-service.ts';
+import { bearer, exchange } from '../../generation/generation.ts';
+import { normalizeBaseUrl } from '../../shared/shared.ts';
+import type { AccountUser, Session } from '../../store/store.ts';
+import { userOf } from './token.ts';
+
+export interface Backend {
+  get: Session['apiGet'];
+  /** Without a token the body proves who asks. Fails with "session_expired" when the backend refuses the session. */
+  post<T = Record<string, unknown>>(path: string, body: unknown, token?: string): Promise<T>;
+  /** Whose session it is; null when the backend refuses it. Fails when it gives no verdict. */
+  validate(token: string): Promise<AccountUser | null>;
+}
+
+/** The address of the backend: what `API_BASE_URL` says, else that of a service started for it on this computer. */
+export async function findBackend(env: NodeJS.ProcessEnv, dataDir: string): Promise<string> {
+  return normalizeBaseUrl(env.API_BASE_URL) || (await startAccountService(dataDir, env)).url;
+}
+
+export function createBackend(baseUrl: string, timeoutMs: number): Backend {
+  const call = (path: string, token?: string, body?: unknown) =>
+    exchange(`${baseUrl}${path}`, { headers: bearer(token), body, timeoutMs, timeoutText: 'Timeout' });
+
+  return {
+    get: async (path, token) => parsed((await call(path, token)).text),
+    async post(path, body, token) {
+      const { status, text } = await call(path, token, body);
+      if (status === 401) throw new Error('session_expired');
+      return parsed(text);
+    },
+    async validate(token) {
+      const { status, text } = await call('/auth/validate', undefined, { token });
+      if (status === 401 || status === 403) return null;
+      const { ok, user } = parsed(text) ?? {};
+      if (ok === true) return user ?? userOf(token) ?? {};
+      // A backend in trouble says nothing about the session.
+      if (status === 404 || status === 429 || status >= 500) {
+        throw new Error(`The account service answered with status ${status}.`);
+      }
+      return null;
+    },
+  };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each caller knows what it asked for
+function parsed(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error('Invalid JSON');
+  }
+}

@@ -1,0 +1,48 @@
+// The session token, sealed on disk. Without a keychain it lasts as long as the program runs.
+
+import { readFileSync, rmSync } from 'node:fs';
+import type { SecretBox } from '../../platform/platform.ts';
+import { writeWhole } from '../../store/store.ts';
+
+export function createSessionFile(file: string, secrets: SecretBox) {
+  /** Undefined until the file was read. */
+  let known: string | null | undefined;
+
+  const remove = () => {
+    try {
+      rmSync(file, { force: true });
+    } catch {}
+  };
+
+  return {
+    token(): string | null {
+      if (known === undefined) known = read(file, secrets);
+      return known;
+    },
+    /** The token counts from now on, also when it cannot be written and this fails. */
+    keep(token: string): void {
+      known = token;
+      if (secrets.available) writeWhole(file, secrets.seal(token));
+      else remove();
+    },
+    clear(): void {
+      known = null;
+      remove();
+    },
+  };
+}
+
+function read(file: string, secrets: SecretBox): string | null {
+  let content: string;
+  try {
+    content = readFileSync(file, 'utf8').trim();
+  } catch {
+    return null;
+  }
+  // Earlier versions wrote the token as it is; a sealed text has no dots.
+  if (!content.includes('.')) return secrets.open(content);
+  try {
+    if (secrets.available) writeWhole(file, secrets.seal(content));
+  } catch {}
+  return content;
+}

@@ -1,0 +1,55 @@
+// Waits for the user's browser to come back from the sign-in: a server of its own for each attempt, at
+// an address that only this attempt knows.
+
+import { randomUUID } from 'node:crypto';
+import { browserPage } from '../../account-service/account-service.ts';
+import { type LoopbackAnswer, type LoopbackServer, serveLoopback } from '../../platform/platform.ts';
+
+export interface SignInWait {
+  /** Where the backend sends the browser, with `token` or `error` added. */
+  address: string;
+  end(): void;
+}
+
+/** `finish` gets what the backend added, once; it tells whether the user is signed in now. */
+export async function waitForSignIn(
+  finish: (answer: URLSearchParams) => Promise<boolean>,
+): Promise<SignInWait> {
+  const state = randomUUID();
+  let outcome: Promise<boolean> | undefined;
+
+  const server: LoopbackServer = await serveLoopback(async ({ method, path, query }) => {
+    if (method !== 'GET') return { status: 405 };
+    if (path === '/callback') {
+      // Any page can send a browser here, with a token of its own choice.
+      if (query.get('state') !== state) return { status: 403 };
+      outcome ??= finish(query);
+      await outcome;
+      // Away from the address with the token, which would stay in the browser's history.
+      return { status: 303, headers: { location: '/done' } };
+    }
+    if (path !== '/done' || !outcome) return { status: 404 };
+    const signedIn = await outcome;
+    server.close();
+    return outcomePage(signedIn);
+  });
+  return { address: `${server.url}/callback?state=${state}`, end: () => void server.close() };
+}
+
+function outcomePage(signedIn: boolean): LoopbackAnswer {
+  return signedIn
+    ? browserPage({
+        title: 'Signed in to Tarvo AI',
+        content: `
+      <svg class="icon outcome good" viewBox="0 0 16 16" aria-hidden="true"><path d="m3.5 8.5 3 3 6-7"/></svg>
+      <h1>You are signed in</h1>
+      <p class="dim">Tarvo AI is ready. You can close this tab.</p>`,
+      })
+    : browserPage({
+        title: 'Not signed in to Tarvo AI',
+        content: `
+      <svg class="icon outcome bad" viewBox="0 0 16 16" aria-hidden="true"><path d="m4.5 4.5 7 7m0-7-7 7"/></svg>
+      <h1>The sign-in did not work</h1>
+      <p class="dim">Go back to Tarvo AI and try again.</p>`,
+      });
+}

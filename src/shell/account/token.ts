@@ -1,0 +1,13 @@
+import type { AccountUser } from '../../store/store.ts';
+
+/** Whom a session token names; null when it has run out or has another form. Only the backend can check who made it. */
+export function userOf(token: string): AccountUser | null {
+  const parts = token.split('.');
+  if (parts.length !== 3) return null;
+  try {
+    const { exp, ...user } = JSON.parse(Buffer.from(parts[1], 'base64url').toString());
+    return exp * 1000 > Date.now() ? user : null;
+  } catch {
+    return null;
+  }
+}

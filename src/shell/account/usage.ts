@@ -1,0 +1,99 @@
+// Usage events: a queue on disk, uploaded in batches while somebody is signed in. What the user or a
+// contact wrote never gets into it.
+
+import { randomUUID } from 'node:crypto';
+import type { Host } from '../../store/store.ts';
+import { readJson, writeJson } from '../../store/store.ts';
+import type { Backend } from './backend.ts';
+
+interface UsageEvent {
+  id: string;
+  event: string;
+  properties: unknown;
+  ts: number;
+}
+
+const UPLOAD_DELAY = 1_000;
+const BATCH = 50;
+/** The oldest go when the backend stays away for very long. */
+const LONGEST_QUEUE = 2_000;
+
+export function createUsage(
+  file: string,
+  { token, backend }: { token: () => string | null; backend: Pick<Backend, 'post'> },
+): { track: Host['trackEvent']; forget(): void } {
+  let scheduled = false;
+  let uploading = false;
+
+  const queue = (): UsageEvent[] => {
+    const events = readJson<UsageEvent[]>(file);
+    return Array.isArray(events) ? events : [];
+  };
+  const save = (events: UsageEvent[]) => writeJson(file, events, { compact: true });
+
+  /** What a batch leaves behind when it fails goes with the next event. */
+  const upload = async () => {
+    if (uploading) return;
+    uploading = true;
+    try {
+      for (let batch = queue().slice(0, BATCH); batch.length > 0; batch = queue().slice(0, BATCH)) {
+        const session = token();
+        if (!session) return;
+        const answer = await backend.post('/analytics/events', { events: batch }, session);
+        if (answer?.ok !== true) return;
+        const sent = new Set(batch.map(({ id }) => id));
+        save(queue().filter(({ id }) => !sent.has(id)));
+      }
+    } catch {
+    } finally {
+      uploading = false;
+    }
+  };
+
+  return {
+    track(event, properties = {}) {
+      try {
+        if (!token()) return;
+        const entry = {
+          id: randomUUID(),
+          event: String(event),
+          properties: cleaned(properties),
+          ts: Date.now(),
+        };
+        save([...queue(), entry].slice(-LONGEST_QUEUE));
+        if (scheduled) return;
+        scheduled = true;
+        setTimeout(() => {
+          scheduled = false;
+          upload();
+        }, UPLOAD_DELAY).unref();
+      } catch {}
+    },
+    /** No event is sent under another account. */
+    forget() {
+      try {
+        if (queue().length > 0) save([]);
+      } catch {}
+    },
+  };
+}
+
+const PERSONAL =
+  /email|recipient|subject|body|content|password|secret|credential|domain|hostname|url|filename|query|goal|description|message|text/i;
+
+/** Undefined for what lies too deep. */
+function cleaned(value: unknown, depth = 1): unknown {
+  if (typeof value === 'string') return value.slice(0, 160);
+  if (typeof value === 'boolean') return value;
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  if (typeof value !== 'object' || value === null) return null;
+  if (depth > 3) return undefined;
+  if (Array.isArray(value)) {
+    return value
+      .slice(0, 20)
+      .map((entry) => cleaned(entry, depth + 1))
+      .filter((entry) => entry !== undefined);
+  }
+  const kept = Object.entries(value).filter(([key]) => !PERSONAL.test(key));
+  return Object.fromEntries(kept.slice(0, 40).map(([key, entry]) => [key, cleaned(entry, depth + 1)]));
+}
