@@ -1,8 +1,207 @@
 // Runs of agents: on demand and by the clock, one at a time on the shared browser, under a watchdog, and
 // all on record.
 
+import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import type { Agent, AgentState, Handlers, Ms } from '../shared/shared.ts';
+import { changeAgent, type Host } from '../store/store.ts';
+import { type ActivityStore, noActivity, type RunContext } from './activity-store.ts';
+import { createRunNowHandler } from './admission.ts';
+import { createAlarms } from './alarm.ts';
+import { createAtWork, type RunSummary } from './at-work.ts';
+import { type BuildAgentContext, createContextBuilder } from './context.ts';
+import { continueLater } from './continuation.ts';
+import type { RunDraftCycle } from './cycle.ts';
+import { type AgentModules, readState } from './module.ts';
+import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
+import { createRateLimits } from './rate-limit.ts';
+import { restoreSchedulers } from './restore.ts';
+import { createRun, RUN_LIMITS, type RunLimits } from './run.ts';
+import { type CreateScheduler, noScheduler } from './scheduler.ts';
+import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
+import { settlesWithin } from './watchdog.ts';
+
 export type * from './activity-store.ts';
-export type * from './module.ts';
-export type * from './queue.ts';
+export type { RunSummary } from './at-work.ts';
+export { type BuildAgentContext, loadTargetingContext } from './context.ts';
+export type { RunDraftCycle } from './cycle.ts';
+export * from './module.ts';
+export type { BusyReason, Deferred, JobFailure, JobOptions, RunQueue, RunResult } from './queue.ts';
+export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
-export type * from './scheduler.ts';
+export type { CreateScheduler, Scheduler } from './scheduler.ts';
+
+/** A browser that is gone may never answer. */
+const REPLACE_PAGE_MS = 60_000;
+
+export interface EngineLimits extends RunLimits, QueueLimits {
+  /** How long a person can hold the page. */
+  userSessionMs: number;
+}
+
+export interface EngineOptions {
+  /** Looked up whenever an agent is dealt with, so agents can be added after the engine was made. */
+  modules: AgentModules;
+  browser: AgentBrowser;
+  outreach: Pick<Outreach, 'getStore'>;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
+  activity?: ActivityStore;
+  createScheduler?: CreateScheduler;
+  runDraftCycle?: RunDraftCycle;
+  /** Copies what agents did to the user's own database, if there is one. */
+  syncSoon?(): void;
+  testHang?: string;
+  limits?: Partial<EngineLimits>;
+}
+
+export interface Engine extends RunQueue, UserSessions {
+  buildAgentContext: BuildAgentContext;
+  loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
+
+  /** Claims the agent for work beside its runs; gives what lets it go again. */
+  holdAgent(agentId: string): () => void;
+  /** A run or other work holds the agent, or any agent when none is named. */
+  isAtWork(agentId?: string): boolean;
+  /** Waiting runs of the agent are dropped; a running one ends after the person it is busy with. */
+  stopRun(agentId: string): { wasRunning: boolean };
+  isStopRequested(agentId: string): boolean;
+  /** How the agent's last run ended. */
+  lastRun(agentId: string): RunSummary | undefined;
+  /** The run that owns the agent now. */
+  activeRun(agentId: string): RunContext | undefined;
+  recordRunLog: ActivityStore['recordRunLog'];
+
+  queue(): { running: boolean; queued: number };
+  /** Nothing runs or waits: the application may end. */
+  isIdle(): boolean;
+  /** The computer sleeps or woke up: what was cut off no longer holds its agent. */
+  releaseRuns(): void;
+  /** Runs agents whose time passed while the computer slept. */
+  runLate(agents: Agent[]): void;
+
+  live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
+  stopAgentScheduler(agentId: string): void;
+  /** Takes automation up again, unless it is paused for the session. */
+  startSchedulersAfterInit(): void;
+  handlers: Handlers;
+}
+
+/** Until there is a backlog to keep drafts in. */
+const noDrafts: RunDraftCycle = async (_agentId, _agent, { emit }) => {
+  emit('log', { level: 'info', msg: 'Drafting for review is not available yet. Nothing was done.' });
+  return { drafts: 0 };
+};
+
+export function createEngine(host: Host, options: EngineOptions): Engine {
+  const { modules, browser, isPaused, activity = noActivity } = options;
+  const limits = { ...RUN_LIMITS, ...QUEUE_LIMITS, userSessionMs: LONGEST_SESSION_MS, ...options.limits };
+  const atWork = createAtWork();
+  const continuations = createAlarms();
+  const buildAgentContext = createContextBuilder(host, options);
+
+  async function replacePage(reason: 'stalled' | 'hard-cap'): Promise<void> {
+    if (!browser.legacy) await settlesWithin(browser.recycleView(reason), REPLACE_PAGE_MS);
+  }
+
+  // The queue runs agents, and runs stop schedules that offer runs to the queue.
+  const queue = createQueue(
+    host,
+    {
+      atWork,
+      isPaused,
+      run: (agentId, runOptions) => run(agentId, runOptions),
+      replacePage: () => replacePage('hard-cap'),
+      onWaiting: () => sessions.broadcast(),
+      onDone: browser.restAgentPage,
+      isHeldByUser: () => sessions.isActive(),
+    },
+    limits,
+  );
+  const sessions = createUserSessions(host, queue, limits.userSessionMs);
+  const scheduler = (options.createScheduler ?? noScheduler)(queue);
+  const rateLimits = createRateLimits(host, scheduler);
+  const run = createRun(
+    host,
+    {
+      atWork,
+      modules,
+      activity,
+      scheduler,
+      browser,
+      buildAgentContext,
+      runDraftCycle: options.runDraftCycle ?? noDrafts,
+      handleRateLimit: rateLimits.handleRateLimit,
+      continueLater: (agentId, task) =>
+        continueLater(host, continuations, agentId, task, () =>
+          queue.enqueueAgentRun(agentId, { triggerType: 'continuation' }),
+        ),
+      pageAborts: navAbortStreak.create({
+        async recycle(reason) {
+          host.trackEvent('agent_browser_recycled', { reason });
+          await browser.recycleView(reason);
+        },
+        log: (level, msg) => host.sendLog({ level, msg }),
+      }),
+      replacePage,
+      syncSoon: options.syncSoon ?? (() => {}),
+      testHang: options.testHang,
+    },
+    limits,
+  );
+
+  return {
+    enqueueAgentRun: queue.enqueueAgentRun,
+    enqueueBrowserJob: queue.enqueueBrowserJob,
+    beginUserBrowserSession: sessions.beginUserBrowserSession,
+    endUserBrowserSession: sessions.endUserBrowserSession,
+    buildAgentContext,
+    loadAgentState: (agent) => readState(host.store, modules, agent),
+
+    holdAgent: atWork.hold,
+    isAtWork: (agentId) => (agentId === undefined ? atWork.isAnyHeld() : atWork.isHeld(agentId)),
+    stopRun(agentId) {
+      const wasRunning = atWork.isHeld(agentId);
+      atWork.requestStop(agentId);
+      queue.withdraw(agentId);
+      continuations.cancel(agentId);
+      return { wasRunning };
+    },
+    isStopRequested: atWork.isStopRequested,
+    lastRun: atWork.lastRun,
+    activeRun: atWork.activeRun,
+    recordRunLog: activity.recordRunLog,
+
+    queue: queue.state,
+    isIdle() {
+      const { running, queued } = queue.state();
+      return !running && queued === 0 && !atWork.isAnyHeld();
+    },
+    releaseRuns: atWork.letAllGo,
+    runLate(agents) {
+      for (const { id, rateLimitedUntil } of agents) {
+        if (rateLimitedUntil && rateLimitedUntil > Date.now()) continue;
+        // First the next time, so that the clock does not offer the same run again.
+        changeAgent(host.store, id, (agent) => ({ nextRunAt: scheduler.nextForAgent(agent) }));
+        scheduler.start(id, { clearHealth: false });
+        void queue.enqueueAgentRun(id);
+      }
+    },
+
+    live: scheduler.live,
+    stopAgentScheduler: (agentId) => scheduler.stop(agentId),
+    startSchedulersAfterInit() {
+      if (!isPaused()) restoreSchedulers(host, scheduler, rateLimits);
+    },
+    handlers: {
+      ...scheduler.handlers,
+      ...sessions.handlers,
+      'run-now': createRunNowHandler(host, {
+        modules,
+        isPaused,
+        busyReason: queue.busyReason,
+        enqueueAgentRun: queue.enqueueAgentRun,
+      }),
+    },
+  };
+}

@@ -10,24 +10,27 @@
 //   `outreach`      it drafts messages to people
 
 import type { Page } from 'puppeteer-core';
-import type {
-  Agent,
-  AgentState,
-  CommonConfig,
-  ContextPersona,
-  DraftContext,
-  EmitAgentEvent,
-  FruitlessSearch,
-  IpcResult,
-  Iso,
-  Ms,
-  PendingDraft,
-  PlatformConfigs,
-  PlatformKey,
-  ResearchSource,
-  ScheduledItem,
-  StateLogEntry,
+import {
+  type Agent,
+  type AgentState,
+  type CommonConfig,
+  type ContextPersona,
+  type DraftContext,
+  type EmitAgentEvent,
+  type FruitlessSearch,
+  type IpcResult,
+  type Iso,
+  type Ms,
+  type PendingDraft,
+  type PlatformConfigs,
+  type PlatformKey,
+  platformFacts,
+  type ResearchSource,
+  type ScheduledItem,
+  type StateLogEntry,
+  todayKey,
 } from '../shared/shared.ts';
+import type { Store } from '../store/store.ts';
 import type { RunOptions } from './run-options.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
@@ -59,6 +62,21 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
 
 /** By kind of agent; several kinds can share one module. A kind without one has no state and never runs. */
 export type AgentModules = { [Key in PlatformKey]?: AgentModule<PlatformConfigs[Key]> };
+
+/** Agents of a kind that this version does not know are read as the first kind there was. */
+export function moduleFor(modules: AgentModules, platform: string): AgentModule | undefined {
+  return modules[platformFacts(platform) ? (platform as PlatformKey) : 'twitter'];
+}
+
+/** The agent's state of today. */
+export function readState(
+  store: Pick<Store, 'getStateFile'>,
+  modules: AgentModules,
+  { id, platform }: Pick<Agent, 'id' | 'platform'>,
+): AgentState {
+  const module = moduleFor(modules, platform);
+  return module?.loadState(store.getStateFile(id, platform)) ?? { date: todayKey(), log: [] };
+}
 
 /** What an agent works with: in a run, for a draft and in a trial alike. */
 export interface Work<Config = AnyConfig> {

@@ -1,25 +1,52 @@
 // The one queue for everything that works on the agents' shared page: runs of agents, other jobs of the
 // browser, and a person who holds the page. One item at a time; there is no second lock.
 
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Host } from '../store/store.ts';
+import type { AtWork } from './at-work.ts';
 import type { RunOptions } from './run-options.ts';
+import { settlesWithin } from './watchdog.ts';
+
+/** The one job that the user can start while automation is paused for the session. */
+const ALLOWED_WHILE_PAUSED = 'x-relationship-once';
+
+export interface QueueLimits {
+  /** A job that sets no limit of its own is given up after this. */
+  jobMs: number;
+  /** Between two items: the browser may still be finishing what the last one submitted. */
+  gapMs: number;
+}
+
+export const QUEUE_LIMITS: QueueLimits = { jobMs: 5 * 60_000, gapMs: 5_000 };
 
 export interface RunQueue {
-  /** Settles when the run has ended, whatever it did; a refusal at once. */
+  /**
+   * Settles when the run has ended, whatever it did; a refusal at once. When this returns, the run waits
+   * here or, if nothing else was going on, holds its agent already. Forced runs go to the front.
+   */
   enqueueAgentRun(agentId: string, options?: RunOptions): Promise<RunResult>;
-  /** Runs the job when its turn comes, at most `capMs` (5 minutes when absent). */
+  /** Runs the job when its turn comes. A job that takes too long is given up, not stopped. */
   enqueueBrowserJob<T extends object>(
     label: string,
     job: () => Promise<T>,
-    options?: { capMs?: number },
+    options?: JobOptions,
   ): Promise<T | JobFailure | Deferred>;
+}
+
+export interface JobOptions {
+  capMs?: number;
+  /** A job given up leaves its page to the next item; else that one gets a new page. */
+  keepPage?: boolean;
 }
 
 /** Not run and to be offered again later: whoever keeps a schedule must not take it for a run. */
 export interface Deferred {
   ok: false;
   deferred: true;
-  reason: 'session_automation_paused' | 'running' | 'queued';
+  reason: 'session_automation_paused' | BusyReason;
 }
+
+export type BusyReason = 'running' | 'queued';
 
 export interface JobFailure {
   ok: false;
@@ -29,3 +56,148 @@ export interface JobFailure {
 
 /** Undefined when the user stopped the agent while the run waited. */
 export type RunResult = { ok: true } | JobFailure | Deferred | undefined;
+
+interface WaitingRun {
+  agentId: string;
+  options: RunOptions;
+  settle(result: RunResult): void;
+}
+
+interface WaitingJob extends JobOptions {
+  agentId: string;
+  job(): Promise<object>;
+  settle(result: object): void;
+}
+
+export interface QueueServices {
+  atWork: AtWork;
+  isPaused(): boolean;
+  /** One run under the watchdog. Never rejects. */
+  run(agentId: string, options: RunOptions): Promise<void>;
+  /** Takes the page away from work that was given up. Never rejects. */
+  replacePage(): Promise<void>;
+  /** The number of waiting runs changed. */
+  onWaiting(): void;
+  /** An item is done with the page. */
+  onDone(): void;
+  isHeldByUser(): boolean;
+}
+
+export function createQueue(host: Host, services: QueueServices, limits: QueueLimits = QUEUE_LIMITS) {
+  const { atWork } = services;
+  const items: (WaitingRun | WaitingJob)[] = [];
+  let working = false;
+
+  const waits = (agentId: string) => items.some((item) => !('job' in item) && item.agentId === agentId);
+
+  /** Why a run of this agent would be refused now. */
+  const busyReason = (agentId: string): BusyReason | undefined =>
+    atWork.isHeld(agentId) ? 'running' : waits(agentId) ? 'queued' : undefined;
+
+  async function work(): Promise<void> {
+    if (working) return;
+    working = true;
+    try {
+      for (let item = items.shift(); item; item = items.shift()) {
+        await handle(item);
+        if (items.length > 0) await pause(limits.gapMs);
+      }
+    } finally {
+      working = false;
+    }
+  }
+
+  async function handle(item: WaitingRun | WaitingJob): Promise<void> {
+    try {
+      if ('job' in item) {
+        item.settle(await finish(item));
+      } else {
+        host.emit('agent-status', { agentId: item.agentId, queued: false });
+        services.onWaiting();
+        await services.run(item.agentId, item.options);
+        item.settle({ ok: true });
+      }
+    } catch (error) {
+      const failure = failed(error);
+      host.sendLog({
+        level: 'error',
+        msg: `Run queue item failed: ${failure.error}`,
+        agentId: item.agentId,
+      });
+      item.settle(failure);
+    }
+    services.onDone();
+  }
+
+  async function finish({ job, capMs, keepPage }: WaitingJob): Promise<object> {
+    const result = job().catch(failed);
+    if (await settlesWithin(result, capMs && capMs > 0 ? capMs : limits.jobMs)) return result;
+    // What goes on in the background must not type into the page of the next item.
+    if (!keepPage) await services.replacePage();
+    return { ok: false, error: 'Browser job timed out.' };
+  }
+
+  const queue: RunQueue = {
+    enqueueAgentRun(agentId, options = {}) {
+      if (services.isPaused()) return deferred('session_automation_paused');
+      const reason = busyReason(agentId);
+      if (reason) {
+        const msg =
+          reason === 'running'
+            ? 'Already running — skipping enqueue.'
+            : 'Already queued — skipping duplicate.';
+        host.sendLog({ level: 'warn', msg, agentId });
+        return deferred(reason);
+      }
+      const { promise, resolve } = Promise.withResolvers<RunResult>();
+      const item: WaitingRun = { agentId, options, settle: resolve };
+      if (options.force) items.unshift(item);
+      else items.push(item);
+      host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
+      services.onWaiting();
+      void work();
+      return promise;
+    },
+
+    enqueueBrowserJob<T extends object>(label: string, job: () => Promise<T>, options: JobOptions = {}) {
+      if (services.isPaused() && label !== ALLOWED_WHILE_PAUSED) {
+        return deferred('session_automation_paused');
+      }
+      const { promise, resolve } = Promise.withResolvers<T | JobFailure>();
+      const item: WaitingJob = {
+        ...options,
+        agentId: label,
+        job,
+        settle: (result) => resolve(result as T),
+      };
+      items.push(item);
+      void work();
+      return promise;
+    },
+  };
+
+  return {
+    ...queue,
+    busyReason,
+    /** Takes the agent's waiting runs out; its other jobs stay. */
+    withdraw(agentId: string): void {
+      const withdrawn = items.filter((item) => !('job' in item) && item.agentId === agentId);
+      for (const item of withdrawn) {
+        items.splice(items.indexOf(item), 1);
+        (item as WaitingRun).settle(undefined);
+      }
+      if (withdrawn.length > 0) services.onWaiting();
+    },
+    waitingRuns: (): number => items.filter((item) => !('job' in item)).length,
+    /** `running` from the first item until the queue is empty, pauses included. */
+    state: () => ({ running: working, queued: items.length }),
+  };
+}
+
+async function deferred(reason: Deferred['reason']): Promise<Deferred> {
+  return { ok: false, deferred: true, reason };
+}
+
+function failed(error: unknown): JobFailure {
+  return { ok: false, error: (error as Error | undefined)?.message || 'job error' };
+}

@@ -52,3 +52,20 @@ export type AccountUser = PageUser;
 export function findAgent(store: Pick<Store, 'loadAgents'>, agentId: string): Agent | undefined {
   return store.loadAgents().find((agent) => agent.id === agentId);
 }
+
+/**
+ * Changes single settings of an agent as it is stored now, and gives it back; undefined when it is gone.
+ * A setting changed to undefined is removed.
+ */
+export function changeAgent(
+  store: Pick<Store, 'loadAgents' | 'saveAgents'>,
+  agentId: string,
+  change: (agent: Agent) => Partial<Agent>,
+): Agent | undefined {
+  const agents = store.loadAgents();
+  const agent = agents.find(({ id }) => id === agentId);
+  if (!agent) return undefined;
+  Object.assign(agent, change(agent));
+  store.saveAgents(agents);
+  return agent;
+}

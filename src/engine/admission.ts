@@ -1,0 +1,40 @@
+// "Run now": decides at once whether the agent can run, and says why it cannot.
+
+import { type Handler, RUNNABLE_PLATFORMS, runMode } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { type AgentModules, moduleFor } from './module.ts';
+import type { BusyReason, RunQueue } from './queue.ts';
+
+export interface Admission {
+  modules: AgentModules;
+  isPaused(): boolean;
+  busyReason(agentId: string): BusyReason | undefined;
+  enqueueAgentRun: RunQueue['enqueueAgentRun'];
+}
+
+/** Nothing is awaited before the run is in the queue, so two requests can never both start one. */
+export function createRunNowHandler(host: Host, admission: Admission): Handler<'run-now'> {
+  const blocked = (reason: string) => ({ ok: false, status: 'blocked', reason }) as const;
+
+  return (payload) => {
+    const { agentId, waitUntilComplete } =
+      typeof payload === 'object' && payload ? payload : { agentId: payload, waitUntilComplete: false };
+    const agent = findAgent(host.store, agentId);
+    if (!agent) return blocked('agent_not_found');
+    if (agent.isDraft || agent.onboardingComplete !== true) return blocked('setup_incomplete');
+    if (!RUNNABLE_PLATFORMS.has(agent.platform) || !moduleFor(admission.modules, agent.platform)) {
+      return blocked('unsupported_platform');
+    }
+
+    const reason = admission.busyReason(agentId);
+    if (reason) {
+      const status = reason === 'running' ? 'already_running' : 'already_queued';
+      return { ok: false, status, deferred: true, reason };
+    }
+    if (admission.isPaused()) return { ...blocked('session_automation_paused'), deferred: true };
+
+    const run = admission.enqueueAgentRun(agentId, { force: true });
+    if (waitUntilComplete === true) return run.then((result) => result ?? { ok: false });
+    return { ok: true, status: 'accepted', queued: true, agentId, mode: runMode(agent) };
+  };
+}

@@ -1,0 +1,31 @@
+// Something to do at a time of day that may lie far ahead. A plain timer stands still while the computer
+// sleeps and cannot wait longer than 24 days, so this one looks at the clock every minute.
+
+import type { Ms } from '../shared/shared.ts';
+
+const LOOK_MS = 60_000;
+
+export type Alarms = ReturnType<typeof createAlarms>;
+
+/** At most one for each agent: a new one replaces it. */
+export function createAlarms() {
+  const timers = new Map<string, NodeJS.Timeout>();
+
+  function cancel(agentId: string): void {
+    clearTimeout(timers.get(agentId));
+    timers.delete(agentId);
+  }
+
+  function set(agentId: string, at: Ms, ring: () => void): void {
+    cancel(agentId);
+    const left = at - Date.now();
+    const look = () => {
+      if (Date.now() < at) return set(agentId, at, ring);
+      timers.delete(agentId);
+      ring();
+    };
+    timers.set(agentId, setTimeout(look, Math.max(0, Math.min(left, LOOK_MS))).unref());
+  }
+
+  return { set, cancel };
+}

@@ -1,0 +1,93 @@
+// Everything an agent is told about itself, built in one place: a run, a draft, a trial and a rewrite all
+// see the same settings. Built afresh each time; the receiver may change its copy.
+
+import { join } from 'node:path';
+import type { AgentBrowser } from '../browser/browser.ts';
+import { buildTargetingContext, loadMemory } from '../generation/generation.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import {
+  type Agent,
+  type AgentContext,
+  type AiSettings,
+  type CommonConfig,
+  normalizeBaseUrl,
+  normalizePlatform,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { type AgentModules, moduleFor } from './module.ts';
+import type { RunOptions } from './run-options.ts';
+import { accountReplies } from './x-account.ts';
+
+export interface ContextServices {
+  modules: AgentModules;
+  outreach: Pick<Outreach, 'getStore'>;
+  browser: Pick<AgentBrowser, 'legacy' | 'newHiddenPage'>;
+}
+
+export type BuildAgentContext = (agent: Agent, options?: RunOptions) => AgentContext;
+
+export function createContextBuilder(host: Host, services: ContextServices): BuildAgentContext {
+  const { modules, browser } = services;
+  const xAccount = accountReplies(host.store, services);
+
+  return function buildAgentContext(agent, options = {}) {
+    const own = moduleFor(modules, agent.platform)?.settings(agent, options);
+    const config: CommonConfig = {
+      ...xAccount.settings(agent),
+      ...modelSettings(effectiveAi(host, agent)),
+      webResearchEnabled: agent.webResearchEnabled || false,
+      researchGoal: agent.researchGoal || '',
+      safeSearch: agent.safeSearch !== false,
+      includeResearchUrl: agent.includeResearchUrl !== false,
+      visionCacheDir: join(host.store.dataDir, 'vision-cache'),
+      targetingContext: loadTargetingContext(host, agent),
+      ...(!browser.legacy && { newPage: async () => (await browser.newHiddenPage()).page }),
+    };
+    return {
+      persona: {
+        name: agent.personaName || 'Agent',
+        bio: agent.generatedPersona || agent.personaBio || '',
+        ...own?.persona,
+      },
+      // The agent's own settings come from its module, which knows their type.
+      config: host.session.withTarvoAi({ ...config, ...own?.config } as AgentContext['config']),
+    };
+  };
+}
+
+/** What the user's rejections taught the agent about choosing posts; empty when nothing did. */
+export function loadTargetingContext(
+  { store }: Pick<Host, 'store'>,
+  { id, platform }: Pick<Agent, 'id' | 'platform'>,
+): string {
+  try {
+    return buildTargetingContext(loadMemory(store.getMemoryFile(id)), normalizePlatform(platform));
+  } catch {
+    return '';
+  }
+}
+
+/** The e-mail agent uses the user's default model, or the hosted one, and never one of its own. */
+export function effectiveAi({ store }: Host, agent: Agent): AiSettings {
+  if (agent.platform !== 'email-outreach') return agent;
+  const { ai } = store.loadDefaults();
+  return ai?.aiProvider ? { ...agent, ...ai } : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };
+}
+
+function modelSettings(ai: AiSettings) {
+  return {
+    provider: ai.aiProvider || 'ollama',
+    apiKey: ai.apiKey || '',
+    ollamaModel: ai.ollamaModel || 'qwen3:14b',
+    openrouterModel: ai.openrouterModel || '',
+    openrouterModelName: ai.openrouterModelName || '',
+    geminiModel: ai.geminiModel || '',
+    geminiModelName: ai.geminiModelName || '',
+    claudeModel: ai.claudeModel || '',
+    claudeModelName: ai.claudeModelName || '',
+    openaiModel: ai.openaiModel || '',
+    openaiModelName: ai.openaiModelName || '',
+    customBaseUrl: normalizeBaseUrl(ai.customBaseUrl),
+    visionEnabled: ai.visionEnabled,
+  } satisfies Partial<CommonConfig>;
+}

@@ -1,0 +1,230 @@
+// What happens inside a run, from the question whether it makes sense at all to the agent's own work, and
+// how its failures are told apart.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { AgentBrowser } from '../browser/browser.ts';
+import { isDailyLimit } from '../generation/generation.ts';
+import {
+  type Agent,
+  draftsCap,
+  type EmitAgentEvent,
+  type LogLevel,
+  MATRIX_PLATFORMS,
+  runMode,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { type BuildAgentContext, effectiveAi } from './context.ts';
+import { jitterMs, skipReason } from './hold-back.ts';
+import type { AgentModule, UnfinishedTask } from './module.ts';
+import { usedUpQuota } from './quota.ts';
+import type { RunOptions } from './run-options.ts';
+import type { RunReport } from './run-report.ts';
+
+/** One run of an agent whose runs only draft. It opens the pages it needs itself, within the run's turn. */
+export type RunDraftCycle = (
+  agentId: string,
+  agent: Agent,
+  options: { emit: EmitAgentEvent },
+) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
+
+export interface CycleServices {
+  browser: Pick<
+    AgentBrowser,
+    'legacy' | 'ensureBrowserRunning' | 'getAgentPage' | 'getPaintingAgentPage' | 'checkAgentLoginOnPage'
+  >;
+  buildAgentContext: BuildAgentContext;
+  runDraftCycle: RunDraftCycle;
+  handleRateLimit(agentId: string): void;
+  /** The agent has more to do than one run can hold. */
+  continueLater(agentId: string, task: UnfinishedTask): void;
+  /** For trying out the watchdog: a run that hangs, so many milliseconds or for ever. */
+  testHang?: string;
+}
+
+export interface Cycle {
+  agent: Agent;
+  module: AgentModule;
+  options: RunOptions;
+  emit: EmitAgentEvent;
+  report: RunReport;
+  /** The run held the agents' page. */
+  usedBrowser: boolean;
+  shouldStop(): boolean;
+}
+
+export function createCycle(host: Host, services: CycleServices) {
+  const { browser } = services;
+
+  async function work(cycle: Cycle): Promise<void> {
+    const { agent, module, options, emit } = cycle;
+    const log = (level: LogLevel, msg: string) => emit('log', { level, msg });
+
+    if (await isModelUsedUp(cycle)) return;
+    if (runMode(agent) === 'review' && MATRIX_PLATFORMS.has(agent.platform)) return draft(cycle);
+    if (services.testHang && !host.packaged) await hang(services.testHang, log);
+
+    if (!options.force) {
+      const reason = skipReason(agent) ?? fullQueue(cycle);
+      if (reason) return log('info', reason);
+      const jitter = jitterMs(agent);
+      if (jitter > 0) {
+        log('info', `Cadence jitter: waiting ${Math.round(jitter / 1000)}s before run.`);
+        await pause(jitter);
+      }
+    }
+
+    log('info', 'Launching browser...');
+    await browser.ensureBrowserRunning();
+    const page = await (browser.legacy ? browser.getAgentPage() : browser.getPaintingAgentPage({ log }));
+    cycle.usedBrowser = !browser.legacy;
+    if (cycle.usedBrowser) {
+      const login = await browser.checkAgentLoginOnPage(agent, page, 'agent-run');
+      if (login.required && !login.loggedIn) {
+        emit('status', 'needs-login');
+        return log('warn', `Not logged in to ${login.platform}. Please log in inside Tarvo AI.`);
+      }
+    }
+    // A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch.
+    host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
+    await runModule(cycle, module, page);
+  }
+
+  async function isModelUsedUp({ agent, emit, report }: Cycle): Promise<boolean> {
+    if (effectiveAi(host, agent).aiProvider !== 'tarvo-ai') return false;
+    const quota = await usedUpQuota(host.session);
+    if (!quota) return false;
+    report.modelUsedUp = true;
+    const [used, cap] = [quota.used.toLocaleString(), quota.cap.toLocaleString()];
+    emit('log', {
+      level: 'warn',
+      msg: `Tarvo AI daily limit reached (${used}/${cap} tokens). Stopping this run before opening the browser. The agent will check again next run.`,
+    });
+    emit('status', 'idle');
+    return true;
+  }
+
+  async function draft({ agent, options, emit, report }: Cycle): Promise<void> {
+    const { drafts, atCap, skipped } = await services.runDraftCycle(agent.id, agent, { emit });
+    report.drafts += Number(drafts) || 0;
+    host.trackEvent('draft_run_completed', {
+      agent_id: agent.id,
+      platform: agent.platform,
+      drafts_created: drafts || 0,
+      at_cap: atCap === true || skipped === 'cap',
+      is_manual: options.force ?? false,
+    });
+    emit('status', 'idle');
+  }
+
+  /** The agent would find that out itself, but only after the browser was started and the queue held. */
+  function fullQueue({ agent, module, options }: Cycle): string | undefined {
+    if (options.prospectsOverride) return undefined;
+    const cap = draftsCap(agent);
+    let waiting = 0;
+    try {
+      waiting = module.outreach?.waitingForReview?.(agent.id) ?? 0;
+    } catch {
+      // The agent's own check reports it properly.
+    }
+    return waiting >= cap
+      ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`
+      : undefined;
+  }
+
+  async function runModule(cycle: Cycle, module: AgentModule, page: Page): Promise<void> {
+    const { agent, options, emit, report, shouldStop } = cycle;
+    const { id: agentId, platform } = agent;
+    if (!module.runCycle) throw new Error('This agent only drafts for review.');
+    const { persona, config } = services.buildAgentContext(agent, options);
+    const onStall = (label: string) =>
+      emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
+    const stateFile = host.store.getStateFile(agentId, platform);
+
+    const before = module.outreach?.draftedToday(agentId) ?? 0;
+    await module.runCycle({
+      agentId,
+      stateFile,
+      memoryFile: host.store.getMemoryFile(agentId),
+      persona,
+      config: { ...config, shouldStop, onStall },
+      emit,
+      page,
+    });
+    if (!module.outreach) return;
+
+    const today = module.outreach.draftedToday(agentId);
+    report.drafts += Math.max(0, today - before);
+    const counts = { drafts_queued: today - before, total_today: today };
+    if (platform === 'email-outreach') {
+      host.trackEvent('email_agent_cycle_completed', { agent_id: agentId, ...counts });
+    } else {
+      host.trackEvent('dm_agent_cycle_completed', { agent_id: agentId, platform, ...counts });
+    }
+    try {
+      const task = shouldStop() ? undefined : module.outreach.unfinished?.(agentId, stateFile);
+      if (task) services.continueLater(agentId, task);
+    } catch {
+      // The task goes on with the agent's next run.
+    }
+  }
+
+  function fail({ agent, emit, report }: Cycle, error: unknown): void {
+    const { id: agent_id, platform } = agent;
+    const { name, stack, message } = (error ?? {}) as Partial<Error>;
+    if (isDailyLimit(error)) {
+      report.modelUsedUp = true;
+      const msg = 'Tarvo AI daily limit reached. Stopping this run. The agent will check again next run.';
+      emit('log', { level: 'warn', msg });
+      emit('status', 'idle');
+    } else if (name === 'RateLimitError') {
+      report.rateLimited = true;
+      const site = (error as { platform?: string }).platform || 'platform';
+      const msg = `Rate limited by ${site} — pausing for 24h and reducing frequency`;
+      emit('log', { level: 'warn', msg });
+      emit('status', 'idle');
+      services.handleRateLimit(agent_id);
+      host.trackEvent('rate_limit_hit', { agent_id, platform });
+    } else {
+      report.failure = { error, message: message || String(error || 'unknown_error') };
+      emit('log', { level: 'error', msg: `Agent error: ${report.failure.message}` });
+      emit('status', 'idle');
+      host.trackEvent('agent_run_failed', {
+        agent_id,
+        platform,
+        error_name: name || 'Error',
+        error_stack_head: firstFrames(stack),
+      });
+    }
+  }
+
+  /** Never rejects: every failure is reported and ends the run. */
+  return async (cycle: Cycle): Promise<void> => {
+    try {
+      await work(cycle);
+    } catch (error) {
+      fail(cycle, error);
+    }
+  };
+}
+
+/** Without the message, which can hold addresses and texts of people. */
+function firstFrames(stack = ''): string {
+  const frames = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  return frames
+    .slice(0, 3)
+    .map((line) => line.trim())
+    .join(' | ')
+    .slice(0, 500);
+}
+
+async function hang(setting: string, log: (level: LogLevel, msg: string) => void): Promise<void> {
+  const ms = Number(setting);
+  if (ms > 0) {
+    log('warn', `[test] hanging this run for ${ms}ms.`);
+    await pause(ms);
+  } else {
+    log('warn', '[test] hanging this run forever.');
+    await new Promise(() => {});
+  }
+}

@@ -1,0 +1,30 @@
+// An agent that cannot read a single post, run after run, is not left looking busy: its schedule stops
+// with a reason that the user can act on.
+
+import { type Agent, nextHealthState, type RunResult } from '../shared/shared.ts';
+import { changeAgent, type Host } from '../store/store.ts';
+import type { Scheduler } from './scheduler.ts';
+
+/** `agent` is the record with which the run began. */
+export function applyRunHealth(
+  host: Host,
+  scheduler: Pick<Scheduler, 'stop'>,
+  agent: Agent,
+  outcome: RunResult,
+): void {
+  const health = nextHealthState(agent, outcome);
+  if (!health) return;
+  const { patch, shouldPause, streak } = health;
+  const stored = changeAgent(host.store, agent.id, () => patch);
+  if (!stored || !shouldPause) return;
+
+  const reason = patch.healthReason ?? '';
+  scheduler.stop(agent.id);
+  host.sendLog({ level: 'error', msg: reason, agentId: agent.id });
+  host.emit('agent-health-paused', { agentId: agent.id, platform: agent.platform, reason, streak });
+  host.trackEvent('agent_health_paused', {
+    agent_id: agent.id,
+    platform: agent.platform,
+    zero_yield_streak: streak,
+  });
+}

@@ -1,0 +1,84 @@
+// A site that asks an agent to slow down gets a day's rest and then half the runs, until the rest is over.
+
+import type { Agent, AutomationSchedule, Ms } from '../shared/shared.ts';
+import { changeAgent, type Host } from '../store/store.ts';
+import { createAlarms } from './alarm.ts';
+import type { Scheduler } from './scheduler.ts';
+
+const REST_MS = 24 * 3600_000;
+const DEFAULT_HOURS = 4;
+const SLOWEST_HOURS = 24;
+
+export type RateLimits = ReturnType<typeof createRateLimits>;
+
+export function createRateLimits(host: Host, scheduler: Pick<Scheduler, 'start' | 'stop'>) {
+  const ends = createAlarms();
+
+  /** Begins the rest, or begins it anew. The cadence to return to is the one before the first limit. */
+  function handleRateLimit(agentId: string): void {
+    scheduler.stop(agentId, { persist: false });
+    const until = Date.now() + REST_MS;
+    const agent = changeAgent(host.store, agentId, (agent) => {
+      const hours = Math.min((agent.postFreqHrs || DEFAULT_HOURS) * 2, SLOWEST_HOURS);
+      const recurring = recurringRule(agent);
+      return {
+        rateLimitedUntil: until,
+        postFreqHrs: hours,
+        // Also when it was off: a run that the user asked for can meet a limit.
+        schedulerOn: true,
+        preRateLimitFreqHrs: agent.preRateLimitFreqHrs || agent.postFreqHrs || DEFAULT_HOURS,
+        preRateLimitFreqMinutes: agent.preRateLimitFreqMinutes || recurring?.frequencyMinutes || null,
+        ...(recurring && { automationSchedule: every(hours * 60, recurring) }),
+      };
+    });
+    if (!agent) return;
+    host.emit('rate-limited', {
+      agentId,
+      until,
+      newFreqHrs: agent.postFreqHrs as number,
+      restoresToFreqHrs: agent.preRateLimitFreqHrs as number,
+    });
+    resumeAt(agentId, until);
+  }
+
+  /** Ends the rest; gives the agent as it is now, or undefined when it is gone. */
+  function clearRateLimit(agentId: string): Agent | undefined {
+    const agent = changeAgent(host.store, agentId, (agent) => {
+      const hours = agent.preRateLimitFreqHrs || agent.postFreqHrs;
+      const minutes = agent.preRateLimitFreqMinutes || (hours && hours * 60);
+      const recurring = recurringRule(agent);
+      return {
+        rateLimitedUntil: null,
+        postFreqHrs: hours,
+        ...(recurring && minutes && { automationSchedule: every(minutes, recurring) }),
+        preRateLimitFreqHrs: undefined,
+        preRateLimitFreqMinutes: undefined,
+      };
+    });
+    if (agent) {
+      host.emit('rate-limit-cleared', { agentId, restoredFreqHrs: agent.postFreqHrs ?? DEFAULT_HOURS });
+    }
+    return agent;
+  }
+
+  function resumeAt(agentId: string, until: Ms): void {
+    ends.set(agentId, until, () => {
+      if (clearRateLimit(agentId)?.schedulerOn) scheduler.start(agentId);
+    });
+  }
+
+  return { handleRateLimit, clearRateLimit, resumeAt };
+}
+
+function recurringRule({ automationSchedule }: Agent): AutomationSchedule | undefined {
+  return automationSchedule?.type === 'recurring' ? automationSchedule : undefined;
+}
+
+function every(minutes: number, rule: AutomationSchedule): AutomationSchedule {
+  return {
+    ...rule,
+    frequencyMinutes: Math.round(minutes),
+    revision: (rule.revision || 0) + 1,
+    updatedAt: Date.now(),
+  };
+}

@@ -1,0 +1,59 @@
+// Takes the agents' automation up again: after the start, after signing in, and when the user ends a pause.
+
+import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { RateLimits } from './rate-limit.ts';
+import type { Scheduler } from './scheduler.ts';
+
+export function restoreSchedulers(
+  host: Host,
+  scheduler: Pick<Scheduler, 'start'>,
+  rateLimits: Pick<RateLimits, 'clearRateLimit' | 'resumeAt'>,
+): void {
+  try {
+    rearmReviewAgents(host);
+  } catch (error) {
+    console.error('[migrate]', error);
+  }
+  for (const agent of host.store.loadAgents()) {
+    // One agent that cannot start keeps no other from starting.
+    try {
+      restore(agent);
+    } catch (error) {
+      const msg = `Automation could not start: ${(error as Error).message}`;
+      host.sendLog({ level: 'error', msg, agentId: agent.id });
+    }
+  }
+
+  function restore({ id, rateLimitedUntil, schedulerOn }: Agent): void {
+    if (rateLimitedUntil && rateLimitedUntil > Date.now()) {
+      rateLimits.resumeAt(id, rateLimitedUntil);
+      return;
+    }
+    // The rest ended while nobody was there to end it.
+    const on = rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
+    if (on) scheduler.start(id, { clearHealth: false });
+  }
+}
+
+/** Once: an earlier version forgot to store that agents in review mode were on. */
+function rearmReviewAgents({ store, sendLog, trackEvent }: Host): void {
+  if (store.getFlag('reviewSchedulerMigrated')) return;
+  const agents = store.loadAgents();
+  const stranded = agents.filter(
+    (agent) =>
+      !agent.isDraft &&
+      !agent.schedulerOn &&
+      runMode(agent) === 'review' &&
+      MATRIX_PLATFORMS.has(agent.platform) &&
+      (agent.automationSchedule || agent.nextRunAt),
+  );
+  if (stranded.length > 0) {
+    for (const agent of stranded) agent.schedulerOn = true;
+    store.saveAgents(agents);
+    const count = `${stranded.length} review agent${stranded.length > 1 ? 's' : ''}`;
+    sendLog({ level: 'info', msg: `Restored schedules for ${count} that lost them in an earlier version.` });
+    trackEvent('review_scheduler_migrated', { count: stranded.length });
+  }
+  store.setFlag('reviewSchedulerMigrated', true);
+}

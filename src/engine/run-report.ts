@@ -1,0 +1,107 @@
+// What a run tells while it works, and the words for how it ended.
+
+import {
+  type AgentEvent,
+  deriveRunOutcome,
+  type EmitAgentEvent,
+  type EventName,
+  type EventPayload,
+  type RunOutcome,
+  type RunResult,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+
+export interface RunReport {
+  posts: number;
+  replies: number;
+  drafts: number;
+  /** Null until the run looked for posts. */
+  found: { scraped: number; filtered: number } | null;
+  loggedOut: boolean;
+  rateLimited: boolean;
+  /** The hosted model has nothing left for today. */
+  modelUsedUp: boolean;
+  failure?: { error: unknown; message: string };
+}
+
+export const emptyReport = (): RunReport => ({
+  posts: 0,
+  replies: 0,
+  drafts: 0,
+  found: null,
+  loggedOut: false,
+  rateLimited: false,
+  modelUsedUp: false,
+});
+
+export interface Reporting {
+  agentId: string;
+  runId: string;
+  report: RunReport;
+  /** Anything but a complaint about a slow browser shows that the run goes on. */
+  onProgress(): void;
+  onLoggedOut(): void;
+}
+
+/** Counts what the run reports, and passes it on to the log and the window. */
+export function createEmit(
+  host: Host,
+  { agentId, runId, report, onProgress, onLoggedOut }: Reporting,
+): EmitAgentEvent {
+  const send = (event: EventName, data: object) =>
+    host.emit(event, { ...data, agentId } as EventPayload<EventName>);
+
+  function receive({ event, data }: AgentEvent): void {
+    if (event === 'yield') {
+      report.found = {
+        scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
+        filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
+      };
+    } else if (event === 'log') {
+      host.sendLog({ ...data, agentId, runId });
+    } else if (event === 'status') {
+      const { status } = typeof data === 'string' ? { status: data } : data;
+      if (status === 'needs-login') {
+        report.loggedOut = true;
+        onLoggedOut();
+      }
+      send('status', { status });
+    } else if (event === 'action') {
+      if (data.type === 'post' || data.type === 'github-post') report.posts++;
+      if (data.type === 'reply' || data.type === 'comment') report.replies++;
+      send('action', data);
+      // An open calendar shows what was just done.
+      host.broadcastCalendarUpdate({ agentId });
+    } else {
+      send(event, data);
+    }
+  }
+
+  return (event, data) => {
+    if (!(data as { stall?: true }).stall) onProgress();
+    receive({ event, data } as AgentEvent);
+  };
+}
+
+/** For the health of the agent: drafts do not count. */
+export function resultOf(report: RunReport): RunResult {
+  return deriveRunOutcome({
+    runError: report.failure,
+    rateLimited: report.rateLimited,
+    sawLoginWall: report.loggedOut,
+    posts: report.posts,
+    replies: report.replies,
+    yieldState: { sawYield: report.found !== null, scraped: report.found?.scraped },
+  });
+}
+
+/** For the record: the first that applies. */
+export function outcomeOf(report: RunReport, end: { killed: boolean; stopped: boolean }): RunOutcome {
+  if (report.modelUsedUp) return 'llm_limited';
+  if (end.killed) return 'watchdog_killed';
+  if (end.stopped) return 'cancelled';
+  if (report.rateLimited) return 'rate_limited';
+  if (report.loggedOut) return 'login_required';
+  if (report.failure) return 'failed';
+  return report.posts + report.replies + report.drafts > 0 ? 'completed' : 'no_action';
+}

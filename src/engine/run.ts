@@ -1,0 +1,232 @@
+// One run of one agent, whatever started it: begins and ends its record, and takes the browser away from
+// a run that hangs.
+
+import { randomUUID } from 'node:crypto';
+import { type AgentBrowser, loginPlatform, type NavAbortStreak } from '../browser/browser.ts';
+import {
+  type Agent,
+  type Ms,
+  platformChannel,
+  platformLabel,
+  RUNNABLE_PLATFORMS,
+  runMode,
+} from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { ActivityStore, RunContext } from './activity-store.ts';
+import type { AtWork } from './at-work.ts';
+import { type CycleServices, createCycle } from './cycle.ts';
+import { applyRunHealth } from './health.ts';
+import { type AgentModule, type AgentModules, moduleFor } from './module.ts';
+import type { RunOptions } from './run-options.ts';
+import { createEmit, emptyReport, outcomeOf, type RunReport, resultOf } from './run-report.ts';
+import type { Scheduler } from './scheduler.ts';
+import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
+
+/** For a run that was given up to save what it has, before the next one starts. */
+const GRACE_MS = 15_000;
+
+export interface RunLimits extends WatchLimits {
+  graceMs: number;
+}
+
+export const RUN_LIMITS: RunLimits = { ...WATCH_LIMITS, graceMs: GRACE_MS };
+
+export interface RunServices extends CycleServices {
+  atWork: AtWork;
+  modules: AgentModules;
+  activity: ActivityStore;
+  scheduler: Pick<Scheduler, 'stop'>;
+  browser: CycleServices['browser'] & Pick<AgentBrowser, 'persistPlatformLoginStatus'>;
+  pageAborts: NavAbortStreak;
+  /** Gives the next item a new page. Never rejects. */
+  replacePage(reason: 'stalled' | 'hard-cap'): Promise<void>;
+  /** What agents did is copied to the user's own database, if there is one. */
+  syncSoon(): void;
+}
+
+/** What the watchdog and the run share. */
+interface Life {
+  progress(): void;
+  letGo(): void;
+  killed: boolean;
+}
+
+interface ActiveRun {
+  agent: Agent;
+  context: RunContext;
+  options: RunOptions;
+  startedAt: Ms;
+  report: RunReport;
+}
+
+export type RunAgent = (agentId: string, options: RunOptions) => Promise<void>;
+
+export function createRun(host: Host, services: RunServices, limits: RunLimits): RunAgent {
+  const { atWork, activity, browser } = services;
+  const performCycle = createCycle(host, services);
+
+  /** Settles when the run has ended or was given up. Never rejects. */
+  async function runWatched(agentId: string, options: RunOptions): Promise<void> {
+    const life: Life = { progress: () => {}, letGo: () => {}, killed: false };
+    const hung = await watch(async (progress) => {
+      life.progress = progress;
+      try {
+        await run(agentId, options, life);
+      } catch (error) {
+        const msg = `Uncaught error in run: ${(error as Error).message}`;
+        host.sendLog({ level: 'error', msg, agentId });
+      }
+      life.letGo();
+    }, limits);
+    if (!hung) return;
+
+    life.killed = true;
+    const what = hung.reason === 'stalled' ? 'stopped responding' : 'exceeded its 15-minute budget';
+    const msg = `Run ${what} — reclaiming the browser and moving on.`;
+    host.sendLog({ level: 'error', msg, agentId });
+    life.letGo();
+    atWork.setLastRun(agentId, { posts: 0, replies: 0, at: Date.now(), killed: true });
+    host.emit('agent-status', { agentId, running: false, stopping: false });
+    host.trackEvent('agent_run_killed', { agent_id: agentId, reason: hung.reason, ms: hung.ms });
+    // Whatever the run still asks of its page fails now, and so it comes to its end.
+    await services.replacePage(hung.reason);
+    await settlesWithin(hung.ended, limits.graceMs);
+  }
+
+  async function run(agentId: string, options: RunOptions, life: Life): Promise<void> {
+    if (atWork.isHeld(agentId)) {
+      host.sendLog({ level: 'warn', msg: 'Agent already running.', agentId });
+      return;
+    }
+    life.letGo = atWork.hold(agentId);
+    atWork.forgetStop(agentId);
+    host.emit('agent-status', { agentId, running: true });
+
+    const agent = findAgent(host.store, agentId);
+    const module = agent && canRun(agent);
+    if (!module) {
+      life.letGo();
+      host.emit('agent-status', { agentId, running: false });
+      return;
+    }
+    const run = begin(agent, options);
+    const { context, report } = run;
+    const emit = createEmit(host, {
+      agentId,
+      runId: context.runId,
+      report,
+      onProgress: life.progress,
+      onLoggedOut() {
+        const platform = loginPlatform(agent.platform);
+        if (platform) browser.persistPlatformLoginStatus(platform, false, { source: 'agent-run' });
+      },
+    });
+    const shouldStop = () => life.killed || atWork.isStopRequested(agentId);
+    const cycle = { agent, module, options, emit, report, usedBrowser: false, shouldStop };
+    await performCycle(cycle);
+    await end(run, life, cycle.usedBrowser);
+  }
+
+  /** The agent's module, if it can run here; says why not. */
+  function canRun({ id, platform }: Agent): AgentModule | undefined {
+    const log = (msg: string) => host.sendLog({ level: 'error', msg, agentId: id });
+    if (!RUNNABLE_PLATFORMS.has(platform)) {
+      log(`This app version can't run platform "${platform}" — pausing this agent.`);
+      services.scheduler.stop(id);
+      return undefined;
+    }
+    const module = moduleFor(services.modules, platform);
+    if (!module) log(`This app version can't run ${platformLabel(platform)} agents yet.`);
+    return module;
+  }
+
+  function begin(agent: Agent, options: RunOptions): ActiveRun {
+    const { id: agentId, platform } = agent;
+    const startedAt = Date.now();
+    const context: RunContext = {
+      runId: randomUUID(),
+      agentId,
+      agentName: agent.personaName || 'Agent',
+      platform,
+      channel: platformChannel(platform),
+    };
+    atWork.beginRun(context);
+    const triggerType = options.triggerType ?? (options.force ? 'manual' : 'scheduled');
+    quietly(() => activity.beginRun({ ...context, triggerType, startedAt }));
+    host.trackEvent('agent_run_started', {
+      agent_id: agentId,
+      platform,
+      is_manual: options.force ?? false,
+      mode: runMode(agent),
+    });
+    return { agent, context, options, startedAt, report: emptyReport() };
+  }
+
+  async function end(run: ActiveRun, life: Life, usedBrowser: boolean): Promise<void> {
+    const { agent, context, options, startedAt, report } = run;
+    const agentId = agent.id;
+    // A run that was given up can end while the agent's next one is under way: then it speaks for itself only.
+    const isLast = atWork.activeRun(agentId) === context;
+    const stopped = isLast && atWork.isStopRequested(agentId);
+    life.letGo();
+    if (isLast) {
+      atWork.forgetStop(agentId);
+      host.emit('agent-status', { agentId, running: false, stopping: false });
+    }
+    quietly(() => activity.persistAgentActivity(agent, context.runId, startedAt));
+    quietly(services.syncSoon);
+
+    const endedAt = Date.now();
+    const { posts, replies, drafts, found, failure } = report;
+    if (isLast) atWork.setLastRun(agentId, { posts, replies, at: endedAt });
+    const result = resultOf(report);
+    const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };
+    quietly(() =>
+      activity.finishRun({
+        runId: context.runId,
+        endedAt,
+        durationMs: endedAt - startedAt,
+        outcome: outcomeOf(report, { killed: life.killed, stopped }),
+        posts,
+        publicActions: replies,
+        directActions: 0,
+        draftsCreated: drafts,
+        ...counts,
+        error: failure?.message.slice(0, 2000) ?? null,
+      }),
+    );
+    atWork.endRun(context);
+
+    if (!browser.legacy) {
+      await services.pageAborts.record(failure?.error, { usedBrowser }).catch(() => false);
+    }
+    host.trackEvent('agent_run_completed', {
+      agent_id: agentId,
+      platform: agent.platform,
+      posts_made: posts,
+      replies_made: replies,
+      duration_ms: endedAt - startedAt,
+      is_manual: options.force ?? false,
+      mode: runMode(agent),
+      outcome: result,
+      yield_scraped: counts.yieldScraped,
+      yield_filtered: counts.yieldFiltered,
+      errored: failure !== undefined,
+    });
+    try {
+      applyRunHealth(host, services.scheduler, agent, result);
+    } catch (error) {
+      console.error('[health]', error);
+    }
+  }
+
+  return runWatched;
+}
+
+function quietly(work: () => void): void {
+  try {
+    work();
+  } catch {
+    // The record suffers, not the run.
+  }
+}

@@ -1,0 +1,79 @@
+// A person holds the agents' page: to log in, to watch a trial, to send a message by hand. Runs wait
+// meanwhile, because holding it is a job of the same queue.
+
+import type { UserBrowserSession } from '../browser/browser.ts';
+import type { Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { RunQueue } from './queue.ts';
+
+/** As long as a message sent by hand is watched for. */
+export const LONGEST_SESSION_MS = 12 * 60_000;
+
+interface Session extends UserBrowserSession {
+  agentId: string;
+  label: string;
+  /** Settles `ready`. */
+  markReady(): void;
+  /** Gives the page back; undefined until the person has it. */
+  release?(result: object): void;
+}
+
+interface Queue extends Pick<RunQueue, 'enqueueBrowserJob'> {
+  waitingRuns(): number;
+}
+
+export function createUserSessions(host: Host, queue: Queue, longestMs: number) {
+  let current: Session | undefined;
+
+  function broadcast(): void {
+    host.emit(
+      'user-browser-session',
+      current
+        ? { active: true, agentId: current.agentId, label: current.label, waiting: queue.waitingRuns() }
+        : { active: false, waiting: 0 },
+    );
+  }
+
+  function end(reason = 'done', only?: UserBrowserSession): boolean {
+    const session = current;
+    if (!session || (only && only !== session)) return false;
+    current = undefined;
+    session.done = true;
+    session.markReady();
+    session.release?.({ ok: true, reason });
+    broadcast();
+    return true;
+  }
+
+  const hold = (session: Session) => async (): Promise<object> => {
+    session.markReady();
+    if (session.done) return { ok: true, reason: 'released-before-start' };
+    const { promise, resolve } = Promise.withResolvers<object>();
+    session.release = resolve;
+    return promise;
+  };
+
+  return {
+    /**
+     * Takes the next turn for a person; one who holds the page already loses it, since two would wait
+     * for each other. Wait for `ready` before touching the page: a run may still be at work there.
+     */
+    beginUserBrowserSession({ agentId = '', label = 'Using the browser' } = {}): UserBrowserSession {
+      end('superseded');
+      const { promise: ready, resolve: markReady } = Promise.withResolvers<void>();
+      const session: Session = { agentId, label, ready, markReady, done: false };
+      current = session;
+      broadcast();
+      const options = { capMs: longestMs, keepPage: true };
+      void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then(() => {
+        // Refused, or held to the limit: nobody has ended it.
+        end('done', session);
+      });
+      return session;
+    },
+    endUserBrowserSession: end,
+    isActive: (): boolean => current !== undefined,
+    broadcast,
+    handlers: { 'release-user-browser': () => ({ ok: end('user-released') }) } satisfies Handlers,
+  };
+}

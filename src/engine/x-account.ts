@@ -1,0 +1,62 @@
+// What the reply agents of one X account share: the day's limit, and whom the account has answered.
+
+import type { Outreach } from '../outreach/outreach.ts';
+import { type Agent, type CommonConfig, normHandle, type XState } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { type AgentModules, readState } from './module.ts';
+
+type Store = Host['store'];
+
+const MOST_REPLIES = 50;
+const AUTHOR_REST_MS = 7 * 24 * 3600_000;
+
+export function accountReplies(
+  store: Store,
+  { modules, outreach }: { modules: AgentModules; outreach: Pick<Outreach, 'getStore'> },
+) {
+  const answers = (agent: Agent) => agent.platform === 'twitter' || agent.platform === 'twitter-reply';
+  const onAccount = (account: string) =>
+    store.loadAgents().filter((agent) => answers(agent) && normHandle(agent.twitterHandle) === account);
+
+  /** Drafts that wait for the user or for their time have taken their posts. */
+  function noteDrafts(account: string, agents: Agent[]): void {
+    const ledger = outreach.getStore();
+    const [pending, scheduled] = [store.loadPendingBacklog(), store.loadScheduledBacklog()];
+    const drafts = agents.flatMap(({ id }) => [...(pending[id] ?? []), ...(scheduled[id] ?? [])]);
+    for (const { id, type, context, generatedAt } of drafts) {
+      const post = /status\/(\d+)/.exec(context?.tweetUrl ?? '')?.[1];
+      if (!post || type !== 'reply') continue;
+      ledger.noteDraft(account, post, normHandle(context.author), id, Number(generatedAt) || Date.now());
+    }
+  }
+
+  const metLately = (author: string) => (agent: Agent) => {
+    const { interactedUsersAt = {} } = readState(store, modules, agent) as XState;
+    return Object.entries(interactedUsersAt).some(
+      ([handle, at]) => normHandle(handle) === author && Date.parse(at) > Date.now() - AUTHOR_REST_MS,
+    );
+  };
+
+  return {
+    settings(agent: Agent): Pick<CommonConfig, 'accountReplyLimit' | 'accountReplyBlocked'> {
+      const account = normHandle(agent.twitterHandle);
+      return {
+        accountReplyLimit: account
+          ? Math.min(
+              MOST_REPLIES,
+              ...onAccount(account).map(({ replyLimitPerDay }) => replyLimitPerDay || MOST_REPLIES),
+            )
+          : MOST_REPLIES,
+        accountReplyBlocked(post) {
+          if (!answers(agent)) return false;
+          const agents = onAccount(account);
+          const author = normHandle(post.author);
+          noteDrafts(account, agents);
+          return (
+            outreach.getStore().isTaken(account, String(post.id), author) || agents.some(metLately(author))
+          );
+        },
+      };
+    },
+  };
+}
