@@ -9,11 +9,11 @@ export interface Clipboard {
 }
 
 export async function createClipboard(page: Page): Promise<Clipboard> {
+  // The permission ends with this session.
   const browser = await page.browser().target().createCDPSession();
   for (const name of ['clipboard-read', 'clipboard-write']) {
     await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
   }
-  await browser.detach();
 
   // Only a page with the focus may ask; the emulation ends with its session.
   const withFocus = async <T>(use: () => Promise<T>): Promise<T> => {

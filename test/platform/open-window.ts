@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type AppWindow, findBrowser, openWindow, type WindowOptions } from '../../src/platform/platform.ts';
+
+/** A window on pages of the given text, and its folder, which the test removes. */
+export interface TestWindow {
+  window: AppWindow;
+  folder: string;
+  /** Opens another window on the same folder, as the next start would. */
+  again(): Promise<AppWindow>;
+  remove(): Promise<void>;
+}
+
+export async function openTestWindow(
+  pages: Record<string, string>,
+  options: Partial<WindowOptions> = {},
+): Promise<TestWindow> {
+  const folder = mkdtempSync(join(tmpdir(), 'window-'));
+  const open = () =>
+    openWindow({
+      browserPath: findBrowser(),
+      profileDir: join(folder, 'profile'),
+      pagesDir: folder,
+      globalName: 'app',
+      methods: { echo: 'echo' },
+      subscriptions: { onNews: 'news' },
+      handle: (_channel, payload) => payload,
+      size: { width: 1100, height: 900 },
+      minimum: { width: 860, height: 720 },
+      iconClass: 'an-app',
+      headless: true,
+      log() {},
+      ...options,
+    });
+  for (const [name, text] of Object.entries(pages)) writeFileSync(join(folder, name), text);
+  const window = await open();
+  return {
+    window,
+    folder,
+    again: open,
+    async remove() {
+      await window.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}

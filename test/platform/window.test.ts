@@ -1,0 +1,154 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Frame } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { AppWindow } from '../../src/platform/platform.ts';
+import { openTestWindow, type TestWindow } from './open-window.ts';
+import { temporaryFolder, writeProgram } from './temporary.ts';
+
+const PAGES = {
+  'one.html': '<title>One</title><iframe srcdoc="<p>frame</p>"></iframe>',
+  'two.html': '<title>Two</title>',
+};
+
+let opened: TestWindow;
+let window: AppWindow;
+const handle = vi.fn<(channel: string, payload: unknown) => unknown>();
+
+beforeAll(async () => {
+  const methods = { echo: 'echo', slow: 'slow-channel' };
+  opened = await openTestWindow(PAGES, { methods, handle: (...call) => handle(...call) });
+  window = opened.window;
+});
+beforeEach(async () => {
+  handle.mockReset().mockImplementation((_channel, payload) => payload);
+  await window.load('one.html');
+});
+afterAll(() => opened.remove());
+
+/** Runs in the page, where `app` is the object under test. */
+const inPage = <T>(code: string) => window.page.evaluate(code) as Promise<T>;
+
+test('a method sends its one argument and resolves with the answer', async () => {
+  expect(await inPage(`app.echo({text: 'ä "\\u2028', list: [1, null]})`)).toEqual({
+    text: 'ä "\u2028',
+    list: [1, null],
+  });
+  await inPage('app.slow()');
+  expect(handle).toHaveBeenLastCalledWith('slow-channel', undefined);
+});
+
+test('the error of a handler reaches the page as its message, without a trace of this process', async () => {
+  const failure =
+    'app.echo().then(() => null, (error) => [error instanceof Error, error.message, error.stack])';
+  const cases = [
+    [() => Promise.reject(new Error('No such agent')), 'No such agent'],
+    [() => ({ size: 1n }), expect.stringContaining('BigInt')],
+  ] as const;
+  for (const [answer, message] of cases) {
+    handle.mockImplementation(answer);
+    const [isError, text, stack] = await inPage<[boolean, string, string]>(failure);
+    expect([isError, text]).toEqual([true, message]);
+    expect(stack).not.toMatch(/\.ts|node:|node_modules/);
+  }
+});
+
+test('an event reaches every subscriber, also when one of them fails', async () => {
+  await inPage(
+    `got = []; app.onNews(() => { throw new Error('mine'); }); app.onNews((news) => got.push(news))`,
+  );
+  window.send('news', { id: 1 });
+  window.send('unheard', {});
+  window.send('news', undefined);
+  expect(await inPage('app.echo().then(() => got)')).toEqual([{ id: 1 }, null]);
+});
+
+test('frames and pages that are not ours reach nothing', async () => {
+  const session = await window.page.createCDPSession();
+  await session.send('Runtime.enable');
+  const callFrom = async (frame: Frame) => {
+    await session.send('Runtime.removeBinding', { name: '__appPost' });
+    await session.send('Runtime.addBinding', { name: '__appPost' }); // as if the page had got hold of it
+    await frame.evaluate(`__appPost(JSON.stringify({id: 1, method: 'echo', payload: 'stranger'}))`);
+  };
+  const frame = window.page.frames()[1];
+  expect(await frame.evaluate('typeof app')).toBe('undefined');
+  await callFrom(frame);
+
+  const foreign = join(temporaryFolder(), 'foreign.html');
+  writeFileSync(foreign, '<title>Foreign</title>');
+  for (const address of [pathToFileURL(foreign).href, 'data:text/html,<title>Foreign</title>']) {
+    await window.page.goto(address);
+    await inPage(`got = []; app.onNews((news) => got.push(news))`);
+    await callFrom(window.page.mainFrame());
+    window.send('news', 'secret');
+    expect(await inPage('got')).toEqual([]);
+  }
+  await window.load('two.html');
+  expect(await inPage(`app.echo('ours')`)).toBe('ours');
+  expect(handle.mock.calls).toEqual([['echo', 'ours']]);
+  await session.detach();
+});
+
+test('a page never gets the answer that another one asked for', async () => {
+  const { promise: late, resolve: answerLate } = Promise.withResolvers();
+  handle.mockImplementation((channel, payload) => (channel === 'slow-channel' ? late : payload));
+  await inPage('app.slow(); undefined');
+  await vi.waitFor(() => expect(handle).toHaveBeenCalled());
+  await window.load('two.html');
+  const { promise: own, resolve: answerOwn } = Promise.withResolvers();
+  handle.mockImplementation(() => own);
+  const answer = inPage('app.echo()');
+  await vi.waitFor(() => expect(handle).toHaveBeenCalledTimes(2));
+  answerLate('for the first page');
+  await late;
+  answerOwn('for the second page');
+  expect(await answer).toBe('for the second page');
+});
+
+test('of several pages the last one stays, and only pages of the folder load', async () => {
+  const loads = ['two.html', 'one.html', 'two.html'].map((page) => window.load(page));
+  expect(await Promise.all(loads)).toEqual([false, false, true]);
+  expect(await window.page.title()).toBe('Two');
+  for (const outside of ['../two.html', '/etc/passwd', '']) {
+    await expect(window.load(outside)).rejects.toThrow('Not a page of the window');
+  }
+});
+
+test('a crashed page is reported, and loading brings the window back', async () => {
+  const crashed = new Promise<void>((resolve) => window.onCrashed(resolve));
+  window.client.send('Page.crash').catch(() => {});
+  await crashed;
+  expect(await window.load('two.html')).toBe(true);
+  expect(await inPage(`app.echo('back')`)).toBe('back');
+});
+
+test('the main process reads and writes the clipboard', async () => {
+  await window.clipboard.writeText('draft\n😀');
+  expect(await window.clipboard.readText()).toBe('draft\n😀');
+});
+
+test('chosen files and folders come with their paths', async () => {
+  const folder = temporaryFolder();
+  for (const name of ['a.csv', 'b.csv']) writeFileSync(join(folder, name), '');
+  const choose = async <T>(dialog: () => Promise<T>, paths: string[]) => {
+    const chooser = window.page.waitForFileChooser();
+    const chosen = dialog();
+    if (paths.length > 0) await (await chooser).accept(paths);
+    else await (await chooser).cancel();
+    return chosen;
+  };
+  const files = [join(folder, 'a.csv'), join(folder, 'b.csv')];
+  const pickFiles = () => window.pickFiles({ extensions: ['csv'], multiple: true });
+  expect(await choose(pickFiles, files)).toEqual(files);
+  expect(await choose(pickFiles, [])).toEqual([]);
+
+  const programs = temporaryFolder();
+  vi.stubEnv('PATH', programs);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await choose(() => window.pickFolder('Your folder'), [folder])).toBe(folder);
+  writeProgram(programs, 'zenity', `[ "$3" = "--title=Your folder" ] && echo '/home/ada/my repo'`);
+  expect(await window.pickFolder('Your folder')).toBe('/home/ada/my repo');
+  expect(await window.pickFolder('Another')).toBeNull();
+});
