@@ -42,6 +42,8 @@ export interface OpenOptions {
   /** What the page finds in its local and session storage. */
   storage?: { local?: Record<string, string>; session?: Record<string, string> };
   viewport?: Viewport;
+  /** Stops the page's clock at this moment: timers run only when `pass` lets time go by. */
+  clock?: number;
   reducedMotion?: boolean;
 }
 
@@ -56,6 +58,8 @@ export interface OpenPage {
   send<E extends EventName>(event: E, payload: EventPayload<E>): Promise<void>;
   /** Clicks an element as soon as it is there. Much quicker than a pointer, for which there is `page.click`. */
   click(selector: string): Promise<void>;
+  /** With `clock`: lets this many milliseconds go by, and runs the timers that fall into them. */
+  pass(ms: number): Promise<void>;
   /** Waits until the element's text is (or matches) this. */
   reads(selector: string, text: string | RegExp): Promise<void>;
   close(): Promise<void>;
@@ -84,8 +88,8 @@ interface Tab {
   answers: Answers;
   calls: { method: string; payload: unknown }[];
   problems: string[];
-  /** The script that puts the stand-in into the page. */
-  script?: string;
+  /** Scripts that run in the page before its own. */
+  scripts: string[];
 }
 
 let opened = 0;
@@ -93,7 +97,7 @@ let opened = 0;
 async function newTab(browser: Browser): Promise<Tab> {
   const context = await browser.createBrowserContext();
   const page = await context.newPage();
-  const tab: Tab = { page, answers: {}, calls: [], problems: [] };
+  const tab: Tab = { page, answers: {}, calls: [], problems: [], scripts: [] };
   page.on('pageerror', (error) => tab.problems.push(String(error)));
   page.on('console', (line) => {
     if (line.type() === 'error') tab.problems.push(line.text());
@@ -113,6 +117,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
     storage = {},
     viewport = { width: 1500, height: 960 },
     reducedMotion = true,
+    clock,
   } = options;
   const { page } = tab;
   Object.assign(tab, { answers, calls: [], problems: [] });
@@ -120,16 +125,13 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
   await page.emulateMediaFeatures([
     { name: 'prefers-reduced-motion', value: reducedMotion ? 'reduce' : 'no-preference' },
   ]);
-  if (tab.script) await page.removeScriptToEvaluateOnNewDocument(tab.script);
-  const visit = String(++opened);
-  const script = await page.evaluateOnNewDocument(
-    standIn,
-    Object.keys(methodChannels),
-    subscriptionEvents,
-    storage,
-    visit,
-  );
-  tab.script = script.identifier;
+  for (const script of tab.scripts) await page.removeScriptToEvaluateOnNewDocument(script);
+  const methods = Object.keys(methodChannels);
+  const scripts = [
+    await page.evaluateOnNewDocument(standIn, methods, subscriptionEvents, storage, String(++opened)),
+  ];
+  if (clock !== undefined) scripts.push(await page.evaluateOnNewDocument(holdClock, clock));
+  tab.scripts = scripts.map(({ identifier }) => identifier);
   await page.goto(pathToFileURL(file).href);
 
   const payloads = (method: string) =>
@@ -154,6 +156,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
         event,
         payload as never,
       ),
+    pass: (ms) => page.evaluate((time) => (window as unknown as Sender).__pass(time), ms),
     async click(selector) {
       const element = await page.waitForSelector(selector, { timeout: 5000 });
       await element?.evaluate((it) => (it as HTMLElement).click());
@@ -178,6 +181,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
 
 interface Sender {
   __send(event: string, payload: unknown): void;
+  __pass(ms: number): void;
 }
 
 /** Runs in the page before its own scripts. */
@@ -209,6 +213,47 @@ function standIn(
   sessionStorage.setItem('visit', visit);
   for (const [key, value] of Object.entries(storage.local ?? {})) localStorage.setItem(key, value);
   for (const [key, value] of Object.entries(storage.session ?? {})) sessionStorage.setItem(key, value);
+}
+
+/** Runs in the page before its own scripts. */
+function holdClock(start: number): void {
+  let now = start;
+  let last = 0;
+  const timers = new Map<number, { at: number; every?: number; run(): void }>();
+  const add =
+    (repeats: boolean) =>
+    (run: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) => {
+      timers.set(++last, { at: now + ms, every: repeats ? ms : undefined, run: () => run(...args) });
+      return last;
+    };
+  const remove = (id: number) => void timers.delete(id);
+  const RealDate = Date;
+  Object.assign(globalThis, {
+    Date: class extends RealDate {
+      constructor(...args: []) {
+        if (args.length > 0) super(...args);
+        else super(now);
+      }
+      static override now = () => now;
+    },
+    setTimeout: add(false),
+    setInterval: add(true),
+    clearTimeout: remove,
+    clearInterval: remove,
+    __pass(ms: number) {
+      const until = now + ms;
+      for (;;) {
+        const next = [...timers].filter(([, { at }]) => at <= until).sort(([, a], [, b]) => a.at - b.at)[0];
+        if (!next) break;
+        const [id, timer] = next;
+        now = timer.at;
+        if (timer.every === undefined) timers.delete(id);
+        else timer.at += Math.max(1, timer.every);
+        timer.run();
+      }
+      now = until;
+    },
+  });
 }
 
 function hasText(selector: string, text: string, flags: string | null): boolean {

@@ -53,8 +53,7 @@ export function logo(brand: Brand): TemplateResult | typeof nothing {
   </svg>`;
 }
 
-/** The glyph on a small tile; `dot` is a `.dot` that sits on its corner. */
+/** The glyph on a small tile; `dot` is a `.dot` that sits on its corner. Tooltips are up to who shows it. */
 export function platformTile(platform: string | null | undefined, dot: unknown = nothing): TemplateResult {
-  const brand = platformBrand(platform);
-  return html`<span class="platform-tile" data-tip=${brand.name}>${logo(brand)}${dot}</span>`;
+  return html`<span class="platform-tile">${logo(platformBrand(platform))}${dot}</span>`;
 }

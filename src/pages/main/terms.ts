@@ -1,10 +1,9 @@
 // The terms of use, to read again. They are accepted where an agent first goes live.
 
 import { html } from 'lit-html';
+import { TERMS_VERSION } from '../../shared/shared.ts';
 import { openModal } from '../kit/kit.ts';
 import './terms.css';
-
-const TERMS_VERSION = '2026-07-14';
 
 const SECTIONS: [title: string, paragraphs: string[]][] = [
   [

@@ -45,7 +45,7 @@ function avatar() {
   return html`<span class="avatar">${
     picture
       ? html`<img src=${avatarUrl} alt="" referrerpolicy="no-referrer" @error=${failed} />`
-      : initials(state.currentUser)
+      : html`<span aria-hidden="true">${initials(state.currentUser)}</span>`
   }${newsDot()}</span>`;
 }
 

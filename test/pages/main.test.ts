@@ -1,0 +1,350 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { BrowserBounds } from '../../src/shared/shared.ts';
+import { agent, initial } from './agents.ts';
+import { launchPages, type OpenOptions, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+const LATEST = '0.1.0';
+const maya = agent('maya', { personaName: 'Maya', schedulerOn: true });
+const scout = agent('scout', {
+  personaName: '<i>Scout</i>',
+  platform: 'twitter-reply',
+  healthReason: 'No posts',
+});
+const half = agent('half', { personaName: 'Half done', platform: 'facebook', isDraft: true });
+
+let main: OpenPage;
+async function open(options: OpenOptions = {}) {
+  main = await pages.open('main', { storage: { local: { whatsNewSeen: LATEST } }, ...options });
+  await main.send('init', initial([half, maya, scout]));
+  return main;
+}
+afterEach(() => main.close());
+
+const texts = (selector: string) =>
+  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
+const exists = async (selector: string) => (await main.page.$(selector)) !== null;
+const navigate = (label: string) => main.click(`nav button::-p-text(${label})`);
+const openFromMenu = async (label: string) => {
+  await main.click('#btn-profile');
+  await main.click(`.menu [role=menuitem]::-p-text(${label})`);
+};
+
+describe('the sidebar', () => {
+  test('lists the agents as they are and shows who runs', async () => {
+    await open();
+    expect(await texts('.agent-row')).toEqual(['r Maya', 'X <i>Scout</i>Needs you', 'f Half doneDraft']);
+    expect(
+      await main.page.$eval('.agent-row:nth-of-type(2)', (row) => (row as HTMLElement).dataset.tip),
+    ).toBe('<i>Scout</i> · Needs you');
+    await main.reads('#agents-summary', '2 agents · 1 scheduled');
+    await main.reads('#btn-profile', 'ALAda Lind');
+
+    await main.send('agent-status', { agentId: 'scout', running: true });
+    await main.reads('#sb-live .line', '<i>Scout</i> is running');
+    expect(await exists('#sb-nav-live')).toBe(true);
+    await main.send('agent-status', { agentId: 'scout', running: false });
+    expect(await exists('#sb-live, #sb-nav-live')).toBe(false);
+  });
+
+  test('its rows lead to the agent, or to the rest of its setup', async () => {
+    await open();
+    await navigate('Analytics');
+    await main.click('.agent-row:nth-of-type(1)');
+    expect(await exists('#tab-dashboard:not([hidden])')).toBe(true);
+    await main.click('.agent-row.draft');
+    expect(await main.called('openOnboarding')).toEqual(['half']);
+  });
+
+  test("a picture that cannot be loaded gives way to the user's initials", async () => {
+    await open();
+    await main.send(
+      'init',
+      initial([], { user: { email: 'sales.team@acme.example', avatarUrl: 'data:image/png;base64,AAAA' } }),
+    );
+    await main.reads('#btn-profile', 'STAccount');
+    expect(await texts('#sb-agents')).toEqual(['No agents yet']);
+  });
+});
+
+describe('the state of the agents', () => {
+  test('an agent that the page does not know is read, not made up', async () => {
+    await open({ answers: { getAgents: [maya, agent('new', { personaName: 'New one' })] } });
+    await main.send('agent-status', { agentId: 'new', schedulerOn: true, nextRunAt: 1 });
+    await main.reads('#sb-agents', /New one/);
+  });
+
+  test('a burst of outside changes gives one reading', async () => {
+    await open({ answers: { getAgents: [maya] }, clock: 0 });
+    for (let change = 0; change < 5; change++) {
+      await main.pass(199);
+      await main.send('mcp-mutated', { path: '/v1/agents' });
+    }
+    expect(main.count('getAgents')).toBe(0);
+    await main.pass(200);
+    await main.reads('#agents-summary', '1 agent · 1 scheduled');
+    expect(main.count('getAgents')).toBe(1);
+  });
+
+  test('a limit that the site set is told in full and lifted again', async () => {
+    await open();
+    await navigate('Actions');
+    const until = Date.now() + 60_000;
+    const line = () =>
+      texts('.log-line').then((lines) =>
+        lines
+          .at(-1)
+          ?.replace(/^.*?(Rate)/, '$1')
+          .replace(/at .*?\./, 'at T.'),
+      );
+    for (const [newFreqHrs, restoresToFreqHrs, slower] of [
+      [0, 0, ''],
+      [8, 0, ' Frequency temporarily reduced to every 8h.'],
+      [8, 4, ' Frequency temporarily reduced to every 8h, back to every 4h when the pause lifts.'],
+    ] as const) {
+      await main.send('rate-limited', { agentId: 'maya', until, newFreqHrs, restoresToFreqHrs });
+      expect(await line()).toBe(`Rate limited — paused 24h, retries at T.${slower}`);
+    }
+    expect(await exists('.agent-row.warn:nth-of-type(1)')).toBe(true);
+    await main.send('rate-limit-cleared', { agentId: 'maya', restoredFreqHrs: 4 });
+    expect(await exists('.agent-row.on:nth-of-type(1)')).toBe(true);
+  });
+});
+
+describe('the live browser', () => {
+  const bounds = async () => (await main.called('setBrowserBounds')).at(-1) as BrowserBounds | null;
+  /** The view settles some time after each change; the last report counts. */
+  const settles = (shown: boolean) =>
+    expect.poll(async () => (await bounds()) !== null, { timeout: 5000 }).toBe(shown);
+
+  test('lies inside its frame on the Actions tab, and nowhere else', async () => {
+    await open();
+    expect(await main.called('setTrialBrowser')).toEqual([false]);
+    await settles(false);
+    await navigate('Actions');
+    const frame = await main.page.$eval('#browser-host', (host) => host.getBoundingClientRect().toJSON());
+    const inside = { x: frame.x + 10, y: frame.y + 10, width: frame.width - 20, height: frame.height - 20 };
+    await expect.poll(bounds).toEqual({ ...inside, vw: 1500, vh: 960 });
+
+    await main.page.setViewport({ width: 900, height: 720 });
+    await expect.poll(async () => (await bounds())?.vw).toBe(900);
+    expect(main.count('releaseUserBrowser')).toBe(0);
+    await navigate('Schedule');
+    await settles(false);
+    expect(main.count('releaseUserBrowser')).toBe(1);
+  });
+
+  test('gives way to every modal, also from another tab, and comes back after the last', async () => {
+    await open();
+    const before = main.count('setBrowserBounds');
+    await openFromMenu('Give feedback');
+    expect((await main.called('setBrowserBounds', before + 1)).at(-1)).toBe(null);
+    await main.page.keyboard.press('Escape');
+
+    await navigate('Actions');
+    await settles(true);
+    await openFromMenu('Give feedback');
+    await main.page.type('#feedback-modal textarea', 'Hi');
+    await settles(false);
+    await main.send('browser-bounds-resync', undefined);
+    await settles(false);
+    await main.page.keyboard.press('Escape');
+    await settles(true);
+    expect(main.count('releaseUserBrowser')).toBe(0);
+  });
+
+  test('a run brings it forward only when it is told to', async () => {
+    await open();
+    await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: false });
+    expect(await exists('#tab-dashboard:not([hidden])')).toBe(true);
+    await main.send('show-agent-browser', { agentId: 'maya', label: null, switchTab: true });
+    await main.reads('#browser-agent', 'Running: Maya');
+    await main.send('browser-meta', { url: 'data:text/html,x' });
+    expect(await exists('#browser-host-empty')).toBe(true);
+    await main.send('browser-meta', { url: 'https://www.reddit.com/r/SaaS' });
+    await main.reads('#browser-url', 'https://www.reddit.com/r/SaaS');
+    expect(await exists('#browser-host-empty')).toBe(false);
+  });
+});
+
+describe('the log', () => {
+  const say = (msg: string, agentId?: string) => main.send('log', { level: 'info', msg, agentId, ts: 0 });
+
+  test('groups lines by agent and shows texts as they are', async () => {
+    await open();
+    await main.send('log-history', [{ level: 'warn', msg: 'earlier', agentId: 'maya', ts: 0 }]);
+    await navigate('Actions');
+    for (const [msg, by] of [
+      ['1', 'maya'],
+      ['2', 'scout'],
+      ['3', 'maya'],
+      ['4'],
+      ['<b>5</b>', 'maya'],
+      ['6', 'deleted'],
+    ])
+      await say(msg, by);
+    expect(await texts('.log-agent')).toEqual(['r Maya', 'X <i>Scout</i>', 'r Maya', 'r Maya', 'deleted']);
+    expect((await texts('.log-line')).at(-2)).toMatch(/<b>5<\/b>$/);
+  });
+
+  test('lets the frame of the browser glow for a while', async () => {
+    await open({ clock: 0 });
+    await navigate('Actions');
+    const glows = () => exists('#browser-host.ai-active');
+    await say('without an agent');
+    expect(await glows()).toBe(false);
+    await say('1', 'maya');
+    await main.pass(8000);
+    await say('2', 'maya');
+    await main.pass(8999);
+    expect(await glows()).toBe(true);
+    await main.pass(1);
+    expect(await glows()).toBe(false);
+    await main.send('status', { agentId: 'maya', status: 'running' });
+    await main.send('status', { agentId: 'maya', status: 'idle' });
+    expect(await glows()).toBe(false);
+  });
+
+  test('stays bounded and at its end', async () => {
+    await open();
+    await navigate('Actions');
+    const many = Array.from({ length: 1005 }, (_, index) => ({
+      level: 'info' as const,
+      msg: `line ${index}`,
+      agentId: 'maya',
+      ts: 0,
+    }));
+    await main.send('log-history', many);
+    expect((await texts('.log-line')).length).toBe(1000);
+    expect(await texts('.log-agent')).toEqual(['r Maya']);
+    const rest = await main.page.$eval(
+      '#browser-log-feed',
+      (feed) => feed.scrollHeight - feed.scrollTop - feed.clientHeight,
+    );
+    expect(rest).toBeLessThan(2);
+  });
+
+  test('remembers how wide its panel is', async () => {
+    await open();
+    await navigate('Actions');
+    await main.click('[aria-label="Widen / narrow this panel"]');
+    await main.page.reload();
+    await main.send('init', initial([maya]));
+    await navigate('Actions');
+    expect(await exists('.browser-panes.wide')).toBe(true);
+  });
+});
+
+test('feedback is sent once it has words, and says when it was not', async () => {
+  await open({ answers: { submitFeedback: { ok: false, error: 'not_logged_in' } } });
+  const send = '#feedback-modal .primary';
+  await openFromMenu('Give feedback');
+  await main.click(send);
+  await main.reads('.feedback-warning', 'Please write a message before sending.');
+  await main.page.type('#feedback-modal textarea', '  Good.  ');
+  await main.click(send);
+  await main.reads('.feedback-warning', 'Failed to send — please try again. (not_logged_in)');
+  await main.reads(`${send}:enabled`, 'Send Feedback');
+  await main.click('.rating label:nth-child(4) input');
+  main.answers.submitFeedback = { ok: true };
+  await main.click(send);
+  await main.reads(`${send}:disabled`, 'Sent ✓');
+  await main.page.waitForSelector('#feedback-modal', { hidden: true });
+  expect(await main.called('submitFeedback')).toEqual([
+    { rating: null, message: 'Good.' },
+    { rating: 4, message: 'Good.' },
+  ]);
+  expect(await main.called('trackEvent')).toEqual([
+    { event: 'feedback_submitted', properties: { rating: 4 } },
+  ]);
+});
+
+describe("what's new", () => {
+  const NEWS = '[aria-label="New in Tarvo AI"]';
+
+  test('is nothing on a fresh installation', async () => {
+    await open({ storage: {} });
+    expect(await exists(NEWS)).toBe(false);
+    expect(await main.page.evaluate(() => localStorage.getItem('whatsNewSeen'))).toBe(LATEST);
+  });
+
+  test('opens by itself after an update and is then seen', async () => {
+    await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
+    expect(await exists(NEWS)).toBe(true);
+    await main.pass(900);
+    expect(await exists('#whats-new-modal')).toBe(true);
+    expect(await exists(NEWS)).toBe(false);
+    expect(await main.called('trackEvent')).toEqual([
+      { event: 'whats_new_opened', properties: { version: LATEST } },
+    ]);
+  });
+
+  test('leaves the stage to a modal that is open, and stays marked', async () => {
+    await open({ storage: { local: { whatsNewSeen: '0.0.9' } }, clock: 0 });
+    await openFromMenu('Give feedback');
+    await main.pass(900);
+    expect(await exists('#whats-new-modal')).toBe(false);
+    expect(await exists(NEWS)).toBe(true);
+  });
+});
+
+test('an update installs on a click, or waits until the agents have finished', async () => {
+  await open({
+    answers: {
+      getUpdateStatus: { state: 'ready', version: '1.8.0' },
+      installUpdateNow: { ok: true, deferred: true },
+    },
+  });
+  await main.reads('.update-pill', 'New version availableClick to update · v1.8.0');
+  await main.click('.update-pill');
+  await main.reads('.toast', /install automatically as soon as they finish/);
+  await main.send('update-status', { state: 'waiting-idle' });
+  await main.reads('.update-pill', 'Update queuedInstalls when agents finish');
+  await main.click('.update-pill');
+  await main.send('update-status', { state: 'error' });
+  expect(await exists('.update-pill')).toBe(false);
+  expect(main.count('installUpdateNow')).toBe(1);
+});
+
+test('paused automation stays announced until it could be resumed', async () => {
+  await open({
+    answers: {
+      getAutomationSessionState: { paused: true, running: true, queued: 0 },
+      resumeAutomationSession: { ok: false, error: 'Wait for the current work to finish' },
+    },
+  });
+  await main.click('.session-paused button');
+  await main.reads('.toast', 'Wait for the current work to finish');
+  main.answers.resumeAutomationSession = { ok: true };
+  await main.click('.session-paused button:enabled');
+  await main.page.waitForSelector('.session-paused', { hidden: true });
+});
+
+test('an expired session hides the browser and says what to do', async () => {
+  await open();
+  const before = main.count('setBrowserBounds');
+  await main.send('session-expired', undefined);
+  await main.reads('.session-expired', 'Your session has expired. Please sign out and sign back in.');
+  expect((await main.called('setBrowserBounds', before + 1)).at(-1)).toBe(null);
+  await openFromMenu('Sign out');
+  await main.called('logout');
+});
+
+test.each([
+  ['a messenger', { openOutreachAgentId: 'dm', openActionsAgentId: 'maya' }, 'tab-browser'],
+  ['the business profile', { openOutreachAgentId: 'mail' }, 'tab-outreach'],
+  ['drafts to review', { openActionsAgentId: 'maya' }, 'tab-browser'],
+  ['an agent that is gone', { openActionsAgentId: 'gone' }, 'tab-dashboard'],
+  ['an agent without a queue', { openOutreachAgentId: 'maya' }, 'tab-dashboard'],
+])('the user who comes for %s lands there', async (_name, wish, tab) => {
+  await open();
+  const agents = [
+    maya,
+    agent('dm', { platform: 'twitter-dm' }),
+    agent('mail', { platform: 'email-outreach', isOutreachProfile: true }),
+  ];
+  await main.send('init', initial(agents, wish));
+  expect(await main.page.$$eval('.tab:not([hidden])', (shown) => shown.map(({ id }) => id))).toEqual([tab]);
+});

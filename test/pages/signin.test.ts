@@ -1,0 +1,53 @@
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let signIn: OpenPage;
+beforeEach(async () => {
+  signIn = await pages.open('signin', { answers: { googleSignIn: { ok: true } } });
+});
+afterEach(() => signIn.close());
+
+const BUTTON = '#btn-google-signin';
+const isWaiting = () => signIn.page.$eval(BUTTON, (button) => (button as HTMLButtonElement).disabled);
+
+test('waits for the browser, once, and starts afresh after each failure', async () => {
+  for (const [error, text] of [
+    ['oauth_failed', 'Google sign-in failed. Please try again.'],
+    ['invalid token', 'Sign-in error. Please try again.'],
+  ]) {
+    await signIn.click(BUTTON);
+    await signIn.click(BUTTON);
+    expect(await isWaiting()).toBe(true);
+    await signIn.reads('#waiting-msg p', 'Waiting for Google sign-in in your browser…');
+    await signIn.reads('#error-msg', '');
+    await signIn.send('auth-error', error);
+    await signIn.reads('#error-msg', text);
+    expect(await isWaiting()).toBe(false);
+  }
+  expect(signIn.count('googleSignIn')).toBe(2);
+});
+
+test('a sign-in that cannot start is an error', async () => {
+  signIn.answers.googleSignIn = { ok: false, error: 'no browser' };
+  await signIn.click(BUTTON);
+  await signIn.reads('#error-msg', 'Sign-in error. Please try again.');
+});
+
+test('who closed the browser can cancel and begin again', async () => {
+  await signIn.click(BUTTON);
+  await signIn.click('#btn-cancel-signin');
+  expect(await isWaiting()).toBe(false);
+  await signIn.reads('#error-msg', '');
+  await signIn.click(BUTTON);
+  await signIn.called('googleSignIn', 2);
+});
+
+test('the onboarding page leads back to the agents', async () => {
+  const onboarding = await pages.open('onboarding');
+  await onboarding.click('.button');
+  await onboarding.called('openDashboard');
+  await onboarding.close();
+});
