@@ -102,7 +102,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
   const pages = legacy ? external : inApp;
   const logins = createLogins(host, platforms);
   const login = createInteractiveLogin(host, { pages, logins, platforms, ...sessions });
-  const trial = createTrialView(inApp.display, inApp.setTaskVisible, sessions);
+  const trial = createTrialView(inApp.display, inApp.showTaskWhile, sessions);
 
   const hide = () => {
     inApp.display.setBounds(null).catch(() => {}); // the window has gone

@@ -4,7 +4,7 @@
 import { spawn } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { findBrowser, rootSwitches } from '../platform/platform.ts';
+import { findBrowser, nameCauses, rootSwitches } from '../platform/platform.ts';
 import type { BrowserPages, LoginPages } from './pages.ts';
 
 const START_MS = 15_000;
@@ -52,8 +52,17 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
     connection = null;
     return browser();
   };
-  const newTab = async () => (await browser()).newPage();
-  const firstTab = async () => (await (await browser()).pages())[0] ?? newTab();
+  const known = new WeakSet<Page>();
+  const prepared = (page: Page) => {
+    if (!known.has(page)) nameCauses(page);
+    known.add(page);
+    return page;
+  };
+  const newTab = async () => prepared(await (await browser()).newPage());
+  const firstTab = async () => {
+    const [first] = await (await browser()).pages();
+    return first ? prepared(first) : newTab();
+  };
 
   return {
     async ensureBrowserRunning() {

@@ -19,6 +19,8 @@ const WORK_MS = 15 * 60_000;
 
 export interface InAppPages extends BrowserPages, LoginPages {
   display: Display;
+  /** Like `setTaskVisible`, for a task that may lose its turn. */
+  showTaskWhile(isVisible: () => boolean): void;
   showUserView(): Promise<Page>;
 }
 
@@ -28,7 +30,7 @@ export function createInAppPages(
   window: () => AppWindow | null | undefined,
 ): InAppPages {
   let popups: Popups = 'here';
-  let taskVisible = false;
+  let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
 
   const tellAddress = (url: string) => host.emit('browser-meta', { url });
@@ -138,11 +140,14 @@ export function createInAppPages(
     async launchOrConnectBrowser() {
       await browser.start();
       return {
-        newPage: async () => (taskVisible ? pages.getAgentPage() : (await pages.newHiddenPage()).page),
+        newPage: async () => (isTaskVisible() ? pages.getAgentPage() : (await pages.newHiddenPage()).page),
       };
     },
     setTaskVisible(on) {
-      taskVisible = on;
+      isTaskVisible = () => on;
+    },
+    showTaskWhile(isVisible) {
+      isTaskVisible = isVisible;
     },
     async showUserView() {
       await browser.start();

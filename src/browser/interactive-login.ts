@@ -27,10 +27,7 @@ const NO_COOKIE = 'Still not seeing a login cookie. Please complete login in the
 export interface UserBrowserSession {
   /** Settles when the turn has come, and when the session ended or was refused before that. */
   ready: Promise<void>;
-  /**
-   * True once somebody has ended it. A session refused because automation is paused is not done: nobody
-   * else uses the view then, and the person may go on.
-   */
+  /** True once it has ended, for whatever reason. */
   done: boolean;
 }
 

@@ -13,14 +13,14 @@ export interface TrialView {
 
 export function createTrialView(
   display: Display,
-  setTaskVisible: (on: boolean) => void,
+  showTaskWhile: (isVisible: () => boolean) => void,
   { beginUserBrowserSession, endUserBrowserSession }: UserSessions,
 ): TrialView {
   let current: UserBrowserSession | null = null;
 
   const forget = () => {
     current = null;
-    setTaskVisible(false);
+    showTaskWhile(() => false);
     display.holdBack(false);
   };
   return {
@@ -31,10 +31,9 @@ export function createTrialView(
       display.holdBack(true);
       session.ready.then(() => {
         if (current !== session) return;
-        if (!session.done) {
-          setTaskVisible(true);
-          display.display('agent');
-        }
+        // A session can end before the trial does: the page then belongs to the next run.
+        showTaskWhile(() => !session.done);
+        if (!session.done) display.display('agent');
         display.holdBack(false);
       });
     },

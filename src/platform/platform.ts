@@ -6,6 +6,7 @@ export {
   capturePage,
   createBackgroundBrowser,
   enableFocusEmulation,
+  nameCauses,
   PARKED_SIZE,
   type Popups,
   readCookies,

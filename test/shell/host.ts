@@ -4,8 +4,8 @@ import type { Host } from '../../src/store/store.ts';
 import { temporaryStore } from '../store/temporary.ts';
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */
-export function testHost() {
-  const { store, ...files } = temporaryStore();
+export function testHost(options?: Parameters<typeof temporaryStore>[0]) {
+  const { store, ...files } = temporaryStore(options);
   const events: [EventName, unknown][] = [];
   const host = {
     appVersion: '1.0.0',

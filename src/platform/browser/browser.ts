@@ -13,7 +13,7 @@ import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions 
 export { readCookies } from './earlier-profile.ts';
 export { enableFocusEmulation } from './focus.ts';
 export { type CaptureOptions, capturePage } from './frames.ts';
-export { PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
+export { nameCauses, PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 
 const FIND_MS = 10_000;
 

@@ -135,6 +135,7 @@ export async function manageView(
       if (leaving) keeper.park();
     });
   });
+  nameCauses(page);
   // These two would take the user's focus, or end what others still use.
   page.bringToFront = async () => {};
   page.close = options.lasting ? async () => {} : () => view.close();
@@ -146,6 +147,21 @@ export async function manageView(
   ]);
   await view.layOut(PARKED_SIZE);
   return view;
+}
+
+/** Callers know failures by their words, as in "Target closed". Of a wait the client tells them in the cause only. */
+export function nameCauses(page: Page): void {
+  for (const method of ['waitForFunction', 'waitForSelector'] as const) {
+    const wait = page[method].bind(page) as (...args: unknown[]) => Promise<unknown>;
+    const telling = (...args: unknown[]) =>
+      wait(...args).catch((error: Error) => {
+        for (let { cause } = error; cause instanceof Error; cause = cause.cause) {
+          error.message += `: ${cause.message}`;
+        }
+        throw error;
+      });
+    page[method] = telling as never;
+  }
 }
 
 function followLoading(client: CDPSession, mainFrame: string, onNavigated?: (url: string) => void) {
