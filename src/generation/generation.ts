@@ -8,4 +8,5 @@ export * from './learning/learning.ts';
 export * from './llm/llm.ts';
 export * from './memory/memory.ts';
 export * from './prompts/prompts.ts';
+export * from './research/research.ts';
 export * from './style/style.ts';

@@ -1,6 +1,8 @@
 // The web sites on which agents work: their addresses, what is read from their pages and what is done
 // there. When a site changes its markup, this folder is the only place to edit.
 
+export { readArticle } from './article.ts';
+export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export { platformLogins } from './logins.ts';
 export {
   type Action,

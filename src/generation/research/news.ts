@@ -1,0 +1,58 @@
+// Finds one fresh article in the news and reads it, in a page that nobody sees.
+
+import type { Page } from 'puppeteer-core';
+import { type BrowserHandle, safeGoto, withCdpTimeout } from '../../browser/browser.ts';
+import type { ResearchSource } from '../../shared/shared.ts';
+import { type NewsItem, newsSearchUrl, readArticle, readNews, readPage } from '../../sites/sites.ts';
+import type { LlmChat } from '../llm/llm.ts';
+import { parsePick } from '../prompts/prompts.ts';
+import { articlePrompt, isNone, newsPrompt } from './prompts.ts';
+import type { ResearchConfig } from './research.ts';
+
+const MOST_ITEMS = 6;
+const LOAD_MS = 15_000;
+const READ_MS = 5_000;
+/** Less is a notice about cookies, a login or an error. */
+const LEAST_ARTICLE = 400;
+const MOST_ARTICLE = 8_000;
+
+export async function findInNews(
+  chat: LlmChat,
+  browser: BrowserHandle,
+  query: string,
+  config: ResearchConfig,
+  excludedUrls: string[],
+): Promise<ResearchSource | null> {
+  const page = (await (config.newPage?.() ?? browser.newPage())) as Page;
+  let item: NewsItem | undefined;
+  let article = '';
+  try {
+    const items = await listNews(page, query, config);
+    const fresh = items.filter(({ url }) => !excludedUrls.includes(url)).slice(0, MOST_ITEMS);
+    if (fresh.length === 0) return null;
+    item = fresh[parsePick(await chat(newsPrompt(query, fresh), config), fresh.length).index];
+    if (!item) return null;
+    article = await read(page, item.url, readArticle, config);
+  } finally {
+    await withCdpTimeout(() => page.close(), READ_MS, 'close page').catch(() => {});
+  }
+  if (article.length < LEAST_ARTICLE) return null;
+  const summary = await chat(articlePrompt(query, item.title, article.slice(0, MOST_ARTICLE)), config);
+  return isNone(summary) ? null : { summary, url: item.url, title: item.title, deep: true };
+}
+
+/** Of the last day, or of the last week when there is none. */
+async function listNews(page: Page, query: string, config: ResearchConfig): Promise<NewsItem[]> {
+  const today = await read(page, newsSearchUrl(query, 'day'), readNews, config);
+  return today.length ? today : read(page, newsSearchUrl(query, 'week'), readNews, config);
+}
+
+async function read<T>(
+  page: Page,
+  url: string,
+  reader: Parameters<typeof readPage<[], T>>[1],
+  { onStall }: ResearchConfig,
+): Promise<T> {
+  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS, onStall }, 'google-news');
+  return withCdpTimeout(() => readPage(page, reader), READ_MS, 'read page', onStall);
+}

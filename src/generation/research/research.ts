@@ -1,0 +1,63 @@
+// What is going on now about a topic, so that posts have something fresh to say.
+
+import type { BrowserHandle } from '../../browser/browser.ts';
+import type { CommonConfig, ResearchSource } from '../../shared/shared.ts';
+import type { LlmCallConfig, LlmChat } from '../llm/llm.ts';
+import { findInNews } from './news.ts';
+import {
+  isNone,
+  queryPrompt,
+  type ResearchWish,
+  readResultsSummary,
+  resultsPrompt,
+  withoutQuotes,
+} from './prompts.ts';
+import type { WebSearch } from './web-search.ts';
+
+export type { ResearchWish } from './prompts.ts';
+export { isSafeQuery } from './safe-search.ts';
+export { createWebSearch, type SearchResult, type WebSearch } from './web-search.ts';
+
+export type ResearchConfig = LlmCallConfig & Partial<Pick<CommonConfig, 'newPage' | 'onStall'>>;
+
+export interface WebResearch {
+  /** What to search for; null when the model has no idea. Never throws. */
+  generateResearchQuery(wish: ResearchWish, config: ResearchConfig): Promise<string | null>;
+  /**
+   * One fresh article, else what a plain search says, where the address can be empty. Null when nothing
+   * was found. Never throws.
+   */
+  fetchTrendingContext(
+    browser: BrowserHandle,
+    query: string,
+    config: ResearchConfig,
+    excludedUrls?: string[],
+  ): Promise<ResearchSource | null>;
+}
+
+const LONGEST_QUERY = 100;
+const MOST_RESULTS = 6;
+
+export function createWebResearch({ chat, search }: { chat: LlmChat; search: WebSearch }): WebResearch {
+  async function findOnTheWeb(query: string, config: ResearchConfig, excludedUrls: string[]) {
+    const found = await search.ddgSearch(query, MOST_RESULTS);
+    const results = found.filter(({ url }) => !excludedUrls.includes(url));
+    if (results.length === 0) return null;
+    return readResultsSummary(await chat(resultsPrompt(query, results), config), results);
+  }
+
+  return {
+    async generateResearchQuery(wish, config) {
+      const answer = await chat(queryPrompt(wish), config).catch(() => '');
+      const query = withoutQuotes(answer);
+      return isNone(query) || query.length > LONGEST_QUERY ? null : query;
+    },
+    async fetchTrendingContext(browser, query, config, excludedUrls = []) {
+      const nothing = () => null;
+      return (
+        (await findInNews(chat, browser, query, config, excludedUrls).catch(nothing)) ??
+        (await findOnTheWeb(query, config, excludedUrls).catch(nothing))
+      );
+    },
+  };
+}

@@ -1,0 +1,100 @@
+// Plain web search without a browser. All of the application shares one pace: a searcher in a hurry is
+// taken for a robot, and then nobody gets answers for a while.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { exchange } from '../http.ts';
+
+export interface SearchResult {
+  title: string;
+  snippet: string;
+  url: string;
+}
+
+export interface WebSearch {
+  /** Waits for its turn; empty when nothing was found or the service refuses. Never throws. */
+  ddgSearch(query: string, most?: number): Promise<SearchResult[]>;
+  /** True while the service takes us for a robot: an empty answer then means nothing. */
+  ddgBlocked(): boolean;
+}
+
+const ADDRESS = 'https://html.duckduckgo.com/html/';
+const LEAST_GAP_MS = 2_500;
+const MORE_GAP_MS = 1_500;
+const BLOCKED_MS = 15 * 60_000;
+const TIMEOUT_MS = 15_000;
+
+const CHALLENGE = /bots use DuckDuckGo too|anomaly-modal|challenge to confirm/i;
+
+export function createWebSearch(options: {
+  /** The service gives its plain page to ordinary browsers only. */
+  userAgent(): string;
+  address?: string;
+}): WebSearch {
+  const { userAgent, address = ADDRESS } = options;
+  let lastQueryAt = 0;
+  let blockedUntil = 0;
+
+  const ddgBlocked = () => Date.now() < blockedUntil;
+
+  async function takeTurn(): Promise<void> {
+    const now = Date.now();
+    const gap = LEAST_GAP_MS + Math.random() * MORE_GAP_MS;
+    lastQueryAt = Math.max(now, lastQueryAt + gap);
+    await pause(lastQueryAt - now);
+  }
+
+  return {
+    ddgBlocked,
+    async ddgSearch(query, most = 5) {
+      if (ddgBlocked()) return [];
+      await takeTurn();
+      if (ddgBlocked()) return [];
+      try {
+        const { text } = await exchange(`${address}?q=${encodeURIComponent(query)}`, {
+          headers: { 'user-agent': userAgent() },
+          timeoutMs: TIMEOUT_MS,
+          redirect: 'follow',
+        });
+        if (CHALLENGE.test(text)) {
+          blockedUntil = Date.now() + BLOCKED_MS;
+          return [];
+        }
+        return readResults(text, most);
+      } catch {
+        return [];
+      }
+    },
+  };
+}
+
+const LINK = /<a\b([^>]*\bclass="[^"]*\bresult__a\b[^"]*"[^>]*)>([\s\S]*?)<\/a>/g;
+const SNIPPET = /class="[^"]*\bresult__snippet\b[^"]*"[^>]*>([\s\S]*?)<\/a>/;
+
+function readResults(html: string, most: number): SearchResult[] {
+  const links = [...html.matchAll(LINK)];
+  const results = links.map(([link, attributes, title], index) => {
+    const upToNext = html.slice(links[index].index + link.length, links[index + 1]?.index);
+    return {
+      title: plain(title),
+      snippet: plain(SNIPPET.exec(upToNext)?.[1] ?? ''),
+      url: addressOf(/\bhref="([^"]*)"/.exec(attributes)?.[1] ?? ''),
+    };
+  });
+  return results.filter(({ title, snippet }) => title || snippet).slice(0, most);
+}
+
+/** The links lead through the search service. */
+function addressOf(href: string): string {
+  const link = href.replaceAll('&amp;', '&');
+  const full = link.startsWith('//') ? `https:${link}` : link;
+  return (URL.canParse(full) && new URL(full).searchParams.get('uddg')) || full;
+}
+
+function plain(markup: string): string {
+  return markup
+    .replace(/<[^>]*>/g, ' ')
+    .replaceAll('&amp;', '&')
+    .replace(/&#?\w+;/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createWebSearch } from '../../src/generation/generation.ts';
+import { type DuckDuckGoDouble, startDuckDuckGo } from '../doubles/search.ts';
+
+const waits: number[] = [];
+vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void waits.push(ms) }));
+
+let duckDuckGo: DuckDuckGoDouble;
+beforeEach(async () => {
+  duckDuckGo = await startDuckDuckGo();
+  waits.length = 0;
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000_000 });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await duckDuckGo.close();
+});
+
+const searcher = (address = duckDuckGo.address) =>
+  createWebSearch({ userAgent: () => 'Mozilla/5.0', address });
+
+test('results have plain texts and their real addresses', async () => {
+  duckDuckGo.results = [
+    {
+      url: 'https://a.example/?a=1&b=2',
+      title: '<b>Ada</b> &amp; Co&#x27;s tools',
+      text: 'Made  by\n<b>Ada</b>',
+    },
+    { url: 'https://b.example/', title: 'Without a snippet' },
+    { url: 'https://c.example/', title: 'Third', text: 'x' },
+  ];
+  expect(await searcher().ddgSearch('"Ada" & Co', 2)).toEqual([
+    { url: 'https://a.example/?a=1&b=2', title: 'Ada & Co s tools', snippet: 'Made by Ada' },
+    { url: 'https://b.example/', title: 'Without a snippet', snippet: '' },
+  ]);
+  expect(duckDuckGo.queries).toEqual(['"Ada" & Co']);
+});
+
+test('searches keep their distance, also when several begin at once', async () => {
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
+  const { ddgSearch } = searcher();
+  await Promise.all([ddgSearch('a'), ddgSearch('b'), ddgSearch('c')]);
+  expect(waits).toEqual([0, 3250, 6500]);
+  vi.setSystemTime(Date.now() + 60_000);
+  await ddgSearch('d');
+  expect(waits.at(-1)).toBe(0);
+});
+
+test('after a question for robots there is silence for a quarter of an hour', async () => {
+  const { ddgSearch, ddgBlocked } = searcher();
+  duckDuckGo.suspicious = true;
+  expect(await ddgSearch('a')).toEqual([]);
+  duckDuckGo.suspicious = false;
+  duckDuckGo.results = [{ url: 'https://a.example/', title: 'A' }];
+  vi.setSystemTime(Date.now() + 14 * 60_000);
+  expect([ddgBlocked(), await ddgSearch('b')]).toEqual([true, []]);
+  vi.setSystemTime(Date.now() + 60_000);
+  expect([ddgBlocked(), (await ddgSearch('c')).length]).toEqual([false, 1]);
+  expect(duckDuckGo.queries).toEqual(['a', 'c']);
+});
+
+test('a service that cannot be reached has no results', async () => {
+  const { ddgSearch, ddgBlocked } = searcher('http://127.0.0.1:1/html/');
+  expect([await ddgSearch('a'), ddgBlocked()]).toEqual([[], false]);
+});
