@@ -1,32 +1,16 @@
 // Every line that the user may read: kept for the next page, stored with the run it belongs to, and
 // sent to the page that is open. Nothing here ever fails.
 
-import type { Handlers, LogEntry, LogLevel } from '../shared/shared.ts';
+import type { Engine } from '../engine/engine.ts';
+import type { Handlers, LogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 const KEPT_LINES = 300;
 
-/** The run that owns an agent at the moment. */
-export interface RunContext {
-  runId: string;
-  agentId: string;
-  agentName?: string;
-  platform: string;
-  channel: string;
-}
-
-export interface RunLogRow extends RunContext {
-  agentName: string;
-  level: LogLevel;
-  message: string;
-  ts: number;
-}
-
 export interface LogOptions {
   emit: Host['emit'];
-  /** Undefined while no run owns the agent. */
-  activeRunContext?(agentId: string): RunContext | undefined;
-  recordRunLog?(row: RunLogRow): void;
+  activeRun: Engine['activeRun'];
+  recordRunLog: Engine['recordRunLog'];
   /** Prints each line on the console too. */
   toConsole?: boolean;
 }
@@ -37,17 +21,17 @@ export interface Log extends Pick<Host, 'sendLog' | 'calLog'> {
   handlers: Handlers;
 }
 
-export function createLog({ emit, activeRunContext, recordRunLog, toConsole }: LogOptions): Log {
+export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptions): Log {
   let lines: LogEntry[] = [];
 
   const sendLog: Host['sendLog'] = (entry) => {
-    const run = entry.agentId ? quietly(() => activeRunContext?.(entry.agentId as string)) : undefined;
+    const run = entry.agentId ? quietly(() => activeRun(entry.agentId as string)) : undefined;
     const runId = entry.runId ?? run?.runId;
     const line: LogEntry = { ...entry, ts: entry.ts ?? Date.now(), ...(runId && { runId }) };
     lines = [...lines, line].slice(-KEPT_LINES);
     if (runId) {
       quietly(() =>
-        recordRunLog?.({
+        recordRunLog({
           runId,
           agentId: entry.agentId ?? run?.agentId ?? '',
           agentName: run?.agentName || 'Agent',

@@ -26,6 +26,8 @@ export interface Pages {
     options?: { openOutreach?: boolean; openActions?: boolean },
   ): Promise<void>;
   openOnboarding(agentId?: string | null): Promise<void>;
+  /** Brings the window to the user, or a new one with the last page when it was closed. */
+  comeForward(): Promise<void>;
   /** The window, when there is one. */
   window(): AppWindow | undefined;
   handlers: Handlers;
@@ -106,6 +108,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     openSignIn: () => show('signin', () => {}),
     openDashboard,
     openOnboarding,
+    comeForward: async () => (window?.isOpen() ? window.focus() : again()),
     window: () => (window?.isOpen() ? window : undefined),
     handlers: {
       'open-dashboard': (id) => answered(openDashboard(id)),

@@ -5,9 +5,9 @@ import type { Host } from '../store/store.ts';
 
 export interface Desktop {
   /** In the system's browser. */
-  openAddress(url: string): void;
+  openAddress(url: string): unknown;
   /** In the system's file manager. */
-  openFolder(path: string): void;
+  openFolder(path: string): unknown;
 }
 
 export function settingsRequests(host: Host, desktop: Desktop): Handlers {

@@ -1,26 +1,21 @@
-// What happens to running and waiting agents when the computer sleeps and wakes.
+// What happens to running and waiting agents after the computer has slept.
 
+import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
 import type { Automation } from './automation.ts';
 
-export interface SleepOptions {
-  automation: Automation;
-  /** The connection to the browser does not survive a sleep. */
-  forgetConnection(): void;
-  /** Gives the agents a fresh page. */
-  recycleView(): Promise<void>;
-}
-
-export function onSuspend({ automation, forgetConnection }: SleepOptions): void {
+export async function afterSleep(
+  host: Host,
+  automation: Automation,
+  browser: Pick<AgentBrowser, 'legacy' | 'forgetConnection' | 'recycleView'>,
+): Promise<void> {
   automation.releaseRuns();
-  forgetConnection();
-}
-
-export async function onResume(host: Host, { automation, recycleView }: SleepOptions): Promise<void> {
-  automation.releaseRuns();
-  await recycleView().catch((error: Error) =>
-    host.sendLog({ level: 'warn', msg: `Browser: no new page after waking up: ${error.message}` }),
-  );
+  try {
+    await browser.forgetConnection();
+    if (!browser.legacy) await browser.recycleView('resume');
+  } catch (error) {
+    host.sendLog({ level: 'warn', msg: `Browser: no new page after sleep: ${(error as Error).message}` });
+  }
   const pastDue = host.store
     .loadAgents()
     .filter(({ schedulerOn, nextRunAt }) => schedulerOn && nextRunAt && nextRunAt <= Date.now());

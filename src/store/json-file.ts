@@ -12,6 +12,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 
+/** Name of the process's warnings about such files; their text is for the user. */
+export const UNREADABLE_FILE = 'UnreadableFile';
+
 const lastRead = new Map<string, { stamp: string; text: string }>();
 /** Files that somebody was told nothing about although they exist. */
 const unread = new Set<string>();
@@ -27,6 +30,10 @@ export function readJson<T>(file: string): T | undefined {
     const value = JSON.parse(readText(file, stamp));
     if (value && typeof value === 'object') return value;
   } catch {}
+  if (!unread.has(file)) {
+    const told = `${file} cannot be read. It is kept as it is, and work goes on without what it holds.`;
+    process.emitWarning(told, UNREADABLE_FILE);
+  }
   unread.add(file);
   return undefined;
 }

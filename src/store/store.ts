@@ -24,7 +24,7 @@ export {
   type SqlValue,
 } from './database.ts';
 export { type AccountUser, changeAgent, findAgent, type Host, type LogInput, type Session } from './host.ts';
-export { keepAside, readJson, writeJson, writeWhole } from './json-file.ts';
+export { keepAside, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
 export * from './known-people.ts';
 
 /** The flags of `flags.json`. */

@@ -1,10 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { Agent, Channel, Handlers, PayloadOf } from '../../src/shared/shared.ts';
 import { agentRequests } from '../../src/shell/agents.ts';
-import { noAutomation } from '../../src/shell/automation.ts';
 import { settingsRequests } from '../../src/shell/settings.ts';
-import { onResume } from '../../src/shell/sleep.ts';
-import { testHost } from './host.ts';
+import { afterSleep } from '../../src/shell/sleep.ts';
+import { idleEngine, testHost } from './host.ts';
 
 const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: PayloadOf<C>) =>
   handlers[channel]?.(payload as PayloadOf<C>, { via: 'app' });
@@ -14,8 +13,8 @@ const agent = (id: string, more = {}) => ({ id, platform: 'linkedin-post', ...mo
 test('the agent list shows what runs now, not what was stored', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
-  const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : noAutomation.live(id));
-  const handlers = agentRequests(host, { ...noAutomation, live }, { paused: false });
+  const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
+  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false });
   expect(await ask(handlers, 'get-agents')).toMatchObject([
     { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
     { id: 'b', schedulerOn: true, nextRunAt: 9 },
@@ -23,8 +22,8 @@ test('the agent list shows what runs now, not what was stored', async () => {
 });
 
 test('an id that could lead out of the data folder reads no file', async () => {
-  const loadAgentState = vi.fn(noAutomation.loadAgentState);
-  const handlers = agentRequests(testHost().host, { ...noAutomation, loadAgentState }, { paused: false });
+  const loadAgentState = vi.fn(idleEngine.loadAgentState);
+  const handlers = agentRequests(testHost().host, { ...idleEngine, loadAgentState }, { paused: false });
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
   expect(loadAgentState).not.toHaveBeenCalled();
   await ask(handlers, 'get-agent-state', 'agent-1');
@@ -42,7 +41,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     automationSchedule: { id: 'recurring-a' },
   });
   store.saveAgents([original]);
-  const handlers = agentRequests(host, noAutomation, { paused: false });
+  const handlers = agentRequests(host, idleEngine, { paused: false });
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   await ask(handlers, 'duplicate-agent', 'a');
   const answer = await ask(handlers, 'duplicate-agent', 'a');
@@ -73,7 +72,7 @@ test('a deleted agent leaves no schedule and no drafts behind', async () => {
   store.saveScheduledBacklog(both);
   store.saveScheduledRuns(both);
   const stopAgentScheduler = vi.fn();
-  const handlers = agentRequests(host, { ...noAutomation, stopAgentScheduler }, { paused: false });
+  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false });
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
   expect(await ask(handlers, 'delete-agent', 'never there')).toEqual({ ok: true });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
@@ -88,11 +87,7 @@ test('paused automation is resumed only between runs', async () => {
   let running = true;
   const startSchedulersAfterInit = vi.fn();
   const queue = () => ({ running, queued: 2 });
-  const handlers = agentRequests(
-    testHost().host,
-    { ...noAutomation, queue, startSchedulersAfterInit },
-    pause,
-  );
+  const handlers = agentRequests(testHost().host, { ...idleEngine, queue, startSchedulersAfterInit }, pause);
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
   expect(await ask(handlers, 'get-automation-session-state')).toEqual({
     paused: true,
@@ -117,7 +112,8 @@ test('after a sleep everybody who came due is named, and only who has no fixed h
   ]);
   const runLate = vi.fn();
   const recycleView = () => Promise.reject(new Error('no browser'));
-  await onResume(host, { automation: { ...noAutomation, runLate }, recycleView, forgetConnection: () => {} });
+  const browser = { legacy: false, forgetConnection: async () => {}, recycleView };
+  await afterSleep(host, { ...idleEngine, runLate }, browser);
   expect(events).toEqual([
     [
       'system-resume',

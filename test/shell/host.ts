@@ -1,7 +1,19 @@
 import { vi } from 'vitest';
 import type { EventName } from '../../src/shared/shared.ts';
+import type { Automation } from '../../src/shell/automation.ts';
 import type { Host } from '../../src/store/store.ts';
 import { temporaryStore } from '../store/temporary.ts';
+
+/** The run engine of an application in which no agent works. */
+export const idleEngine: Automation = {
+  loadAgentState: () => ({ date: '2026-01-01', log: [] }),
+  live: () => ({ schedulerOn: false, nextRunAt: null }),
+  stopAgentScheduler: () => {},
+  startSchedulersAfterInit: () => {},
+  queue: () => ({ running: false, queued: 0 }),
+  releaseRuns: () => {},
+  runLate: () => {},
+};
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */
 export function testHost(options?: Parameters<typeof temporaryStore>[0]) {

@@ -46,7 +46,7 @@ test('the log keeps the last 300 lines and files those of a running agent with i
   const run = { runId: 'r1', agentId: 'a', agentName: '', platform: 'facebook', channel: 'facebook' };
   const log = createLog({
     emit,
-    activeRunContext: (agentId) => (agentId === 'a' ? run : undefined),
+    activeRun: (agentId) => (agentId === 'a' ? run : undefined),
     recordRunLog(row) {
       rows.push(row);
       throw new Error('The database is broken');

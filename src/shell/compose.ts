@@ -1,0 +1,143 @@
+// Who gets what. Every service of the application is made here, before a page can ask for it; a new one
+// is a line that makes it and a line that registers its requests.
+
+import { createBrowser } from '../browser/browser.ts';
+import { type AgentModules, createEngine } from '../engine/engine.ts';
+import { createLearning, createLlm } from '../generation/generation.ts';
+import { createOutreach } from '../outreach/outreach.ts';
+import { type AppWindow, openAddress, openFolder, type SecretBox } from '../platform/platform.ts';
+import type { Handlers } from '../shared/shared.ts';
+import { platformLogins } from '../sites/sites.ts';
+import { createStore, type Host } from '../store/store.ts';
+import { createAccount, findBackend } from './account/account.ts';
+import { agentRequests, type SessionPause } from './agents.ts';
+import { createLog } from './log.ts';
+import { createPages, type Pages } from './pages.ts';
+import type { Registry } from './registry.ts';
+import { settingsRequests } from './settings.ts';
+import type { TimedJob } from './timed-jobs.ts';
+import { createUpdates } from './updates.ts';
+
+export interface Surroundings {
+  appVersion: string;
+  /** Per-user data folder. */
+  userDataDir: string;
+  env: NodeJS.ProcessEnv;
+  secrets: SecretBox;
+  registry: Registry;
+  /** Automation waits until the user resumes it. */
+  pauseAutomation: boolean;
+  openWindow(): Promise<AppWindow>;
+  onWindowClosed(): void;
+  /** A sign-in was completed. */
+  onSignedIn(): Promise<void>;
+  quit(): void;
+}
+
+export type Application = Awaited<ReturnType<typeof compose>>;
+
+/** One for each kind of agent that can work. */
+const agentModules: AgentModules = {};
+
+export async function compose(surroundings: Surroundings) {
+  const { secrets, env } = surroundings;
+  const store = createStore(surroundings);
+  const pause: SessionPause = { paused: surroundings.pauseAutomation };
+
+  // Services speak to the window whenever they like, also before there is one.
+  let pages: Pages | undefined;
+  const emit: Host['emit'] = (event, payload) => pages?.window()?.send(event, payload);
+  const log = createLog({
+    emit,
+    activeRun: (agentId) => engine.activeRun(agentId),
+    recordRunLog: (line) => engine.recordRunLog(line),
+    toConsole: Boolean(env.TARVO_LOG_STDOUT),
+  });
+  const account = createAccount(
+    { store, emit, sendLog: log.sendLog },
+    {
+      apiBaseUrl: await findBackend(env, store.dataDir),
+      secrets,
+      openAddress,
+      onSignedIn: surroundings.onSignedIn,
+      onSignedOut: async () => pages?.openSignIn(),
+    },
+  );
+
+  const host: Host = {
+    appVersion: surroundings.appVersion,
+    packaged: false,
+    store,
+    session: account.session,
+    sendLog: log.sendLog,
+    calLog: log.calLog,
+    emit,
+    broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload),
+    trackEvent: account.trackEvent,
+    showAgentBrowser(agentId, label = null, { switchTab = true, userView = false } = {}) {
+      if (browser.legacy) return;
+      if (switchTab && !userView) browser.showAgentView();
+      emit('show-agent-browser', { agentId, label, switchTab });
+    },
+  };
+
+  const outreach = createOutreach(host);
+  const models = createLlm(host, { onSessionExpired: account.sessionExpired });
+  const learning = createLearning(host, { llm: models.llm });
+  const browser = createBrowser(host, {
+    window: () => pages?.window(),
+    platforms: platformLogins,
+    beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
+    endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
+  });
+  const engine = createEngine(host, {
+    modules: agentModules,
+    browser,
+    outreach,
+    isPaused: () => pause.paused,
+    testHang: env.TARVO_TEST_HANG,
+  });
+  const updates = createUpdates(host, {
+    fakeVersion: env.TARVO_FAKE_UPDATE,
+    isIdle: engine.isIdle,
+    quit: surroundings.quit,
+  });
+  pages = createPages(host, {
+    automation: engine,
+    openWindow: surroundings.openWindow,
+    onClosed: surroundings.onWindowClosed,
+    hideBrowserOverlay: browser.hideBrowserOverlay,
+    logHistory: log.history,
+    updateStatus: updates.status,
+  });
+
+  const requests: Handlers[] = [
+    account.handlers,
+    log.handlers,
+    outreach.handlers,
+    models.handlers,
+    learning.handlers,
+    browser.handlers,
+    engine.handlers,
+    updates.handlers,
+    pages.handlers,
+    agentRequests(host, engine, pause),
+    settingsRequests(host, { openAddress, openFolder }),
+  ];
+  requests.forEach(surroundings.registry.register);
+
+  const jobs: TimedJob[] = [
+    {
+      name: 'outreach',
+      at: '0 3 * * *',
+      run() {
+        const archived = outreach.archiveResolved();
+        if (archived === 0) return;
+        const drafts = `${archived} sent/skipped draft${archived === 1 ? '' : 's'}`;
+        host.sendLog({ level: 'info', msg: `Tidied outreach queue — archived ${drafts}.` });
+      },
+    },
+  ];
+
+  return { host, account, browser, engine, pages, jobs };
+}

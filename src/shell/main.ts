@@ -1,0 +1,22 @@
+// The program that `npm start` runs.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { loadEnvFile } from './env-file.ts';
+
+const root = join(import.meta.dirname, '../..');
+const trouble = loadEnvFile(join(root, '.env'));
+
+// Only now: modules may read the environment when they load.
+const { start } = await import('./start.ts');
+try {
+  await start({
+    appVersion: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
+    pagesDir: join(root, 'build/pages'),
+    pauseAutomation: process.argv.includes('--pause-automation'),
+    troubles: trouble ? [trouble] : [],
+  });
+} catch (error) {
+  console.error((error as Error).message);
+  process.exit(1);
+}

@@ -1,0 +1,104 @@
+import { expect, test, vi } from 'vitest';
+import type { AppWindow } from '../../src/platform/platform.ts';
+import type { Agent, UpdateStatus } from '../../src/shared/shared.ts';
+import { createPages, type PagesOptions } from '../../src/shell/pages.ts';
+import { idleEngine, testHost } from './host.ts';
+
+/** A window that notes what was loaded; `fail` names an event that a listener can be told. */
+function testWindow() {
+  const listeners: Record<string, () => void> = {};
+  const loaded: string[] = [];
+  const window = {
+    load: async (file: string) => loaded.push(file) > 0,
+    isOpen: () => true,
+    onResized: (listener: () => void) => void Object.assign(listeners, { resized: listener }),
+    onCrashed: (listener: () => void) => void Object.assign(listeners, { crashed: listener }),
+    onClosed: (listener: () => void) => void Object.assign(listeners, { closed: listener }),
+  } as Partial<AppWindow> as AppWindow;
+  return { window, loaded, listeners };
+}
+
+function testPages(more: Partial<PagesOptions> = {}) {
+  const { window, loaded, listeners } = testWindow();
+  const { host, store, events } = testHost();
+  const pages = createPages(host, {
+    automation: idleEngine,
+    openWindow: async () => window,
+    hideBrowserOverlay: () => void loaded.push('browser hidden'),
+    logHistory: () => [],
+    updateStatus: () => ({ state: 'idle' }),
+    onClosed: () => {},
+    ...more,
+  });
+  return { pages, store, events, loaded, listeners };
+}
+
+test('the main page begins with agents and user; log, update and intro only when there are any', async () => {
+  vi.useFakeTimers();
+  const log = [{ level: 'info', msg: 'hello', ts: 1 } as const];
+  const update: UpdateStatus = { state: 'ready', version: '2' };
+  const quiet = testPages();
+  quiet.store.setFlag('hasSeenIntro', true);
+  await quiet.pages.openDashboard('a', { openActions: true });
+  vi.advanceTimersByTime(1000);
+  expect(quiet.loaded).toEqual(['browser hidden', 'main/index.html']);
+  expect(quiet.events).toEqual([
+    [
+      'init',
+      {
+        agents: [],
+        user: { name: 'Ada' },
+        highlightAgentId: 'a',
+        openOutreachAgentId: null,
+        openActionsAgentId: 'a',
+      },
+    ],
+  ]);
+
+  const full = testPages({ logHistory: () => log, updateStatus: () => update });
+  await full.pages.openDashboard();
+  vi.advanceTimersByTime(1000);
+  expect(full.events.slice(1)).toEqual([
+    ['log-history', log],
+    ['update-status', update],
+    ['show-intro', undefined],
+  ]);
+  await full.pages.openDashboard();
+  await full.pages.openOnboarding();
+  full.events.length = 0;
+  vi.advanceTimersByTime(1000);
+  expect(full.events).toEqual([]);
+  vi.useRealTimers();
+});
+
+test('an agent opened for editing is no longer scheduled; e-mail profiles open on the main page', async () => {
+  const stop = (id: string) =>
+    store.saveAgents(
+      store.loadAgents().map((agent) => (agent.id === id ? { ...agent, schedulerOn: false } : agent)),
+    );
+  const { pages, store, events, loaded } = testPages({
+    automation: { ...idleEngine, stopAgentScheduler: stop },
+  });
+  store.saveAgents([
+    { id: 'a', platform: 'linkedin-post', schedulerOn: true } as Agent,
+    { id: 'mail', platform: 'email-outreach' } as Agent,
+  ]);
+  await pages.openOnboarding('a');
+  await pages.openOnboarding('gone');
+  await pages.openOnboarding('mail');
+  expect(events).toMatchObject([
+    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false }],
+    ['onboarding-init', { agentId: expect.stringMatching(/^agent-\d+$/), isNew: true }],
+    ['init', { openOutreachAgentId: 'mail' }],
+  ]);
+  expect(loaded.at(-1)).toBe('main/index.html');
+});
+
+test('a crashed page is loaded again and greeted again', async () => {
+  const { pages, events, listeners, loaded } = testPages();
+  await pages.openOnboarding();
+  listeners.crashed?.();
+  await expect.poll(() => events.length).toBe(2);
+  expect(events[1]).toEqual(events[0]);
+  expect(loaded.filter((page) => page === 'onboarding/index.html')).toHaveLength(2);
+});
