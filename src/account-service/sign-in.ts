@@ -55,7 +55,7 @@ function signInPage(ticket: string): LoopbackAnswer {
           <svg class="icon" viewBox="0 0 16 16" aria-hidden="true"><circle cx="8" cy="5.5" r="2.75"/><path d="M2.75 13.75c.6-2.5 2.6-4 5.25-4s4.65 1.5 5.25 4"/></svg>
           <span class="cut"><b>${name}</b><br><span class="dim">on ${asText(hostname())}</span></span>
         </p>
-        <button class="button primary" autofocus>Continue as ${name}</button>
+        <button class="button primary">Continue as ${name}</button>
       </form>
       <p class="note">This account lives on this computer, so there is no password to type.</p>`,
   });

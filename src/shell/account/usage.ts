@@ -22,8 +22,9 @@ export function createUsage(
   file: string,
   { token, backend }: { token: () => string | null; backend: Pick<Backend, 'post'> },
 ): { track: Host['trackEvent']; forget(): void } {
-  let scheduled = false;
-  let uploading = false;
+  /** An upload is to come; it waits for the one under way. */
+  let planned = false;
+  let last = Promise.resolve();
 
   const queue = (): UsageEvent[] => {
     const events = readJson<UsageEvent[]>(file);
@@ -33,8 +34,7 @@ export function createUsage(
 
   /** What a batch leaves behind when it fails goes with the next event. */
   const upload = async () => {
-    if (uploading) return;
-    uploading = true;
+    planned = false;
     try {
       for (let batch = queue().slice(0, BATCH); batch.length > 0; batch = queue().slice(0, BATCH)) {
         const session = token();
@@ -44,10 +44,7 @@ export function createUsage(
         const sent = new Set(batch.map(({ id }) => id));
         save(queue().filter(({ id }) => !sent.has(id)));
       }
-    } catch {
-    } finally {
-      uploading = false;
-    }
+    } catch {}
   };
 
   return {
@@ -61,11 +58,10 @@ export function createUsage(
           ts: Date.now(),
         };
         save([...queue(), entry].slice(-LONGEST_QUEUE));
-        if (scheduled) return;
-        scheduled = true;
+        if (planned) return;
+        planned = true;
         setTimeout(() => {
-          scheduled = false;
-          upload();
+          last = last.then(upload);
         }, UPLOAD_DELAY).unref();
       } catch {}
     },

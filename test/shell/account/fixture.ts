@@ -1,0 +1,65 @@
+import { onTestFinished } from 'vitest';
+import { type LoopbackAnswer, serveLoopback } from '../../../src/platform/platform.ts';
+import { createAccount } from '../../../src/shell/account/account.ts';
+import { pressButton } from '../../account-service/service.ts';
+import { keychain } from '../../store/temporary.ts';
+import { testHost } from '../host.ts';
+
+/** The account as the application has it. Give the host of an earlier one to start the application again. */
+export function account(
+  apiBaseUrl: string,
+  { host = testHost(), secrets = keychain(), timeoutMs = 5_000 } = {},
+) {
+  const opened: URL[] = [];
+  const shown: string[] = [];
+  const made = createAccount(host.host, {
+    apiBaseUrl,
+    secrets,
+    timeoutMs,
+    openAddress: async (url) => opened.push(new URL(url)) > 0,
+    onSignedIn: async () => void shown.push('main'),
+    onSignedOut: async () => void shown.push('sign-in'),
+  });
+  const ask = async (channel: keyof typeof made.handlers, payload?: unknown) =>
+    (made.handlers[channel] as (payload: unknown, caller: object) => unknown)(payload, { via: 'app' });
+
+  return {
+    ...made,
+    host,
+    ask,
+    /** The pages that the window showed, in order. */
+    shown,
+    /** Begins a sign-in; gives the address that the application waits at. */
+    async begin(): Promise<string> {
+      await ask('google-sign-in');
+      return opened.at(-1)?.searchParams.get('callback') ?? '';
+    },
+    /** Signs in with the account service, as a person does. */
+    async signIn(): Promise<void> {
+      const callback = await this.begin();
+      await fetch(await pressButton(apiBaseUrl, callback));
+    },
+  };
+}
+
+/** A backend that answers everything in one way; without an answer it stays silent. */
+export async function strangeBackend(answer?: LoopbackAnswer): Promise<string> {
+  const silence = Promise.withResolvers<LoopbackAnswer>();
+  const { url, close } = await serveLoopback(() => answer ?? silence.promise);
+  onTestFinished(async () => {
+    silence.resolve({});
+    await close();
+  });
+  return url;
+}
+
+/** A token in the form of every backend; only its maker could tell that it is not his. */
+export function token(claims: object): string {
+  const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
+  return `${encode({ alg: 'HS256' })}.${encode(claims)}.c2ln`;
+}
+
+export const IN_AN_HOUR = () => Math.floor(Date.now() / 1000) + 3600;
+
+/** Nobody listens there. */
+export const NOWHERE = 'http://127.0.0.1:9';
