@@ -10,6 +10,8 @@ export interface Desktop {
   display: string;
   /** Presses keys together, by their X names: `press('Control_L', 't')`. */
   press(...keys: string[]): Promise<void>;
+  /** Keeps a key down during an action. */
+  hold(key: string, action: () => Promise<void>): Promise<void>;
   /** Clicks at a place of the screen; button 2 is the middle one, 3 the right one, 8 "back". */
   click(x: number, y: number, button?: number): Promise<void>;
   close(): Promise<void>;
@@ -34,6 +36,12 @@ export async function startDesktop(width = 1600, height = 1000): Promise<Desktop
       const codes = keys.map(hand.keycode);
       for (const code of codes) hand.fake(KEY_PRESS, code);
       for (const code of codes.reverse()) hand.fake(KEY_RELEASE, code);
+      await hand.done();
+    },
+    async hold(key, action) {
+      hand.fake(KEY_PRESS, hand.keycode(key));
+      await action();
+      hand.fake(KEY_RELEASE, hand.keycode(key));
       await hand.done();
     },
     async click(x, y, button = 1) {

@@ -7,7 +7,7 @@ import { type AppWindow, findBrowser, openWindow, type WindowOptions } from '../
 export interface TestWindow {
   window: AppWindow;
   folder: string;
-  /** Opens another window on the same folder, as the next start would. */
+  /** After the window has closed: opens it once more, as the next start would. */
   again(): Promise<AppWindow>;
   remove(): Promise<void>;
 }
@@ -34,11 +34,14 @@ export async function openTestWindow(
       ...options,
     });
   for (const [name, text] of Object.entries(pages)) writeFileSync(join(folder, name), text);
-  const window = await open();
+  let window = await open();
   return {
     window,
     folder,
-    again: open,
+    async again() {
+      window = await open();
+      return window;
+    },
     async remove() {
       await window.close();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -9,7 +9,7 @@ import { temporaryFolder, writeProgram } from './temporary.ts';
 
 const PAGES = {
   'one.html': '<title>One</title><iframe srcdoc="<p>frame</p>"></iframe>',
-  'two.html': '<title>Two</title>',
+  'two.html': `<meta http-equiv="Content-Security-Policy" content="default-src 'self'"><title>Two</title>`,
 };
 
 let opened: TestWindow;

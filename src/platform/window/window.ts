@@ -139,7 +139,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
     if (turn !== latest || !browser.connected) return false;
     try {
       await page.goto(pathToFileURL(path).href, { waitUntil: 'domcontentloaded' });
-      await client.send('Page.resetNavigationHistory');
+      await forgetHistory(client);
     } catch (error) {
       if (browser.connected) throw error;
     }
@@ -179,6 +179,18 @@ async function freeProfile(profileDir: string): Promise<void> {
   const giveUpAt = Date.now() + 5000;
   while (Date.now() < giveUpAt && (await isProfileInUse(profileDir))) await pause(50);
   removeProfileLock(profileDir);
+}
+
+/** Takes the way back from the mouse's button. The browser may learn of a new page later than we do. */
+async function forgetHistory(client: CDPSession): Promise<void> {
+  for (let attempt = 0; attempt < 50; attempt++) {
+    const forgotten = await client.send('Page.resetNavigationHistory').then(
+      () => true,
+      () => false,
+    );
+    if (forgotten) return;
+    await pause(20);
+  }
 }
 
 function isPageOf(pagesDir: string, url: string): boolean {

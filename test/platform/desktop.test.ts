@@ -1,0 +1,145 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AppWindow } from '../../src/platform/platform.ts';
+import { type Desktop, startDesktop } from '../doubles/desktop.ts';
+import { openTestWindow, type TestWindow } from './open-window.ts';
+
+const PAGE = `<title>Page</title>
+  <style>a { position: fixed; inset: 0 0 auto; height: 300px } #blank { top: 400px }</style>
+  <a href="other.html">here</a><a id="blank" href="other.html" target="_blank">there</a>
+  <script>
+    seen = [];
+    for (const type of ['keydown', 'mousedown', 'resize']) addEventListener(type, (event) => seen.push(event.key ?? type));
+  </script>`;
+
+let desktop: Desktop;
+let opened: TestWindow;
+let window: AppWindow;
+
+beforeAll(async () => {
+  desktop = await startDesktop();
+  vi.stubEnv('DISPLAY', desktop.display);
+  opened = await openTestWindow({ 'page.html': PAGE, 'other.html': '' }, { headless: false });
+  window = opened.window;
+});
+beforeEach(async () => {
+  await window.load('page.html');
+});
+afterAll(async () => {
+  await opened.remove();
+  await desktop.close();
+  vi.unstubAllEnvs();
+});
+
+const bounds = async ({ client }: AppWindow) => (await client.send('Browser.getWindowForTarget')).bounds;
+
+async function setBounds(bounds: object): Promise<void> {
+  const { windowId } = await window.client.send('Browser.getWindowForTarget');
+  await window.client.send('Browser.setWindowBounds', { windowId, bounds });
+}
+
+/** Does something with the hand and waits until the page has seen it. */
+async function until(event: string, act: Promise<void>): Promise<void> {
+  await act;
+  await vi.waitFor(async () => expect(await window.page.evaluate('seen.splice(0)')).toContain(event), 10_000);
+}
+
+/** A place of the page on the screen. */
+async function at(x: number, y: number): Promise<[number, number]> {
+  const place = '[screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight]';
+  const [left, top] = (await window.page.evaluate(place)) as [number, number];
+  return [left + x, top + y];
+}
+
+test('no key and no click leaves the page or opens another window', async () => {
+  const targets: string[] = [];
+  window.page.browser().on('targetcreated', (target) => targets.push(`${target.type()} ${target.url()}`));
+  await window.page.evaluate('stays = true');
+
+  await vi.waitFor(async () => {
+    await desktop.click(...(await at(500, 350))); // falls flat until the window is there
+    expect(await window.page.evaluate('seen')).toContain('mousedown');
+  }, 10_000);
+  const keys = [
+    ['F1', 'F3', 'F5', 'F12'].map((key) => [key]),
+    [...'dfhjlnoprstuw'].map((key) => ['Control_L', key]),
+    [...'bint'].map((key) => ['Control_L', 'Shift_L', key]),
+    [
+      ['Alt_L', 'Left'],
+      ['Alt_L', 'Home'],
+      ['Shift_L', 'Escape'],
+    ],
+  ].flat();
+  const names: Record<string, string> = { Left: 'ArrowLeft' };
+  for (const chord of keys) {
+    const key = chord.at(-1) ?? '';
+    const name = names[key] ?? (chord.includes('Shift_L') && key.length === 1 ? key.toUpperCase() : key);
+    await until(name, desktop.press(...chord));
+  }
+
+  for (const y of [100, 500]) {
+    for (const button of [1, 2]) await until('mousedown', desktop.click(...(await at(200, y)), button));
+  }
+  for (const key of ['Control_L', 'Shift_L']) {
+    await desktop.hold(key, async () => until('mousedown', desktop.click(...(await at(200, 100)))));
+  }
+  await desktop.click(...(await at(500, 350)), 8); // the mouse's "back"
+
+  // The browser takes its keys in order: once it has answered this one, it has seen all of them.
+  await until('resize', desktop.press('F11'));
+  await until('resize', desktop.press('F11'));
+  expect(targets).toEqual([]);
+  expect(await window.page.evaluate('stays && document.title')).toBe('Page');
+});
+
+test('zooming and resizing are reported once they have settled', async () => {
+  for (const change of [
+    () => desktop.press('Control_L', '='),
+    () => setBounds({ width: 1000, height: 800 }),
+  ]) {
+    const resized = new Promise<void>((resolve) => window.onResized(resolve));
+    await change();
+    await resized;
+  }
+  await desktop.press('Control_L', '0');
+});
+
+test('the window is kept above its smallest size', async () => {
+  await setBounds({ width: 500, height: 400 });
+  await vi.waitFor(
+    async () => expect(await bounds(window)).toMatchObject({ width: 860, height: 720 }),
+    10_000,
+  );
+});
+
+test('a minimised window comes back when it is called', async () => {
+  await setBounds({ windowState: 'minimized' });
+  await vi.waitFor(async () => expect(await window.page.evaluate('document.hasFocus()')).toBe(false), 10_000);
+  await window.focus();
+  await vi.waitFor(async () => expect(await window.page.evaluate('document.hasFocus()')).toBe(true), 10_000);
+  expect((await bounds(window)).windowState).toBe('normal');
+});
+
+test('the next start finds the window where it was', async () => {
+  const place = { left: 120, top: 90, width: 900, height: 750 };
+  const written = (text: string) =>
+    vi.waitFor(
+      () => expect(readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')).toContain(text),
+      10_000,
+    );
+  await setBounds(place);
+  await written('"width":900');
+  await setBounds({ windowState: 'maximized' });
+  await written('"maximized":true');
+  const closed = new Promise<void>((resolve) => window.onClosed(resolve));
+  await window.page.close(); // as the close button does
+  await closed;
+  expect(window.isOpen()).toBe(false);
+
+  window = await opened.again();
+  await window.load('page.html');
+  await vi.waitFor(async () => expect((await bounds(window)).windowState).toBe('maximized'), 10_000);
+  await setBounds({ windowState: 'normal' });
+  await vi.waitFor(async () => expect(await bounds(window)).toMatchObject(place), 10_000);
+});
