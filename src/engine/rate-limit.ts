@@ -19,14 +19,16 @@ export function createRateLimits(host: Host, scheduler: Pick<Scheduler, 'start' 
     scheduler.stop(agentId, { persist: false });
     const until = Date.now() + REST_MS;
     const agent = changeAgent(host.store, agentId, (agent) => {
-      const hours = Math.min((agent.postFreqHrs || DEFAULT_HOURS) * 2, SLOWEST_HOURS);
+      const before = agent.postFreqHrs || DEFAULT_HOURS;
+      // A weekly agent stays weekly.
+      const hours = Math.max(before, Math.min(before * 2, SLOWEST_HOURS));
       const recurring = recurringRule(agent);
       return {
         rateLimitedUntil: until,
         postFreqHrs: hours,
         // Also when it was off: a run that the user asked for can meet a limit.
         schedulerOn: true,
-        preRateLimitFreqHrs: agent.preRateLimitFreqHrs || agent.postFreqHrs || DEFAULT_HOURS,
+        preRateLimitFreqHrs: agent.preRateLimitFreqHrs || before,
         preRateLimitFreqMinutes: agent.preRateLimitFreqMinutes || recurring?.frequencyMinutes || null,
         ...(recurring && { automationSchedule: every(hours * 60, recurring) }),
       };

@@ -1,0 +1,204 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
+import type { AgentModule, UnfinishedTask } from '../../src/engine/engine.ts';
+import type { Agent, AutomationSchedule } from '../../src/shared/shared.ts';
+import { agent, engine, module } from './setup.ts';
+
+const HOUR = 3600_000;
+const recurring = { type: 'recurring', frequencyMinutes: 40, revision: 3 } as AutomationSchedule;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  return () => vi.useRealTimers();
+});
+
+function limited(settings: Partial<Agent>) {
+  const service = engine({
+    agents: [agent('a', settings)],
+    runCycle() {
+      throw new RateLimitError('threads');
+    },
+  });
+  const run = () => service.engine.enqueueAgentRun('a', { force: true });
+  return { ...service, run, stored: () => service.store.loadAgents()[0] };
+}
+
+test.each([
+  [4, 8],
+  [undefined, 8],
+  [16, 24],
+  [20, 24],
+  [168, 168],
+])('a limit of the site gives a day of rest at half the pace: %s becomes %s hours', async (hours, slower) => {
+  const { run, stored, sent, scheduler } = limited({ postFreqHrs: hours });
+  const until = Date.now() + 24 * HOUR;
+  await run();
+  const restoresToFreqHrs = hours ?? 4;
+  expect(sent('rate-limited')).toEqual([{ agentId: 'a', until, newFreqHrs: slower, restoresToFreqHrs }]);
+  // Also an agent that was off goes on afterwards.
+  expect(stored()).toMatchObject({ rateLimitedUntil: until, postFreqHrs: slower, schedulerOn: true });
+  expect(scheduler.stop).toHaveBeenCalledWith('a', { persist: false });
+
+  await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
+  expect(scheduler.start).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(scheduler.start).toHaveBeenCalledExactlyOnceWith('a');
+  expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'a', restoredFreqHrs: restoresToFreqHrs }]);
+  expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs });
+  expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
+});
+
+test('a second limit lengthens the rest, and the pace before the first one comes back', async () => {
+  const { run, stored, scheduler } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
+  await run();
+  expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 80, revision: 4 });
+  await vi.advanceTimersByTimeAsync(10 * HOUR);
+  await run();
+  expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 160, revision: 5 });
+  await vi.advanceTimersByTimeAsync(23 * HOUR);
+  expect(scheduler.start).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(stored()).toMatchObject({
+    postFreqHrs: 2 / 3,
+    automationSchedule: { frequencyMinutes: 40, revision: 6 },
+  });
+});
+
+test('a rest ends on time although the computer slept through most of it', async () => {
+  const { run, scheduler } = limited({});
+  await run();
+  vi.setSystemTime(Date.now() + 24 * HOUR);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(scheduler.start).toHaveBeenCalledOnce();
+});
+
+test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
+  const {
+    engine: service,
+    store,
+    scheduler,
+    sent,
+    lines,
+  } = engine({
+    runCycle: ({ emit }) => emit('yield', { scraped: 0, filtered: 0 }),
+  });
+  for (let run = 0; run < 7; run++) await service.enqueueAgentRun('a', { force: true });
+  const reason =
+    'Threads-reply could not read any posts in 6 discovery runs. Check the Threads-reply session or retry.';
+  expect(scheduler.stop).toHaveBeenCalledExactlyOnceWith('a');
+  expect(sent('agent-health-paused')).toEqual([
+    { agentId: 'a', platform: 'threads-reply', reason, streak: 6 },
+  ]);
+  expect(lines()).toContain(reason);
+  expect(store.loadAgents()[0]).toMatchObject({ zeroYieldStreak: 7, healthReason: reason });
+});
+
+test('after a start everybody who was on goes on, and nobody who rests', async () => {
+  const {
+    engine: service,
+    scheduler,
+    store,
+    sent,
+    lines,
+  } = engine({
+    agents: [
+      agent('weekly', { schedulerOn: true, postFreqHrs: 168 }),
+      agent('on', { schedulerOn: true, zeroYieldStreak: 3 }),
+      agent('off'),
+      agent('rests', { schedulerOn: true, rateLimitedUntil: Date.now() + HOUR, preRateLimitFreqHrs: 4 }),
+      agent('rested', {
+        schedulerOn: true,
+        rateLimitedUntil: Date.now() - HOUR,
+        postFreqHrs: 8,
+        preRateLimitFreqHrs: 4,
+      }),
+    ],
+  });
+  scheduler.start.mockImplementationOnce(() => {
+    throw new Error('Frequency must be between 1 minute and 24 hours');
+  });
+  service.startSchedulersAfterInit();
+  const system = { clearHealth: false };
+  expect(scheduler.start.mock.calls).toEqual([
+    ['weekly', system],
+    ['on', system],
+    ['rested', system],
+  ]);
+  expect(lines()).toEqual(['Automation could not start: Frequency must be between 1 minute and 24 hours']);
+  expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'rested', restoredFreqHrs: 4 }]);
+  expect(store.loadAgents()[4]).toMatchObject({ rateLimitedUntil: null, postFreqHrs: 4 });
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(scheduler.start).toHaveBeenLastCalledWith('rests');
+});
+
+test('review agents that lost their schedule get it back, once', () => {
+  const manual = { approvalMode: 'manual', nextRunAt: 1 } as const;
+  const {
+    engine: service,
+    store,
+    lines,
+  } = engine({
+    agents: [
+      agent('lost', manual),
+      agent('draft', { ...manual, isDraft: true }),
+      agent('dm', { ...manual, platform: 'twitter-dm' }),
+      agent('never on', { approvalMode: 'manual' }),
+      agent('publishes', { nextRunAt: 1 }),
+    ],
+  });
+  service.startSchedulersAfterInit();
+  const on = () => store.loadAgents().flatMap(({ id, schedulerOn }) => (schedulerOn ? id : []));
+  expect(on()).toEqual(['lost']);
+  expect(lines()).toEqual(['Restored schedules for 1 review agent that lost them in an earlier version.']);
+  store.saveAgents([agent('lost', manual)]);
+  service.startSchedulersAfterInit();
+  expect(on()).toEqual([]);
+});
+
+test('while automation is paused for the session nothing starts', () => {
+  const {
+    engine: service,
+    scheduler,
+    store,
+  } = engine({
+    agents: [agent('a', { schedulerOn: true })],
+    isPaused: () => true,
+  });
+  service.startSchedulersAfterInit();
+  expect(scheduler.start).not.toHaveBeenCalled();
+  expect(store.getFlag('reviewSchedulerMigrated')).toBe(false);
+});
+
+const MINUTE = 60_000;
+test.each<[string, () => Partial<UnfinishedTask>, number]>([
+  ['a few minutes', () => ({}), 3],
+  ['pages to come back', () => ({ pagesFreeAt: Date.now() + 10 * MINUTE }), 10.5],
+  ['the end of a rest', () => ({ rateLimitedUntil: Date.now() + 2 * HOUR }), 121],
+  ['six hours at most', () => ({ pagesFreeAt: Date.now() + 8 * HOUR }), 360],
+])('a large task goes on by itself after %s', async (_what, facts, minutes) => {
+  const task = { done: 12, wanted: 40, ...facts() };
+  const outreach: AgentModule['outreach'] = {
+    draftedToday: () => 0,
+    findOne: async () => ({ ok: false }),
+    rewrite: async () => undefined,
+    unfinished: () => task,
+  };
+  const {
+    engine: service,
+    runs,
+    lines,
+  } = engine({
+    agents: [agent('a', { platform: 'reddit-dm' })],
+    modules: { 'reddit-dm': module(() => {}, { outreach }) as never },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(lines()).toContain(`Batch continues in ~${Math.round(minutes)} min (12/40 drafted).`);
+  await vi.advanceTimersByTimeAsync(minutes * MINUTE - 1);
+  expect(runs).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(runs).toMatchObject([{ triggerType: 'manual' }, { triggerType: 'continuation' }]);
+  // It would go on again, but the user has had enough.
+  service.stopRun('a');
+  await vi.advanceTimersByTimeAsync(7 * HOUR);
+  expect(runs).toHaveLength(2);
+});

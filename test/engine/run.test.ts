@@ -1,0 +1,233 @@
+import { expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
+import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { agent, engine, module } from './setup.ts';
+
+const dailyLimit = () => Object.assign(new Error('Nothing left'), { code: 'tarvo-ai-daily-limit' });
+const fails = (error: unknown) => () => {
+  throw error;
+};
+
+test.each<[string, (work: PageWork) => unknown, object, string[]]>([
+  ['nothing', () => {}, { outcome: 'no_action', yieldScraped: null, error: null }, []],
+  [
+    'a post and an answer',
+    ({ emit }) => {
+      emit('yield', { scraped: 4, filtered: 2 });
+      emit('yield', { scraped: 3, filtered: 1 });
+      emit('action', { type: 'research', query: 'tools' });
+      emit('action', { type: 'github-post', at: '' });
+      emit('action', { type: 'comment', at: '' });
+    },
+    { outcome: 'completed', posts: 1, publicActions: 1, yieldScraped: 7, yieldFiltered: 3 },
+    [],
+  ],
+  ['a lost login', ({ emit }) => emit('status', 'needs-login'), { outcome: 'login_required' }, []],
+  [
+    'a limit of the site',
+    fails(new RateLimitError('reddit')),
+    { outcome: 'rate_limited', error: null },
+    ['Rate limited by reddit — pausing for 24h and reducing frequency'],
+  ],
+  [
+    'a model with nothing left for today',
+    fails(dailyLimit()),
+    { outcome: 'llm_limited', error: null },
+    ['Tarvo AI daily limit reached. Stopping this run. The agent will check again next run.'],
+  ],
+  [
+    'a failure',
+    fails(new Error('Page gone')),
+    { outcome: 'failed', error: 'Page gone' },
+    ['Agent error: Page gone'],
+  ],
+  ['a bare text', fails('oops'), { outcome: 'failed', error: 'oops' }, ['Agent error: oops']],
+  ['a failure without a word', fails(undefined), { outcome: 'failed' }, ['Agent error: unknown_error']],
+])('a run that ends with %s is on record as that', async (_what, runCycle, record, said) => {
+  const { engine: service, runs, lines, sent } = engine({ runCycle });
+  expect(await service.enqueueAgentRun('a', { force: true })).toEqual({ ok: true });
+  expect(runs).toMatchObject([{ agentId: 'a', channel: 'threads', triggerType: 'manual', ...record }]);
+  for (const line of said) expect(lines()).toContain(line);
+  expect(sent('yield')).toEqual([]);
+  expect(sent('agent-status').slice(1)).toEqual([
+    { agentId: 'a', queued: false },
+    { agentId: 'a', running: true },
+    { agentId: 'a', running: false, stopping: false },
+  ]);
+  expect(service.isIdle() || service.queue().queued === 0).toBe(true);
+  expect(service.isAtWork()).toBe(false);
+});
+
+test('a failure reaches the maker without its message', async () => {
+  const { engine: service, host } = engine({ runCycle: fails(new Error('ada@example.com\nwrote this')) });
+  await service.enqueueAgentRun('a');
+  const [, properties] =
+    vi.mocked(host.trackEvent).mock.calls.find(([name]) => name === 'agent_run_failed') ?? [];
+  expect(properties).toMatchObject({ agent_id: 'a', platform: 'threads-reply', error_name: 'Error' });
+  expect(properties?.error_stack_head).toMatch(/^at .* \| at /);
+  expect(properties?.error_stack_head).not.toMatch(/example|wrote/);
+});
+
+test('a run in review mode drafts; without a place for drafts it says so and does nothing', async () => {
+  const agents = [agent('a', { approvalMode: 'manual', postFreqHrs: 0.25 })];
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, 5, 3) });
+  const without = engine({ agents });
+  await without.engine.enqueueAgentRun('a');
+  expect(without.runs).toMatchObject([{ outcome: 'no_action' }]);
+  expect(without.lines()).toEqual(['Drafting for review is not available yet. Nothing was done.']);
+  expect(without.browser.ensureBrowserRunning).not.toHaveBeenCalled();
+
+  const drafting = engine({
+    agents,
+    runDraftCycle: async (_id, _agent, { emit }) => {
+      emit('yield', { scraped: 5, filtered: 1 });
+      return { drafts: 1, atCap: true };
+    },
+  });
+  await drafting.engine.enqueueAgentRun('a');
+  vi.useRealTimers();
+  expect(drafting.runs).toMatchObject([{ outcome: 'completed', draftsCreated: 1, yieldScraped: 5 }]);
+  expect(drafting.sent('status')).toEqual([{ agentId: 'a', status: 'idle' }]);
+});
+
+test('nothing left at the hosted model: the run ends before the browser starts', async () => {
+  const {
+    engine: service,
+    host,
+    runs,
+    lines,
+    browser,
+  } = engine({
+    agents: [agent('a', { aiProvider: 'tarvo-ai' })],
+  });
+  host.session.getStoredToken = () => 'token';
+  const apiGet = vi.mocked(host.session.apiGet);
+  apiGet.mockResolvedValueOnce({ usedToday: 200_000, dailyCap: 200_000 });
+  await service.enqueueAgentRun('a');
+  expect(runs).toMatchObject([{ outcome: 'llm_limited' }]);
+  expect(lines()[0]).toMatch(
+    /^Tarvo AI daily limit reached \(200.000\/200.000 tokens\)\. Stopping this run before/,
+  );
+  expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  apiGet.mockRejectedValueOnce(new Error('Timeout'));
+  await service.enqueueAgentRun('a');
+  expect(browser.ensureBrowserRunning).toHaveBeenCalled();
+});
+
+test('without a login the agent is not started, and its automation stays on', async () => {
+  const runCycle = vi.fn();
+  const { engine: service, browser, runs, lines, scheduler } = engine({ runCycle });
+  browser.checkAgentLoginOnPage.mockResolvedValue({ required: true, loggedIn: false, platform: 'threads' });
+  await service.enqueueAgentRun('a');
+  expect(runCycle).not.toHaveBeenCalled();
+  expect(lines()).toContain('Not logged in to threads. Please log in inside Tarvo AI.');
+  expect(runs).toMatchObject([{ outcome: 'login_required' }]);
+  expect(scheduler.stop).not.toHaveBeenCalled();
+});
+
+test.each<[string, Partial<Agent>, string | undefined]>([
+  ['an unknown kind', { platform: 'myspace' as never }, `can't run platform "myspace" — pausing this agent`],
+  ['a kind without a module', { platform: 'facebook' }, "can't run Facebook Comment agents yet"],
+  ['an agent deleted meanwhile', { id: 'other' }, undefined],
+])('%s does not run and leaves no record', async (_what, settings, line) => {
+  const { engine: service, runs, lines, sent, scheduler } = engine({ agents: [agent('a', settings)] });
+  expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });
+  expect(runs).toEqual([]);
+  expect(lines()).toEqual(line ? [expect.stringContaining(line)] : []);
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: false });
+  expect(scheduler.stop.mock.calls).toEqual(settings.platform === 'facebook' || !line ? [] : [['a']]);
+  expect(service.isAtWork('a')).toBe(false);
+});
+
+/** An outreach agent with so many drafts. */
+function outreachModule(waiting: number, runCycle?: (work: PageWork) => unknown): AgentModule {
+  let today = 2;
+  return module(
+    (work) => {
+      today += 3;
+      return runCycle?.(work);
+    },
+    {
+      outreach: {
+        draftedToday: () => today,
+        waitingForReview: () => waiting,
+        findOne: async () => ({ ok: false }),
+        rewrite: async () => undefined,
+      },
+    },
+  );
+}
+
+test('an outreach agent whose drafts nobody reviews rests, unless the user asks for more', async () => {
+  const {
+    engine: service,
+    runs,
+    lines,
+    browser,
+  } = engine({
+    agents: [agent('a', { platform: 'reddit-dm' })],
+    modules: { 'reddit-dm': outreachModule(10) as never },
+  });
+  await service.enqueueAgentRun('a');
+  expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
+  await service.enqueueAgentRun('a', { force: true });
+  await service.enqueueAgentRun('a', { prospectsOverride: 2 });
+  expect(lines()).toContain(
+    '10 drafts already waiting for review (cap 10). Pausing discovery until you work through them.',
+  );
+  expect(runs).toMatchObject([
+    { outcome: 'no_action', draftsCreated: 0 },
+    { outcome: 'completed', draftsCreated: 3, posts: 0 },
+    { outcome: 'completed', draftsCreated: 3 },
+  ]);
+});
+
+test('an agent that is stopped ends between two people', async () => {
+  const started = Promise.withResolvers<void>();
+  const { engine: service, runs } = engine({
+    async runCycle({ config }) {
+      started.resolve();
+      await vi.waitUntil(() => config.shouldStop?.());
+    },
+  });
+  const run = service.enqueueAgentRun('a', { force: true });
+  await started.promise;
+  expect(service.stopRun('a')).toEqual({ wasRunning: true });
+  await run;
+  expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
+  expect(service.isStopRequested('a')).toBe(false);
+});
+
+test('agents that run often keep quiet at night and pause now and then, unless they have hours of their own', async () => {
+  const often = { postFreqHrs: 0.25 };
+  const recurring = { type: 'recurring', frequencyMinutes: 15 } as never;
+  const {
+    engine: service,
+    lines,
+    runs,
+  } = engine({
+    agents: [
+      agent('often', often),
+      agent('seldom', { postFreqHrs: 4 }),
+      agent('hours', { ...often, automationSchedule: recurring }),
+    ],
+  });
+  const skips = () => lines().filter((line) => line.includes('skipping'));
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, 5, 6, 59) });
+  await service.enqueueAgentRun('often', { force: true });
+  await service.enqueueAgentRun('hours');
+  await service.enqueueAgentRun('seldom');
+  expect(skips()).toEqual([]);
+  await service.enqueueAgentRun('often');
+  vi.setSystemTime(new Date(2026, 0, 5, 7));
+  await service.enqueueAgentRun('often');
+  vi.useRealTimers();
+  expect(skips()).toEqual([
+    'Quiet hours (6:00 local) — skipping cycle.',
+    'Natural pause — skipping this cycle.',
+  ]);
+  expect(runs.map(({ outcome }) => outcome)).toEqual(Array(5).fill('no_action'));
+});

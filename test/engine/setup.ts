@@ -1,0 +1,87 @@
+import type { Page } from 'puppeteer-core';
+import { vi } from 'vitest';
+import type { AgentBrowser } from '../../src/browser/browser.ts';
+import {
+  type AgentModule,
+  type AgentModules,
+  createEngine,
+  type EngineOptions,
+  type PageWork,
+  type RunEnd,
+  type RunStart,
+  type Scheduler,
+} from '../../src/engine/engine.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { testHost } from '../shell/host.ts';
+
+export function agent(id: string, more: Partial<Agent> = {}): Agent {
+  return { id, platform: 'threads-reply', onboardingComplete: true, personaName: 'Ada', ...more };
+}
+
+/** An agent whose cycle is given by the test. */
+export function module(runCycle?: (work: PageWork) => unknown, more: Partial<AgentModule> = {}): AgentModule {
+  return {
+    settings: () => ({ config: {} as never }),
+    loadState: () => ({ date: '2026-01-01', log: [] }),
+    saveState: () => {},
+    runCycle: runCycle && (async (work) => runCycle(work)),
+    ...more,
+  };
+}
+
+/** An engine over a browser that only remembers what was asked of it. Agents run the given cycle. */
+export function engine({
+  agents = [agent('a'), agent('b'), agent('c')],
+  modules = {},
+  runCycle = () => {},
+  ...options
+}: Partial<EngineOptions> & { agents?: Agent[]; runCycle?: (work: PageWork) => unknown } = {}) {
+  // Scheduled runs wait a little at random.
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  const { host, store, events } = testHost();
+  store.saveAgents(agents);
+  Object.assign(host.session, {
+    apiBaseUrl: 'http://backend.test',
+    getStoredToken: () => null,
+    apiGet: vi.fn(),
+    withTarvoAi: <T>(config: T) => config,
+  });
+  const browser = {
+    legacy: false,
+    ensureBrowserRunning: vi.fn(async () => {}),
+    getAgentPage: vi.fn(async () => ({}) as Page),
+    getPaintingAgentPage: vi.fn(async () => ({}) as Page),
+    checkAgentLoginOnPage: vi.fn(async () => ({ required: true, loggedIn: true, platform: 'threads' })),
+    persistPlatformLoginStatus: vi.fn(),
+    recycleView: vi.fn(async () => {}),
+    restAgentPage: vi.fn(),
+  };
+  const runs: (Partial<RunEnd> & RunStart)[] = [];
+  const find = (runId: string) => runs.find((run) => run.runId === runId);
+  const scheduler = {
+    start: vi.fn<Scheduler['start']>(() => ({ ok: true, nextRunAt: null })),
+    stop: vi.fn<Scheduler['stop']>(),
+    nextForAgent: vi.fn<Scheduler['nextForAgent']>(() => null),
+    live: () => ({ schedulerOn: false, nextRunAt: null }),
+    handlers: {},
+  };
+  const service = createEngine(host, {
+    modules: { 'threads-reply': module(runCycle), ...modules } as AgentModules,
+    browser: browser as unknown as AgentBrowser,
+    outreach: temporaryOutreach(),
+    isPaused: () => false,
+    createScheduler: () => scheduler,
+    activity: {
+      beginRun: (run) => void runs.push({ ...run }),
+      finishRun: (run) => void Object.assign(find(run.runId) ?? {}, run),
+      recordRunLog: () => {},
+      persistAgentActivity: () => {},
+    },
+    ...options,
+    limits: { gapMs: 1, graceMs: 50, ...options.limits },
+  });
+  const lines = () => vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg);
+  const sent = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
+  return { engine: service, host, store, browser, scheduler, events, sent, lines, runs };
+}

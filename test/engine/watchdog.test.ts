@@ -1,0 +1,153 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { PageWork } from '../../src/engine/engine.ts';
+import { engine } from './setup.ts';
+
+const MINUTE = 60_000;
+
+// The watchdog's clock stands still but for `pass`; everything else goes on.
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+  return () => vi.useRealTimers();
+});
+const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE);
+
+/** Works until the page is taken away, as a run does that waits for a dead browser. */
+function endless(report?: (work: PageWork) => void) {
+  const gone = Promise.withResolvers<never>();
+  const started = Promise.withResolvers<void>();
+  gone.promise.catch(() => {});
+  return {
+    async runCycle(work: PageWork) {
+      started.resolve();
+      const noise = report && setInterval(report, MINUTE, work);
+      await gone.promise.finally(() => clearInterval(noise));
+    },
+    started: started.promise,
+    letGo: () => gone.reject(new Error('Target closed')),
+  };
+}
+
+test.each<[string, Parameters<typeof endless>[0], number, string]>([
+  ['is silent', undefined, 4, 'stopped responding'],
+  ['only complains about a slow browser', ({ config }) => config.onStall?.('click'), 4, 'stopped responding'],
+  [
+    'goes on and on',
+    ({ emit }) => emit('yield', { scraped: 1, filtered: 0 }),
+    15,
+    'exceeded its 15-minute budget',
+  ],
+])('a run that %s loses the browser in time, and the queue moves on', async (_what, report, limit, what) => {
+  const run = endless(report);
+  const {
+    engine: service,
+    browser,
+    lines,
+    runs,
+    host,
+  } = engine({
+    runCycle: (work) => (work.agentId === 'a' ? run.runCycle(work) : undefined),
+  });
+  browser.recycleView.mockImplementation(async () => run.letGo());
+  const hung = service.enqueueAgentRun('a', { force: true });
+  const next = service.enqueueAgentRun('b');
+  await run.started;
+  await pass(limit);
+  expect(browser.recycleView).not.toHaveBeenCalled();
+  await pass(0.25);
+
+  expect(await hung).toEqual({ ok: true });
+  expect(await next).toEqual({ ok: true });
+  expect(lines()).toContain(`Run ${what} — reclaiming the browser and moving on.`);
+  expect(browser.recycleView).toHaveBeenCalledOnce();
+  expect(host.trackEvent).toHaveBeenCalledWith(
+    'agent_run_killed',
+    expect.objectContaining({ agent_id: 'a' }),
+  );
+  expect(service.isAtWork('a')).toBe(false);
+  expect(runs).toMatchObject([
+    { agentId: 'a', outcome: 'watchdog_killed', error: 'Target closed' },
+    { agentId: 'b', outcome: 'no_action' },
+  ]);
+});
+
+test('a run that comes to its end late does not disturb the next one of its agent', async () => {
+  const [first, second] = [endless(), endless()];
+  const cycles = [first, second];
+  const { engine: service, sent, runs } = engine({ runCycle: (work) => cycles.shift()?.runCycle(work) });
+  const given = service.enqueueAgentRun('a', { force: true });
+  await first.started;
+  await pass(5);
+  await given;
+  expect(service.lastRun('a')).toMatchObject({ killed: true });
+
+  const next = service.enqueueAgentRun('a', { force: true });
+  await second.started;
+  service.stopRun('a');
+  first.letGo();
+  await vi.waitUntil(() => runs[0].outcome);
+  expect(runs[0].outcome).toBe('watchdog_killed');
+  expect(service.isAtWork('a')).toBe(true);
+  expect(service.isStopRequested('a')).toBe(true);
+  expect(service.activeRun('a')?.runId).toBe(runs[1].runId);
+  expect(service.lastRun('a')).toMatchObject({ killed: true });
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: true });
+
+  second.letGo();
+  await next;
+  expect(runs[1].outcome).toBe('cancelled');
+  expect(service.isAtWork('a')).toBe(false);
+});
+
+test('a hold that nobody gave back ends by itself', async () => {
+  const { engine: service } = engine();
+  const letGo = service.holdAgent('a');
+  await pass(9);
+  expect(await service.enqueueAgentRun('a')).toMatchObject({ reason: 'running' });
+  await pass(2);
+  expect(await service.enqueueAgentRun('a', { force: true })).toEqual({ ok: true });
+  service.holdAgent('a');
+  letGo();
+  expect(service.isAtWork('a')).toBe(true);
+});
+
+test('a clock that is set anew kills no run and frees no agent', async () => {
+  const run = endless();
+  const { engine: service, browser } = engine({ runCycle: run.runCycle });
+  const done = service.enqueueAgentRun('a', { force: true });
+  await run.started;
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 60 * MINUTE);
+  await pass(1);
+  expect(service.isAtWork('a')).toBe(true);
+  run.letGo();
+  await done;
+  expect(browser.recycleView).not.toHaveBeenCalled();
+});
+
+test('after a sleep the agents are free, and those that came due run once', async () => {
+  const run = endless();
+  const cycles = [run];
+  const {
+    engine: service,
+    scheduler,
+    store,
+    runs,
+  } = engine({
+    runCycle: (work) => cycles.shift()?.runCycle(work),
+  });
+  const asleep = service.enqueueAgentRun('a');
+  await run.started;
+  service.releaseRuns();
+  expect(service.isAtWork()).toBe(false);
+
+  const next = Date.now() + 60 * MINUTE;
+  scheduler.nextForAgent.mockReturnValue(next);
+  const [a, b, c] = store.loadAgents();
+  service.runLate([a, b, { ...c, rateLimitedUntil: next }]);
+  service.runLate([a, b]);
+  expect(store.loadAgents().map(({ nextRunAt }) => nextRunAt)).toEqual([next, next, undefined]);
+  run.letGo();
+  await asleep;
+  await vi.waitUntil(() => service.isIdle());
+  expect(runs.map(({ agentId }) => agentId)).toEqual(['a', 'a', 'b']);
+});
