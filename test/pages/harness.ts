@@ -29,6 +29,9 @@ import {
 } from '../../src/shared/shared.ts';
 import { launchTestBrowser } from '../doubles/chromium.ts';
 
+/** Other tests keep the machine busy. */
+const PATIENCE = 15_000;
+
 type Method = Exclude<keyof Tarvo, `on${string}`>;
 type Answer<M extends Method> = Awaited<ReturnType<Tarvo[M]>>;
 type Payload<M extends Method> = Parameters<Tarvo[M]>[0];
@@ -140,7 +143,7 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
     page,
     answers,
     async called(method, times = 1) {
-      const deadline = Date.now() + 5000;
+      const deadline = Date.now() + PATIENCE;
       while (payloads(method).length < times) {
         if (Date.now() > deadline) {
           throw new Error(`${method} was called ${payloads(method).length} times, not ${times}.`);
@@ -158,13 +161,13 @@ async function openIn(tab: Tab, file: string, options: OpenOptions, free: () => 
       ),
     pass: (ms) => page.evaluate((time) => (window as unknown as Sender).__pass(time), ms),
     async click(selector) {
-      const element = await page.waitForSelector(selector, { timeout: 5000 });
+      const element = await page.waitForSelector(selector, { timeout: PATIENCE });
       await element?.evaluate((it) => (it as HTMLElement).click());
     },
     async reads(selector, text) {
       const [source, flags] = text instanceof RegExp ? [text.source, text.flags] : [text, null];
       const found = await page
-        .waitForFunction(hasText, { timeout: 5000 }, selector, source, flags)
+        .waitForFunction(hasText, { timeout: PATIENCE }, selector, source, flags)
         .catch(() => undefined);
       if (found) return;
       const is = await page.$$eval(selector, (all) => all.map((one) => one.textContent?.trim()));

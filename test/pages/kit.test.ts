@@ -168,8 +168,8 @@ describe('a menu', () => {
 
 test('a second toast stays for its own time', async () => {
   const text = await inPage(`new Promise((resolve) => {
-    kit.showToast('first', 20);
-    kit.showToast('<i>second</i>', 60_000);
+    kit.showSimpleToast('first', 20);
+    kit.showSimpleToast('<i>second</i>', 60_000);
     setTimeout(() => resolve(document.querySelector('.toasts').textContent), 60);
   })`);
   expect(text).toBe('<i>second</i>');

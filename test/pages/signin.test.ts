@@ -31,9 +31,13 @@ test('waits for the browser, once, and starts afresh after each failure', async 
 });
 
 test('a sign-in that cannot start is an error', async () => {
-  signIn.answers.googleSignIn = { ok: false, error: 'no browser' };
-  await signIn.click(BUTTON);
-  await signIn.reads('#error-msg', 'Sign-in error. Please try again.');
+  const broken = () => Promise.reject(new Error('no port'));
+  for (const answer of [{ ok: false as const, error: 'no browser' }, broken]) {
+    signIn.answers.googleSignIn = answer;
+    await signIn.click(BUTTON);
+    await signIn.reads('#error-msg', 'Sign-in error. Please try again.');
+    expect(await isWaiting()).toBe(false);
+  }
 });
 
 test('who closed the browser can cancel and begin again', async () => {

@@ -52,7 +52,7 @@ export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './ove
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
 export { type Region, region } from './region.ts';
 export { type Tab, tabs } from './tabs.ts';
-export { showToast } from './toast.ts';
+export { showSimpleToast } from './toast.ts';
 export { workButton } from './work-button.ts';
 
 declare global {

@@ -6,7 +6,7 @@ let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
 /** Replaces the notice that shows, and gives the new one its full time. */
-export function showToast(message: string, timeToLive = 4000): void {
+export function showSimpleToast(message: string, timeToLive = 4000): void {
   if (!place) {
     place = document.createElement('div');
     place.className = 'toasts';

@@ -1,7 +1,7 @@
 // What concerns the whole application stands above the page, not over it.
 
 import { html, nothing } from 'lit-html';
-import { region, showToast, workButton } from '../kit/kit.ts';
+import { region, showSimpleToast, workButton } from '../kit/kit.ts';
 import { syncBrowserBounds } from './browser-view.ts';
 
 let paused = false;
@@ -40,6 +40,6 @@ async function resume(): Promise<void> {
     paused = false;
     pausedBanner.draw();
   } else {
-    showToast(answer.error || 'Could not resume');
+    showSimpleToast(answer.error || 'Could not resume');
   }
 }

@@ -2,7 +2,7 @@
 // an event subscribes for itself.
 
 import { platformFacts, platformLabel } from '../../shared/shared.ts';
-import { showToast, timeOfDay } from '../kit/kit.ts';
+import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, isLiveAgent, patchAgent, readAgents, setAgents, state } from './state.ts';
 
@@ -20,7 +20,7 @@ export function startEvents(): void {
 
   tarvo.onRedditPostRemoved(async ({ subreddit }) => {
     await readAgents();
-    showToast(
+    showSimpleToast(
       `Reddit removed the post in r/${subreddit || 'unknown'}. Nurture stopped, and Tarvo saved the outcome for learning.`,
       7000,
     );
@@ -91,7 +91,7 @@ function onLimits(): void {
   tarvo.onAgentHealthPaused(({ agentId, reason, platform }) => {
     patchAgent(agentId, { schedulerOn: false, healthReason: reason, healthPausedAt: Date.now() });
     appendLog('error', reason, agentId);
-    showToast(`${platformLabel(platform)} paused — we're not finding any posts. Check the agent card.`);
+    showSimpleToast(`${platformLabel(platform)} paused — we're not finding any posts. Check the agent card.`);
   });
 }
 

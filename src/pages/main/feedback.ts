@@ -24,7 +24,9 @@ export function openFeedback(): void {
     if (text) sending = 'under way';
     modal.draw();
     if (!text) return;
-    const answer = await tarvo.submitFeedback({ rating: rating || null, message: text });
+    const answer = await tarvo
+      .submitFeedback({ rating: rating || null, message: text })
+      .catch((error: Error) => ({ ok: false as const, error: error.message }));
     sending = answer.ok ? 'done' : 'no';
     if (!answer.ok) warning = `Failed to send — please try again.${answer.error ? ` (${answer.error})` : ''}`;
     modal.draw();

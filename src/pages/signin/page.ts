@@ -38,7 +38,7 @@ async function signIn(): Promise<void> {
   waiting = true;
   error = '';
   card.draw();
-  const answer = await tarvo.googleSignIn();
+  const answer = await tarvo.googleSignIn().catch(() => ({ ok: false }));
   if (!answer.ok) fail('start');
 }
 

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import type { UpdateStatus } from '../../../shared/shared.ts';
-import { region, showToast } from '../../kit/kit.ts';
+import { region, showSimpleToast } from '../../kit/kit.ts';
 
 let update: UpdateStatus = { state: 'idle' };
 
@@ -29,6 +29,9 @@ export function startUpdatePill(): void {
 async function install(): Promise<void> {
   const answer = await tarvo.installUpdateNow();
   if (answer.ok && answer.deferred) {
-    showToast('Agents are mid-run — the update will install automatically as soon as they finish.', 6000);
+    showSimpleToast(
+      'Agents are mid-run — the update will install automatically as soon as they finish.',
+      6000,
+    );
   }
 }

@@ -99,7 +99,7 @@ const openers: [string, () => unknown][] = [
       )),
   ],
   ['alert', () => kit.alertDialog('Could not update automation')],
-  ['toast', () => kit.showToast('Agents are mid-run: the update will install as soon as they finish.')],
+  ['toast', () => kit.showSimpleToast('Agents are mid-run: the update will install as soon as they finish.')],
 ];
 
 kit.startPage(html`<main class="sample">
