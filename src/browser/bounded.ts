@@ -1,4 +1,4 @@
-// Calls to a wedged page may never be answered. This bounds them.
+// Waiting for a browser. Calls to a wedged page may never be answered: this bounds them.
 
 export class CdpTimeoutError extends Error {
   constructor(label: string, ms: number) {
@@ -26,4 +26,8 @@ export function withCdpTimeout<T>(
       .then(resolve, reject)
       .finally(() => clearTimeout(timer));
   });
+}
+
+export function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
 }

@@ -32,6 +32,7 @@ export {
   RateLimitError,
   type SafeGotoOptions,
   safeGoto,
+  showsTarget,
 } from './navigation.ts';
 export type { BrowserHandle, HiddenPage, RecycleReason } from './pages.ts';
 export { BrowserNotPaintingError } from './painting.ts';

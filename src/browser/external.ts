@@ -2,9 +2,9 @@
 // application, in ordinary tabs that the user sees.
 
 import { spawn } from 'node:child_process';
-import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { findBrowser, nameCauses, rootSwitches } from '../platform/platform.ts';
+import { pause } from './bounded.ts';
 import type { BrowserPages, LoginPages } from './pages.ts';
 
 const START_MS = 15_000;

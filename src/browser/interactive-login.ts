@@ -1,10 +1,10 @@
 // Lets the user log in inside the application: the login page is shown as soon as no agent works on the
 // view, and looked at until the login is there.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import { pause } from './bounded.ts';
 import {
   hasSessionCookie,
   isOnPlatform,
@@ -164,6 +164,6 @@ async function waitForLogin(isLoggedIn: () => Promise<boolean>): Promise<boolean
       if (++failures > 2) throw error;
     }
     if (Date.now() + LOOK_EVERY_MS > giveUpAt) return false;
-    await pause(LOOK_EVERY_MS, undefined, { ref: false });
+    await pause(LOOK_EVERY_MS);
   }
 }

@@ -1,9 +1,8 @@
 // Loading a page for an agent: bounded, forgiving when the browser gives a load up that arrived all
 // the same or can be repeated, strict about rate limits.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import type { GoToOptions, HTTPResponse, Page } from 'puppeteer-core';
-import { withCdpTimeout } from './bounded.ts';
+import { pause, withCdpTimeout } from './bounded.ts';
 
 const MAX_NAVIGATIONS = 3;
 const RETRY_WINDOW_MS = 45_000;

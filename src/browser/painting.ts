@@ -66,6 +66,7 @@ async function givesNoPicture(view: View): Promise<string | null> {
     await capturePage(view.page, { quality: 1, clip, timeout: PICTURE_MS });
     return null;
   } catch (error) {
-    return (error as Error).message;
+    const { message } = error as Error;
+    return message.includes('timed out') ? `no picture within ${PICTURE_MS / 1000} seconds` : message;
   }
 }

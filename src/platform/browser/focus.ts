@@ -2,6 +2,7 @@
 
 import type { CDPSession, Page } from 'puppeteer-core';
 
+const ANSWER_MS = 5_000;
 const sessions = new WeakMap<Page, CDPSession>();
 
 /** The one session of a page on which lives what ends with its session: focus, layout, painting. */
@@ -18,7 +19,7 @@ export async function enableFocusEmulation(page: Page): Promise<void> {
   for (let attempt = 1; attempt <= 2; attempt++) {
     try {
       const session = await lastingSession(page);
-      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true }, { timeout: ANSWER_MS });
       return;
     } catch {
       sessions.delete(page);

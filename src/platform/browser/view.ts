@@ -1,5 +1,6 @@
 // One tab of the background browser: a page that works unseen and believes that it is looked at.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Page } from 'puppeteer-core';
 import { enableFocusEmulation, lastingSession } from './focus.ts';
 import { askForFrames } from './frames.ts';
@@ -7,6 +8,7 @@ import { askForFrames } from './frames.ts';
 /** The layout of a page that is not shown. */
 export const PARKED_SIZE = { width: 1280, height: 900 };
 
+const ANSWER_MS = 2_000;
 /** A load that takes longer than this no longer excuses a page that does not answer. */
 const LOADING_MS = 30_000;
 
@@ -35,7 +37,10 @@ export interface View {
   /** A page is on its way, or another one has come since `before` (a value of `navigations`). */
   isBusyLoading(before?: number): boolean;
   navigations(): number;
-  /** Lays the page out for an area; without one the layout follows the window. */
+  /**
+   * Lays the page out for an area; without one the layout follows the window. Like `paint` it never
+   * fails: a page that hangs stays as it is.
+   */
   layOut(size: { width: number; height: number; scale?: number } | null): Promise<void>;
   /** Off, an unseen page paints two or three times a second and costs next to nothing. */
   paint(on: boolean): Promise<void>;
@@ -83,20 +88,19 @@ export async function manageView(
     isBusyLoading: (before = load.navigations) =>
       load.navigations !== before || Date.now() - load.since < LOADING_MS,
     navigations: () => load.navigations,
-    async layOut(size) {
-      if (!size) return client.send('Emulation.clearDeviceMetricsOverride');
-      const { width, height, scale = 1 } = size;
-      await client.send('Emulation.setDeviceMetricsOverride', {
-        width,
-        height,
-        deviceScaleFactor: scale,
-        mobile: false,
-      });
+    layOut(size) {
+      const { width = 0, height = 0, scale = 1 } = size ?? {};
+      const layout = { width, height, deviceScaleFactor: scale, mobile: false };
+      return patiently(
+        size
+          ? client.send('Emulation.setDeviceMetricsOverride', layout)
+          : client.send('Emulation.clearDeviceMetricsOverride'),
+      );
     },
     async paint(on) {
       if (painting === on) return;
       painting = on;
-      await askForFrames(client, on);
+      await patiently(askForFrames(client, on));
     },
     async close() {
       if (!open) return;
@@ -147,6 +151,10 @@ export async function manageView(
   ]);
   await view.layOut(PARKED_SIZE);
   return view;
+}
+
+async function patiently(work: Promise<void>): Promise<void> {
+  await Promise.race([work.catch(() => {}), pause(ANSWER_MS, undefined, { ref: false })]);
 }
 
 /** Callers know failures by their words, as in "Target closed". Of a wait the client tells them in the cause only. */
