@@ -85,6 +85,8 @@ export function createCycle(host: Host, services: CycleServices) {
         return log('warn', `Not logged in to ${login.platform}. Please log in inside Tarvo AI.`);
       }
     }
+    // Given up meanwhile: the page is the next run's.
+    if (cycle.shouldStop()) return;
     // A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch.
     host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
     await runModule(cycle, module, page);

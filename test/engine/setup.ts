@@ -12,6 +12,7 @@ import {
   type Scheduler,
 } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import type { Host } from '../../src/store/store.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
@@ -30,6 +31,14 @@ export function module(runCycle?: (work: PageWork) => unknown, more: Partial<Age
   };
 }
 
+export function signOut({ session }: Host): void {
+  Object.assign(session, {
+    getStoredToken: () => null,
+    apiGet: vi.fn(),
+    withTarvoAi: <T>(config: T) => config,
+  });
+}
+
 /** An engine over a browser that only remembers what was asked of it. Agents run the given cycle. */
 export function engine({
   agents = [agent('a'), agent('b'), agent('c')],
@@ -41,12 +50,7 @@ export function engine({
   vi.spyOn(Math, 'random').mockReturnValue(0);
   const { host, store, events } = testHost();
   store.saveAgents(agents);
-  Object.assign(host.session, {
-    apiBaseUrl: 'http://backend.test',
-    getStoredToken: () => null,
-    apiGet: vi.fn(),
-    withTarvoAi: <T>(config: T) => config,
-  });
+  signOut(host);
   const browser = {
     legacy: false,
     ensureBrowserRunning: vi.fn(async () => {}),

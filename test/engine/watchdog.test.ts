@@ -1,3 +1,4 @@
+import type { Page } from 'puppeteer-core';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { PageWork } from '../../src/engine/engine.ts';
 import { engine } from './setup.ts';
@@ -96,6 +97,19 @@ test('a run that comes to its end late does not disturb the next one of its agen
   await next;
   expect(runs[1].outcome).toBe('cancelled');
   expect(service.isAtWork('a')).toBe(false);
+});
+
+test('a run that was given up before it had its page leaves the new one alone', async () => {
+  const page = Promise.withResolvers<Page>();
+  const runCycle = vi.fn();
+  const { engine: service, browser } = engine({ runCycle });
+  browser.getPaintingAgentPage.mockReturnValueOnce(page.promise);
+  const done = service.enqueueAgentRun('a', { force: true });
+  await vi.waitUntil(() => browser.getPaintingAgentPage.mock.calls.length);
+  browser.recycleView.mockImplementation(async () => page.resolve({} as Page));
+  await pass(5);
+  await done;
+  expect(runCycle).not.toHaveBeenCalled();
 });
 
 test('a hold that nobody gave back ends by itself', async () => {

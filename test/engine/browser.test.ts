@@ -1,0 +1,93 @@
+import { readlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { AgentBrowser } from '../../src/browser/browser.ts';
+import { createEngine, type Engine } from '../../src/engine/engine.ts';
+import { type Application, openApplication } from '../browser/harness.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { module, signOut } from './setup.ts';
+
+let application: Application;
+let browser: AgentBrowser;
+
+beforeAll(async () => {
+  application = await openApplication({}, ['email-outreach', 'reddit-dm']);
+  signOut(application.host);
+  browser = application.start();
+});
+afterAll(async () => {
+  await browser.shutDown();
+  await application.close();
+});
+
+/** The first run does something to the page; the next one needs a page that works. */
+function engineFor(work: (page: Page) => unknown): Engine {
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  vi.mocked(application.host.sendLog).mockClear();
+  const works = async (page: Page) => expect(await page.evaluate(() => 6 * 7)).toBe(42);
+  const cycles = [work, works];
+  const agentModule = module(async ({ page }) => cycles.shift()?.(page));
+  return createEngine(application.host, {
+    modules: { 'email-outreach': agentModule as never },
+    browser,
+    outreach: temporaryOutreach(),
+    isPaused: () => false,
+    limits: { gapMs: 1 },
+  });
+}
+
+const run = (engine: Engine) => engine.enqueueAgentRun('agent-email-outreach');
+const errors = () =>
+  vi
+    .mocked(application.host.sendLog)
+    .mock.calls.flatMap(([{ level, msg }]) => (level === 'error' ? msg : []));
+
+test('a page that never answers is taken from its run, and the next run has a new one', async () => {
+  // The watchdog's clock.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const hanging = Promise.withResolvers<void>();
+  const engine = engineFor((page) => {
+    hanging.resolve();
+    return page.evaluate(() => new Promise(() => {}));
+  });
+  const hung = run(engine);
+  await hanging.promise;
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  await hung;
+  expect(errors()).toEqual([
+    'Run stopped responding — reclaiming the browser and moving on.',
+    expect.stringMatching(/^Agent error: /),
+  ]);
+  await run(engine);
+  expect(errors()).toHaveLength(2);
+});
+
+test('a browser that dies ends its run only, and the next run starts it again', async () => {
+  const engine = engineFor(async (page) => {
+    const owner = readlinkSync(join(application.userDataDir, 'tarvo-browser', 'SingletonLock'));
+    process.kill(Number(owner.split('-').at(-1)), 'SIGKILL');
+    await page.evaluate(() => new Promise(() => {}));
+  });
+  await run(engine);
+  expect(errors()).toEqual([expect.stringMatching(/^Agent error: /)]);
+  await run(engine);
+  expect(errors()).toHaveLength(1);
+});
+
+test('a job that never ends stops typing before the next one has its page', async () => {
+  const engine = engineFor(() => {});
+  const page = await browser.getAgentPage();
+  const typing = (async () => {
+    for (;;) await page.keyboard.type('a');
+  })();
+  const endless = engine.enqueueBrowserJob('publish', () => typing, { capMs: 50 });
+  const next = engine.enqueueBrowserJob('publish', async () => {
+    await expect(typing).rejects.toThrow();
+    const fresh = await browser.getAgentPage();
+    return { works: await fresh.evaluate(() => true) };
+  });
+  expect(await endless).toEqual({ ok: false, error: 'Browser job timed out.' });
+  expect(await next).toEqual({ works: true });
+});
