@@ -1,6 +1,7 @@
 // What every service may count on. The shell fills one `Host` at start-up and passes it as the
 // first argument of each `create…` function; what only some services need is an argument of its own.
 
+import { isDeepStrictEqual } from 'node:util';
 import type { Agent, EventName, EventPayload, LogEntry, PageUser } from '../shared/shared.ts';
 import type { Store } from './store.ts';
 
@@ -65,7 +66,8 @@ export function changeAgent(
   const agents = store.loadAgents();
   const agent = agents.find(({ id }) => id === agentId);
   if (!agent) return undefined;
+  const before = { ...agent };
   Object.assign(agent, change(agent));
-  store.saveAgents(agents);
+  if (!isDeepStrictEqual(agent, before)) store.saveAgents(agents);
   return agent;
 }
