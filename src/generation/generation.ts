@@ -10,3 +10,4 @@ export * from './memory/memory.ts';
 export * from './prompts/prompts.ts';
 export * from './research/research.ts';
 export * from './style/style.ts';
+export * from './vision/vision.ts';

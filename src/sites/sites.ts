@@ -12,3 +12,4 @@ export {
   type Reader,
   readPage,
 } from './page-functions.ts';
+export { type Place, readControls, showPost, viewPlace } from './post.ts';

@@ -1,0 +1,114 @@
+// Takes a picture of a post in the page where the agent works.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { capturePage, RateLimitError, safeGoto, showsTarget, withCdpTimeout } from '../../browser/browser.ts';
+import { actOnPage, type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
+import { type VisionConfig, visionEnabled } from './message.ts';
+import { keepScreenshot } from './screenshots.ts';
+
+/** As the model gets it. */
+export interface PostImage {
+  /** Base64. */
+  data: string;
+  mediaType: 'image/jpeg';
+  bytes: number;
+}
+
+const LOAD_MS = 20_000;
+const FIND_MS = 12_000;
+const IMAGES_MS = 3_000;
+const ANSWER_MS = 5_000;
+const MOST_WIDTH = 1568;
+const MOST_HEIGHT = 1400;
+const MOST_BYTES = 1_500_000;
+
+/**
+ * Null when the model sees nothing or the picture fails for whatever reason; throws a `RateLimitError`
+ * alone. The page stays on the post.
+ */
+export async function capturePostImage(
+  page: Page,
+  post: {
+    /** Loaded unless the page shows it; without one the page is taken as it stands. */
+    url?: string;
+    /** Several are tried in order. */
+    selector: string | string[];
+    /** A picture of the whole window when the post's element is not there; on when absent. */
+    fallbackToViewport?: boolean;
+  },
+  config: VisionConfig,
+): Promise<PostImage | null> {
+  const { url, selector, fallbackToViewport = true } = post;
+  if (!visionEnabled(config)) return null;
+  try {
+    if (url && !showsTarget(page.url(), url)) await load(page, url, config);
+    if (url && !isAt(page, url)) return null;
+    const place =
+      (await findPlace(page, [selector].flat(), config)) ??
+      (fallbackToViewport ? await bounded(() => readPage(page, viewPlace), config) : null);
+    // Some sites send a stranger to their login only now.
+    if (!place || (url && !isAt(page, url))) return null;
+    const data = await takePicture(page, place, config);
+    const bytes = Buffer.byteLength(data, 'base64');
+    if (bytes > MOST_BYTES) return null;
+    keepScreenshot(config.visionCacheDir, data);
+    return { data, mediaType: 'image/jpeg', bytes };
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    return null;
+  }
+}
+
+async function load(page: Page, url: string, { onStall }: VisionConfig): Promise<void> {
+  const options = { waitUntil: 'domcontentloaded' as const, timeout: LOAD_MS, onStall };
+  await safeGoto(page, url, options, platformOf(url));
+}
+
+/** Not at a login or a start page: sites complete addresses, but the last part, which names the post, stays. */
+function isAt(page: Page, url: string): boolean {
+  if (showsTarget(page.url(), url)) return true;
+  const [shown, wanted] = [page.url(), url].map((address) => new URL(address).pathname.split('/'));
+  const name = wanted.findLast(Boolean);
+  return name !== undefined && shown.includes(name);
+}
+
+function platformOf(url: string): string {
+  const { hostname } = new URL(url);
+  const isHere = (host: string) => hostname === host || hostname.endsWith(`.${host}`);
+  return Object.entries(platformLogins).find(([, { hosts }]) => hosts.some(isHere))?.[0] ?? hostname;
+}
+
+/** Where the post is, once it and its pictures are there. */
+async function findPlace(page: Page, selectors: string[], config: VisionConfig): Promise<Place | null> {
+  const look = () => bounded(() => actOnPage(page, showPost, selectors), config);
+  const place = await until((found) => found !== null, FIND_MS, look);
+  return place && until((found) => !found || found.hasImages, IMAGES_MS, look);
+}
+
+/** The first look that is good, else the last one in time. */
+async function until<T>(isGood: (seen: T) => boolean, ms: number, look: () => Promise<T>): Promise<T> {
+  const end = Date.now() + ms;
+  let seen = await look();
+  while (!isGood(seen) && Date.now() < end) {
+    await pause(250);
+    seen = await look();
+  }
+  return seen;
+}
+
+async function takePicture(page: Page, place: Place, { onStall }: VisionConfig): Promise<string> {
+  const width = Math.min(place.width, MOST_WIDTH);
+  const height = Math.min(place.height, MOST_HEIGHT);
+  const capture = () =>
+    capturePage(page, {
+      quality: 85,
+      clip: { x: place.x, y: place.y, width, height },
+      beyondView: height > place.viewHeight,
+    });
+  return withCdpTimeout(capture, 2 * ANSWER_MS, 'screenshot', onStall);
+}
+
+function bounded<T>(look: () => Promise<T>, { onStall }: VisionConfig): Promise<T> {
+  return withCdpTimeout(look, ANSWER_MS, 'read post', onStall);
+}

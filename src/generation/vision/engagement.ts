@@ -1,0 +1,64 @@
+// How a post is doing, as its buttons tell.
+
+import type { Page } from 'puppeteer-core';
+import { withCdpTimeout } from '../../browser/browser.ts';
+import { readControls, readPage } from '../../sites/sites.ts';
+import type { VisionConfig } from './message.ts';
+
+/** Null: not shown. */
+export interface Engagement {
+  likes: number | null;
+  replies: number | null;
+  reposts: number | null;
+  bookmarks: number | null;
+  views: number | null;
+}
+
+const READ_MS = 5_000;
+
+const SINGULAR: [keyof Engagement, string][] = [
+  ['likes', 'like'],
+  ['replies', 'reply'],
+  ['reposts', 'repost'],
+  ['bookmarks', 'bookmark'],
+  ['views', 'views'],
+];
+
+/** Of one post, or of the whole page without a selector. Never throws. */
+export async function scrapeEngagement(
+  page: Page,
+  selector: string | null | undefined,
+  { onStall }: Pick<VisionConfig, 'onStall'> = {},
+): Promise<Engagement> {
+  const read = () => readPage(page, readControls, selector ?? undefined);
+  const controls = await withCdpTimeout(read, READ_MS, 'read engagement', onStall).catch(() => []);
+  return {
+    likes: countOf('likes?', controls),
+    replies: countOf('reply|replies|comments?', controls),
+    reposts: countOf('reposts?|retweets?', controls),
+    bookmarks: countOf('bookmarks?', controls),
+    views: countOf('views?', controls),
+  };
+}
+
+/** "Engagement: 1 like, 0 replies, 12 views."; empty when nothing is known. */
+export function formatEngagement(counts: Partial<Engagement>): string {
+  const known = SINGULAR.flatMap(([name, one]) => {
+    const count = counts[name];
+    return count == null ? [] : [`${count} ${count === 1 ? one : name}`];
+  });
+  return known.length ? `Engagement: ${known.join(', ')}.` : '';
+}
+
+/** Texts are such as "45 Likes. Like" or "Like 1.2K"; the first of a name belongs to the post itself. */
+function countOf(name: string, controls: string[]): number | null {
+  const control = controls.find((text) => new RegExp(`\\b(${name})\\b`, 'i').test(text)) ?? '';
+  const number = '(\\d[\\d.,]*) ?([KMB]?)';
+  const [, digits, unit] =
+    new RegExp(`${number} (?:${name})\\b`, 'i').exec(control) ??
+    new RegExp(`\\b(?:${name})\\W+${number}\\b`, 'i').exec(control) ??
+    [];
+  if (!digits) return null;
+  const factor = { K: 1e3, M: 1e6, B: 1e9 }[unit.toUpperCase()] ?? 1;
+  return Math.round(Number.parseFloat(digits.replaceAll(',', '')) * factor);
+}

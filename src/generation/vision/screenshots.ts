@@ -1,0 +1,28 @@
+// The pictures that models were shown lately, for whoever wonders about an answer.
+
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const KEPT_MS = 24 * 60 * 60 * 1000;
+
+/** Does without when the folder cannot be written. */
+export function keepScreenshot(folder: string | undefined, data: string): void {
+  if (!folder) return;
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(join(folder, `${randomUUID()}.jpg`), data, { encoding: 'base64', mode: 0o600 });
+  } catch {}
+}
+
+/** Deletes what is older than a day. Never fails. */
+export async function sweepVisionCache(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names) {
+    const file = join(folder, name);
+    try {
+      if ((await stat(file)).mtimeMs < Date.now() - KEPT_MS) await rm(file);
+    } catch {}
+  }
+}
