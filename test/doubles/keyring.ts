@@ -1,4 +1,4 @@
-// A desktop's keychain for tests: a session bus of its own with an unlocked, empty GNOME keyring.
+// A desktop's keychain for tests: a session bus of its own with a GNOME keyring.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -12,25 +12,35 @@ export interface Keyring {
   close(): Promise<void>;
 }
 
-export async function startKeyring(): Promise<Keyring> {
-  const folder = mkdtempSync(join(tmpdir(), 'keyring-'));
-  const home = { HOME: folder, XDG_RUNTIME_DIR: folder, XDG_DATA_HOME: join(folder, 'data') };
-  const script = `
-    printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null
-    echo "$DBUS_SESSION_BUS_ADDRESS"
-    exec cat`;
+export interface KeyringOptions {
+  /** That of an earlier keyring, which comes back with all it holds; a new one otherwise. */
+  home?: string;
+  /** As after a login without a password. */
+  locked?: boolean;
+}
+
+export async function startKeyring({ home, locked = false }: KeyringOptions = {}): Promise<Keyring> {
+  const folder = home ?? mkdtempSync(join(tmpdir(), 'keyring-'));
+  const env = {
+    HOME: folder,
+    XDG_RUNTIME_DIR: folder,
+    XDG_DATA_HOME: join(folder, 'data'),
+    DISPLAY: '', // nobody is there to be asked for the password
+  };
+  const unlock = 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null';
+  const script = `${locked ? ':' : unlock}; echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat`;
   const session = spawn('dbus-run-session', ['--', 'sh', '-c', script], {
     stdio: ['pipe', 'pipe', 'ignore'],
-    env: { ...process.env, ...home },
+    env: { ...process.env, ...env },
   });
   const [address] = await once(session.stdout, 'data');
   return {
-    env: { ...home, DBUS_SESSION_BUS_ADDRESS: String(address).trim() },
+    env: { ...env, DBUS_SESSION_BUS_ADDRESS: String(address).trim() },
     async close() {
       const ended = once(session, 'exit');
       session.stdin.end();
       await ended;
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      if (!home) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

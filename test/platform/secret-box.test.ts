@@ -1,22 +1,33 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openSecretBox } from '../../src/platform/platform.ts';
-import { startKeyring } from '../doubles/keyring.ts';
+import { type KeyringOptions, startKeyring } from '../doubles/keyring.ts';
+import { temporaryFolder } from './temporary.ts';
 
 const entry = { service: 'A test', account: 'data-key' };
 
-test('a sealed text opens again after a restart, and nowhere else', async () => {
-  const keyring = await startKeyring();
-  onTestFinished(() => keyring.close());
-  for (const [name, value] of Object.entries(keyring.env)) vi.stubEnv(name, value);
-  onTestFinished(() => void vi.unstubAllEnvs());
+afterEach(() => void vi.unstubAllEnvs());
 
+async function logIn(options: KeyringOptions) {
+  const keyring = await startKeyring(options);
+  for (const [name, value] of Object.entries(keyring.env)) vi.stubEnv(name, value);
+  let open = true;
+  const logOut = async () => {
+    if (open) await keyring.close();
+    open = false;
+  };
+  onTestFinished(logOut);
+  return logOut;
+}
+
+test('a sealed text opens with the key of this computer only', async () => {
+  await logIn({});
   const box = await openSecretBox(entry);
   expect(box.available).toBe(true);
   const sealed = box.seal('pässword 🔑');
+  expect(box.open(sealed)).toBe('pässword 🔑');
   expect(Buffer.from(sealed, 'base64').toString()).not.toContain('ssword');
   expect(box.seal('pässword 🔑')).not.toBe(sealed);
 
-  expect((await openSecretBox(entry)).open(sealed)).toBe('pässword 🔑');
   expect((await openSecretBox({ ...entry, account: 'another' })).open(sealed)).toBeNull();
   const changed = Buffer.from(sealed, 'base64');
   changed[changed.length - 1] ^= 1;
@@ -24,9 +35,22 @@ test('a sealed text opens again after a restart, and nowhere else', async () => 
   expect(box.open('a password from before')).toBeNull();
 });
 
+test('a keychain that stays locked costs no secret', async () => {
+  const home = temporaryFolder();
+  let logOut = await logIn({ home });
+  const sealed = (await openSecretBox(entry)).seal('password');
+  await logOut();
+
+  logOut = await logIn({ home, locked: true });
+  expect((await openSecretBox(entry)).available).toBe(false);
+  await logOut();
+
+  await logIn({ home });
+  expect((await openSecretBox(entry)).open(sealed)).toBe('password');
+});
+
 test('without a keychain nothing can be sealed, and nothing fails before that', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
-  onTestFinished(() => void vi.unstubAllEnvs());
   const box = await openSecretBox(entry);
   expect(box.available).toBe(false);
   expect(() => box.seal('text')).toThrow('Secure storage is not available on this system.');

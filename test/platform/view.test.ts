@@ -1,0 +1,149 @@
+// A page of the background browser, used through the window in which it is shown.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import {
+  type AppWindow,
+  type BackgroundBrowser,
+  createBackgroundBrowser,
+  createViewScreen,
+  type View,
+  type ViewScreen,
+} from '../../src/platform/platform.ts';
+import { launchTestBrowser } from '../doubles/chromium.ts';
+import { freePort } from '../doubles/port.ts';
+
+const AREA = { x: 200, y: 100, width: 800, height: 600, vw: 1500, vh: 1000 };
+const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><style>body > * { position: absolute }</style>
+  <input id="name" style="left:20px;top:20px;width:200px;height:20px">
+  <select id="color" style="left:20px;top:60px;width:100px;height:20px">
+    <option>red<option disabled>green<option>blue<option>black</select>
+  <a id="link" href="#there" style="left:20px;top:100px">a link</a>
+  <p id="words" style="left:20px;top:140px;margin:0;font:20px monospace">some words here</p>
+  <button id="ask" style="left:20px;top:200px" onclick="answer = prompt('Your name?', 'Ada')">ask</button>
+  <script>
+    seen = [];
+    for (const type of ['input', 'change', 'dblclick', 'contextmenu'])
+      addEventListener(type, (event) => seen.push(type + ' ' + event.target.id));
+  </script>`;
+
+let folder: string;
+let browser: BackgroundBrowser;
+let windowBrowser: Browser;
+let windowPage: Page;
+let screen: ViewScreen;
+let view: View;
+beforeAll(async () => {
+  vi.stubEnv('TARVO_HEADLESS', '1');
+  folder = mkdtempSync(join(tmpdir(), 'tarvo-view-'));
+  browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
+  windowBrowser = await launchTestBrowser();
+  [windowPage] = await windowBrowser.pages();
+  await windowPage.setContent('<body style="background:black"><input id="field">');
+  screen = await createViewScreen({ page: windowPage } as AppWindow, {});
+  view = await browser.openView({
+    popups: 'here',
+    onDialog: (dialog) => void screen.ask(view, dialog),
+  });
+});
+afterAll(async () => {
+  await windowBrowser?.close();
+  await browser?.end();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+beforeEach(async () => {
+  await view.page.setContent(PAGE);
+  await inView('scrollTo(0, 0)');
+  expect(await screen.show(view, AREA)).toBe(true);
+});
+
+const clickAt = (x: number, y: number, options = {}) =>
+  windowPage.mouse.click(AREA.x + x, AREA.y + y, options);
+const inView = (expression: string) => view.page.evaluate(expression);
+const color = async (x: number, y: number) => {
+  const picture = await windowPage.screenshot({ encoding: 'base64', clip: { x, y, width: 1, height: 1 } });
+  return windowPage.evaluate(async (data) => {
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    canvas?.drawImage(await createImageBitmap(new Blob([bytes])), 0, 0);
+    return [...(canvas?.getImageData(0, 0, 1, 1).data ?? [])]
+      .slice(0, 3)
+      .map((part) => Math.round(part / 32));
+  }, picture);
+};
+
+test('the view is seen exactly in its area, which it follows', async () => {
+  const GREEN = [0, 4, 0];
+  const BLACK = [0, 0, 0];
+  await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
+  expect(await color(AREA.x - 2, AREA.y + 300)).toEqual(BLACK);
+  expect(await color(AREA.x + AREA.width + 1, AREA.y + 300)).toEqual(BLACK);
+  expect(await inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
+
+  await screen.show(view, { ...AREA, x: 1000, width: 900 });
+  await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([500, 600]);
+  await expect.poll(() => color(1450, AREA.y + 300)).toEqual(GREEN);
+  expect(await screen.show(view, { ...AREA, x: 1600 })).toBe(false);
+  await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(BLACK);
+});
+
+test('typing, composed text, pasting and editing reach the page, and nothing else', async () => {
+  await clickAt(100, 30);
+  await windowPage.keyboard.type('Grüße ');
+  const session = await windowPage.createCDPSession();
+  await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  await session.send('Input.insertText', { text: '日本' });
+  await windowPage.keyboard.type('!?');
+  await windowPage.keyboard.press('Backspace');
+  await expect.poll(() => inView('document.querySelector("#name").value')).toBe('Grüße 日本!');
+  await windowPage.keyboard.down('Control');
+  await windowPage.keyboard.press('KeyA');
+  await windowPage.keyboard.up('Control');
+  await windowPage.keyboard.type('new');
+  await expect.poll(() => inView('document.querySelector("#name").value')).toBe('new');
+  expect(await windowPage.$eval('#field', (field) => (field as HTMLInputElement).value)).toBe('');
+
+  await screen.hide();
+  await windowPage.focus('#field');
+  await windowPage.keyboard.type('mine');
+  expect(await windowPage.$eval('#field', (field) => (field as HTMLInputElement).value)).toBe('mine');
+  expect(await inView('document.querySelector("#name").value')).toBe('new');
+});
+
+test('the pointer clicks, selects words and scrolls', async () => {
+  await clickAt(40, 150, { count: 2 });
+  await expect.poll(() => inView('getSelection().toString().trim()')).toBe('some');
+  await clickAt(40, 150, { button: 'right' });
+  await expect.poll(() => inView('seen')).toEqual(['dblclick words', 'contextmenu words']);
+  await windowPage.mouse.wheel({ deltaY: 200 });
+  await expect.poll(() => inView('scrollY')).toBe(200);
+});
+
+test('a drop-down list opens over the view, and a choice counts once', async () => {
+  await clickAt(50, 70);
+  await expect.poll(() => color(AREA.x + 60, AREA.y + 95)).not.toEqual([0, 4, 0]);
+  await windowPage.keyboard.press('ArrowDown');
+  await windowPage.keyboard.press('Enter');
+  await expect
+    .poll(() => inView('[document.querySelector("#color").value, ...seen]'))
+    .toEqual(['blue', 'input color', 'change color']);
+});
+
+test('the user answers what the page asks', async () => {
+  await clickAt(30, 210);
+  await expect.poll(() => color(AREA.x + 780, AREA.y + 20)).not.toEqual([0, 4, 0]);
+  await windowPage.keyboard.type('Grace');
+  await windowPage.keyboard.press('Enter');
+  await expect.poll(() => inView('window.answer')).toBe('Grace');
+});
+
+test("the window's page and the view's page notice nothing of each other", async () => {
+  const names =
+    'Object.getOwnPropertyNames(window).filter((name) => /tarvo|surface|post[0-9a-f]{8}|probe/i.test(name))';
+  expect(await windowPage.evaluate(names)).toEqual([]);
+  expect(await inView(names)).toEqual([]);
+  expect(await inView('navigator.webdriver')).toBe(false);
+});
