@@ -1,9 +1,8 @@
 // Everything an agent is told about itself, built in one place: a run, a draft, a trial and a rewrite all
 // see the same settings. Built afresh each time; the receiver may change its copy.
 
-import { join } from 'node:path';
 import type { AgentBrowser } from '../browser/browser.ts';
-import { buildTargetingContext, loadMemory } from '../generation/generation.ts';
+import { buildTargetingContext, loadMemory, visionCacheDir } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -39,7 +38,7 @@ export function createContextBuilder(host: Host, services: ContextServices): Bui
       researchGoal: agent.researchGoal || '',
       safeSearch: agent.safeSearch !== false,
       includeResearchUrl: agent.includeResearchUrl !== false,
-      visionCacheDir: join(host.store.dataDir, 'vision-cache'),
+      visionCacheDir: visionCacheDir(host.store),
       targetingContext: loadTargetingContext(host, agent),
       ...(!browser.legacy && { newPage: async () => (await browser.newHiddenPage()).page }),
     };

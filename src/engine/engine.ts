@@ -3,7 +3,7 @@
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import type { Agent, AgentState, Handlers, Ms } from '../shared/shared.ts';
+import type { Agent, AgentState, DraftContext, Handlers, Ms } from '../shared/shared.ts';
 import { changeAgent, type Host } from '../store/store.ts';
 import { type ActivityStore, noActivity, type RunContext } from './activity-store.ts';
 import { createRunNowHandler } from './admission.ts';
@@ -12,7 +12,7 @@ import { createAtWork, type RunSummary } from './at-work.ts';
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
-import { type AgentModules, readState } from './module.ts';
+import { type AgentModules, readState, rememberTarget } from './module.ts';
 import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
@@ -25,7 +25,7 @@ export type * from './activity-store.ts';
 export type { RunSummary } from './at-work.ts';
 export { type BuildAgentContext, loadTargetingContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
-export * from './module.ts';
+export type * from './module.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunQueue, RunResult } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
@@ -58,6 +58,8 @@ export interface EngineOptions {
 export interface Engine extends RunQueue, UserSessions {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
+  /** Keeps a post out of the agent's later searches. Never fails. */
+  rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
 
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
@@ -157,6 +159,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     endUserBrowserSession: sessions.endUserBrowserSession,
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
+    rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),
 
     holdAgent: atWork.hold,
     isAtWork: (agentId) => (agentId === undefined ? atWork.isAnyHeld() : atWork.isHeld(agentId)),

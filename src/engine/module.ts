@@ -78,6 +78,25 @@ export function readState(
   return module?.loadState(store.getStateFile(id, platform)) ?? { date: todayKey(), log: [] };
 }
 
+/** Keeps a post out of the agent's later searches. Never fails: at worst it is found again. */
+export function rememberTarget(
+  store: Pick<Store, 'getStateFile'>,
+  modules: AgentModules,
+  { id, platform }: Pick<Agent, 'id' | 'platform'>,
+  target: DraftContext,
+): void {
+  const module = moduleFor(modules, platform);
+  if (!module?.answers) return;
+  try {
+    const file = store.getStateFile(id, platform);
+    const state = module.loadState(file);
+    module.answers.remember(state, target, new Date().toISOString());
+    module.saveState(file, state);
+  } catch (error) {
+    console.warn(`[engine] ${id} forgets a post: ${(error as Error).message}`);
+  }
+}
+
 /** What an agent works with: in a run, for a draft and in a trial alike. */
 export interface Work<Config = AnyConfig> {
   persona: ContextPersona;
@@ -101,7 +120,10 @@ export interface AnsweringAgent<Config, State extends AgentState> {
   find(work: PageWork<Config>, options: { mustPick: boolean }): Promise<Target | undefined>;
   /** An empty text when the model declines; the reason is for the user. */
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<{ text: string; reason?: string }>;
-  /** The post is not offered again, neither today nor later. */
+  /**
+   * The post is not offered again, neither today nor later; its author is left alone for a while when the
+   * target names one. Of a post that the user turned down only the address is known.
+   */
   remember(state: State, target: DraftContext, at: Iso): void;
 }
 

@@ -1,6 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentModules } from '../../src/engine/engine.ts';
-import type { Agent, CommonConfig, ScheduledItem } from '../../src/shared/shared.ts';
+import type {
+  Agent,
+  AgentState,
+  CommonConfig,
+  DraftContext,
+  ScheduledItem,
+} from '../../src/shared/shared.ts';
 import { agent, engine, module } from './setup.ts';
 
 const DAY = 24 * 3600_000;
@@ -53,6 +59,23 @@ test('an agent speaks as itself, with what its module and its corrections add', 
   });
   expect(service.loadAgentState(subject).log).toEqual([]);
   expect(service.loadAgentState(agent('b', { platform: 'facebook' }))).toMatchObject({ log: [] });
+});
+
+test('a post that the user turned down is not found again', () => {
+  const saveState = vi.fn();
+  const answers = {
+    remember: (state: AgentState, { postUrl }: DraftContext) => (state.lastActionAt = postUrl),
+  };
+  const modules = {
+    'threads-reply': module(undefined, { saveState, answers: answers as never }),
+  } as AgentModules;
+  const { engine: service, store } = engine({ modules });
+  service.rememberTarget(agent('a'), { postUrl: 'https://threads.net/post/1' });
+  service.rememberTarget(agent('b', { platform: 'linkedin-post' }), {});
+  expect(saveState).toHaveBeenCalledExactlyOnceWith(
+    store.getStateFile('a', 'threads-reply'),
+    expect.objectContaining({ lastActionAt: 'https://threads.net/post/1' }),
+  );
 });
 
 test('agents of one X account share its daily limit and never answer anybody twice in a week', () => {
