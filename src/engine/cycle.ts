@@ -25,7 +25,7 @@ import type { RunReport } from './run-report.ts';
 export type RunDraftCycle = (
   agentId: string,
   agent: Agent,
-  options: { emit: EmitAgentEvent },
+  options: { emit: EmitAgentEvent; shouldStop(): boolean },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
 export interface CycleServices {
@@ -106,8 +106,9 @@ export function createCycle(host: Host, services: CycleServices) {
     return true;
   }
 
-  async function draft({ agent, options, emit, report }: Cycle): Promise<void> {
-    const { drafts, atCap, skipped } = await services.runDraftCycle(agent.id, agent, { emit });
+  async function draft({ agent, options, emit, report, shouldStop }: Cycle): Promise<void> {
+    const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop });
+    const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
     host.trackEvent('draft_run_completed', {
       agent_id: agent.id,

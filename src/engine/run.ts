@@ -176,7 +176,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     quietly(() => activity.persistAgentActivity(agent, context.runId, startedAt));
     quietly(services.syncSoon);
 
-    const endedAt = Date.now();
+    // The clock may have been set back meanwhile.
+    const endedAt = Math.max(Date.now(), startedAt);
     const { posts, replies, drafts, found, failure } = report;
     if (isLast) atWork.setLastRun(agentId, { posts, replies, at: endedAt });
     const result = resultOf(report);

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { AgentModule, UnfinishedTask } from '../../src/engine/engine.ts';
+import type { UnfinishedTask } from '../../src/engine/engine.ts';
 import type { Agent, AutomationSchedule } from '../../src/shared/shared.ts';
-import { agent, engine, module } from './setup.ts';
+import { agent, engine, module, outreach } from './setup.ts';
 
 const HOUR = 3600_000;
 const recurring = { type: 'recurring', frequencyMinutes: 40, revision: 3 } as AutomationSchedule;
@@ -177,19 +177,13 @@ test.each<[string, () => Partial<UnfinishedTask>, number]>([
   ['six hours at most', () => ({ pagesFreeAt: Date.now() + 8 * HOUR }), 360],
 ])('a large task goes on by itself after %s', async (_what, facts, minutes) => {
   const task = { done: 12, wanted: 40, ...facts() };
-  const outreach: AgentModule['outreach'] = {
-    draftedToday: () => 0,
-    findOne: async () => ({ ok: false }),
-    rewrite: async () => undefined,
-    unfinished: () => task,
-  };
   const {
     engine: service,
     runs,
     lines,
   } = engine({
     agents: [agent('a', { platform: 'reddit-dm' })],
-    modules: { 'reddit-dm': module(() => {}, { outreach }) as never },
+    modules: { 'reddit-dm': module(() => {}, { outreach: outreach({ unfinished: () => task }) }) as never },
   });
   await service.enqueueAgentRun('a', { force: true });
   expect(lines()).toContain(`Batch continues in ~${Math.round(minutes)} min (12/40 drafted).`);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
-import { agent, engine, module } from './setup.ts';
+import { agent, engine, module, outreach } from './setup.ts';
 
 const dailyLimit = () => Object.assign(new Error('Nothing left'), { code: 'tarvo-ai-daily-limit' });
 const fails = (error: unknown) => () => {
@@ -151,12 +151,7 @@ function outreachModule(waiting: number, runCycle?: (work: PageWork) => unknown)
       return runCycle?.(work);
     },
     {
-      outreach: {
-        draftedToday: () => today,
-        waitingForReview: () => waiting,
-        findOne: async () => ({ ok: false }),
-        rewrite: async () => undefined,
-      },
+      outreach: outreach({ draftedToday: () => today, waitingForReview: () => waiting }),
     },
   );
 }

@@ -31,6 +31,15 @@ export function module(runCycle?: (work: PageWork) => unknown, more: Partial<Age
   };
 }
 
+export function outreach(more: Partial<AgentModule['outreach']> = {}): AgentModule['outreach'] {
+  return {
+    draftedToday: () => 0,
+    findOne: async () => ({ ok: false }),
+    rewrite: async () => undefined,
+    ...more,
+  };
+}
+
 export function signOut({ session }: Host): void {
   Object.assign(session, {
     getStoredToken: () => null,
