@@ -3,7 +3,13 @@
 
 import { createBrowser } from '../browser/browser.ts';
 import { type AgentModules, createEngine } from '../engine/engine.ts';
-import { createLearning, createLlm } from '../generation/generation.ts';
+import {
+  createGithubRequests,
+  createLearning,
+  createLlm,
+  sweepVisionCache,
+  visionCacheDir,
+} from '../generation/generation.ts';
 import { createOutreach } from '../outreach/outreach.ts';
 import { type AppWindow, openAddress, openFolder, type SecretBox } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
@@ -83,7 +89,10 @@ export async function compose(surroundings: Surroundings) {
 
   const outreach = createOutreach(host);
   const models = createLlm(host, { onSessionExpired: account.sessionExpired });
-  const learning = createLearning(host, { llm: models.llm });
+  const learning = createLearning(host, {
+    llm: models.llm,
+    markTargetRejected: (agent, url) => engine.rememberTarget(agent, { postUrl: url, tweetUrl: url }),
+  });
   const browser = createBrowser(host, {
     window: () => pages?.window(),
     platforms: platformLogins,
@@ -117,6 +126,7 @@ export async function compose(surroundings: Surroundings) {
     outreach.handlers,
     models.handlers,
     learning.handlers,
+    createGithubRequests({ pickFolder: async (title) => (await pages?.window()?.pickFolder(title)) ?? null }),
     browser.handlers,
     engine.handlers,
     updates.handlers,
@@ -137,6 +147,7 @@ export async function compose(surroundings: Surroundings) {
         host.sendLog({ level: 'info', msg: `Tidied outreach queue — archived ${drafts}.` });
       },
     },
+    { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];
 
   return { host, account, browser, engine, pages, jobs };

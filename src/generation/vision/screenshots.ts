@@ -4,8 +4,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Store } from '../../store/store.ts';
 
 const KEPT_MS = 24 * 60 * 60 * 1000;
+
+export function visionCacheDir({ dataDir }: Pick<Store, 'dataDir'>): string {
+  return join(dataDir, 'vision-cache');
+}
 
 /** Does without when the folder cannot be written. */
 export function keepScreenshot(folder: string | undefined, data: string): void {

@@ -3,4 +3,4 @@
 export { capturePostImage, type PostImage } from './capture.ts';
 export { type Engagement, formatEngagement, scrapeEngagement } from './engagement.ts';
 export { buildUserMessage, type VisionConfig, visionEnabled } from './message.ts';
-export { sweepVisionCache } from './screenshots.ts';
+export { sweepVisionCache, visionCacheDir } from './screenshots.ts';
