@@ -52,6 +52,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
       opened.onResized(() => host.emit('browser-bounds-resync', undefined));
       opened.onCrashed(() => again().catch(() => {}));
       opened.onClosed(options.onClosed);
+      if (!opened.isOpen()) options.onClosed();
     }
     return opened;
   };

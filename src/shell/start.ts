@@ -1,26 +1,26 @@
 // How the application comes up and goes down.
 
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
-  findBrowser,
   findDisplay,
   openSecretBox,
-  openWindow,
   takeInstanceLock,
   userDataFolder,
   watchSleep,
 } from '../platform/platform.ts';
-import { messageOf, methodChannels, subscriptionEvents } from '../shared/shared.ts';
+import { messageOf } from '../shared/shared.ts';
 import { UNREADABLE_FILE } from '../store/store.ts';
-import { type Application, compose } from './compose.ts';
+import type { Application } from './compose.ts';
 import { createRegistry } from './registry.ts';
 import { afterSleep } from './sleep.ts';
 import { startTimedJobs } from './timed-jobs.ts';
+import { openAppWindow } from './window.ts';
 
 const NAME = 'Tarvo AI';
 /** A service that takes longer to end is left behind. */
 const LONGEST_GOODBYE = 5_000;
+const NO_KEYCHAIN =
+  'This computer has no keychain that Tarvo AI can use: you will sign in and enter your keys again at each start.';
 
 export interface StartOptions {
   appVersion: string;
@@ -32,12 +32,7 @@ export interface StartOptions {
 }
 
 /** Resolves when the first page is open, or at once when the application runs already. */
-export async function start({
-  appVersion,
-  pagesDir,
-  pauseAutomation,
-  troubles,
-}: StartOptions): Promise<void> {
+export async function start({ pagesDir, troubles, ...options }: StartOptions): Promise<void> {
   const userDataDir = userDataFolder(NAME);
   let app: Application | undefined;
   const lock = await takeInstanceLock(userDataDir, () => {
@@ -46,26 +41,11 @@ export async function start({
   if (!lock) return;
 
   const registry = createRegistry();
-  const { headless, reason } = findDisplay();
-  const openAppWindow = async () =>
-    openWindow({
-      browserPath: findBrowser(),
-      profileDir: join(userDataDir, 'window'),
-      pagesDir,
-      size: { width: 1500, height: 1000 },
-      minimum: { width: 860, height: 720 },
-      iconClass: 'tarvo-ai',
-      headless,
-      port: Number(process.env.TARVO_WINDOW_PORT) || undefined,
-      log: (message) => console.error(`[window] ${message}`),
-      globalName: 'tarvo',
-      methods: methodChannels,
-      subscriptions: subscriptionEvents,
-      handle: registry.answer,
-    });
-  // The slowest part begins first; its page comes once there is somebody to answer it.
-  let early: ReturnType<typeof openAppWindow> | undefined = openAppWindow();
-  early.catch(() => {});
+  const display = findDisplay();
+  const newWindow = () => openAppWindow(registry, { userDataDir, pagesDir }, display.headless);
+  // Begins before there is anybody to answer its pages; they come last.
+  let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
+  firstWindow.catch(() => {});
 
   let leaving = false;
   const quit = async () => {
@@ -77,17 +57,19 @@ export async function start({
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 
-  const secrets = await openSecretBox({ service: NAME, account: 'data key' });
+  const [secrets, { compose }] = await Promise.all([
+    openSecretBox({ service: NAME, account: 'data key' }),
+    import('./compose.ts'),
+  ]);
   app = await compose({
-    appVersion,
+    ...options,
     userDataDir,
     env: process.env,
     secrets,
     registry,
-    pauseAutomation,
     openWindow() {
-      const window = early ?? openAppWindow();
-      early = undefined;
+      const window = firstWindow ?? newWindow();
+      firstWindow = undefined;
       return window;
     },
     // On macOS an application lives on without its window.
@@ -97,10 +79,14 @@ export async function start({
   });
   const { host, account, browser, engine, jobs, pages } = app;
 
+  // A fault in one service must not end what the others are doing.
+  for (const fault of ['uncaughtException', 'unhandledRejection']) {
+    process.on(fault, (error) => console.error('[shell]', error));
+  }
   const warn = (msg: string) => host.sendLog({ level: 'warn', msg });
-  for (const trouble of troubles) warn(trouble);
-  if (reason) warn(reason);
-  if (!secrets.available) warn(NO_KEYCHAIN);
+  if (display.reason) troubles.push(display.reason);
+  if (!secrets.available) troubles.push(NO_KEYCHAIN);
+  troubles.forEach(warn);
   process.on('warning', ({ name, message }) => name === UNREADABLE_FILE && warn(message));
   watchSleep(() => afterSleep(host, engine, browser));
   startTimedJobs(jobs);
@@ -109,9 +95,6 @@ export async function start({
   if (await account.checkSession()) await enter(app);
   else await pages.openSignIn();
 }
-
-const NO_KEYCHAIN =
-  'This computer has no keychain that Tarvo AI can use: you will sign in and enter your keys again at each start.';
 
 /** What a valid session opens. */
 async function enter({ host, browser, engine, pages }: Application): Promise<void> {

@@ -1,0 +1,136 @@
+// Starts the whole application, as `npm start` does, on a folder of its own and without windows, and
+// drives it through its window. What it opens in the user's browser is noted in place of it.
+
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { onTestFinished } from 'vitest';
+import { buildPages } from '../../scripts/pages.mjs';
+import type { Tarvo } from '../../src/shared/shared.ts';
+import { pressButton } from '../account-service/service.ts';
+import { freePort } from '../doubles/port.ts';
+import { writeProgram } from '../platform/temporary.ts';
+
+const MAIN = join(import.meta.dirname, '../../src/shell/main.ts');
+
+export interface StartOptions {
+  /** That of an earlier start; a new one otherwise. */
+  userDataDir?: string;
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
+export type Application = Awaited<ReturnType<typeof startApplication>>;
+
+export function temporaryUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-app-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+  return folder;
+}
+
+/** The program alone, for starts that open no window. */
+export async function launch({ userDataDir = temporaryUserData(), args = [], env = {} }: StartOptions = {}) {
+  await buildPages();
+  const windowPort = await freePort();
+  const browserLog = join(userDataDir, 'opened-addresses');
+  const program = spawn(process.execPath, [MAIN, ...args], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      NODE_COMPILE_CACHE: join(import.meta.dirname, '../../build/compiled'),
+      API_BASE_URL: '',
+      DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
+      TARVO_USER_DATA: userDataDir,
+      TARVO_HEADLESS: '1',
+      TARVO_WINDOW_PORT: String(windowPort),
+      TARVO_DEBUG_PORT: String(await freePort()),
+      TARVO_LOG_STDOUT: '1',
+      BROWSER: writeProgram(userDataDir, 'browser', `echo "$1" >> "${browserLog}"`),
+      ...env,
+    },
+  });
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
+  const exited = once(program, 'exit');
+  const end = async (signal?: NodeJS.Signals) => {
+    program.kill(signal);
+    await exited;
+  };
+  onTestFinished(async () => {
+    const hung = setTimeout(() => program.kill('SIGKILL'), 10_000);
+    await end();
+    clearTimeout(hung);
+  });
+  return {
+    program,
+    userDataDir,
+    windowPort,
+    exited,
+    end,
+    output: () => output,
+    openedAddresses: () =>
+      existsSync(browserLog) ? readFileSync(browserLog, 'utf8').trim().split('\n') : [],
+  };
+}
+
+export async function startApplication(options: StartOptions = {}) {
+  const launched = await launch(options);
+  const window = await connect(launched.windowPort, launched);
+  onTestFinished(() => window.disconnect());
+  const [page] = await window.pages();
+  return {
+    ...launched,
+    page,
+    /** Ends the program as a crash or a power cut does. */
+    async kill() {
+      await launched.end('SIGKILL');
+      // Its window would end with it, were there no port that keeps it open for us.
+      await window.close();
+    },
+    /** Waits for a page of the window by its name. */
+    shows: (name: string) =>
+      page.waitForFunction((name) => location.pathname.includes(`/${name}/`), {}, name),
+    ask: <M extends keyof Tarvo>(method: M, payload?: unknown) => ask(page, method, payload),
+    /** For a request that another page answers. */
+    tell: (method: keyof Tarvo, payload?: unknown) => {
+      ask(page, method, payload).catch(() => {});
+    },
+    /** As a person does: the button of the page, then the one in their own browser. */
+    async signIn() {
+      const before = launched.openedAddresses().length;
+      await page.locator('#btn-google-signin').click();
+      while (launched.openedAddresses().length === before) await new Promise((next) => setTimeout(next, 20));
+      const address = new URL(launched.openedAddresses().at(-1) ?? '');
+      const back = await pressButton(address.origin, address.searchParams.get('callback') ?? '');
+      await fetch(back);
+      await page.locator('#btn-add-agent').wait();
+    },
+  };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+function ask(page: Page, method: string, payload: unknown): Promise<any> {
+  return page.evaluate(
+    // biome-ignore lint/suspicious/noExplicitAny: any method of the page's object
+    (method, payload) => (globalThis as any).tarvo[method](payload),
+    method,
+    payload,
+  );
+}
+
+async function connect(
+  port: number,
+  { program, output }: { program: { exitCode: number | null }; output(): string },
+): Promise<Browser> {
+  for (;;) {
+    if (program.exitCode !== null) throw new Error(`The application has ended:\n${output()}`);
+    try {
+      return await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+    } catch {
+      await new Promise((next) => setTimeout(next, 50));
+    }
+  }
+}
