@@ -5,6 +5,8 @@ export default defineConfig({
     include: ['test/**/*.test.ts'],
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    // A busy machine takes its time; a condition that comes true ends the wait at once.
+    expect: { poll: { timeout: 10_000 } },
     unstubGlobals: true,
     restoreMocks: true,
   },

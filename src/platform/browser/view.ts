@@ -105,7 +105,9 @@ export async function manageView(
     async close() {
       if (!open) return;
       open = false;
+      const closed = new Promise<void>((resolve) => page.once('close', () => resolve()));
       await keeper.closeTarget(targetId).catch(() => {});
+      if (!page.isClosed()) await patiently(closed);
     },
     takeWantedWindow() {
       const url = wantedWindow;

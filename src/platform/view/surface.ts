@@ -387,6 +387,7 @@ function buildSurface({ host, root, stage, canvas, keys }: Parts, post: Post): S
     question.setAttribute('role', 'dialog');
     stage.append(question);
     (kind === 'prompt' ? field : ok).focus();
+    field.select();
   };
 
   return {

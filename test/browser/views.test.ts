@@ -1,0 +1,153 @@
+// Who gets which page, and which of them the window shows.
+
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentBrowser, UserBrowserSession, UserSessions } from '../../src/browser/browser.ts';
+import type { Site } from '../doubles/sites.ts';
+import { type Application, BOUNDS, openApplication } from './harness.ts';
+
+const site: Site = ({ url }) => `<title>${url.pathname}</title>
+  <a href="/opened" target="_blank" style="position:absolute;left:0;top:0;font-size:40px">open</a>`;
+
+/** A run queue whose turns the test gives. */
+const queue = {
+  session: null as (UserBrowserSession & { label?: string; giveTurn(): void }) | null,
+  ended: [] as string[],
+};
+const sessions: UserSessions = {
+  beginUserBrowserSession({ label }) {
+    const { promise: ready, resolve: giveTurn } = Promise.withResolvers<void>();
+    queue.session = { ready, done: false, label, giveTurn };
+    return queue.session;
+  },
+  endUserBrowserSession(reason) {
+    queue.ended.push(reason);
+    if (queue.session) queue.session.done = true;
+    queue.session = null;
+    return true;
+  },
+};
+
+let app: Application;
+let browser: AgentBrowser;
+let agentPage: Page;
+beforeAll(async () => {
+  app = await openApplication({ 'x.com': site });
+  browser = app.start(sessions);
+});
+afterAll(async () => {
+  await browser?.shutDown();
+  await app?.close();
+});
+beforeEach(async () => {
+  browser.hideBrowserOverlay();
+  agentPage = await browser.getAgentPage();
+  await agentPage.goto('https://x.com/agent');
+  app.events.length = 0;
+});
+
+const setBounds = (bounds: typeof BOUNDS | null) =>
+  browser.handlers['set-browser-bounds']?.(bounds, { via: 'app' });
+const setTrial = (on: boolean) => browser.handlers['set-trial-browser']?.(on, { via: 'app' });
+const width = (page: Page) => page.evaluate(() => innerWidth);
+const [SHOWN, PARKED] = [BOUNDS.width, 1280];
+
+test('while a task is visible everybody gets the agent page, else a page of their own', async () => {
+  const handle = await browser.launchOrConnectBrowser();
+  const hidden = await handle.newPage();
+  expect(hidden).not.toBe(agentPage);
+  expect([await width(hidden), await hidden.evaluate(() => document.hasFocus())]).toEqual([PARKED, true]);
+  await hidden.close();
+  expect(hidden.isClosed()).toBe(true);
+
+  browser.setTaskVisible(true);
+  const [first, second] = [await handle.newPage(), await handle.newPage()];
+  expect([first, second]).toEqual([agentPage, agentPage]);
+  await first.close();
+  expect(await second.title()).toBe('/agent');
+});
+
+test('the page of a link that the user opened comes back after a modal, the agent page goes on unseen', async () => {
+  await setBounds(BOUNDS);
+  expect(await width(agentPage)).toBe(SHOWN);
+  const userPage = await browser.showUserView();
+  await userPage.goto('https://x.com/user');
+  expect(app.events).toContainEqual(['browser-meta', { url: 'https://x.com/user' }]);
+  await expect.poll(() => width(userPage)).toBe(SHOWN);
+  await expect.poll(() => width(agentPage)).toBe(PARKED);
+
+  await setBounds(null);
+  await expect.poll(() => width(userPage)).toBe(PARKED);
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(userPage)).toBe(SHOWN);
+
+  app.events.length = 0;
+  browser.showAgentView();
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  expect(app.events).toEqual([['browser-meta', { url: 'https://x.com/agent' }]]);
+});
+
+test('a link into a new window opens where it was clicked, and nowhere from a hidden page', async () => {
+  await agentPage.click('a');
+  await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
+
+  const { page, close } = await browser.newHiddenPage();
+  await page.goto('https://x.com/hidden');
+  await page.click('a');
+  const open = async () => (await page.browser().pages()).map((other) => other.url());
+  await expect.poll(open).not.toContain('https://x.com/opened/2');
+  expect(page.url()).toBe('https://x.com/hidden');
+  await close();
+});
+
+test('a trial shows the agent page once it has the turn, and never longer', async () => {
+  setTrial(true);
+  await setBounds(BOUNDS);
+  const handle = await browser.launchOrConnectBrowser();
+  const before = await handle.newPage();
+  expect(before).not.toBe(agentPage);
+  await before.close();
+  expect(await width(agentPage)).toBe(PARKED);
+
+  expect(queue.session?.label).toBe('Trial run');
+  queue.session?.giveTurn();
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  expect(await handle.newPage()).toBe(agentPage);
+
+  setTrial(false);
+  await expect.poll(() => width(agentPage)).toBe(PARKED);
+  expect(queue.ended.at(-1)).toBe('trial-ended');
+  const after = await handle.newPage();
+  expect(after).not.toBe(agentPage);
+  await after.close();
+});
+
+test('two rebuilds at once give one new view, and whoever asks meanwhile gets that one', async () => {
+  await setBounds(BOUNDS);
+  const rebuilding = [browser.recycleView('stalled'), browser.recycleView('hard-cap')];
+  const asked = browser.getAgentPage();
+  await Promise.all(rebuilding);
+  const page = await browser.getAgentPage();
+  expect(await asked).toBe(page);
+  expect(agentPage.isClosed()).toBe(true);
+  expect(await width(page)).toBe(SHOWN);
+  const addresses = (await page.browser().pages()).map((other) => other.url());
+  expect(addresses.filter((url) => url.startsWith('data:,'))).toHaveLength(1);
+});
+
+test('a login waits for its turn and says so, and a pop-up of the site opens meanwhile', async () => {
+  vi.mocked(app.host.sendLog).mockClear();
+  const login = browser.openLoginPage('twitter').catch(() => false);
+  await expect
+    .poll(() => vi.mocked(app.host.sendLog).mock.calls.map(([line]) => line.msg))
+    .toEqual(['An agent is finishing up — your login page opens as soon as it does.']);
+  expect(agentPage.url()).toBe('https://x.com/agent');
+  queue.session?.giveTurn();
+  await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
+  await agentPage.click('a');
+  const open = async () => (await agentPage.browser().pages()).map((other) => other.url());
+  await expect.poll(open).toContain('https://x.com/opened');
+  await agentPage.browserContext().setCookie({ name: 'auth_token', value: 'a', domain: '.x.com', path: '/' });
+  expect(await login).toBe(true);
+  expect(queue.ended.at(-1)).toBe('login-settled');
+});
