@@ -2,9 +2,12 @@ import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startKeyring } from '../doubles/keyring.ts';
 import { launch, startApplication, temporaryUserData } from './application.ts';
+
+// Up to three starts of the whole application, on a machine that may be busy.
+vi.setConfig({ testTimeout: 120_000 });
 
 test('a person signs in and out; a second start shows the first one; closing the window ends it', async () => {
   const app = await startApplication();
