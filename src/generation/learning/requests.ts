@@ -78,10 +78,11 @@ export function learningHandlers(
 
     'undo-learning': orRefusal(({ agentId, feedbackId }) => {
       const undone = change(agentId, (learned) => {
-        const others = learned.feedback.filter(({ id }) => id !== feedbackId);
-        if (others.length === learned.feedback.length) return null;
+        const { length } = learned.feedback;
+        learned.feedback = learned.feedback.filter(({ id }) => id !== feedbackId);
+        if (learned.feedback.length === length) return null;
         const { rules, rule } = unlearn(learned.rules, feedbackId, learningModeOf(store, agentId));
-        Object.assign(learned, { feedback: others, rules });
+        learned.rules = rules;
         return { rule };
       });
       if (!undone) return { ok: false, reason: 'not_found' };

@@ -23,7 +23,12 @@ export function learn(rules: LearnedRule[], lesson: Lesson, mode: LearningMode):
   }
   if (knownId) return undefined;
   const rule: LearnedRule = {
-    ...{ id: newId(), ...said, status: 'observed', hits: 1, muted: false, evidence: [feedbackId] },
+    id: newId(),
+    ...said,
+    status: 'observed',
+    hits: 1,
+    muted: false,
+    evidence: [feedbackId],
   };
   rules.push(rule);
   return rule;
