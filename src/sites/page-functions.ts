@@ -11,8 +11,16 @@ export interface Dom {
   findAll(selector: string, root?: ParentNode): HTMLElement[];
   /** Rendered, not transparent, and larger than a dot. */
   isVisible(element: Element): boolean;
+  /** Like `closest`, also out of open shadow roots. */
+  enclosing(selector: string, element: Element): HTMLElement | null;
+  /** What has the keyboard, also inside open shadow roots. */
+  focused(): HTMLElement | null;
   /** The text that a person sees, with single spaces. */
   textOf(element: Element | null | undefined): string;
+  /** The same with its line breaks. */
+  linesOf(element: Element | null | undefined): string;
+  /** Everything that stands on the page or in an element, also inside open shadow roots; `except` leaves out. */
+  allText(root?: Element, except?: string): string;
   /** What a control is called: its label for screen readers, else its text. */
   labelOf(element: Element): string;
 }
@@ -83,11 +91,13 @@ function createDom(): Dom {
     }
     return found;
   };
-  const textOf = (element: Element | null | undefined) => {
+  const singleSpaced = (text: string) => text.replace(/\s+/g, ' ').trim();
+  const linesOf = (element: Element | null | undefined) => {
     // biome-ignore lint/performance/useDomNodeTextContent: only this leaves out what is not shown.
     const text = element instanceof HTMLElement ? element.innerText : element?.textContent;
-    return (text ?? '').replace(/\s+/g, ' ').trim();
+    return (text ?? '').trim();
   };
+  const textOf = (element: Element | null | undefined) => singleSpaced(linesOf(element));
   return {
     find: (selector, root = document) => search(selector, root, 1)[0] ?? null,
     findAll: (selector, root = document) => search(selector, root, Number.POSITIVE_INFINITY),
@@ -99,7 +109,34 @@ function createDom(): Dom {
         element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
       );
     },
+    enclosing(selector, element) {
+      for (let from: Element | undefined = element; from; ) {
+        const found = from.closest<HTMLElement>(selector);
+        if (found) return found;
+        const root = from.getRootNode();
+        from = root instanceof ShadowRoot ? root.host : undefined;
+      }
+      return null;
+    },
+    focused() {
+      let element = document.activeElement;
+      while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+      return element as HTMLElement | null;
+    },
     textOf,
+    linesOf,
+    allText(root = document.body, except = '') {
+      const range = document.createRange();
+      const read = (node: Node): string => {
+        if (node instanceof Text) {
+          range.selectNode(node);
+          return range.getClientRects().length > 0 ? node.data : '';
+        }
+        if (!(node instanceof Element) || (except && node.matches(except))) return '';
+        return [...(node.shadowRoot?.childNodes ?? []), ...node.childNodes].map(read).join(' ');
+      };
+      return singleSpaced(read(root));
+    },
     labelOf: (element) => element.getAttribute('aria-label')?.trim() || textOf(element),
   };
 }

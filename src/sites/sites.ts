@@ -13,3 +13,4 @@ export {
   readPage,
 } from './page-functions.ts';
 export { type Place, readControls, showPost, viewPlace } from './post.ts';
+export * as reddit from './reddit/reddit.ts';

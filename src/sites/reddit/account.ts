@@ -1,0 +1,61 @@
+// Whether Reddit will take an account's comments seriously: new accounts and those without karma are
+// hidden from others without a word.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { AccountEligibility, EmitAgentEvent } from '../../shared/shared.ts';
+import { readPage } from '../page-functions.ts';
+import { homeUrl, userName } from './addresses.ts';
+import { LOAD_MS, navigate } from './navigation.ts';
+
+const DAY = 24 * 60 * 60 * 1000;
+
+/** The least that an account needs. */
+export const ACCOUNT_BARS = { minAccountAgeDays: 14, minCommentKarma: 50 };
+
+/**
+ * Reads the user's profile. What cannot be read holds nobody back, and a bar of 0 is the usual one.
+ * The reason of a refusal, and of a check that failed, is logged. Never fails.
+ */
+export async function checkAccountEligibility(
+  page: Page,
+  ownUsername: string,
+  emit?: EmitAgentEvent,
+  bars: Partial<typeof ACCOUNT_BARS> = {},
+): Promise<AccountEligibility> {
+  const minAge = bars.minAccountAgeDays || ACCOUNT_BARS.minAccountAgeDays;
+  const minKarma = bars.minCommentKarma || ACCOUNT_BARS.minCommentKarma;
+  const name = userName(ownUsername);
+  const warn = (msg: string) => emit?.('log', { level: 'warn', msg });
+  if (!name) return { eligible: true, reason: 'no-username' };
+  try {
+    await navigate(page, `${homeUrl}user/${encodeURIComponent(name)}/`, { timeout: LOAD_MS });
+    await pause(3000);
+    const { ageDays, commentKarma } = readStanding(await readPage(page, (dom) => dom.allText()));
+    if (ageDays !== undefined && ageDays < minAge) {
+      warn(
+        `Account is only ${ageDays} days old (needs ${minAge}+ — Reddit may shadowban newer accounts). Skipping cycle.`,
+      );
+      return { eligible: false, reason: 'account-too-young', ageDays };
+    }
+    if (commentKarma !== undefined && commentKarma < minKarma) {
+      warn(`Comment karma is ${commentKarma} (under ${minKarma}). Skipping cycle to avoid shadowban.`);
+      return { eligible: false, reason: 'low-karma', commentKarma };
+    }
+    return { eligible: true, ageDays, commentKarma };
+  } catch (error) {
+    warn(`Account eligibility check failed (continuing): ${(error as Error).message}`);
+    return { eligible: true, reason: 'check-failed' };
+  }
+}
+
+function readStanding(profile: string): Pick<AccountEligibility, 'ageDays' | 'commentKarma'> {
+  const cakeDay = /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(profile)?.[1];
+  const karma =
+    /comment karma.{0,60}?(-?\d[\d,]*)/i.exec(profile) ?? /(-?\d[\d,]*)\s+comment karma/i.exec(profile);
+  const born = Date.parse(cakeDay ?? '');
+  return {
+    ageDays: Number.isNaN(born) ? undefined : Math.floor((Date.now() - born) / DAY),
+    commentKarma: karma ? Number.parseInt(karma[1].replaceAll(',', ''), 10) : undefined,
+  };
+}

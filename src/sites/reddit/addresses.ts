@@ -1,0 +1,27 @@
+// Addresses and names on Reddit.
+
+export const homeUrl = 'https://www.reddit.com/';
+
+/** Reddit sends whoever is not logged in to its login page. */
+export function showsLogin(url: string): boolean {
+  return url.includes('/login');
+}
+
+/** The community that an address lies in, as it is written there. */
+export function subredditOf(url: string): string | undefined {
+  return /\/r\/([^/?#]+)/.exec(url)?.[1];
+}
+
+/** A user's name without "u/" before it. */
+export function userName(name: string | null | undefined): string {
+  return (name ?? '')
+    .trim()
+    .replace(/^\/?u\//i, '')
+    .trim();
+}
+
+/** Nobody is the same as nobody else. */
+export function sameUser(one: string | null | undefined, other: string | null | undefined): boolean {
+  const name = userName(one).toLowerCase();
+  return name !== '' && name === userName(other).toLowerCase();
+}

@@ -1,0 +1,175 @@
+// The comments below a post. A page is read as it stands; who answered whom is worked out here.
+
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+import { sameUser, userName } from './addresses.ts';
+
+const MOST_READ = 15;
+const LEAST_LENGTH = 20;
+
+/** Authors never read as conversation. */
+const BOT_AUTHOR_RE = /^(automoderator|\[deleted\]|\[removed\]|bot|.+[-_\d]bot)$/i;
+
+export interface ScrapedComment {
+  /**
+   * The position among all comments of the page at the moment of reading. No identity: it changes when
+   * Reddit sorts again, unfolds or gains comments.
+   */
+  index: number;
+  /** At most 1000 characters. */
+  text: string;
+  /** 0 for an answer to the post itself. */
+  depth: number;
+  /** It holds one of the trigger keywords. */
+  relevant: boolean;
+  /** As written. */
+  author: string;
+}
+
+/** A comment that the account wrote. */
+export interface OwnComment {
+  /** Empty when the page gives none, like `permalink`. */
+  thingId: string;
+  permalink: string;
+  /** ISO time. */
+  createdAt: string;
+  /** At most 200 characters. */
+  text: string;
+}
+
+/** A comment as it stands on the page. */
+export interface PageComment {
+  index: number;
+  thingId: string;
+  elementId: string;
+  parentId: string;
+  author: string;
+  depth: number;
+  text: string;
+  permalink: string;
+  /** The times it gives, the best one first. */
+  times: string[];
+  /** The position of the comment whose element holds this one's, or -1. */
+  holder: number;
+}
+
+/**
+ * What people wrote in the first 15 comments; without the account's own, bots, deleted ones and those
+ * that say next to nothing. Throws when the page cannot be read.
+ */
+export async function scrapeComments(
+  page: Page,
+  ownUsername: string,
+  triggerKeywords: string[] = [],
+): Promise<ScrapedComment[]> {
+  const comments = await readPage(page, readComments, MOST_READ);
+  return comments
+    .filter((comment) => isConversation(comment, ownUsername))
+    .map((comment) => asScraped(comment, triggerKeywords));
+}
+
+/** Also true without a name. */
+export function isBotAuthor(author: string | null | undefined): boolean {
+  const name = userName(author);
+  return name === '' || BOT_AUTHOR_RE.test(name);
+}
+
+/** Whether the account answered below the comment at this position. False when the page cannot be read. */
+export async function commentHasOwnerReply(page: Page, index: number, ownUsername: string): Promise<boolean> {
+  if (!userName(ownUsername) || index < 0) return false;
+  const comments = await readPage(page, readComments).catch(() => []);
+  return index < comments.length && isAnsweredBy(ownUsername, comments, comments[index]);
+}
+
+/**
+ * The account's first comment on the page that is not older than `since`. Undefined when there is none
+ * or the page cannot be read.
+ */
+export async function findOwnCommentSince(
+  page: Page,
+  ownUsername: string,
+  since: number | undefined,
+): Promise<OwnComment | undefined> {
+  if (!userName(ownUsername) || !Number.isFinite(since)) return undefined;
+  const comments = await readPage(page, readComments).catch(() => []);
+  for (const { author, times, thingId, permalink, text } of comments) {
+    if (!sameUser(author, ownUsername)) continue;
+    // Reddit writes six decimals, more than a date is sure to be read with.
+    const written = times.map((time) => Date.parse(time.replace(/(\.\d{3})\d+/, '$1')));
+    const at = written.find((time) => !Number.isNaN(time));
+    if (at === undefined || at < (since as number)) continue;
+    return { thingId, permalink, createdAt: new Date(at).toISOString(), text: text.slice(0, 200) };
+  }
+  return undefined;
+}
+
+export function isConversation({ author, text }: PageComment, ownUsername: string): boolean {
+  return !isBotAuthor(author) && !sameUser(author, ownUsername) && text.length >= LEAST_LENGTH;
+}
+
+export function asScraped(comment: PageComment, triggerKeywords: string[]): ScrapedComment {
+  const { index, depth, author } = comment;
+  const text = comment.text.slice(0, 1000);
+  const words = text.toLowerCase();
+  const relevant = triggerKeywords.some((keyword) => keyword && words.includes(keyword.toLowerCase()));
+  return { index, text, depth, relevant, author };
+}
+
+/**
+ * Whether the user wrote somewhere below this comment. Pages differ in what they tell: parents, nested
+ * elements, or only order and depth.
+ */
+export function isAnsweredBy(user: string, comments: PageComment[], comment: PageComment): boolean {
+  const id = idOf(comment);
+  return comments.slice(comment.index + 1).some((answer) => {
+    if (answer.depth <= comment.depth || !sameUser(answer.author, user)) return false;
+    const between = comments.slice(comment.index + 1, answer.index);
+    return (
+      (id !== '' && parentsOf(answer, comments).has(id)) ||
+      isInside(answer, comment, comments) ||
+      between.every(({ depth }) => depth > comment.depth)
+    );
+  });
+}
+
+export const idOf = ({ thingId, elementId }: PageComment): string => thingId || elementId;
+
+function parentsOf(comment: PageComment, comments: PageComment[]): Set<string> {
+  const parents = new Set<string>();
+  for (let { parentId } = comment; parentId && !parents.has(parentId); ) {
+    parents.add(parentId);
+    parentId = comments.find((other) => idOf(other) === parentId)?.parentId ?? '';
+  }
+  return parents;
+}
+
+function isInside(inner: PageComment, outer: PageComment, comments: PageComment[]): boolean {
+  let at = inner.holder;
+  while (at > outer.index) at = comments[at].holder;
+  return at === outer.index;
+}
+
+/** The comments of the page in its order, at most the first `most`. */
+export function readComments(dom: Dom, most?: number): PageComment[] {
+  const elements = dom.findAll('shreddit-comment').slice(0, most);
+  return elements.map((comment, index) => {
+    const attribute = (name: string) => comment.getAttribute(name) ?? '';
+    const permalink = attribute('permalink');
+    const holder = comment.parentElement && dom.enclosing('shreddit-comment', comment.parentElement);
+    const ownTimes = [...comment.querySelectorAll('time[datetime]')].filter(
+      (time) => time.closest('shreddit-comment') === comment,
+    );
+    return {
+      index,
+      thingId: attribute('thingid'),
+      elementId: comment.id,
+      parentId: attribute('parentid') || attribute('parent-id'),
+      author: attribute('author').trim(),
+      depth: Number.parseInt(attribute('depth'), 10) || 0,
+      text: dom.linesOf(comment.querySelector(':scope > [slot="comment"]')),
+      permalink: permalink && new URL(permalink, location.href).href,
+      times: [attribute('created'), ...ownTimes.map((time) => time.getAttribute('datetime') ?? '')],
+      holder: holder ? elements.indexOf(holder) : -1,
+    };
+  });
+}

@@ -1,0 +1,119 @@
+// Opening the right composer: below the post, or below one comment.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage } from '../page-functions.ts';
+import { type ComposerResult, submitComposer } from './submit.ts';
+
+export type { ComposerResult };
+
+const TRIES = 6;
+
+/** A comment while its composer is opened. Its id holds when the page moves under the hand. */
+interface Target {
+  index: number;
+  thingId: string;
+}
+
+/** Answers the comment at this position of the page that is loaded. */
+export async function postCommentReply(page: Page, index: number, text: string): Promise<ComposerResult> {
+  const target = { index, thingId: await actOnPage(page, showComment, index) };
+  let opened = false;
+  for (let tries = 0; tries < TRIES && !opened; tries++) {
+    await pause(1000);
+    opened = await actOnPage(page, clickReply, target);
+  }
+  if (!opened) return { ok: false, error: 'reply-button-not-found' };
+  await pause(1500);
+  if (!(await actOnPage(page, focusEditor, 'comment', target)))
+    return { ok: false, error: 'composer-not-found' };
+  await pause(400);
+  return submitComposer(page, text);
+}
+
+/** Answers the post that is loaded. */
+export async function postRootComment(page: Page, text: string): Promise<ComposerResult> {
+  for (let tries = 0; tries < TRIES && !(await focusComposerTextarea(page, 'root')); tries++) {
+    const place = await actOnPage(page, showTrigger);
+    // The trigger ignores clicks that no pointer made.
+    if (place) await page.mouse.click(place.x, place.y);
+    await pause(1200);
+  }
+  if (!(await focusComposerTextarea(page, 'root'))) return { ok: false, error: 'root-composer-not-found' };
+  await pause(400);
+  return submitComposer(page, text);
+}
+
+/** Puts the keyboard into the first open composer below the post, or below any comment. */
+export function focusComposerTextarea(page: Page, scope: 'root' | 'comment'): Promise<boolean> {
+  return actOnPage(page, focusEditor, scope);
+}
+
+const focusEditor: Action<[scope: 'root' | 'comment', target?: Target], boolean> = {
+  run(dom, scope, target) {
+    const wanted = target?.thingId
+      ? dom.findAll('shreddit-comment').find((comment) => comment.getAttribute('thingid') === target.thingId)
+      : target && dom.findAll('shreddit-comment')[target.index];
+    const holder = scope === 'root' ? 'comment-composer-host' : 'shreddit-comment';
+    for (const composer of dom.findAll('shreddit-composer')) {
+      const place = dom.enclosing(holder, composer);
+      if (!place || (target && place !== wanted)) continue;
+      const kinds = ['[data-lexical-editor]', '[role="textbox"]'];
+      const editor = [
+        ...kinds.flatMap((kind) => [...composer.querySelectorAll<HTMLElement>(kind)]),
+        ...kinds.flatMap((kind) => dom.findAll(kind, composer)),
+      ].find((element) => {
+        // A folded composer holds an editor of no size, and what is typed there are shortcuts of the page.
+        const { width, height } = element.getBoundingClientRect();
+        return element.isContentEditable && width >= 4 && height >= 4;
+      });
+      if (!editor) continue;
+      editor.scrollIntoView({ block: 'center', behavior: 'instant' });
+      editor.focus();
+      editor.click();
+      if (editor.contains(dom.focused())) return true;
+    }
+    return false;
+  },
+};
+
+const showComment: Action<[index: number], string> = {
+  run(dom, index) {
+    const comment = dom.findAll('shreddit-comment')[index];
+    comment?.scrollIntoView({ block: 'center', behavior: 'instant' });
+    return comment?.getAttribute('thingid') ?? '';
+  },
+};
+
+const clickReply: Action<[target: Target], boolean> = {
+  run(dom, { index, thingId }) {
+    const comments = dom.findAll('shreddit-comment');
+    const comment = thingId
+      ? comments.find((other) => other.getAttribute('thingid') === thingId)
+      : comments[index];
+    if (!comment) return false;
+    // Answers stand inside the comment that they answer, with buttons of their own.
+    const isOwn = (element: Element) => dom.enclosing('shreddit-comment', element) === comment;
+    const hasActions = dom.findAll('shreddit-comment-action-row', comment).some(isOwn);
+    const reply = dom
+      .findAll('button', comment)
+      .find((button) => isOwn(button) && dom.textOf(button).toLowerCase() === 'reply');
+    if (!hasActions || !reply) return false;
+    reply.click();
+    return true;
+  },
+};
+
+/** Where to click to unfold the composer below the post; null when there is nothing to click yet. */
+const showTrigger: Action<[], { x: number; y: number } | null> = {
+  run(dom) {
+    const host = dom.find('comment-composer-host');
+    const trigger = host && dom.find('[data-testid="trigger-button"]', host);
+    if (!trigger) return null;
+    trigger.scrollIntoView({ block: 'center', behavior: 'instant' });
+    const { x, y, width, height } = trigger.getBoundingClientRect();
+    if (width >= 2 && height >= 2) return { x: x + width / 2, y: y + height / 2 };
+    trigger.click();
+    return null;
+  },
+};

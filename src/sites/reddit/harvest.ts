@@ -1,0 +1,77 @@
+// Everybody who wrote in a long thread.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, readPage } from '../page-functions.ts';
+import {
+  asScraped,
+  idOf,
+  isAnsweredBy,
+  isConversation,
+  readComments,
+  type ScrapedComment,
+} from './comments.ts';
+
+export interface HarvestedComment extends ScrapedComment {
+  id: string;
+  /** The account answered somewhere below it. */
+  ownerReplied: boolean;
+}
+
+/**
+ * Unfolds the thread round by round until two rounds in a row bring nobody new. Of several comments of
+ * one person an unanswered one is preferred; without `dedupeByAuthor` each is kept. Never fails.
+ */
+export async function scrapeAllCommenters(
+  page: Page,
+  ownUsername: string,
+  triggerKeywords: string[] = [],
+  { maxRounds = 12, cap = 200, dedupeByAuthor = true } = {},
+): Promise<HarvestedComment[]> {
+  const found = new Map<string, HarvestedComment>();
+  let staleRounds = 0;
+  for (let round = 1; round <= maxRounds && found.size < cap; round++) {
+    const before = found.size;
+    for (const comment of await readRound(page, ownUsername, triggerKeywords)) {
+      const key = dedupeByAuthor ? comment.author.toLowerCase() : comment.id;
+      const held = found.get(key);
+      if (!held || (held.ownerReplied && !comment.ownerReplied)) found.set(key, comment);
+      if (found.size >= cap) break;
+    }
+    staleRounds = found.size > before ? 0 : staleRounds + 1;
+    if (staleRounds === 2 || round === maxRounds || found.size >= cap) break;
+    await pause(2500 + Math.random() * 1500);
+  }
+  return [...found.values()];
+}
+
+async function readRound(page: Page, ownUsername: string, keywords: string[]): Promise<HarvestedComment[]> {
+  try {
+    const comments = await readPage(page, readComments);
+    await actOnPage(page, unfold);
+    return comments
+      .filter((comment) => isConversation(comment, ownUsername))
+      .map((comment) => ({
+        ...asScraped(comment, keywords),
+        id: idOf(comment) || `${comment.author}:${comment.text.slice(0, 160)}`,
+        ownerReplied: isAnsweredBy(ownUsername, comments, comment),
+      }));
+  } catch {
+    return [];
+  }
+}
+
+/** Opens a few folded parts of the thread and goes to its end, where more is loaded. */
+const unfold: Action<[], void> = {
+  run(dom) {
+    const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {
+      const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
+      // What only acts as a button can hold a whole comment.
+      if (label.length > 40) return false;
+      return /(view|see|load|\d+) more comment|show more|more repl/.test(label);
+    });
+    for (const button of folded.slice(0, 3)) button.click();
+    scrollTo(0, document.documentElement.scrollHeight);
+  },
+  scrolls: true,
+};

@@ -1,0 +1,155 @@
+// Pages that list posts: the home feed, searches, a community's newest posts.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { homeUrl, subredditOf } from './addresses.ts';
+import { LOAD_MS, navigate } from './navigation.ts';
+
+/** A post as its card shows it. */
+export interface ListingRow {
+  /** Without parameters. */
+  url: string;
+  /** At most 200 characters. */
+  title: string;
+  /** The first 320 characters of the post; empty for links and pictures. */
+  excerpt: string;
+  subreddit?: string;
+  comments?: number;
+  score?: number;
+  /** ISO time as Reddit writes it. */
+  created?: string;
+  /** Lower case; empty when the card names nobody. */
+  author: string;
+  stickied: boolean;
+}
+
+export type TimeWindow = 'day' | 'week' | 'month' | 'year';
+
+interface SearchConfig {
+  maxPostAgeDays?: unknown;
+}
+
+/**
+ * The posts of the page that is loaded, in its order; with a `subreddit` only its own. Scrolls while
+ * there are fewer than `limit`. Empty on any failure.
+ */
+export async function scrapeListing(
+  page: Page,
+  { subreddit, limit = 20, scrolls = 0 }: { subreddit?: string; limit?: number; scrolls?: number } = {},
+): Promise<ListingRow[]> {
+  const rows = new Map<string, ListingRow>();
+  try {
+    for (let read = 0; ; read++) {
+      for (const row of await readPage(page, readListing, subreddit)) {
+        if (!rows.has(row.url)) rows.set(row.url, { ...row, subreddit: subreddit ?? subredditOf(row.url) });
+      }
+      if (rows.size >= limit || read >= scrolls) return [...rows.values()].slice(0, limit);
+      await actOnPage(page, scrollOn);
+      await pause(1500);
+    }
+  } catch {
+    return [];
+  }
+}
+
+/** Posts with the liveliest discussions first. */
+export function searchUrl({
+  query,
+  subreddit,
+  time = 'week',
+}: {
+  query: string;
+  subreddit?: string;
+  time?: TimeWindow;
+}): string {
+  const place = subreddit ? `r/${subreddit}/` : '';
+  const scope = subreddit ? '&restrict_sr=1' : '';
+  return `${homeUrl}${place}search/?q=${encodeURIComponent(query)}${scope}&sort=comments&t=${time}`;
+}
+
+/** The smallest window that Reddit offers for the agent's age limit. */
+export function searchTimeWindow({ maxPostAgeDays }: SearchConfig): TimeWindow {
+  const days = Number(maxPostAgeDays) || 30;
+  if (days <= 1) return 'day';
+  if (days <= 7) return 'week';
+  return days <= 31 ? 'month' : 'year';
+}
+
+/** Up to 20 posts of the user's own feed. Empty on any failure, like the three below. */
+export function scrapeHomeFeed(page: Page): Promise<ListingRow[]> {
+  return list(page, homeUrl, 3500, { limit: 20, scrolls: 2 });
+}
+
+/** Up to 10 posts. */
+export function searchAllReddit(page: Page, query: string, config: SearchConfig): Promise<ListingRow[]> {
+  return list(page, searchUrl({ query, time: searchTimeWindow(config) }), 4000, { limit: 10 });
+}
+
+/** Up to 8 posts. */
+export function searchInSubreddit(
+  page: Page,
+  subreddit: string,
+  query: string,
+  config: SearchConfig,
+): Promise<ListingRow[]> {
+  const url = searchUrl({ query, subreddit, time: searchTimeWindow(config) });
+  return list(page, url, 2500, { subreddit, limit: 8 });
+}
+
+/** Up to 5 of the newest posts. */
+export function browseSubreddit(page: Page, subreddit: string): Promise<ListingRow[]> {
+  return list(page, `${homeUrl}r/${subreddit}/new/`, 4000, { subreddit, limit: 5 });
+}
+
+async function list(
+  page: Page,
+  url: string,
+  waitMs: number,
+  options: Parameters<typeof scrapeListing>[1],
+): Promise<ListingRow[]> {
+  try {
+    await navigate(page, url, { timeout: LOAD_MS });
+  } catch {
+    return [];
+  }
+  await pause(waitMs);
+  return scrapeListing(page, options);
+}
+
+function readListing(dom: Dom, subreddit?: string): ListingRow[] {
+  const links = dom.findAll('a[href*="/comments/"]') as HTMLAnchorElement[];
+  return links.flatMap((link) => {
+    // The highlights of a community are old announcements.
+    if (dom.enclosing('community-highlight-carousel', link)) return [];
+    const url = link.href.split(/[?#]/)[0];
+    const title = dom.textOf(link);
+    if (!url || title.length < 15 || !/[a-z]/i.test(title)) return [];
+    // Other communities' posts stand at the side of searches.
+    if (subreddit && !url.toLowerCase().includes(`/r/${subreddit.toLowerCase()}/`)) return [];
+
+    const card = dom.enclosing('shreddit-post', link);
+    const count = (name: string) => {
+      const value = Number.parseInt(card?.getAttribute(name) ?? '', 10);
+      return Number.isNaN(value) ? undefined : value;
+    };
+    const text = card && dom.find('[slot="text-body"], [data-post-click-location="text-body"]', card);
+    return [
+      {
+        url,
+        title: title.slice(0, 200),
+        excerpt: dom.textOf(text).slice(0, 320),
+        comments: count('comment-count'),
+        score: count('score'),
+        created: card?.getAttribute('created-timestamp') ?? undefined,
+        author: (card?.getAttribute('author') ?? '').replace(/\s+/g, ' ').trim().toLowerCase(),
+        stickied: card?.hasAttribute('stickied') ?? false,
+      },
+    ];
+  });
+}
+
+const scrollOn: Action<[], void> = {
+  run: () => scrollBy(0, innerHeight * 1.6),
+  scrolls: true,
+};

@@ -1,0 +1,57 @@
+// Moving about the site.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { isNavigationAbort, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import type { EmitAgentEvent } from '../../shared/shared.ts';
+import { type Action, actOnPage } from '../page-functions.ts';
+import { homeUrl } from './addresses.ts';
+
+export const LOAD_MS = 30_000;
+
+const dialogAccepted = new WeakSet<Page>();
+
+/**
+ * Loads an address, once more when the connection broke. Throws `RateLimitError` on status 429 and every
+ * other failure as `safeGoto` does.
+ */
+export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
+  if (!dialogAccepted.has(page)) {
+    dialogAccepted.add(page);
+    // A desktop browser asks whether to leave a page with unsent text.
+    page.on('dialog', (dialog) => void dialog.accept().catch(() => {}));
+  }
+  const load = () =>
+    safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 60_000, ...options }, 'reddit');
+  try {
+    await load();
+  } catch (error) {
+    const { message } = error as Error;
+    if (isNavigationAbort(error) || !/detached|net::/.test(message)) throw error;
+    await pause(3000);
+    await load();
+  }
+}
+
+/** Joins a community unless the user is a member. Never fails. */
+export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAgentEvent): Promise<void> {
+  try {
+    await navigate(page, `${homeUrl}r/${subreddit}/`, { timeout: LOAD_MS });
+    await pause(3000);
+    if (!(await actOnPage(page, clickJoin))) return;
+    emit?.('log', { level: 'info', msg: `Joined r/${subreddit}` });
+    await pause(2000);
+  } catch (error) {
+    emit?.('log', { level: 'warn', msg: `joinSubreddit r/${subreddit}: ${(error as Error).message}` });
+  }
+}
+
+const clickJoin: Action<[], boolean> = {
+  run(dom) {
+    if (/\bJoined\b/.test(dom.allText())) return false;
+    const buttons = dom.findAll('button, shreddit-join-button');
+    const join = buttons.find((button) => dom.textOf(button).toLowerCase() === 'join');
+    join?.click();
+    return join !== undefined;
+  },
+};

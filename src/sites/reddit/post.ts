@@ -1,0 +1,72 @@
+// A post's own page.
+
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+import { sameUser } from './addresses.ts';
+
+const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
+
+/** Why a post is not to be answered. */
+export type PostSkip = 'no-post' | 'own-post' | (typeof MARKS)[number];
+
+export type PostInspection =
+  | { skip: PostSkip }
+  | {
+      skip?: undefined;
+      /** Lower case. */
+      author: string;
+      /** ISO time as Reddit writes it. */
+      created?: string;
+      title: string;
+      /** The title and the text below it, 800 characters in all. */
+      body: string;
+    };
+
+/** What the page says of its post. Throws when the page cannot be read. */
+export async function inspectPost(page: Page, ownUsername: string): Promise<PostInspection> {
+  const post = await readPage(page, readPost, MARKS);
+  if (!post) return { skip: 'no-post' };
+  if (sameUser(post.author, ownUsername)) return { skip: 'own-post' };
+  const [skip] = post.marks;
+  if (skip) return { skip };
+  const { author, created, title, text } = post;
+  return { author: author.toLowerCase(), created, title, body: `${title}\n${text}`.slice(0, 800) };
+}
+
+/** The community's rules, numbered, as they stand at the side of the page. Never fails. */
+export async function scrapeSubredditRules(page: Page): Promise<string | undefined> {
+  const rules = await readPage(page, readRules).catch(() => []);
+  const numbered = rules.slice(0, 12).map((rule, index) => `${index + 1}. ${rule}`);
+  return numbered.join('\n').slice(0, 1500) || undefined;
+}
+
+function readPost(dom: Dom, marks: typeof MARKS) {
+  const post = dom.find('shreddit-post');
+  if (!post) return null;
+  // Older pages keep the text in a layout of its own.
+  const text = dom.find(
+    '[data-test-id="post-content"] [data-click-id="text"], shreddit-post [slot="text-body"]',
+  );
+  return {
+    author: post.getAttribute('author') ?? '',
+    created: post.getAttribute('created-timestamp') ?? undefined,
+    marks: marks.filter((mark) => post.hasAttribute(mark)),
+    title: dom.linesOf(dom.find('h1')),
+    text: dom.linesOf(text),
+  };
+}
+
+function readRules(dom: Dom): string[] {
+  const heading = dom
+    .findAll('h2, h3, h4, summary, [role="heading"]')
+    .find((element) => /^(community |r\/\S+ )?rules/i.test(dom.textOf(element)));
+  const parent = heading?.parentElement;
+  let place = parent && (dom.enclosing('section, div, details, shreddit-async-loader', parent) ?? parent);
+  for (let tries = 0; place && tries < 4; tries++) {
+    const items = dom.findAll('li', place).map(dom.textOf);
+    const rules = items.filter(({ length }) => length > 3 && length < 300);
+    if (rules.length > 0) return rules;
+    place = place.parentElement;
+  }
+  return [];
+}

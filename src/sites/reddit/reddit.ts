@@ -1,0 +1,31 @@
+// Reddit as a logged-in person uses it: reading listings, posts and comments, typing at a human pace,
+// answering, and making sure that the answer stands there. Everything works on the page it is given and
+// neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
+
+export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';
+export { homeUrl, sameUser, showsLogin, subredditOf, userName } from './addresses.ts';
+export {
+  commentHasOwnerReply,
+  findOwnCommentSince,
+  isBotAuthor,
+  type OwnComment,
+  type ScrapedComment,
+  scrapeComments,
+} from './comments.ts';
+export { type ComposerResult, focusComposerTextarea, postCommentReply, postRootComment } from './composer.ts';
+export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
+export {
+  browseSubreddit,
+  type ListingRow,
+  scrapeHomeFeed,
+  scrapeListing,
+  searchAllReddit,
+  searchInSubreddit,
+  searchTimeWindow,
+  searchUrl,
+} from './listings.ts';
+export { joinSubreddit, navigate } from './navigation.ts';
+export { inspectPost, type PostInspection, type PostSkip, scrapeSubredditRules } from './post.ts';
+export { type CommentTargetRef, executeReply, type ReplyResult, resolveCommentTarget } from './reply.ts';
+export { awaitSubmitOutcome, type SubmitOutcome, submitComposer } from './submit.ts';
+export { humanType, typePaceMultiplier } from './typing.ts';

@@ -1,0 +1,135 @@
+// Typing an answer into a composer, sending it, and making sure that it stands on the page.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { humanType, pressShortcut } from './typing.ts';
+
+export interface ComposerResult {
+  /** The answer was seen on the page. Without it an answer that was sent may still be there. */
+  ok: boolean;
+  verified?: boolean;
+  /** Reddit says that the account posts too fast. */
+  rateLimited?: true;
+  /** Nothing was typed. */
+  error?:
+    | 'reply-button-not-found'
+    | 'composer-not-found'
+    | 'root-composer-not-found'
+    | 'composer-not-focused';
+}
+
+export interface SubmitOutcome {
+  verified: boolean;
+  rateLimited: boolean;
+  /** The position of the composer that still holds the text, or -1. */
+  composer: number;
+}
+
+/** Where an answer's first words stand. */
+interface Sighting extends Omit<SubmitOutcome, 'verified'> {
+  /** How many comments hold them. */
+  comments: number;
+  /** How often they stand outside all composers. */
+  places: number;
+}
+
+/** Replaces what stands in the focused composer by the text and sends it, once. */
+export async function submitComposer(page: Page, text: string): Promise<ComposerResult> {
+  if (!(await readPage(page, isWriting))) return { ok: false, error: 'composer-not-focused' };
+  const before = await readPage(page, sight, text);
+  // Reddit brings unsent text back.
+  await pressShortcut(page, 'KeyA', 'selectAll');
+  await page.keyboard.press('Backspace');
+  await pause(300);
+  await humanType(page, text);
+  await pause(600);
+
+  await pressShortcut(page, 'Enter');
+  let outcome = await awaitSubmitOutcome(page, text, 3000, 300, before);
+  if (!outcome.verified && !outcome.rateLimited) {
+    await actOnPage(page, clickSubmit, outcome.composer);
+    outcome = await awaitSubmitOutcome(page, text, 6000, 300, before);
+  }
+  if (outcome.rateLimited) return { ok: false, rateLimited: true };
+  return { ok: outcome.verified, verified: outcome.verified };
+}
+
+/**
+ * Looks until the text stands outside the composers, Reddit refuses, or the time is over. What stood there
+ * `before` does not count: short answers are often there already, written by somebody else.
+ */
+export async function awaitSubmitOutcome(
+  page: Page,
+  text: string,
+  budgetMs: number,
+  intervalMs = 300,
+  before?: Sighting,
+): Promise<SubmitOutcome> {
+  const end = Date.now() + budgetMs;
+  let outcome: SubmitOutcome = { verified: false, rateLimited: false, composer: -1 };
+  for (;;) {
+    outcome = await readPage(page, sight, text).then(
+      (seen) => judge(seen, before),
+      () => outcome,
+    );
+    if (outcome.verified || outcome.rateLimited || Date.now() >= end) return outcome;
+    await pause(intervalMs);
+  }
+}
+
+function judge(seen: Sighting, { comments, places } = { comments: 0, places: 0 }): SubmitOutcome {
+  const { rateLimited, composer } = seen;
+  // Some pages show a new comment before it is drawn as one.
+  const isThere = seen.comments > comments || (composer < 0 && seen.places > places);
+  return { verified: !rateLimited && isThere, rateLimited, composer };
+}
+
+function isWriting(dom: Dom): boolean {
+  const focused = dom.focused();
+  return (
+    focused !== null &&
+    focused !== document.body &&
+    (focused.isContentEditable || focused.matches('textarea'))
+  );
+}
+
+function sight(dom: Dom, text: string): Sighting {
+  // The editor takes marks of Markdown for formatting and lines for paragraphs.
+  const plain = (written: string) =>
+    `${written} `
+      .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+      .replace(/\b\d+[.)]\s/g, '')
+      .replace(/[\s*_~`^>#\\+-]/g, '');
+  const opening = plain(text).slice(0, 60);
+  const count = (written: string) => (opening ? plain(written).split(opening).length - 1 : 0);
+  const all = dom.allText();
+  const bodies = dom.findAll('shreddit-comment > [slot="comment"]');
+  return {
+    rateLimited: /doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit/i.test(
+      all,
+    ),
+    comments: bodies.filter((body) => count(dom.textOf(body)) > 0).length,
+    places: count(dom.allText(document.body, 'shreddit-composer, comment-composer-host')),
+    composer: dom.findAll('shreddit-composer').findIndex((composer) => count(dom.allText(composer)) > 0),
+  };
+}
+
+/** Does nothing once the text has left the composer: other composers may hold something else. */
+const clickSubmit: Action<[holder: number], void> = {
+  run(dom, holder) {
+    const focused = dom.focused();
+    const composer =
+      (focused && dom.textOf(focused) && dom.enclosing('shreddit-composer', focused)) ||
+      dom.findAll('shreddit-composer')[holder];
+    if (!composer) return;
+    const find = (place: ParentNode) => {
+      const buttons = dom.findAll('button', place).filter((button) => !button.matches(':disabled'));
+      return (
+        buttons.find(({ id }) => id === 'comment-composer-submit-button') ??
+        buttons.find((button) => dom.textOf(button).toLowerCase() === 'comment')
+      );
+    };
+    (find(composer) ?? find(document))?.click();
+  },
+};

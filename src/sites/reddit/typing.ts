@@ -1,0 +1,36 @@
+// Typing as people do.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { KeyInput, Page } from 'puppeteer-core';
+
+const TYPE_RAMP_AFTER = 800;
+const TYPE_RAMP_OVER = 800;
+const TYPE_RAMP_FLOOR = 0.5;
+
+/** What this system holds down for shortcuts. */
+const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
+
+/** Types into whatever has the keyboard; a line break is the Enter key. */
+export async function humanType(page: Page, text: string): Promise<void> {
+  for (const [position, character] of [...text].entries()) {
+    await page.keyboard.type(character);
+    const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
+    await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
+  }
+}
+
+/** Long texts get faster, down to half the pauses, so that they do not hold the browser for minutes. */
+export function typePaceMultiplier(position: number): number {
+  const ramp = Math.min(1, Math.max(0, position - TYPE_RAMP_AFTER) / TYPE_RAMP_OVER);
+  return 1 - ramp * (1 - TYPE_RAMP_FLOOR);
+}
+
+/** The key is let go also after a failure: every later text on this page would consist of shortcuts. */
+export async function pressShortcut(page: Page, key: KeyInput, command?: string): Promise<void> {
+  await page.keyboard.down(MOD_KEY);
+  try {
+    await page.keyboard.press(key, { commands: command ? [command] : [] });
+  } finally {
+    await page.keyboard.up(MOD_KEY);
+  }
+}
