@@ -3,12 +3,13 @@
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import type { Agent, AgentState, DraftContext, Handlers, Ms } from '../shared/shared.ts';
-import { changeAgent, type Host } from '../store/store.ts';
+import type { Agent, AgentState, DraftContext, Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
 import { type ActivityStore, noActivity, type RunContext } from './activity-store.ts';
 import { createRunNowHandler } from './admission.ts';
 import { createAlarms } from './alarm.ts';
 import { createAtWork, type RunSummary } from './at-work.ts';
+import { createAutomations } from './automations/automations.ts';
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
@@ -17,7 +18,7 @@ import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './qu
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits } from './run.ts';
-import { type CreateScheduler, noScheduler } from './scheduler.ts';
+import type { CreateScheduler, Scheduler, SchedulerServices } from './scheduler.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 
@@ -48,6 +49,7 @@ export interface EngineOptions {
   isPaused(): boolean;
   activity?: ActivityStore;
   createScheduler?: CreateScheduler;
+  sleepBlocker?: SchedulerServices['sleepBlocker'];
   runDraftCycle?: RunDraftCycle;
   /** Copies what agents did to the user's own database, if there is one. */
   syncSoon?(): void;
@@ -55,7 +57,10 @@ export interface EngineOptions {
   limits?: Partial<EngineLimits>;
 }
 
-export interface Engine extends RunQueue, UserSessions {
+export interface Engine
+  extends RunQueue,
+    UserSessions,
+    Pick<Scheduler, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -79,11 +84,9 @@ export interface Engine extends RunQueue, UserSessions {
   isIdle(): boolean;
   /** The computer sleeps or woke up: what was cut off no longer holds its agent. */
   releaseRuns(): void;
-  /** Runs agents whose time passed while the computer slept. */
-  runLate(agents: Agent[]): void;
 
-  live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
-  stopAgentScheduler(agentId: string): void;
+  startAgentScheduler: Scheduler['start'];
+  stopAgentScheduler: Scheduler['stop'];
   /** Takes automation up again, unless it is paused for the session. */
   startSchedulersAfterInit(): void;
   handlers: Handlers;
@@ -121,7 +124,13 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     limits,
   );
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
-  const scheduler = (options.createScheduler ?? noScheduler)(queue);
+  const scheduler = (options.createScheduler ?? createAutomations)(host, {
+    enqueueAgentRun: queue.enqueueAgentRun,
+    withdraw: queue.withdraw,
+    lastRun: atWork.lastRun,
+    isPaused,
+    sleepBlocker: options.sleepBlocker,
+  });
   const rateLimits = createRateLimits(host, scheduler);
   const run = createRun(
     host,
@@ -181,21 +190,17 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       return !running && queued === 0 && !atWork.isAnyHeld();
     },
     releaseRuns: atWork.letAllGo,
-    runLate(agents) {
-      for (const { id, rateLimitedUntil } of agents) {
-        if (rateLimitedUntil && rateLimitedUntil > Date.now()) continue;
-        // First the next time, so that the clock does not offer the same run again.
-        changeAgent(host.store, id, (agent) => ({ nextRunAt: scheduler.nextForAgent(agent) }));
-        scheduler.start(id, { clearHealth: false });
-        void queue.enqueueAgentRun(id);
-      }
-    },
 
+    catchUp: scheduler.catchUp,
     live: scheduler.live,
-    stopAgentScheduler: (agentId) => scheduler.stop(agentId),
+    startAgentScheduler: scheduler.start,
+    stopAgentScheduler: scheduler.stop,
     startSchedulersAfterInit() {
       if (!isPaused()) restoreSchedulers(host, scheduler, rateLimits);
     },
+    getCatalog: scheduler.getCatalog,
+    validateOperations: scheduler.validateOperations,
+    jobs: scheduler.jobs,
     handlers: {
       ...scheduler.handlers,
       ...sessions.handlers,

@@ -7,7 +7,7 @@ import type { Scheduler } from './scheduler.ts';
 
 export function restoreSchedulers(
   host: Host,
-  scheduler: Pick<Scheduler, 'start'>,
+  scheduler: Pick<Scheduler, 'startAll'>,
   rateLimits: Pick<RateLimits, 'clearRateLimit' | 'resumeAt'>,
 ): void {
   try {
@@ -15,25 +15,19 @@ export function restoreSchedulers(
   } catch (error) {
     console.error('[migrate]', error);
   }
-  for (const agent of host.store.loadAgents()) {
-    // One agent that cannot start keeps no other from starting.
-    try {
-      restore(agent);
-    } catch (error) {
-      const msg = `Automation could not start: ${(error as Error).message}`;
-      host.sendLog({ level: 'error', msg, agentId: agent.id });
-    }
-  }
-
-  function restore({ id, rateLimitedUntil, schedulerOn }: Agent): void {
+  const isOn = ({ id, rateLimitedUntil, schedulerOn }: Agent) => {
     if (rateLimitedUntil && rateLimitedUntil > Date.now()) {
       rateLimits.resumeAt(id, rateLimitedUntil);
-      return;
+      return false;
     }
     // The rest ended while nobody was there to end it.
-    const on = rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
-    if (on) scheduler.start(id, { clearHealth: false });
-  }
+    return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
+  };
+  const on = host.store.loadAgents().filter(isOn);
+  scheduler.startAll(
+    on.map(({ id }) => id),
+    { clearHealth: false },
+  );
 }
 
 /** Once: an earlier version forgot to store that agents in review mode were on. */

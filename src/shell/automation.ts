@@ -11,7 +11,7 @@ export type Automation = Pick<
   | 'startSchedulersAfterInit'
   | 'queue'
   | 'releaseRuns'
-  | 'runLate'
+  | 'catchUp'
 >;
 
 export function agentsWithLiveState(agents: Agent[], automation: Automation): LiveAgent[] {

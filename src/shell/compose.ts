@@ -11,7 +11,13 @@ import {
   visionCacheDir,
 } from '../generation/generation.ts';
 import { createOutreach } from '../outreach/outreach.ts';
-import { type AppWindow, openAddress, openFolder, type SecretBox } from '../platform/platform.ts';
+import {
+  type AppWindow,
+  createSleepBlocker,
+  openAddress,
+  openFolder,
+  type SecretBox,
+} from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
 import { createStore, type Host } from '../store/store.ts';
@@ -104,6 +110,7 @@ export async function compose(surroundings: Surroundings) {
     browser,
     outreach,
     isPaused: () => pause.paused,
+    sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });
   const updates = createUpdates(host, {
@@ -137,6 +144,7 @@ export async function compose(surroundings: Surroundings) {
   requests.forEach(surroundings.registry.register);
 
   const jobs: TimedJob[] = [
+    ...engine.jobs,
     {
       name: 'outreach',
       at: '0 3 * * *',

@@ -10,18 +10,21 @@ export async function afterSleep(
   browser: Pick<AgentBrowser, 'legacy' | 'forgetConnection' | 'recycleView'>,
 ): Promise<void> {
   automation.releaseRuns();
+  const pastDue = host.store
+    .loadAgents()
+    .filter(({ schedulerOn, nextRunAt }) => schedulerOn && nextRunAt && nextRunAt <= Date.now());
+  // A recurring rule never runs late: its next time is inside its own hours. The others get their next time
+  // before anything is waited for, or the clock would offer them meanwhile.
+  const late = pastDue.filter((agent) => !agent.automationSchedule);
+  const runLate = automation.catchUp(late.map(({ id }) => id));
   try {
     await browser.forgetConnection();
     if (!browser.legacy) await browser.recycleView('resume');
   } catch (error) {
     host.sendLog({ level: 'warn', msg: `Browser: no new page after sleep: ${(error as Error).message}` });
   }
-  const pastDue = host.store
-    .loadAgents()
-    .filter(({ schedulerOn, nextRunAt }) => schedulerOn && nextRunAt && nextRunAt <= Date.now());
   host.emit('system-resume', {
     pastDue: pastDue.map(({ id, personaName, platform }) => ({ id, personaName, platform })),
   });
-  // A recurring rule never runs late: its next time is inside its own hours.
-  automation.runLate(pastDue.filter((agent) => !agent.automationSchedule));
+  runLate();
 }

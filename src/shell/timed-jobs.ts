@@ -5,7 +5,7 @@ import { Cron } from 'croner';
 export interface TimedJob {
   /** Stands before its failures on the console. */
   name: string;
-  /** Minute, hour, day, month, weekday, in local time. */
+  /** Minute, hour, day, month, weekday, in local time; a sixth field in front gives the second. */
   at: string;
   /** Once more, so long after the start, in milliseconds. */
   firstAfter?: number;

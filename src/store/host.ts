@@ -63,11 +63,24 @@ export function changeAgent(
   agentId: string,
   change: (agent: Agent) => Partial<Agent>,
 ): Agent | undefined {
+  return changeAgents(store, (agent) => (agent.id === agentId ? change(agent) : undefined))[0];
+}
+
+/** The same for any number of agents with one write; gives those that `change` had an answer for. */
+export function changeAgents(
+  store: Pick<Store, 'loadAgents' | 'saveAgents'>,
+  change: (agent: Agent) => Partial<Agent> | undefined,
+): Agent[] {
   const agents = store.loadAgents();
-  const agent = agents.find(({ id }) => id === agentId);
-  if (!agent) return undefined;
-  const before = { ...agent };
-  Object.assign(agent, change(agent));
-  if (!isDeepStrictEqual(agent, before)) store.saveAgents(agents);
-  return agent;
+  let differs = false;
+  const changed = agents.filter((agent) => {
+    const settings = change(agent);
+    if (!settings) return false;
+    const before = { ...agent };
+    Object.assign(agent, settings);
+    differs ||= !isDeepStrictEqual(agent, before);
+    return true;
+  });
+  if (differs) store.saveAgents(agents);
+  return changed;
 }

@@ -23,7 +23,15 @@ export {
   type SqlParams,
   type SqlValue,
 } from './database.ts';
-export { type AccountUser, changeAgent, findAgent, type Host, type LogInput, type Session } from './host.ts';
+export {
+  type AccountUser,
+  changeAgent,
+  changeAgents,
+  findAgent,
+  type Host,
+  type LogInput,
+  type Session,
+} from './host.ts';
 export { keepAside, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
 export * from './known-people.ts';
 

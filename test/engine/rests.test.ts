@@ -99,7 +99,6 @@ test('after a start everybody who was on goes on, and nobody who rests', async (
     scheduler,
     store,
     sent,
-    lines,
   } = engine({
     agents: [
       agent('weekly', { schedulerOn: true, postFreqHrs: 168 }),
@@ -114,17 +113,9 @@ test('after a start everybody who was on goes on, and nobody who rests', async (
       }),
     ],
   });
-  scheduler.start.mockImplementationOnce(() => {
-    throw new Error('Frequency must be between 1 minute and 24 hours');
-  });
   service.startSchedulersAfterInit();
-  const system = { clearHealth: false };
-  expect(scheduler.start.mock.calls).toEqual([
-    ['weekly', system],
-    ['on', system],
-    ['rested', system],
-  ]);
-  expect(lines()).toEqual(['Automation could not start: Frequency must be between 1 minute and 24 hours']);
+  const on = ['weekly', 'on', 'rested'];
+  expect(scheduler.startAll).toHaveBeenCalledExactlyOnceWith(on, { clearHealth: false });
   expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'rested', restoredFreqHrs: 4 }]);
   expect(store.loadAgents()[4]).toMatchObject({ rateLimitedUntil: null, postFreqHrs: 4 });
   await vi.advanceTimersByTimeAsync(HOUR);
@@ -165,7 +156,7 @@ test('while automation is paused for the session nothing starts', () => {
     isPaused: () => true,
   });
   service.startSchedulersAfterInit();
-  expect(scheduler.start).not.toHaveBeenCalled();
+  expect(scheduler.startAll).not.toHaveBeenCalled();
   expect(store.getFlag('reviewSchedulerMigrated')).toBe(false);
 });
 

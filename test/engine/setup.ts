@@ -75,16 +75,14 @@ export function engine({
   const scheduler = {
     start: vi.fn<Scheduler['start']>(() => ({ ok: true, nextRunAt: null })),
     stop: vi.fn<Scheduler['stop']>(),
-    nextForAgent: vi.fn<Scheduler['nextForAgent']>(() => null),
-    live: () => ({ schedulerOn: false, nextRunAt: null }),
-    handlers: {},
+    startAll: vi.fn<Scheduler['startAll']>(),
   };
   const service = createEngine(host, {
     modules: { 'threads-reply': module(runCycle), ...modules } as AgentModules,
     browser: browser as unknown as AgentBrowser,
     outreach: temporaryOutreach(),
     isPaused: () => false,
-    createScheduler: () => scheduler,
+    createScheduler: () => scheduler as unknown as Scheduler,
     activity: {
       beginRun: (run) => void runs.push({ ...run }),
       finishRun: (run) => void Object.assign(find(run.runId) ?? {}, run),

@@ -138,30 +138,18 @@ test('a clock that is set anew kills no run and frees no agent', async () => {
   expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
-test('after a sleep the agents are free, and those that came due run once', async () => {
+test('after a sleep the agents are free to run again', async () => {
   const run = endless();
   const cycles = [run];
-  const {
-    engine: service,
-    scheduler,
-    store,
-    runs,
-  } = engine({
-    runCycle: (work) => cycles.shift()?.runCycle(work),
-  });
+  const { engine: service, runs } = engine({ runCycle: (work) => cycles.shift()?.runCycle(work) });
   const asleep = service.enqueueAgentRun('a');
   await run.started;
   service.releaseRuns();
   expect(service.isAtWork()).toBe(false);
 
-  const next = Date.now() + 60 * MINUTE;
-  scheduler.nextForAgent.mockReturnValue(next);
-  const [a, b, c] = store.loadAgents();
-  service.runLate([a, b, { ...c, rateLimitedUntil: next }]);
-  service.runLate([a, b]);
-  expect(store.loadAgents().map(({ nextRunAt }) => nextRunAt)).toEqual([next, next, undefined]);
+  const awake = service.enqueueAgentRun('a');
   run.letGo();
   await asleep;
-  await vi.waitUntil(() => service.isIdle());
-  expect(runs.map(({ agentId }) => agentId)).toEqual(['a', 'a', 'b']);
+  await awake;
+  expect(runs.map(({ agentId }) => agentId)).toEqual(['a', 'a']);
 });

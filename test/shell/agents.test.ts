@@ -111,16 +111,18 @@ test('after a sleep everybody who came due is named, and only who has no fixed h
     agent('d', { ...due, nextRunAt: Date.now() + 60_000 }),
   ]);
   const runLate = vi.fn();
+  const catchUp = vi.fn(() => runLate);
   const recycleView = () => Promise.reject(new Error('no browser'));
   const browser = { legacy: false, forgetConnection: async () => {}, recycleView };
-  await afterSleep(host, { ...idleEngine, runLate }, browser);
+  await afterSleep(host, { ...idleEngine, catchUp }, browser);
   expect(events).toEqual([
     [
       'system-resume',
       { pastDue: ['a', 'b'].map((id) => ({ id, personaName: 'Ada', platform: 'linkedin-post' })) },
     ],
   ]);
-  expect(runLate.mock.calls[0]?.[0].map(({ id }: Agent) => id)).toEqual(['a']);
+  expect(catchUp).toHaveBeenCalledWith(['a']);
+  expect(runLate).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -12,7 +12,7 @@ export const idleEngine: Automation = {
   startSchedulersAfterInit: () => {},
   queue: () => ({ running: false, queued: 0 }),
   releaseRuns: () => {},
-  runLate: () => {},
+  catchUp: () => () => {},
 };
 
 /** A host around a temporary store that remembers what was emitted, logged and tracked. */

@@ -1,0 +1,189 @@
+// Offers agents to the run queue when their time has come. One look at the clock a minute serves them all:
+// their next runs are kept in memory, and files are read only when somebody is due.
+
+import { type Agent, type IpcResult, type Ms, RUNNABLE_PLATFORMS } from '../../shared/shared.ts';
+import { changeAgent, changeAgents, findAgent, type Host } from '../../store/store.ts';
+import type { RunQueue } from '../queue.ts';
+import type { StartOptions } from '../scheduler.ts';
+import { type Due, dueAt } from './due.ts';
+import { dateAndTime } from './local-time.ts';
+import { MINUTE_MS, nextRunOf } from './next-run.ts';
+import { readRuns } from './runs-file.ts';
+
+/** An agent that was busy is offered again after this, */
+const DEFER_RETRY_MS = 5 * MINUTE_MS;
+/** so often in a row; then it waits for its next regular time. */
+const MAX_DEFERRALS = 6;
+
+interface Job {
+  next: Ms | null;
+  deferrals: number;
+}
+
+export interface ClockServices {
+  enqueueAgentRun: RunQueue['enqueueAgentRun'];
+  /** An agent came under the clock or left it. */
+  onJobsChanged(): void;
+}
+
+export type AgentClock = ReturnType<typeof createClock>;
+
+export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: ClockServices) {
+  const { store } = host;
+  /** The agents whose automation runs in this process. */
+  const jobs = new Map<string, Job>();
+  const busy: string[] = [];
+
+  function start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }> {
+    startAll([agentId], options);
+    const job = jobs.get(agentId);
+    if (job) return { ok: true, nextRunAt: job.next };
+    return { ok: false, error: findAgent(store, agentId) ? 'Unsupported platform' : 'Agent not found' };
+  }
+
+  function startAll(
+    agentIds: string[],
+    { runImmediately = false, clearHealth = true, anew = false }: StartOptions = {},
+  ): void {
+    const now = Date.now();
+    const wanted = new Set(agentIds);
+    const runsOf = readRuns(store);
+    const unsupported: Agent[] = [];
+    const missed = new Map<string, Ms>();
+    const started = changeAgents(store, (agent) => {
+      if (!wanted.has(agent.id)) return undefined;
+      if (!RUNNABLE_PLATFORMS.has(agent.platform)) {
+        unsupported.push(agent);
+        return undefined;
+      }
+      const stored = agent.nextRunAt ?? 0;
+      const next = () => nextRunOf(agent, runImmediately ? now : now - 1, runsOf(agent.id));
+      const nextRunAt = stored > now && !runImmediately && !anew ? stored : next();
+      if (stored && stored <= now && !runImmediately) missed.set(agent.id, stored);
+      const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
+      return { schedulerOn: true, nextRunAt, ...(clearHealth && forgiven) };
+    });
+
+    for (const id of agentIds) jobs.delete(id);
+    for (const { id, nextRunAt = null } of started) {
+      jobs.set(id, { next: nextRunAt, deferrals: 0 });
+      tell(id, nextRunAt);
+      logMissed(id, missed.get(id), nextRunAt);
+    }
+    for (const { id, platform } of unsupported) {
+      const msg = `This app version can't run platform "${platform}" — scheduler not started.`;
+      host.sendLog({ level: 'error', msg, agentId: id });
+      stop(id);
+    }
+    onJobsChanged();
+    if (runImmediately) for (const { id } of started) void enqueueAgentRun(id, { force: true });
+  }
+
+  function stop(agentId: string, { persist = true } = {}): void {
+    jobs.delete(agentId);
+    if (persist) changeAgent(store, agentId, () => ({ schedulerOn: false, nextRunAt: null }));
+    host.emit('agent-status', { agentId, schedulerOn: false });
+    onJobsChanged();
+  }
+
+  /** Runs whoever is due. Nobody waits for the runs: they can take longer than a minute. */
+  function tick(): void {
+    const now = Date.now();
+    const isDue = ({ next }: Job) => next === null || next <= now;
+    if (!jobs.values().some(isDue)) return;
+    const runsOf = readRuns(store);
+    const due = new Map<string, Due>();
+    // The next time comes first: a later tick finds nothing due while these runs go on.
+    moveNext((agent, job) => {
+      const rests = (agent.rateLimitedUntil ?? 0) > now;
+      if (!isDue(job) || !agent.schedulerOn || rests) return undefined;
+      const found = dueAt(agent, job.next ?? agent.nextRunAt ?? null, now, runsOf(agent.id));
+      if (found) due.set(agent.id, found);
+      return found?.next;
+    });
+    for (const [id, { run, missed }] of due) {
+      logMissed(id, missed?.at, missed?.instead);
+      if (run) void offer(id);
+    }
+  }
+
+  /**
+   * For agents whose time passed while the computer slept: their next time counts from now. What this
+   * gives runs each of them once, however often it would have run.
+   */
+  function catchUp(agentIds: string[]): () => void {
+    const now = Date.now();
+    const runsOf = readRuns(store);
+    const late = moveNext((agent) =>
+      agentIds.includes(agent.id) && !((agent.rateLimitedUntil ?? 0) > now)
+        ? nextRunOf(agent, now, runsOf(agent.id))
+        : undefined,
+    );
+    return () => {
+      for (const { id } of late) void offer(id);
+    };
+  }
+
+  /** Settles with the run, which may be many ticks later. */
+  async function offer(agentId: string): Promise<void> {
+    const job = jobs.get(agentId);
+    const planned = job?.next;
+    const answer = await enqueueAgentRun(agentId);
+    if (!job || jobs.get(agentId) !== job) return;
+    const refused = answer?.ok === false && answer.deferred === true;
+    if (!refused || job.next !== planned) {
+      job.deferrals = 0;
+    } else if (++job.deferrals <= MAX_DEFERRALS && busy.push(agentId) === 1) {
+      // Refusals come at once, often many together: they are stored together.
+      setImmediate(retryBusy);
+    }
+  }
+
+  function retryBusy(): void {
+    const refused = new Set(busy.splice(0));
+    // At the start of a minute, where the clock is looked at.
+    const retryAt = Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS + DEFER_RETRY_MS;
+    const moved = moveNext(({ id }, { next }) =>
+      refused.has(id) ? Math.min(retryAt, next ?? retryAt) : undefined,
+    );
+    for (const { id } of moved) {
+      host.sendLog({ level: 'info', msg: 'Agent was busy — retrying in 5 min.', agentId: id });
+    }
+  }
+
+  /** On disk first: what cannot be stored stays due. */
+  function moveNext(nextOf: (agent: Agent, job: Job) => Ms | null | undefined): Agent[] {
+    const moved = changeAgents(store, (agent) => {
+      const job = jobs.get(agent.id);
+      const nextRunAt = job && nextOf(agent, job);
+      return nextRunAt === undefined ? undefined : { nextRunAt };
+    });
+    for (const { id, nextRunAt = null } of moved) {
+      (jobs.get(id) as Job).next = nextRunAt;
+      tell(id, nextRunAt);
+    }
+    return moved;
+  }
+
+  const tell = (agentId: string, nextRunAt: Ms | null) =>
+    host.emit('agent-status', { agentId, schedulerOn: true, nextRunAt });
+
+  function logMissed(agentId: string, missed?: Ms, next?: Ms | null): void {
+    if (!missed || !next) return;
+    const msg = `Missed the run of ${dateAndTime(missed)}. Next run: ${dateAndTime(next)}.`;
+    host.sendLog({ level: 'info', msg, agentId });
+  }
+
+  return {
+    start,
+    startAll,
+    stop,
+    tick,
+    catchUp,
+    isWatched: () => jobs.size > 0,
+    live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null } {
+      const job = jobs.get(agentId);
+      return { schedulerOn: job !== undefined, nextRunAt: job?.next ?? null };
+    },
+  };
+}

@@ -1,0 +1,83 @@
+// When an agent runs next. Times of day are the user's: a rule keeps to the clock on the wall, also on the
+// two days a year on which that clock is changed.
+
+import type { Agent, AutomationSchedule, Clock, Ms, ScheduledRun } from '../../shared/shared.ts';
+import { inTemporaryWindow, type TimeSpan, temporaryGroups } from './windows.ts';
+
+export const MINUTE_MS = 60_000;
+export const DAY_MINUTES = 24 * 60;
+const WEEK_MINUTES = 7 * DAY_MINUTES;
+const DEFAULT_HOURS = 4;
+
+/** A window that began yesterday may still be open. */
+const YESTERDAY = -1;
+const LAST_DAY = 14;
+
+/** The agent's next run after `after`, given the one-off runs it has; null when there is none in sight. */
+export function nextRunOf(agent: Agent, after: Ms, runs: ScheduledRun[]): Ms | null {
+  const rule = recurringRule(agent);
+  return rule
+    ? computeNextRecurringAt(rule, after, temporaryGroups(runs, after))
+    : computeNextContinuousAt(agent, after);
+}
+
+export function recurringRule({ automationSchedule: rule }: Agent): AutomationSchedule | undefined {
+  return rule?.type === 'recurring' ? rule : undefined;
+}
+
+/** The next slot of the rule that lies in none of the windows, whose own runs take its place. */
+export function computeNextRecurringAt(
+  rule: AutomationSchedule,
+  after: Ms,
+  windows: TimeSpan[] = [],
+): Ms | null {
+  const { frequencyMinutes: step, daysOfWeek, startTime, endTime } = rule;
+  const isUsable = step >= 1 && Array.isArray(daysOfWeek) && validTime(startTime) && validTime(endTime);
+  // A file can hold what nobody could have saved.
+  if (!rule.enabled || !isUsable) return null;
+  const start = timeMinutes(startTime);
+  const length = (timeMinutes(endTime) - start + DAY_MINUTES) % DAY_MINUTES;
+  const date = new Date(after);
+  const minute = date.getHours() * 60 + date.getMinutes();
+
+  for (let day = YESTERDAY; day <= LAST_DAY; day++) {
+    if (!daysOfWeek.includes((date.getDay() + day + 7) % 7)) continue;
+    const sinceStart = minute - start - day * DAY_MINUTES;
+    const nextSlot = Math.max(0, Math.floor(sinceStart / step) + 1);
+    for (let offset = nextSlot * step; offset <= length; offset += step) {
+      const at = atLocalTime(after, start + offset, day);
+      // In an hour that the clock repeats, what ran the first time does not run again.
+      if (at > after && !inTemporaryWindow(at, windows)) return at;
+    }
+  }
+  return null;
+}
+
+export function computeNextContinuousAt(agent: Agent, after: Ms): Ms {
+  const minutes = cadenceMinutes(agent);
+  if (minutes !== DAY_MINUTES || !validTime(agent.dailyRunTime)) return after + minutes * MINUTE_MS;
+  const time = timeMinutes(agent.dailyRunTime);
+  const today = atLocalTime(after, time);
+  return today > after ? today : atLocalTime(after, time, 1);
+}
+
+/** From a minute to a week; every 4 hours when the agent has none of its own. */
+export function cadenceMinutes({ postFreqHrs }: Pick<Agent, 'postFreqHrs'>): number {
+  const hours = Number(postFreqHrs) > 0 ? Number(postFreqHrs) : DEFAULT_HOURS;
+  return Math.min(Math.max(Math.round(hours * 60), 1), WEEK_MINUTES);
+}
+
+export function validTime(text: unknown): text is Clock {
+  return typeof text === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(text);
+}
+
+export function timeMinutes(time: Clock): number {
+  const [hours, minutes] = time.split(':').map(Number);
+  return hours * 60 + minutes;
+}
+
+/** So many minutes by the clock after midnight, on the day of `base` or days later. A skipped time is moved on. */
+export function atLocalTime(base: Ms, minutes: number, dayOffset = 0): Ms {
+  const date = new Date(base);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + dayOffset, 0, minutes).getTime();
+}

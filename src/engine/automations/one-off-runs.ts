@@ -1,0 +1,180 @@
+// Runs planned for one moment, by the user or as part of a one-time window: when they are due they go to
+// the run queue, and what came of them is noted.
+
+import type { Handlers, Ms, ScheduledRun } from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import type { RunSummary } from '../at-work.ts';
+import type { RunQueue, RunResult } from '../queue.ts';
+import { dateAndTime } from './local-time.ts';
+import { MINUTE_MS } from './next-run.ts';
+import { changeRun, changeRuns, runsOf } from './runs-file.ts';
+
+const SCHEDULED_DEFER_MS = 5 * MINUTE_MS;
+const SCHEDULED_MAX_DEFER = 6;
+/** The last run of a window falls on its end, and is seen a little later. */
+const LATE_MS = MINUTE_MS;
+
+export interface OneOffServices {
+  enqueueAgentRun: RunQueue['enqueueAgentRun'];
+  lastRun(agentId: string): RunSummary | undefined;
+  isPaused(): boolean;
+}
+
+export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPaused }: OneOffServices) {
+  const { store } = host;
+  const startedAt = Date.now();
+  let isFirstLook = true;
+
+  function announce(agentId: string, message: string): void {
+    host.calLog(message, agentId);
+    host.broadcastCalendarUpdate({ agentId });
+  }
+
+  const findFired = (agentId: string, runId: string) =>
+    runsOf(store, agentId).find(({ id, status }) => id === runId && status === 'fired');
+
+  /** Notes how a run ended. One that was moved, removed or settled meanwhile is left alone. */
+  function finalizeScheduledRun(agentId: string, runId: string, error?: string): void {
+    const run = findFired(agentId, runId);
+    if (!run) return;
+    const last = lastRun(agentId);
+    // An older outcome belongs to an earlier run.
+    const counts = last && run.firedAt && last.at >= run.firedAt ? last : { posts: 0, replies: 0 };
+    const { posts, replies } = counts;
+    const result: Partial<ScheduledRun> = error
+      ? { status: 'failed', error }
+      : posts + replies > 0
+        ? { status: 'completed', posts, replies }
+        : { status: 'no-action' };
+    changeRun(store, agentId, runId, { ...result, completedAt: Date.now() });
+    announce(agentId, `Scheduled run id=${runId} → ${result.status}`);
+  }
+
+  /** Puts a run off because its agent was busy; false when that happened too often or its window ends. */
+  function deferScheduledRun(agentId: string, runId: string): boolean {
+    const run = findFired(agentId, runId);
+    if (!run) return false;
+    const deferrals = (run.deferrals ?? 0) + 1;
+    const runAt = Date.now() + SCHEDULED_DEFER_MS;
+    if (deferrals > SCHEDULED_MAX_DEFER || runAt > (run.seriesEndsAt ?? Infinity)) return false;
+    changeRun(store, agentId, runId, { deferrals, status: 'scheduled', runAt, firedAt: undefined });
+    const retry = new Date(runAt).toLocaleTimeString();
+    announce(agentId, `Scheduled run id=${runId} deferred (agent busy) → retry ${retry}`);
+    return true;
+  }
+
+  async function settle(agentId: string, runId: string, run: Promise<RunResult>, mayWait: boolean) {
+    try {
+      const answer = await run;
+      const isBusy = answer?.ok === false && answer.deferred === true;
+      if (!isBusy || !mayWait || !deferScheduledRun(agentId, runId)) finalizeScheduledRun(agentId, runId);
+    } catch {
+      finalizeScheduledRun(agentId, runId, 'run error');
+    }
+  }
+
+  /** Hands everything that is due to the run queue. Nobody waits for the runs. */
+  function fireDueRuns(): void {
+    if (isFirstLook) settleAbandoned();
+    isFirstLook = false;
+    if (isPaused()) return;
+
+    const now = Date.now();
+    const all = store.loadScheduledRuns();
+    const due = entries(all).filter(({ run }) => run.status === 'scheduled' && run.runAt <= now);
+    if (due.length === 0) return;
+    const missed = missedRuns(
+      due.map(({ run }) => run),
+      now,
+    );
+    for (const { agentId, run } of due) {
+      if (missed.has(run)) Object.assign(run, { status: 'no-action', completedAt: now, note: MISSED });
+      else if (findAgent(store, agentId)) Object.assign(run, { status: 'fired', firedAt: now });
+      else Object.assign(run, { status: 'failed', firedAt: now, completedAt: now, error: 'Agent not found' });
+    }
+    // Before any of them runs: what is not on file as fired would be fired again.
+    store.saveScheduledRuns(all);
+    for (const { agentId, run } of due) if (!missed.has(run)) fire(agentId, run);
+    host.broadcastCalendarUpdate({ fired: true });
+  }
+
+  function fire(agentId: string, { id, runAt, status, scheduleKind }: ScheduledRun): void {
+    const fired = `FIRED scheduled run id=${id} for`;
+    if (status !== 'fired') {
+      host.calLog(`${fired} ${agentId} → failed (agent not found)`, agentId);
+      return;
+    }
+    host.calLog(`${fired} ${nameOf(agentId)} (due ${dateAndTime(runAt)}) → running`, agentId);
+    const triggerType = scheduleKind === 'temporary' ? 'temporary_schedule' : 'calendar_schedule';
+    void settle(agentId, id, enqueueAgentRun(agentId, { triggerType }), true);
+  }
+
+  /** Runs that were under way when the application ended. */
+  function settleAbandoned(): void {
+    for (const { agentId, run } of entries(store.loadScheduledRuns())) {
+      if (run.status === 'fired' && (run.firedAt ?? 0) < startedAt) finalizeScheduledRun(agentId, run.id);
+    }
+  }
+
+  const nameOf = (agentId: string) => `"${findAgent(store, agentId)?.personaName || agentId}"`;
+
+  const handlers: Handlers = {
+    'schedule-agent-run'({ agentId, runAt }) {
+      if (!findAgent(store, agentId)) return { ok: false, error: 'Agent not found' };
+      const createdAt = Date.now();
+      const id = `run-${agentId}-${createdAt}-${Math.floor(Math.random() * 1000)}`;
+      const run: ScheduledRun = { id, runAt, status: 'scheduled', note: '', createdAt };
+      changeRuns(store, agentId, (runs) => [...runs, run]);
+      announce(agentId, `Scheduled run for ${nameOf(agentId)} at ${dateAndTime(runAt)} (id=${id})`);
+      return { ok: true, run };
+    },
+
+    'cancel-scheduled-run'({ agentId, id, reason }) {
+      if (runsOf(store, agentId).some((run) => run.id === id)) {
+        changeRuns(store, agentId, (runs) => runs.filter((run) => run.id !== id));
+      }
+      const message =
+        reason === 'converted'
+          ? `Replaced scheduled run id=${id} with a written post`
+          : `Cancelled scheduled run id=${id}`;
+      announce(agentId, message);
+      return { ok: true };
+    },
+
+    'reschedule-scheduled-run'({ agentId, id, runAt }) {
+      if (!changeRun(store, agentId, id, { runAt, status: 'scheduled' })) return NOT_FOUND;
+      announce(agentId, `Rescheduled run id=${id} to ${dateAndTime(runAt)}`);
+      return { ok: true };
+    },
+
+    'run-scheduled-run-now'({ agentId, id }) {
+      if (!changeRun(store, agentId, id, { status: 'fired', firedAt: Date.now() })) return NOT_FOUND;
+      announce(agentId, `Run-now triggered for id=${id} — enqueuing agent run`);
+      const run = enqueueAgentRun(agentId, { force: true, triggerType: 'calendar_manual' });
+      void settle(agentId, id, run, false);
+      return { ok: true };
+    },
+  };
+
+  return { fireDueRuns, handlers };
+}
+
+const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
+const MISSED = 'Skipped after app resumed; missed runs are not replayed';
+
+function entries(all: Record<string, ScheduledRun[]>): { agentId: string; run: ScheduledRun }[] {
+  return Object.entries(all).flatMap(([agentId, runs]) =>
+    Array.isArray(runs) ? runs.map((run) => ({ agentId, run })) : [],
+  );
+}
+
+/** Of the due runs of a window only the latest is made up for, and none once the window is over. */
+function missedRuns(due: ScheduledRun[], now: Ms): Set<ScheduledRun> {
+  const missed = new Set(due.filter(({ scheduleKind }) => scheduleKind === 'temporary'));
+  for (const runs of Map.groupBy(missed, ({ seriesId }) => seriesId).values()) {
+    const latest = runs.reduce((a, b) => (b.runAt >= a.runAt ? b : a));
+    const end = Math.max(latest.seriesEndsAt ?? 0, latest.runAt + LATE_MS);
+    if (now <= end) missed.delete(latest);
+  }
+  return missed;
+}

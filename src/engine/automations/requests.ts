@@ -1,0 +1,84 @@
+// The pages' requests about schedules.
+
+import { type Handlers, messageOf, orRefusal, runMode } from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import type { AgentClock } from './clock.ts';
+import { applyOperations, type ReadCatalog } from './proposals.ts';
+import type { Schedules } from './schedules.ts';
+
+export interface ScheduleRequestOptions {
+  clock: AgentClock;
+  schedules: Schedules;
+  getCatalog: ReadCatalog;
+  /** Takes the agent's waiting runs out of the queue. */
+  withdraw(agentId: string): void;
+}
+
+export function scheduleRequests(
+  { store, trackEvent }: Host,
+  { clock, schedules, getCatalog, withdraw }: ScheduleRequestOptions,
+): Handlers {
+  return {
+    'get-automation-catalog': (agentId) => ({ ok: true, catalog: getCatalog(agentId) }),
+
+    'start-scheduler'(agentId) {
+      const agent = findAgent(store, agentId);
+      if (agent) {
+        const { platform, postFreqHrs } = agent;
+        const mode = runMode(agent);
+        trackEvent('scheduler_enabled', { agent_id: agentId, platform, freq_hrs: postFreqHrs || 4, mode });
+      }
+      const answer = clock.start(agentId);
+      return answer.ok ? { ok: true } : answer;
+    },
+
+    'stop-scheduler'(agentId) {
+      const platform = findAgent(store, agentId)?.platform;
+      trackEvent('scheduler_disabled', { agent_id: agentId, platform });
+      clock.stop(agentId);
+      return { ok: true };
+    },
+
+    'start-automation-now': orRefusal((agentId) => {
+      if (findAgent(store, agentId)) {
+        trackEvent('scheduler_enabled', { mode: 'continuous', run_immediately: true });
+      }
+      return schedules.startContinuous(agentId);
+    }),
+
+    /** The user's answer after a sleep: the runs that were queued on waking make way for it. */
+    'wake-reset'({ agentIds, runNow }) {
+      agentIds.forEach(withdraw);
+      clock.startAll(agentIds, { anew: true, runImmediately: runNow });
+      return { ok: true };
+    },
+
+    'save-recurring-automation': orRefusal(({ agentId, schedule = {}, expectedRevision }) => {
+      const saved = schedules.saveRecurring(agentId, schedule, expectedRevision);
+      trackEvent('automation_schedule_saved', { type: 'recurring' });
+      return { ok: true, schedule: saved, catalog: getCatalog(agentId) };
+    }),
+
+    'save-temporary-automation': orRefusal(({ agentId, schedule = {}, scheduleId, expectedRevision }) => {
+      const saved = schedules.saveTemporary(agentId, schedule, scheduleId, expectedRevision);
+      trackEvent('automation_schedule_saved', { type: 'temporary' });
+      return { ok: true, schedule: saved, catalog: getCatalog(agentId) };
+    }),
+
+    'mutate-automation-schedule': orRefusal(({ agentId, scheduleId, action, expectedRevision }) => {
+      if (!['pause', 'resume', 'cancel'].includes(action)) throw new Error('Invalid schedule action');
+      schedules.mutateSchedule(agentId, scheduleId, action, expectedRevision);
+      return { ok: true, catalog: getCatalog(agentId) };
+    }),
+
+    'apply-automation-changes'({ operations }) {
+      try {
+        const answer = applyOperations(operations, schedules, getCatalog);
+        trackEvent('automation_ai_applied', { operation_count: operations.length });
+        return answer;
+      } catch (error) {
+        return { ok: false, error: messageOf(error), catalog: getCatalog() };
+      }
+    },
+  };
+}

@@ -1,0 +1,96 @@
+// What users and proposals may enter as a schedule. Each refusal is a sentence for the user.
+
+import type {
+  AutomationSchedule,
+  Ms,
+  PlatformKey,
+  RecurringInput,
+  TemporaryInput,
+  TemporaryWindow,
+} from '../../shared/shared.ts';
+import { DAY_MINUTES, MINUTE_MS, validTime } from './next-run.ts';
+import type { WindowSettings } from './windows.ts';
+
+const MOST_RUNS = 500;
+
+/** Out of range is refused, never corrected. */
+export function clampFrequency(value: unknown): number {
+  const minutes = Math.round(Number(value));
+  if (!(minutes >= 1 && minutes <= DAY_MINUTES)) {
+    throw new Error('Frequency must be between 1 minute and 24 hours');
+  }
+  return minutes;
+}
+
+export function validatePlatformFrequency(platform: PlatformKey, value: unknown): number {
+  const minutes = clampFrequency(value);
+  if (platform === 'reddit-post' && minutes < DAY_MINUTES) {
+    throw new Error(
+      'Reddit Post supports daily or weekly automation only. Use Run now for an extra research and draft cycle.',
+    );
+  }
+  return minutes;
+}
+
+export function normalizeRecurring(
+  input: Partial<RecurringInput>,
+  agentId: string,
+  previous?: Pick<AutomationSchedule, 'id' | 'revision'>,
+): AutomationSchedule {
+  const frequencyMinutes = clampFrequency(input.frequencyMinutes);
+  const given = Array.isArray(input.daysOfWeek) ? input.daysOfWeek.map(Number) : [];
+  const daysOfWeek = [0, 1, 2, 3, 4, 5, 6].filter((day) => given.includes(day));
+  if (daysOfWeek.length === 0) throw new Error('Select at least one day');
+  const { startTime, endTime } = input;
+  if (!validTime(startTime) || !validTime(endTime)) throw new Error('Choose valid start and end times');
+  if (startTime === endTime) throw new Error('Start and end times must be different');
+  return {
+    id: previous?.id ?? `recurring-${agentId}`,
+    type: 'recurring',
+    enabled: input.enabled !== false,
+    frequencyMinutes,
+    daysOfWeek,
+    startTime,
+    endTime,
+    ...nextRevision(previous),
+  };
+}
+
+export function normalizeTemporary(
+  input: Partial<TemporaryInput>,
+  agentId: string,
+  previous?: Pick<TemporaryWindow, 'id' | 'revision'>,
+): WindowSettings {
+  // A time that is no number arrives from the page as null, and would count as 0.
+  const startsAt = Number(input.startsAt ?? NaN);
+  const endsAt = Number(input.endsAt ?? NaN);
+  const frequencyMinutes = clampFrequency(input.frequencyMinutes);
+  if (!Number.isFinite(startsAt) || !Number.isFinite(endsAt) || endsAt <= startsAt) {
+    throw new Error('The end of a one-time window must be after its start');
+  }
+  if (Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE_MS)) + 1 > MOST_RUNS) {
+    throw new Error('This window would create more than 500 runs; shorten it or reduce the frequency');
+  }
+  return {
+    id: previous?.id ?? `temporary-${agentId}-${Date.now()}-${Math.floor(Math.random() * 1000)}`,
+    type: 'temporary',
+    enabled: input.enabled !== false,
+    startsAt,
+    endsAt,
+    frequencyMinutes,
+    ...nextRevision(previous),
+  };
+}
+
+/** Whoever saw the schedule before this change cannot change it unseen. */
+export function nextRevision(previous?: { revision: number }): { revision: number; updatedAt: Ms } {
+  return { revision: (Number(previous?.revision) || 0) + 1, updatedAt: Date.now() };
+}
+
+/** Nothing expected, nothing compared. */
+export function expectRevision(current: number, expected: unknown): void {
+  if (expected === undefined || expected === null) return;
+  if (Number(expected) !== current) {
+    throw new Error('This schedule changed since it was proposed. Refresh and try again.');
+  }
+}

@@ -1,0 +1,193 @@
+// Saves, pauses, resumes and cancels schedules. What cannot be done throws a sentence for the user, before
+// anything is stored.
+
+import type {
+  Agent,
+  AutomationSchedule,
+  IpcResult,
+  Ms,
+  RecurringInput,
+  SavedWindow,
+  ScheduledRun,
+  TemporaryInput,
+  TemporaryWindow,
+} from '../../shared/shared.ts';
+import { changeAgent, findAgent, type Host } from '../../store/store.ts';
+import { continuousId } from './catalog.ts';
+import type { AgentClock } from './clock.ts';
+import { cadenceMinutes, recurringRule } from './next-run.ts';
+import {
+  expectRevision,
+  nextRevision,
+  normalizeRecurring,
+  normalizeTemporary,
+  validatePlatformFrequency,
+} from './rules.ts';
+import { changeRuns, runsOf } from './runs-file.ts';
+import { isPending, runsOfWindow, temporaryGroups } from './windows.ts';
+
+export type ScheduleAction = 'pause' | 'resume' | 'cancel';
+export type Schedules = ReturnType<typeof createSchedules>;
+
+export interface SchedulesOptions {
+  clock: Pick<AgentClock, 'start' | 'stop'>;
+  /** One-off runs were added or removed. */
+  onRunsChanged(): void;
+}
+
+export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesOptions) {
+  const { store } = host;
+
+  function knownAgent(agentId: string): Agent {
+    const agent = findAgent(store, agentId);
+    if (!agent) throw new Error('Agent not found');
+    return agent;
+  }
+
+  const announce = (agentId: string) =>
+    host.broadcastCalendarUpdate({ agentId, automationChanged: true, agentsChanged: true });
+
+  function saveRecurring(
+    agentId: string,
+    input: Partial<RecurringInput>,
+    expectedRevision?: number,
+  ): AutomationSchedule {
+    const agent = knownAgent(agentId);
+    validatePlatformFrequency(agent.platform, input.frequencyMinutes);
+    const previous = recurringRule(agent);
+    expectRevision(previous?.revision ?? 0, expectedRevision);
+    const rule = normalizeRecurring(input, agentId, previous);
+    changeAgent(store, agentId, () => ({
+      automationSchedule: rule,
+      ...newCadence(rule.frequencyMinutes),
+      schedulerOn: rule.enabled,
+      nextRunAt: null,
+    }));
+    if (rule.enabled) clock.start(agentId);
+    else clock.stop(agentId);
+    announce(agentId);
+    return rule;
+  }
+
+  /** Continuous automation with a first run at once; keeps the agent's cadence when no other is given. */
+  function startContinuous(agentId: string, frequencyMinutes?: number): IpcResult<{ nextRunAt: Ms | null }> {
+    const agent = knownAgent(agentId);
+    const cadence =
+      frequencyMinutes === undefined || frequencyMinutes === null
+        ? { postFreqHrs: cadenceMinutes(agent) / 60 }
+        : newCadence(validatePlatformFrequency(agent.platform, frequencyMinutes));
+    changeAgent(store, agentId, () => ({
+      automationSchedule: null,
+      ...cadence,
+      automationRevision: Date.now(),
+      nextRunAt: null,
+    }));
+    const answer = clock.start(agentId, { runImmediately: true });
+    announce(agentId);
+    return answer;
+  }
+
+  function saveTemporary(
+    agentId: string,
+    input: Partial<TemporaryInput>,
+    scheduleId?: string | null,
+    expectedRevision?: number,
+  ): SavedWindow {
+    const { platform } = knownAgent(agentId);
+    validatePlatformFrequency(platform, input.frequencyMinutes);
+    const previous = scheduleId ? findWindow(agentId, scheduleId) : undefined;
+    if (scheduleId && !previous) throw new Error('Temporary schedule not found');
+    expectRevision(previous?.revision ?? 0, expectedRevision);
+    const window = normalizeTemporary(input, agentId, previous);
+    const runs = runsOfWindow(agentId, window, Date.now());
+    changeWindow(agentId, window.id, () => [], runs);
+    return { ...window, occurrences: runs.map(({ id, runAt }) => ({ id, runAt })) };
+  }
+
+  function mutateSchedule(
+    agentId: string,
+    scheduleId: string,
+    action: ScheduleAction,
+    expectedRevision?: number,
+  ): void {
+    const agent = knownAgent(agentId);
+    const rule = recurringRule(agent);
+    if (scheduleId === rule?.id || scheduleId === continuousId(agentId)) {
+      expectRevision(rule?.revision ?? (agent.automationRevision || 1), expectedRevision);
+      mutateRecurring(agentId, action, rule);
+    } else {
+      const window = findWindow(agentId, scheduleId);
+      if (!window) throw new Error('Schedule not found');
+      expectRevision(window.revision, expectedRevision);
+      mutateWindow(agentId, action, window);
+    }
+  }
+
+  function mutateRecurring(agentId: string, action: ScheduleAction, rule?: AutomationSchedule): void {
+    const enabled = action === 'resume';
+    if (action === 'cancel') {
+      changeAgent(store, agentId, () => ({ automationSchedule: null, automationRevision: Date.now() }));
+    } else if (rule) {
+      const automationSchedule = { ...rule, enabled, ...nextRevision(rule) };
+      changeAgent(store, agentId, () => ({ automationSchedule }));
+    }
+    if (enabled) clock.start(agentId);
+    else clock.stop(agentId);
+    announce(agentId);
+  }
+
+  function mutateWindow(agentId: string, action: ScheduleAction, window: TemporaryWindow): void {
+    const enabled = action === 'resume';
+    const { revision, updatedAt } = nextRevision(window);
+    const settings: Partial<ScheduledRun> = {
+      status: enabled ? 'scheduled' : 'paused',
+      seriesEnabled: enabled,
+      seriesRevision: revision,
+      seriesUpdatedAt: updatedAt,
+    };
+    changeWindow(agentId, window.id, (run) => (action === 'cancel' ? [] : [{ ...run, ...settings }]));
+  }
+
+  const findWindow = (agentId: string, scheduleId: string) =>
+    temporaryGroups(runsOf(store, agentId), 0).find(({ id }) => id === scheduleId);
+
+  /** Changes the runs that a window still has to come; those that ran stay as they are. */
+  function changeWindow(
+    agentId: string,
+    windowId: string,
+    change: (run: ScheduledRun) => ScheduledRun[],
+    more: ScheduledRun[] = [],
+  ): void {
+    const isAhead = (run: ScheduledRun) => run.seriesId === windowId && isPending(run);
+    changeRuns(store, agentId, (runs) => [
+      ...runs.flatMap((run) => (isAhead(run) ? change(run) : [run])),
+      ...more,
+    ]);
+    const agent = knownAgent(agentId);
+    // Its next slot may lie in the window now, or not any more.
+    if (agent.schedulerOn && recurringRule(agent)) clock.start(agentId, { anew: true });
+    onRunsChanged();
+    announce(agentId);
+  }
+
+  function cancelOccurrence(agentId: string, runId: string): void {
+    const isMeant = ({ id, status }: ScheduledRun) => id === runId && status === 'scheduled';
+    if (!runsOf(store, agentId).some(isMeant)) throw new Error('Scheduled occurrence not found');
+    changeRuns(store, agentId, (runs) => runs.filter((run) => !isMeant(run)));
+    onRunsChanged();
+    announce(agentId);
+  }
+
+  return {
+    saveRecurring,
+    startContinuous,
+    saveTemporary,
+    mutateSchedule,
+    cancelOccurrence,
+  };
+}
+
+/** What the user wants now is not undone by the end of a rest that the site asked for. */
+function newCadence(minutes: number): Partial<Agent> {
+  return { postFreqHrs: minutes / 60, preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
+}
