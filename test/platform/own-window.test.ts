@@ -1,0 +1,123 @@
+// On a screen with a window manager: the browser in the background takes neither place nor keyboard from
+// the user, and comes to the front when it is asked to.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Browser, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import {
+  type AppWindow,
+  type BackgroundBrowser,
+  createBackgroundBrowser,
+  createViewScreen,
+  type View,
+  type ViewScreen,
+} from '../../src/platform/platform.ts';
+import { launchTestBrowser } from '../doubles/chromium.ts';
+import { type Desktop, startDesktop } from '../doubles/desktop.ts';
+import { freePort } from '../doubles/port.ts';
+
+const AREA = { x: 100, y: 100, width: 800, height: 500 };
+
+let desktop: Desktop;
+let folder: string;
+let browser: BackgroundBrowser;
+let windowBrowser: Browser;
+let windowPage: Page;
+let screen: ViewScreen;
+let view: View;
+beforeAll(async () => {
+  desktop = await startDesktop();
+  vi.stubEnv('DISPLAY', desktop.display);
+  vi.stubEnv('TARVO_HEADLESS', '');
+  folder = mkdtempSync(join(tmpdir(), 'tarvo-own-window-'));
+  browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
+  view = await browser.openView({ lasting: true, popups: 'here', onLost: () => lost() });
+  windowBrowser = await launchTestBrowser({
+    headless: false,
+    defaultViewport: null,
+    args: ['--app=data:text/html,'],
+  });
+  [windowPage] = await windowBrowser.pages();
+  await windowPage.setContent('<title>The application</title><input id="field" autofocus>');
+  screen = await createViewScreen({ page: windowPage } as AppWindow, {
+    ownWindow: { open: browser.bringToFront, close: browser.sendToBack },
+  });
+});
+afterAll(async () => {
+  await windowBrowser?.close();
+  await browser?.end();
+  await desktop?.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+let lost = () => {};
+
+const typed = () => windowPage.$eval('#field', (field) => (field as HTMLInputElement).value);
+const press = async (keys: string) => {
+  for (const key of keys) await desktop.press(key);
+};
+const windowState = async () => {
+  const session = await view.page.createCDPSession();
+  const { bounds } = await session.send('Browser.getWindowForTarget');
+  await session.detach();
+  return bounds.windowState;
+};
+
+test('whatever the pages do, the user goes on typing', async () => {
+  await windowPage.focus('#field');
+  await expect.poll(() => windowPage.evaluate(() => document.hasFocus())).toBe(true);
+  const { page } = view;
+  await page.setContent('<a href="about:blank" target="_blank">new window</a><textarea></textarea>');
+  await page.type('textarea', 'by the agent');
+  await press('a');
+  await page.bringToFront();
+  await browser.openView({ popups: 'refuse' });
+  await press('b');
+
+  const atRest = async () => [await windowState(), await windowPage.evaluate(() => document.hasFocus())];
+  await page.click('a');
+  await expect.poll(async () => (await browser.openAddresses()).length).toBe(3);
+  await expect.poll(atRest).toEqual(['minimized', true]);
+  await press('c');
+  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()));
+  await page.goto('data:text/html,<title>next</title>');
+  await expect.poll(atRest).toEqual(['minimized', true]);
+  await press('d');
+  await expect.poll(typed).toBe('abcd');
+});
+
+test("the browser's own window comes to the front and goes back, with what was typed there", async () => {
+  await view.page.setContent('<input id="name" autofocus style="width:300px;height:60px">');
+  const size = await windowPage.evaluate(() => ({ vw: innerWidth, vh: innerHeight }));
+  expect(await screen.show(view, { ...AREA, ...size })).toBe(true);
+  const toWindow = [AREA.x + AREA.width - 60, AREA.y + AREA.height - 14] as const;
+  await windowPage.mouse.click(...toWindow);
+  await expect.poll(windowState).toBe('normal');
+  await expect.poll(() => view.page.evaluate(() => innerWidth)).not.toBe(AREA.width);
+  await view.page.focus('#name');
+  await expect
+    .poll(async () => {
+      await press('x');
+      return view.page.$eval('#name', (field) => (field as HTMLInputElement).value);
+    })
+    .toContain('x');
+
+  const back = [AREA.x + AREA.width / 2, AREA.y + AREA.height / 2 + 8] as const;
+  await windowPage.mouse.click(...back);
+  await expect.poll(windowState).toBe('minimized');
+  await expect.poll(() => view.page.evaluate(() => innerWidth)).toBe(AREA.width);
+  expect(await view.page.$eval('#name', (field) => (field as HTMLInputElement).value)).toContain('x');
+});
+
+test('a window that the user closes takes the view with it, and the next one works', async () => {
+  const gone = new Promise<void>((resolve) => {
+    lost = resolve;
+  });
+  await browser.bringToFront(view);
+  await expect.poll(windowState).toBe('normal');
+  await desktop.press('Alt_L', 'F4');
+  await gone;
+  const next = await browser.openView({ popups: 'here' });
+  expect(await next.page.evaluate(() => [document.hasFocus(), innerWidth])).toEqual([true, 1280]);
+});
