@@ -7,8 +7,11 @@ export interface ActivityStore {
   /** Does nothing for a run that was never begun. */
   finishRun(run: RunEnd): void;
   recordRunLog(line: RunLogLine): void;
-  /** Copies what the agent did since `since` out of its state, which forgets it after a day. */
-  persistAgentActivity(agent: Agent, runId: string, since: Ms): void;
+  /**
+   * Copies what the agent did out of its state, which forgets it after a day. What it did from `since` on
+   * belongs to the run. Never fails.
+   */
+  persistAgentActivity(agent: Agent, runId?: string, since?: Ms): void;
 }
 
 /** The run that owns an agent at the moment. */

@@ -18,12 +18,12 @@ export function databaseFile(userDataDir?: string): string {
   return process.env.TARVO_OUTREACH_DB || join(import.meta.dirname, '../../outreach-test.db');
 }
 
-export function createConnection(file: string): Connection {
+export function createConnection(file: string, readOnly: boolean): Connection {
   let db: Database | undefined;
   return {
     getDb() {
       // A message may be kept for a person of whom nothing else is known.
-      db ??= openDatabase(file, { setUp: setUpTables, migrations, foreignKeys: false });
+      db ??= openDatabase(file, { readOnly, setUp: setUpTables, migrations, foreignKeys: false });
       return db;
     },
     close() {

@@ -59,8 +59,8 @@ export function createOutreach(host: Host) {
 }
 
 /** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */
-export function openOutreach(userDataDir?: string) {
-  const connection = createConnection(databaseFile(userDataDir));
+export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
+  const connection = createConnection(databaseFile(userDataDir), readOnly);
   return {
     ...connection,
     ...createProspects(connection),

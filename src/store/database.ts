@@ -13,6 +13,8 @@ export interface Database {
   /** The first row, or undefined. */
   get<Row>(sql: string, ...params: SqlParams): Row | undefined;
   all<Row>(sql: string, ...params: SqlParams): Row[];
+  /** Row by row, for more of them than fit in memory. */
+  each<Row>(sql: string, ...params: SqlParams): Iterable<Row>;
   /** Runs a statement that changes rows; `id` is the number of the row inserted last. */
   run(sql: string, ...params: SqlParams): { changes: number; id: number };
   /** Runs a script of several statements without values. */
@@ -86,6 +88,8 @@ function wrap(file: string, connection: DatabaseSync): Database {
       prepare(sql).get(...(bindable(params) as SQLInputValue[])) as Row | undefined,
     all: <Row>(sql: string, ...params: SqlParams) =>
       prepare(sql).all(...(bindable(params) as SQLInputValue[])) as Row[],
+    each: <Row>(sql: string, ...params: SqlParams) =>
+      prepare(sql).iterate(...(bindable(params) as SQLInputValue[])) as Iterable<Row>,
     run(sql, ...params) {
       const { changes, lastInsertRowid } = prepare(sql).run(...(bindable(params) as SQLInputValue[]));
       return { changes: Number(changes), id: Number(lastInsertRowid) };

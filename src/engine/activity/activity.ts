@@ -1,0 +1,94 @@
+// The permanent record of what agents did: every action, every run and its log. Agents never write it;
+// it copies what they log and what was sent, and answers the Analytics page from that.
+
+import type { Outreach } from '../../outreach/outreach.ts';
+import type { Handlers, Ms } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { ActivityStore } from '../activity-store.ts';
+import { analyticsRequests, type ChooseSavePath } from './analytics.ts';
+import { createReader } from './reader.ts';
+import { type KnownAgent, loggedActions } from './search.ts';
+import { usesDurableOutreachHistory } from './sent.ts';
+import { type ActivityFile, openActivityStore } from './store.ts';
+
+export type { ChooseSavePath } from './analytics.ts';
+export type { SentFrom } from './search.ts';
+export type { SentEmail } from './sent.ts';
+export { openActivityStore } from './store.ts';
+
+export interface ActivityOptions {
+  outreach: Pick<Outreach, 'getDb'>;
+  /**
+   * Address of a module whose `openSentEmails(userDataDir)` gives a `SentFrom<SentEmail>`. The thread that
+   * reads loads it and must not write through it.
+   */
+  sentEmails?: string;
+  /** Without it nothing can be exported: it is as if the user always cancelled. */
+  chooseSavePath?: ChooseSavePath;
+}
+
+export interface Activity extends ActivityFile, ActivityStore {
+  /** Copies everything that is not on file yet. Never rejects. */
+  syncAllAgents(): Promise<void>;
+  handlers: Handlers;
+}
+
+export function createActivity(host: Host, options: ActivityOptions): Activity {
+  const { store } = host;
+  const { outreach, sentEmails, chooseSavePath = async () => undefined } = options;
+  const file = openActivityStore(store.userDataDir);
+  const openReader = () => createReader({ userDataDir: store.userDataDir, sentEmails });
+  const reader = openReader();
+  let importing = Promise.resolve();
+
+  const known = (): KnownAgent[] =>
+    store.loadAgents().map((agent) => ({
+      agent,
+      stateFile: usesDurableOutreachHistory(agent) ? undefined : store.getStateFile(agent.id, agent.platform),
+    }));
+
+  /** Reading takes place beside the main thread, storing in between its other work. */
+  async function copyAll(): Promise<void> {
+    await reader.ask('search', quietly(known) ?? []);
+    let found = await reader.ask('more');
+    while (found.length > 0) {
+      quietly(() => file.recordMany(found));
+      found = await reader.ask('more');
+    }
+  }
+
+  function syncAllAgents(): Promise<void> {
+    // Files of earlier versions are brought up to date where they may be written.
+    quietly(outreach.getDb);
+    importing = importing.then(copyAll).catch(() => {});
+    return importing;
+  }
+
+  return {
+    ...file,
+    persistAgentActivity(agent, runId, since: Ms = 0) {
+      if (!agent?.id || usesDurableOutreachHistory(agent)) return;
+      quietly(() => {
+        const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);
+        file.recordMany(
+          actions.map((action) => (Number(action.ts) >= since ? { ...action, runId } : action)),
+        );
+      });
+    },
+    syncAllAgents,
+    close() {
+      file.close();
+      reader.close();
+    },
+    handlers: analyticsRequests({ file, reader, openReader, syncAllAgents, chooseSavePath }),
+  };
+}
+
+/** A record that is broken harms nobody's work. */
+function quietly<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
+}

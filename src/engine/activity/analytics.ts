@@ -1,0 +1,116 @@
+// The requests of the Analytics page. Each first brings the record up to date.
+
+import { join } from 'node:path';
+import { downloadsFolder } from '../../platform/platform.ts';
+import type { AnalyticsFilter, Handlers, Ms } from '../../shared/shared.ts';
+import { DATASETS, datasetOf } from './csv.ts';
+import type { Reader } from './reader.ts';
+import type { ActivityFilters } from './reads.ts';
+import type { ActivityFile } from './store.ts';
+import type { Bucket } from './summary.ts';
+
+/** Asks the user where to save a file; undefined when they cancel. */
+export type ChooseSavePath = (dialog: {
+  title: string;
+  defaultPath: string;
+  filters: { name: string; extensions: string[] }[];
+}) => Promise<string | undefined>;
+
+export interface AnalyticsServices {
+  file: Pick<ActivityFile, 'getDb'>;
+  reader: Reader;
+  /** Another thread, for work that would keep the page waiting. */
+  openReader(): Reader;
+  syncAllAgents(): Promise<void>;
+  chooseSavePath: ChooseSavePath;
+}
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const RANGE_MS = new Map([
+  ['6h', 6 * HOUR],
+  ['12h', 12 * HOUR],
+  ['24h', DAY],
+  ['7d', 7 * DAY],
+  ['30d', 30 * DAY],
+]);
+const USUAL_RANGE = '24h';
+
+export function analyticsRequests(services: AnalyticsServices): Handlers {
+  const { file, reader, openReader, syncAllAgents, chooseSavePath } = services;
+
+  const upToDate =
+    <Payload, Answer>(answer: (payload: Payload) => Promise<Answer>) =>
+    async (payload: Payload): Promise<Answer> => {
+      file.getDb();
+      await syncAllAgents();
+      return answer(payload);
+    };
+
+  return {
+    'get-analytics-summary': upToDate(async ({ range = USUAL_RANGE }) => {
+      const bucket = bucketFor(range, range === 'all' ? await reader.ask('oldestActionTs') : 0);
+      return { range, ...(await reader.ask('summary', { sinceTs: rangeToSinceTs(range), bucket })) };
+    }),
+    'get-analytics-actions': upToDate(({ limit, ...filter }) =>
+      reader.ask('listActions', { ...filtersOf(filter), limit }),
+    ),
+    'get-analytics-export-options': upToDate(async () => ({
+      datasets: DATASETS,
+      ...(await reader.ask('filterOptions')),
+    })),
+    'get-analytics-export-count': upToDate(async ({ dataset, ...filter }) => ({
+      count: await reader.ask('count', datasetOf(dataset), filtersOf(filter)),
+    })),
+
+    'export-analytics-csv': upToDate(async ({ dataset, preset, fields, ...filter }) => {
+      if (preset === 'custom' && !(Array.isArray(fields) && fields.length > 0)) {
+        return { ok: false, error: 'Choose at least one field' };
+      }
+      const name = datasetOf(dataset);
+      const { label } = DATASETS[name];
+      const filters = { ...filtersOf(filter), limit: -1 };
+      const path = await chooseSavePath({
+        title: `Export ${label}`,
+        defaultPath: join(downloadsFolder(), fileName(label, filter)),
+        filters: [{ name: 'CSV', extensions: ['csv'] }],
+      });
+      if (!path) return { ok: false, canceled: true };
+      const exporter = openReader();
+      try {
+        const count = await exporter.ask('exportCsv', path, name, filters, { preset, fields });
+        return { ok: true, path, count };
+      } finally {
+        exporter.close();
+      }
+    }),
+  };
+}
+
+/** 0 for a range without a beginning. */
+export function rangeToSinceTs(range: string, now = Date.now()): Ms {
+  const length = RANGE_MS.get(range);
+  return length ? now - length : 0;
+}
+
+/** What one point of the chart stands for; over all time that depends on the oldest action. */
+export function bucketFor(range: string, oldest: Ms, now = Date.now()): Bucket {
+  if (range !== 'all') return (RANGE_MS.get(range) ?? Infinity) <= DAY ? 'hour' : 'day';
+  const span = oldest ? now - oldest : 0;
+  if (span > 365 * DAY) return 'month';
+  return span > 90 * DAY ? 'week' : 'day';
+}
+
+function filtersOf({ range = USUAL_RANGE, channel, agentId }: AnalyticsFilter): ActivityFilters {
+  return { sinceTs: rangeToSinceTs(range), channel, agentId };
+}
+
+function fileName(label: string, { channel, range = USUAL_RANGE }: AnalyticsFilter): string {
+  const date = new Date().toISOString().slice(0, 10);
+  return `tarvo-${[label, channel, range].map(safePart).join('-')}-${date}.csv`;
+}
+
+function safePart(value: string | null | undefined): string {
+  const words = (value ?? '').toLowerCase().match(/[a-z0-9]+/g);
+  return words?.join('-') ?? 'all';
+}

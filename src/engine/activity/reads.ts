@@ -1,0 +1,148 @@
+// What is on file, by time, channel and agent; newest first. Of actions only those that truly went out
+// are shown.
+
+import type { ActivityAction, Ms, RunRecord } from '../../shared/shared.ts';
+import type { Database } from '../../store/store.ts';
+
+export interface ActivityFilters {
+  /** Included. */
+  sinceTs?: Ms;
+  /** Excluded; 0 for none. */
+  beforeTs?: Ms;
+  channel?: string | null;
+  agentId?: string | null;
+  /** -1 for every row. */
+  limit?: number;
+}
+
+/** A line of `run_logs`. */
+export interface RunLogRow {
+  id: number;
+  run_id: string;
+  agent_id: string;
+  agent_name: string | null;
+  platform: string | null;
+  channel: string | null;
+  level: string | null;
+  message: string | null;
+  ts: Ms;
+}
+
+export interface Rows {
+  actions: ActivityAction;
+  runs: RunRecord;
+  logs: RunLogRow;
+}
+
+export type Dataset = keyof Rows;
+
+/** Not from a trial, and out. */
+export const IS_CONFIRMED = `is_trial = 0 AND status IN ('posted', 'sent')`;
+
+const SOURCES = {
+  actions: { from: `activity WHERE ${IS_CONFIRMED} AND`, time: 'ts', usual: 5_000 },
+  runs: { from: 'agent_runs WHERE', time: 'started_at', usual: 5_000 },
+  logs: { from: 'run_logs WHERE', time: 'ts', usual: 20_000 },
+};
+const MOST_ROWS = 1_000_000;
+
+export function createReads(getDb: () => Database) {
+  /** One by one, so that a whole history can pass through. */
+  function* rows<Name extends Dataset>(dataset: Name, filters: ActivityFilters): Generator<Rows[Name]> {
+    const { time, usual } = SOURCES[dataset];
+    const found = getDb().each<Rows[Name] & ActionRow>(
+      `SELECT * ${matching(dataset, filters)} ORDER BY ${time} DESC, rowid DESC LIMIT :limit`,
+      { ...filters, sinceTs: Number(filters.sinceTs) || 0, limit: rowLimit(filters.limit, usual) },
+    );
+    for (const row of found) yield dataset === 'actions' ? (actionOf(row) as Rows[Name]) : row;
+  }
+
+  return {
+    rows,
+    listActions: (filters: ActivityFilters = {}) => [...rows('actions', filters)],
+    listAgentRuns: (filters: ActivityFilters = {}) => [...rows('runs', filters)],
+    listRunLogs: (filters: ActivityFilters = {}) => [...rows('logs', filters)],
+
+    count(dataset: Dataset, filters: ActivityFilters = {}): number {
+      const sql = `SELECT count(*) AS count ${matching(dataset, filters)}`;
+      const sinceTs = Number(filters.sinceTs) || 0;
+      return getDb().get<{ count: number }>(sql, { ...filters, sinceTs })?.count ?? 0;
+    },
+
+    /** What there is to filter by; an agent goes by the greatest name it had. */
+    filterOptions: () => ({
+      channels: getDb()
+        .all<{ channel: string }>(CHANNELS)
+        .map(({ channel }) => channel),
+      agents: getDb().all<{ agent_id: string; name: string }>(AGENTS),
+    }),
+
+    /** 0 when there is none. */
+    oldestActionTs: (): Ms =>
+      getDb().get<{ ts: Ms }>(`SELECT ts FROM activity WHERE ${IS_CONFIRMED} ORDER BY ts LIMIT 1`)?.ts ?? 0,
+  };
+}
+
+function matching(dataset: Dataset, { beforeTs, channel, agentId }: ActivityFilters): string {
+  const { from, time } = SOURCES[dataset];
+  return [
+    `FROM ${from} ${time} >= :sinceTs`,
+    beforeTs && `${time} < :beforeTs`,
+    channel && 'channel = :channel',
+    agentId && 'agent_id = :agentId',
+  ]
+    .filter(Boolean)
+    .join(' AND ');
+}
+
+function rowLimit(limit: unknown, usual: number): number {
+  if (limit === -1) return -1;
+  const wanted = Math.trunc(Number(limit)) || usual;
+  return Math.min(Math.max(wanted, 1), MOST_ROWS);
+}
+
+const CHANNELS = `
+  SELECT channel FROM activity WHERE channel IS NOT NULL
+  UNION SELECT channel FROM agent_runs WHERE channel IS NOT NULL
+  ORDER BY channel`;
+
+/** Every name must be read, which is fastest in the order of the file. */
+const AGENTS = `
+  SELECT agent_id, max(name) AS name FROM (
+    SELECT agent_id, max(agent_name) AS name FROM activity NOT INDEXED GROUP BY agent_id
+    UNION ALL SELECT agent_id, max(agent_name) FROM agent_runs GROUP BY agent_id)
+  GROUP BY agent_id ORDER BY name, agent_id`;
+
+type ActionRow = Record<string, string | null> & { id: number; ts: Ms; is_trial: number };
+
+function actionOf(row: ActionRow): ActivityAction {
+  const text = (name: string) => row[name] || '';
+  const targetUser = text('target_user');
+  const targetUrl = text('target_url');
+  const postUrl = text('post_url');
+  return {
+    id: row.id,
+    sourceId: text('source_id'),
+    agentId: text('agent_id'),
+    agentName: text('agent_name') || 'Agent',
+    platform: text('platform'),
+    channel: text('channel') || text('platform'),
+    method: text('method') as ActivityAction['method'],
+    type: text('type'),
+    recipient: text('recipient') || targetUser,
+    recipientKey: text('recipient_key'),
+    content: text('content'),
+    subject: text('subject'),
+    sourceUrl: targetUrl,
+    destinationUrl: postUrl,
+    status: (text('status') || 'posted') as ActivityAction['status'],
+    ts: row.ts,
+    runId: text('run_id'),
+    handle: text('handle'),
+    model: text('model'),
+    isTrial: Boolean(row.is_trial),
+    repliedToUser: targetUser,
+    repliedToUrl: targetUrl,
+    postUrl,
+  };
+}

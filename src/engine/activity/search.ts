@@ -1,0 +1,91 @@
+// Finds what agents did and what was sent that is not on file yet. Runs beside the main thread, which
+// then stores it.
+
+import { statSync } from 'node:fs';
+import type { SentMessage } from '../../outreach/outreach.ts';
+import { type ActivityInput, type Agent, type AgentState, normalizeRunEntry } from '../../shared/shared.ts';
+import { type Database, readJson } from '../../store/store.ts';
+import { notOnFile } from './actions.ts';
+import { type Agents, emailAnalyticsRow, outreachAnalyticsRow, type SentEmail } from './sent.ts';
+
+/** An agent, and the state where it logs what it did; none when its log tells of drafts. */
+export interface KnownAgent {
+  agent: Agent;
+  stateFile?: string;
+}
+
+/** A database from which messages are sent. */
+export interface SentFrom<Message> {
+  getDb(): Pick<Database, 'get'>;
+  listSentForAnalytics(): Message[];
+}
+
+export interface SentSources {
+  messages: SentFrom<SentMessage>;
+  emails?: SentFrom<SentEmail>;
+}
+
+interface Source {
+  name: string;
+  /** Changes with everything that the actions are made of. */
+  version(): string;
+  actions(): ActivityInput[];
+}
+
+export function createSearch(getDb: () => Database, { messages, emails }: SentSources) {
+  /** The version of each source at which all of it was on file. */
+  const settled = new Map<string, string>();
+
+  return function* search(known: KnownAgent[]): Generator<ActivityInput> {
+    const agents = new Map(known.map(({ agent }) => [agent.id, agent]));
+    const sources = [
+      ...known.flatMap(({ agent, stateFile }) => (stateFile ? [loggedIn(stateFile, agent)] : [])),
+      sentFrom('messages', messages, agents, outreachAnalyticsRow),
+      ...(emails ? [sentFrom('emails', emails, agents, emailAnalyticsRow)] : []),
+    ];
+    for (const { name, version, actions } of sources) {
+      try {
+        const present = version();
+        if (settled.get(name) === present) continue;
+        const missing = notOnFile(getDb(), actions());
+        if (missing.length === 0) settled.set(name, present);
+        yield* missing;
+      } catch {
+        // The other sources are none the worse for it.
+      }
+    }
+  };
+}
+
+/** What an agent's state tells; fails when there is none. */
+export function loggedActions(stateFile: string, agent: Agent): ActivityInput[] {
+  const log = readJson<AgentState>(stateFile)?.log ?? [];
+  return log.map((entry) => normalizeRunEntry(entry, agent));
+}
+
+function loggedIn(stateFile: string, agent: Agent): Source {
+  return {
+    name: stateFile,
+    version() {
+      const { mtimeNs, size, ino } = statSync(stateFile, { bigint: true });
+      return `${mtimeNs} ${size} ${ino} ${JSON.stringify(agent)}`;
+    },
+    actions: () => loggedActions(stateFile, agent),
+  };
+}
+
+function sentFrom<Message>(
+  name: string,
+  { getDb, listSentForAnalytics }: SentFrom<Message>,
+  agents: Agents,
+  toAction: (message: Message, agents: Agents) => ActivityInput,
+): Source {
+  return {
+    name,
+    version() {
+      const names = [...agents].map(([id, { platform, personaName }]) => [id, platform, personaName]);
+      return JSON.stringify([getDb().get('PRAGMA data_version'), names]);
+    },
+    actions: () => listSentForAnalytics().map((message) => toAction(message, agents)),
+  };
+}

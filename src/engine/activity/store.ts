@@ -1,0 +1,79 @@
+// The file `activity.db`: every confirmed action of the agents, every run, and what was logged while it
+// lasted. Nothing is ever deleted.
+
+import { join } from 'node:path';
+import type { ActivityInput } from '../../shared/shared.ts';
+import { type Database, openDatabase } from '../../store/store.ts';
+import type { RunEnd, RunLogLine, RunStart } from '../activity-store.ts';
+import { recordActions } from './actions.ts';
+import { createReads } from './reads.ts';
+import { setUpTables } from './schema.ts';
+import { createSummary } from './summary.ts';
+
+/** The file opens with the first operation; one that failed to open is tried again by the next. */
+export function openActivityStore(userDataDir?: string, { readOnly = false } = {}) {
+  let db: Database | undefined;
+  const getDb = () => {
+    db ??= openDatabase(databaseFile(userDataDir), { readOnly, setUp: setUpTables });
+    return db;
+  };
+
+  return {
+    getDb,
+    close() {
+      db?.close();
+      db = undefined;
+    },
+    recordMany: (rows?: ActivityInput[]): number => (rows?.length ? recordActions(getDb(), rows) : 0),
+    beginRun(run: RunStart): void {
+      getDb().run(BEGIN_RUN, complete(run, START));
+    },
+    finishRun(run: RunEnd): void {
+      getDb().run(FINISH_RUN, complete(run, ['runId', ...END]));
+    },
+    recordRunLog(line: RunLogLine): void {
+      getDb().run(RECORD_LINE, complete(line, LINE));
+    },
+    ...createReads(getDb),
+    summary: createSummary(getDb),
+  };
+}
+
+export type ActivityFile = ReturnType<typeof openActivityStore>;
+
+/** Without the application's data folder: a file that `TARVO_ACTIVITY_DB` names, or one for trying things out. */
+function databaseFile(userDataDir?: string): string {
+  if (userDataDir) return join(userDataDir, 'activity.db');
+  return process.env.TARVO_ACTIVITY_DB || join(import.meta.dirname, '../../../activity-test.db');
+}
+
+const OWNER = ['runId', 'agentId', 'agentName', 'platform', 'channel'] as const;
+const START = [...OWNER, 'triggerType', 'startedAt'] as const;
+const LINE = [...OWNER, 'level', 'message', 'ts'] as const;
+const END = [
+  'endedAt',
+  'durationMs',
+  'outcome',
+  'posts',
+  'publicActions',
+  'directActions',
+  'draftsCreated',
+  'yieldScraped',
+  'yieldFiltered',
+  'error',
+] as const;
+
+const column = (field: string) => field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+const insert = (table: string, fields: readonly string[]) =>
+  `INTO ${table} (${fields.map(column)}) VALUES (${fields.map((field) => `:${field}`)})`;
+
+const BEGIN_RUN = `INSERT OR REPLACE ${insert('agent_runs', START)}`;
+const RECORD_LINE = `INSERT ${insert('run_logs', LINE)}`;
+const FINISH_RUN = `UPDATE agent_runs SET ${END.map((field) => `${column(field)} = :${field}`)} WHERE run_id = :runId`;
+
+/** A field may be null, but not missing: the record would be wrong for good. */
+function complete<T extends object>(record: T, fields: readonly (keyof T)[]): Record<string, unknown> {
+  const missing = fields.find((field) => record[field] === undefined);
+  if (missing) throw new TypeError(`"${String(missing)}" is missing.`);
+  return record as Record<string, unknown>;
+}

@@ -1,0 +1,84 @@
+// A thread of its own for what takes long. It reads the databases and writes to none of them, so the main
+// thread never waits for it.
+
+import { parentPort, workerData } from 'node:worker_threads';
+import { openOutreach } from '../../outreach/outreach.ts';
+import { type ActivityInput, type ExportDataset, messageOf } from '../../shared/shared.ts';
+import { writeWhole } from '../../store/store.ts';
+import { type CsvChoice, toCsv } from './csv.ts';
+import type { ActivityFilters } from './reads.ts';
+import { createSearch, type KnownAgent } from './search.ts';
+import { openActivityStore } from './store.ts';
+
+export interface WorkerOptions {
+  userDataDir: string;
+  /** Address of a module whose `openSentEmails(userDataDir)` gives the e-mails that went out. */
+  sentEmails?: string;
+}
+
+/** Few enough to be stored between two frames of the window. */
+const BATCH = 200;
+const PIECE_LENGTH = 2 ** 20;
+
+const { userDataDir, sentEmails } = workerData as WorkerOptions;
+const { getDb, rows, ...reads } = openActivityStore(userDataDir, { readOnly: true });
+const search = createSearch(getDb, {
+  messages: openOutreach(userDataDir, { readOnly: true }),
+  emails: sentEmails ? (await import(sentEmails)).openSentEmails(userDataDir) : undefined,
+});
+let found = search([]);
+
+const answers = {
+  listActions: reads.listActions,
+  summary: reads.summary,
+  count: reads.count,
+  filterOptions: reads.filterOptions,
+  oldestActionTs: reads.oldestActionTs,
+
+  /** Begins to look for what is not on file; `more` gives it, a few actions at a time. */
+  search(known: KnownAgent[]): void {
+    found = search(known);
+  },
+  more(): ActivityInput[] {
+    const batch: ActivityInput[] = [];
+    while (batch.length < BATCH) {
+      const { value, done } = found.next();
+      if (done) break;
+      batch.push(value);
+    }
+    return batch;
+  },
+
+  /** Writes the file; gives the number of rows. */
+  exportCsv(path: string, dataset: ExportDataset, filters: ActivityFilters, choice: CsvChoice): number {
+    let count = -1; // the header
+    writeWhole(
+      path,
+      inPieces(toCsv(dataset, rows(dataset, filters), choice), () => count++),
+    );
+    return count;
+  },
+};
+
+export type Answers = typeof answers;
+
+parentPort?.on('message', ({ name, args }) => {
+  try {
+    const answer = answers[name as keyof Answers] as (...args: unknown[]) => unknown;
+    parentPort?.postMessage({ value: answer(...args) });
+  } catch (error) {
+    parentPort?.postMessage({ error: messageOf(error) });
+  }
+});
+
+function* inPieces(lines: Iterable<string>, onLine: () => void): Generator<string> {
+  let piece = '';
+  for (const line of lines) {
+    onLine();
+    piece += line;
+    if (piece.length < PIECE_LENGTH) continue;
+    yield piece;
+    piece = '';
+  }
+  yield piece;
+}

@@ -1,0 +1,20 @@
+// Stands in for the e-mail database: loaded by the thread that reads, as the address of a module.
+
+import type { SentEmail, SentFrom } from '../../../src/engine/activity/activity.ts';
+
+const email: SentEmail = {
+  id: 'e1',
+  agent_id: 'mail',
+  subject: 'Your pots',
+  body_text: 'Hello',
+  sent_at: '2026-03-01T10:00:00.000Z',
+  sequence_step: 0,
+  email: 'Jo@Acme.com',
+  name: 'Jo',
+  source_url: 'https://acme.example',
+};
+
+export const openSentEmails = (): SentFrom<SentEmail> => ({
+  getDb: () => ({ get: () => undefined }),
+  listSentForAnalytics: () => [email, { ...email, id: 'e2', sequence_step: 1, email: null }],
+});
