@@ -8,6 +8,7 @@ import {
   openSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -46,13 +47,20 @@ export function writeJson(file: string, value: object, { compact = false } = {})
   lastRead.set(file, { stamp: stampOf(file), text });
 }
 
-/** Replaces any file: written beside it, synced, renamed. Only the user of this computer may read it. */
-export function writeWhole(file: string, content: string | Uint8Array): void {
+/**
+ * Replaces any file: written beside it, synced, renamed. Only the user of this computer may read it.
+ * Content that does not fit in memory comes in pieces.
+ */
+export function writeWhole(file: string, content: string | Uint8Array | Generator<string>): void {
   const fresh = `${file}.new`;
   const handle = openSync(fresh, 'w', 0o600);
   try {
-    writeFileSync(handle, content);
+    const pieces = typeof content === 'string' || content instanceof Uint8Array ? [content] : content;
+    for (const piece of pieces) writeFileSync(handle, piece);
     fsyncSync(handle);
+  } catch (error) {
+    rmSync(fresh, { force: true });
+    throw error;
   } finally {
     closeSync(handle);
   }
