@@ -2,7 +2,7 @@
 // is a line that makes it and a line that registers its requests.
 
 import { createBrowser } from '../browser/browser.ts';
-import { type AgentModules, createEngine } from '../engine/engine.ts';
+import { type AgentModules, createActivity, createEngine } from '../engine/engine.ts';
 import {
   createGithubRequests,
   createLearning,
@@ -105,10 +105,12 @@ export async function compose(surroundings: Surroundings) {
     beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
     endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
   });
+  const activity = createActivity(host, { outreach });
   const engine = createEngine(host, {
     modules: agentModules,
     browser,
     outreach,
+    activity,
     isPaused: () => pause.paused,
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
@@ -136,6 +138,7 @@ export async function compose(surroundings: Surroundings) {
     createGithubRequests({ pickFolder: async (title) => (await pages?.window()?.pickFolder(title)) ?? null }),
     browser.handlers,
     engine.handlers,
+    activity.handlers,
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),
