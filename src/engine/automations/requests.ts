@@ -48,7 +48,7 @@ export function scheduleRequests(
 
     /** The user's answer after a sleep: the runs that were queued on waking make way for it. */
     'wake-reset'({ agentIds, runNow }) {
-      agentIds.forEach(withdraw);
+      for (const agentId of agentIds) withdraw(agentId);
       clock.startAll(agentIds, { anew: true, runImmediately: runNow });
       return { ok: true };
     },

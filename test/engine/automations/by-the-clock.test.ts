@@ -1,0 +1,92 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Agent } from '../../../src/shared/shared.ts';
+import { afterSleep } from '../../../src/shell/sleep.ts';
+import { startTimedJobs } from '../../../src/shell/timed-jobs.ts';
+import { agent, engine } from '../setup.ts';
+import { at, HOUR, MINUTE, rule } from './setup.ts';
+
+/** The engine with its real queue and clock, shortly after 10:00 on a Friday. */
+function running(agents: Agent[]) {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2027-01-08T10:00:01') });
+  const service = engine({ agents, createScheduler: undefined });
+  onTestFinished(startTimedJobs(service.engine.jobs));
+  onTestFinished(() => void vi.useRealTimers());
+  service.engine.startSchedulersAfterInit();
+  return {
+    ...service,
+    /** Minute by minute, so that whoever is due has run before the clock goes on. */
+    async pass(ms: number) {
+      for (let passed = 0; passed < ms; passed += MINUTE) {
+        await vi.advanceTimersByTimeAsync(MINUTE);
+        await vi.waitUntil(service.engine.isIdle);
+      }
+    },
+    triggers: () => service.runs.map(({ agentId, triggerType }) => `${agentId} ${triggerType}`),
+  };
+}
+
+test('agents run by the clock, and each run can be followed', async () => {
+  const {
+    pass,
+    triggers,
+    sent,
+    runs,
+    engine: service,
+  } = running([
+    agent('a', { schedulerOn: true, postFreqHrs: 1 }),
+    agent('b', { schedulerOn: true, automationSchedule: rule({ id: 'recurring-b' }) }),
+    agent('c'),
+  ]);
+  await service.handlers['schedule-agent-run']?.(
+    { agentId: 'c', runAt: at('2027-01-08T10:30') },
+    { via: 'app' },
+  );
+  await pass(59 * MINUTE);
+  expect(triggers()).toEqual(['c calendar_schedule']);
+  await pass(2 * MINUTE);
+  expect(triggers().slice(1).sort()).toEqual(['a scheduled', 'b scheduled']);
+  expect(runs.map(({ outcome }) => outcome)).toEqual(Array(3).fill('no_action'));
+  const ofB = (sent('agent-status') as { agentId: string }[]).filter(({ agentId }) => agentId === 'b');
+  expect(ofB).toEqual(
+    [
+      { schedulerOn: true, nextRunAt: at('2027-01-08T11:00') },
+      { schedulerOn: true, nextRunAt: at('2027-01-08T12:00') },
+      { queued: true, waitingForUser: false },
+      { queued: false },
+      { running: true },
+      { running: false, stopping: false },
+    ].map((status) => ({ agentId: 'b', ...status })),
+  );
+});
+
+test('a night of sleep costs nobody more than one run, and a clock that is set back none', async () => {
+  const {
+    pass,
+    triggers,
+    sent,
+    lines,
+    engine: service,
+    host,
+    browser,
+  } = running([
+    agent('a', { schedulerOn: true, postFreqHrs: 1 }),
+    agent('b', { schedulerOn: true, automationSchedule: rule({ id: 'recurring-b', daysOfWeek: [5, 6] }) }),
+  ]);
+  vi.setSystemTime(at('2027-01-09T06:00'));
+  await afterSleep(host, service, { ...browser, forgetConnection: async () => {} });
+  await pass(10 * MINUTE);
+  expect(sent('system-resume')).toMatchObject([{ pastDue: [{ id: 'a' }, { id: 'b' }] }]);
+  expect(triggers()).toEqual(['a scheduled']);
+  expect(lines().filter((line) => line.startsWith('Missed'))).toHaveLength(1);
+  expect(service.live('b').nextRunAt).toBe(at('2027-01-09T09:00'));
+
+  await pass(50 * MINUTE);
+  expect(triggers()).toHaveLength(2);
+  vi.setSystemTime(Date.now() - HOUR);
+  await pass(HOUR);
+  expect(triggers()).toHaveLength(2);
+  // The clock is still looked at every minute.
+  service.startAgentScheduler('b', { runImmediately: true });
+  await pass(2 * HOUR + MINUTE);
+  expect(triggers().slice(2)).toEqual(['b manual', 'a scheduled', 'a scheduled', 'b scheduled']);
+});

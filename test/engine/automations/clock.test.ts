@@ -1,0 +1,211 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { dateAndTime } from '../../../src/engine/automations/local-time.ts';
+import type { Agent, ScheduledRun } from '../../../src/shared/shared.ts';
+import { agent, at, automations, HOUR, MINUTE, rule } from './setup.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const hourly = (more: Partial<Agent> = {}) => agent({ postFreqHrs: 1, ...more });
+const missed = (planned: string, next: string) =>
+  `Missed the run of ${dateAndTime(at(planned))}. Next run: ${dateAndTime(at(next))}.`;
+const busy = { ok: false, deferred: true, reason: 'running' } as const;
+
+test('an agent runs when its time has come, and its next time is known before', async () => {
+  const { scheduler, tick, enqueueAgentRun, stored, sent } = automations('2027-01-08T10:17:30', [hourly()]);
+  const nextRunAt = at('2027-01-08T11:17:30') - 1;
+  expect(scheduler.start('a')).toEqual({ ok: true, nextRunAt });
+  expect(stored()).toMatchObject({ schedulerOn: true, nextRunAt });
+  expect(scheduler.live('a')).toEqual({ schedulerOn: true, nextRunAt });
+  await tick('2027-01-08T11:17');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+
+  enqueueAgentRun.mockImplementation(async () => {
+    expect(stored().nextRunAt).toBe(nextRunAt + HOUR);
+    // The run takes its time, and the clock goes on.
+    return new Promise(() => {});
+  });
+  await tick('2027-01-08T11:18');
+  await tick('2027-01-08T11:19');
+  expect(enqueueAgentRun.mock.calls).toEqual([['a']]);
+  expect(sent('agent-status')).toEqual(
+    [nextRunAt, nextRunAt + HOUR].map((next) => ({ agentId: 'a', schedulerOn: true, nextRunAt: next })),
+  );
+});
+
+test('a stored time ahead stays at a start; one that passed is logged with the next', () => {
+  const ahead = at('2027-01-08T15:00');
+  const passed = at('2027-01-08T08:00');
+  const sick = { zeroYieldStreak: 3, healthPausedAt: 1, healthReason: 'No posts' };
+  const { scheduler, store, lines } = automations('2027-01-08T10:30', [
+    hourly({ nextRunAt: ahead, ...sick }),
+    agent({ id: 'b', schedulerOn: true, nextRunAt: passed, automationSchedule: rule(), ...sick }),
+    hourly({ id: 'off' }),
+  ]);
+  scheduler.startAll(['a', 'b'], { clearHealth: false });
+  expect(store.loadAgents()).toMatchObject([
+    { nextRunAt: ahead, schedulerOn: true, ...sick },
+    { nextRunAt: at('2027-01-08T11:00'), ...sick },
+    { id: 'off' },
+  ]);
+  expect(scheduler.live('off').schedulerOn).toBe(false);
+  expect(lines()).toEqual([missed('2027-01-08T08:00', '2027-01-08T11:00')]);
+
+  // The user's own start forgives.
+  scheduler.start('a', { anew: true });
+  expect(store.loadAgents()[0]).toMatchObject({
+    nextRunAt: at('2027-01-08T11:30') - 1,
+    zeroYieldStreak: 0,
+    healthPausedAt: null,
+    healthReason: null,
+  });
+});
+
+test('who cannot run is not watched', () => {
+  const future = { id: 'b', platform: 'mastodon', schedulerOn: true } as unknown as Agent;
+  const { scheduler, store, lines } = automations('2027-01-08T10:30', [hourly(), future]);
+  expect(scheduler.start('gone')).toEqual({ ok: false, error: 'Agent not found' });
+  expect(scheduler.start('b')).toEqual({ ok: false, error: 'Unsupported platform' });
+  expect(store.loadAgents()[1]).toMatchObject({ schedulerOn: false, nextRunAt: null });
+  expect(lines()).toEqual([`This app version can't run platform "mastodon" — scheduler not started.`]);
+});
+
+test.each<[string, Partial<Agent>]>([
+  ['is off on file', { schedulerOn: false }],
+  ['rests', { rateLimitedUntil: at('2027-01-09T00:00') }],
+])('nobody runs who %s', async (_what, settings) => {
+  const { scheduler, store, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
+  scheduler.start('a');
+  store.saveAgents([{ ...store.loadAgents()[0], ...settings }]);
+  await tick('2027-01-08T12:00');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+});
+
+test('after stopping nothing is left; a pause of the system keeps the agent switched on', async () => {
+  const { scheduler, stored, tick, enqueueAgentRun, sent, sleepBlocker } = automations('2027-01-08T10:00', [
+    hourly(),
+  ]);
+  scheduler.start('a');
+  expect(sleepBlocker.start).toHaveBeenCalledOnce();
+  scheduler.stop('a', { persist: false });
+  expect(stored()).toMatchObject({ schedulerOn: true, nextRunAt: at('2027-01-08T11:00') - 1 });
+  expect(sleepBlocker.stop).toHaveBeenCalledOnce();
+  await tick('2027-01-08T12:00');
+  scheduler.stop('a');
+  expect(stored()).toMatchObject({ schedulerOn: false, nextRunAt: null });
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', schedulerOn: false });
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+});
+
+test('a busy agent is tried again every five minutes, six times, and never beyond its cadence', async () => {
+  const { scheduler, tick, enqueueAgentRun, lines } = automations('2027-01-08T08:30', [
+    agent({ automationSchedule: rule() }),
+  ]);
+  scheduler.start('a');
+  enqueueAgentRun.mockResolvedValue(busy);
+  const start = at('2027-01-08T09:00');
+  // A minute job is always a little late.
+  for (let minute = 0; minute < 60; minute++) await tick(start + minute * MINUTE + 70 - minute);
+  expect(enqueueAgentRun).toHaveBeenCalledTimes(7);
+  expect(lines()).toEqual(Array(6).fill('Agent was busy — retrying in 5 min.'));
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T10:00'));
+
+  // Once it ran, it may be busy again.
+  enqueueAgentRun.mockResolvedValueOnce({ ok: true });
+  await tick('2027-01-08T10:00');
+  await tick('2027-01-08T11:00');
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T11:05'));
+});
+
+test('the next time comes first when it is sooner than the retry', async () => {
+  const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [
+    agent({ postFreqHrs: 0.05 }),
+  ]);
+  scheduler.start('a');
+  enqueueAgentRun.mockResolvedValue(busy);
+  await tick('2027-01-08T10:03');
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T10:06') - 1);
+});
+
+test('a rule that was slept through goes on inside its hours, without a late run', async () => {
+  const { scheduler, tick, enqueueAgentRun, lines } = automations('2027-01-08T08:30', [
+    agent({ automationSchedule: rule() }),
+  ]);
+  scheduler.start('a');
+  await tick('2027-01-08T09:03');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+  expect(lines()).toEqual([missed('2027-01-08T09:00', '2027-01-08T10:00')]);
+
+  // Awake just in time for the next one, which then runs once.
+  await tick('2027-01-08T12:00:00.040');
+  await tick('2027-01-08T12:01:00.040');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+  expect(lines()).toHaveLength(2);
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T13:00'));
+});
+
+test('a clock that is set back an hour lets nobody run twice', async () => {
+  const { scheduler, tick, enqueueAgentRun } = automations('2027-01-08T08:30', [
+    agent({ automationSchedule: rule() }),
+  ]);
+  scheduler.start('a');
+  await tick('2027-01-08T10:00');
+  enqueueAgentRun.mockClear();
+  await tick('2027-01-08T11:00');
+  await tick('2027-01-08T10:00');
+  await tick('2027-01-08T11:00');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+});
+
+test('after a night of sleep an hourly agent runs once, and again when it was busy', async () => {
+  const { scheduler, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [
+    hourly(),
+    hourly({ id: 'rests', rateLimitedUntil: at('2027-01-10T00:00') }),
+    hourly({ id: 'off' }),
+  ]);
+  scheduler.startAll(['a', 'rests']);
+  vi.setSystemTime(at('2027-01-09T07:30'));
+  const runLate = scheduler.catchUp(['a', 'rests', 'off']);
+  // The browser is not ready yet, and the clock goes on.
+  await tick('2027-01-09T07:31');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+  enqueueAgentRun.mockResolvedValueOnce(busy);
+  runLate();
+  await tick('2027-01-09T07:32');
+  expect(stored().nextRunAt).toBe(at('2027-01-09T07:37'));
+  await tick('2027-01-09T07:37');
+  await tick('2027-01-09T08:00');
+  expect(enqueueAgentRun.mock.calls).toEqual([['a'], ['a']]);
+});
+
+test('an agent whose slots all lay in a long window comes back after it', async () => {
+  const window = {
+    id: 'r',
+    runAt: at('2027-01-30T00:00'),
+    status: 'scheduled',
+    scheduleKind: 'temporary',
+    seriesId: 'w',
+    seriesStartsAt: at('2027-01-01T00:00'),
+    seriesEndsAt: at('2027-01-30T00:00'),
+  } as ScheduledRun;
+  const { scheduler, tick } = automations('2027-01-08T08:30', [agent({ automationSchedule: rule() })], {
+    a: [window],
+  });
+  expect(scheduler.start('a')).toEqual({ ok: true, nextRunAt: null });
+  await tick('2027-01-09T00:00');
+  expect(scheduler.live('a').nextRunAt).toBeNull();
+  await tick('2027-01-25T00:00');
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-02-01T09:00'));
+});
+
+test('a full disk delays runs and loses none', async () => {
+  const { scheduler, store, tick, enqueueAgentRun } = automations('2027-01-08T10:00', [hourly()]);
+  scheduler.start('a');
+  const full = vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
+    throw new Error('ENOSPC');
+  });
+  await expect(tick('2027-01-08T11:00')).rejects.toThrow('ENOSPC');
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+  await tick('2027-01-08T11:01');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+  expect(full).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,155 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ScheduledRun } from '../../../src/shared/shared.ts';
+import { agent, at, automations, MINUTE } from './setup.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const NOW = '2027-01-08T10:10';
+const busy = { ok: false, deferred: true, reason: 'queued' } as const;
+
+const planned = (time: string, more: Partial<ScheduledRun> = {}): ScheduledRun => ({
+  id: time,
+  runAt: at(`2027-01-08T${time}`),
+  status: 'scheduled',
+  note: '',
+  createdAt: 0,
+  ...more,
+});
+
+const ofWindow = (endsAt: string, seriesId = 'w') =>
+  ({ scheduleKind: 'temporary', seriesId, seriesEndsAt: at(`2027-01-08T${endsAt}`) }) as const;
+
+test('a run is planned, moved and taken away again', async () => {
+  const { ask, runs, host, sent } = automations(NOW, [agent()]);
+  expect(await ask('schedule-agent-run', { agentId: 'b', runAt: 1 })).toEqual({
+    ok: false,
+    error: 'Agent not found',
+  });
+  vi.spyOn(Math, 'random').mockReturnValue(0.5);
+  const answer = await ask('schedule-agent-run', { agentId: 'a', runAt: at('2027-01-08T12:00') });
+  const run = { ...planned('12:00'), id: `run-a-${at(NOW)}-500`, createdAt: at(NOW) };
+  expect(answer).toEqual({ ok: true, run });
+
+  const target = { agentId: 'a', id: run.id };
+  expect(await ask('reschedule-scheduled-run', { ...target, runAt: 5 })).toEqual({ ok: true });
+  expect(runs()).toEqual([{ ...run, runAt: 5 }]);
+  const missing = { ok: false, error: 'Run not found' };
+  expect(await ask('reschedule-scheduled-run', { ...target, id: 'x', runAt: 5 })).toEqual(missing);
+  expect(await ask('run-scheduled-run-now', { agentId: '__proto__', id: run.id })).toEqual(missing);
+  expect(await ask('cancel-scheduled-run', { ...target, id: 'x' })).toEqual({ ok: true });
+  expect(runs()).toHaveLength(1);
+  expect(await ask('cancel-scheduled-run', { ...target, reason: 'converted' })).toEqual({ ok: true });
+  expect(runs()).toEqual([]);
+  expect(host.calLog).toHaveBeenLastCalledWith(
+    `Replaced scheduled run id=${run.id} with a written post`,
+    'a',
+  );
+  expect(sent('calendar-updated')).toEqual(Array(4).fill({ agentId: 'a' }));
+});
+
+test('a run that is due goes to the queue once, and what came of it is noted', async () => {
+  const { fireRuns, runs, enqueueAgentRun, lastRuns, store } = automations(NOW, [agent()], {
+    a: [planned('07:00'), planned('10:20')],
+    gone: [planned('10:00')],
+  });
+  lastRuns.set('a', { posts: 9, replies: 9, at: at(NOW) - 1 });
+  const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
+  enqueueAgentRun.mockImplementationOnce(() => {
+    expect(runs()[0]).toMatchObject({ status: 'fired', firedAt: at(NOW) });
+    return promise;
+  });
+  await fireRuns(NOW);
+  await fireRuns('2027-01-08T10:10:30');
+  expect(enqueueAgentRun.mock.calls).toEqual([['a', { triggerType: 'calendar_schedule' }]]);
+  expect(store.loadScheduledRuns().gone).toMatchObject([{ status: 'failed', error: 'Agent not found' }]);
+
+  lastRuns.set('a', { posts: 0, replies: 1, at: at('2027-01-08T10:15') });
+  resolve({ ok: true });
+  await fireRuns('2027-01-08T10:16');
+  expect(runs()[0]).toMatchObject({
+    status: 'completed',
+    posts: 0,
+    replies: 1,
+    completedAt: at('2027-01-08T10:16'),
+  });
+  // The next run finds nothing, and is not credited with what the one before it did.
+  await fireRuns('2027-01-08T10:20');
+  expect(runs()[1].status).toBe('no-action');
+});
+
+test('of a window that was slept through only the latest run is made up for', async () => {
+  const times = ['09:00', '09:30', '10:00'];
+  const note = 'Skipped after app resumed; missed runs are not replayed';
+  const { fireRuns, runs, store, enqueueAgentRun } = automations(NOW, [agent(), agent({ id: 'b' })], {
+    a: times.map((time) => planned(time, ofWindow('12:00'))),
+    b: times.map((time) => planned(time, ofWindow('10:05', 'v'))),
+  });
+  await fireRuns(NOW);
+  expect(runs()).toMatchObject([
+    { status: 'no-action', note, completedAt: at(NOW) },
+    { status: 'no-action', note },
+    { status: 'no-action', note: '', firedAt: at(NOW) },
+  ]);
+  expect(store.loadScheduledRuns().b).toMatchObject(Array(3).fill({ status: 'no-action', note }));
+  expect(enqueueAgentRun.mock.calls).toEqual([['a', { triggerType: 'temporary_schedule' }]]);
+});
+
+test('the last run of a window, on its very end, is not missed', async () => {
+  const { fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('11:00', ofWindow('11:00'))],
+  });
+  await fireRuns('2027-01-08T11:00:25');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+});
+
+test.each<[string, Partial<ScheduledRun>, number]>([
+  ['six times', {}, 7],
+  ['not beyond its window', ofWindow('10:22'), 3],
+])('a run whose agent is busy is put off by five minutes: %s', async (_what, more, offers) => {
+  const { fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], { a: [planned('10:10', more)] });
+  enqueueAgentRun.mockResolvedValue(busy);
+  await fireRuns(NOW);
+  expect(runs()).toEqual([{ ...planned('10:10', more), runAt: at('2027-01-08T10:15'), deferrals: 1 }]);
+  for (let minute = 1; minute < 60; minute++) await fireRuns(at(NOW) + minute * MINUTE);
+  expect(enqueueAgentRun).toHaveBeenCalledTimes(offers);
+  expect(runs()).toMatchObject([{ status: 'no-action', deferrals: offers - 1 }]);
+});
+
+test('run now does not wait for a busy agent; a failure of the queue is noted', async () => {
+  const { ask, runs, fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('12:00'), planned('13:00', { status: 'paused' })],
+  });
+  enqueueAgentRun.mockResolvedValueOnce(busy).mockRejectedValueOnce(new Error('lost'));
+  expect(await ask('run-scheduled-run-now', { agentId: 'a', id: '12:00' })).toEqual({ ok: true });
+  expect(await ask('run-scheduled-run-now', { agentId: 'a', id: '13:00' })).toEqual({ ok: true });
+  await fireRuns(NOW);
+  expect(runs()).toMatchObject([{ status: 'no-action' }, { status: 'failed', error: 'run error' }]);
+  expect(enqueueAgentRun).toHaveBeenCalledWith('a', { force: true, triggerType: 'calendar_manual' });
+});
+
+test('a run that was moved or cancelled while its agent was at work is left alone', async () => {
+  const { ask, runs, fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('10:00'), planned('10:05')],
+  });
+  const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
+  enqueueAgentRun.mockReturnValue(promise);
+  await fireRuns(NOW);
+  await ask('reschedule-scheduled-run', { agentId: 'a', id: '10:00', runAt: at('2027-01-08T15:00') });
+  await ask('cancel-scheduled-run', { agentId: 'a', id: '10:05' });
+  resolve({ ok: true });
+  await fireRuns('2027-01-08T10:30');
+  expect(runs()).toMatchObject([{ status: 'scheduled', runAt: at('2027-01-08T15:00') }]);
+});
+
+test('runs that the end of the application cut off are closed; paused automation fires nothing', async () => {
+  const { fireRuns, runs, pause, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('09:00', { status: 'fired', firedAt: at('2027-01-08T09:00') }), planned('10:00')],
+  });
+  pause.paused = true;
+  await fireRuns('2027-01-08T10:11');
+  expect(runs()).toMatchObject([{ status: 'no-action' }, { status: 'scheduled' }]);
+  expect(enqueueAgentRun).not.toHaveBeenCalled();
+  pause.paused = false;
+  await fireRuns('2027-01-08T10:12');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+});
