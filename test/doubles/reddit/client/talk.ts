@@ -1,0 +1,14 @@
+/** Asks the site to do something. */
+export function ask(what: string, order: unknown): Promise<Response> {
+  return fetch(`/svc/${what}`, { method: 'POST', body: JSON.stringify(order) });
+}
+
+/** Tells the reader something for a few seconds. */
+export function say(text: string): void {
+  const toast = document.createElement('faceplate-toast');
+  toast.attachShadow({ mode: 'open' }).innerHTML =
+    '<link rel="stylesheet" href="/static/site.css"><div class="toast" role="status"></div>';
+  (toast.shadowRoot?.querySelector('.toast') as HTMLElement).textContent = text;
+  document.body.append(toast);
+  setTimeout(() => toast.remove(), 8000);
+}

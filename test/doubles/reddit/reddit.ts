@@ -1,0 +1,84 @@
+// A stand-in of Reddit for a real browser. It behaves like the site: what people write is stored, shows up
+// a moment later and is still there the next day. Tests and the sandbox can change everything on it and
+// tell it what goes wrong.
+
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { CookieData } from 'puppeteer-core';
+import type { Site } from '../sites.ts';
+import { type Person, type Post, readThreads, regular } from './content.ts';
+import { serve } from './serve.ts';
+
+export type { Comment, Person, Post } from './content.ts';
+
+export interface RedditDouble {
+  /** For `serveSites({ 'reddit.com': reddit.site })`. */
+  site: Site;
+  posts: Post[];
+  /** Adds threads written down as `content.ts` tells, and gives them. */
+  write(threads: string): Post[];
+  person(name: string): Person;
+  /** Logs somebody in, for `browser.setCookie`. People use the login page, which takes any name. */
+  session(name: string): CookieData;
+  /** The name behind a session. */
+  account(session: string | undefined): string | undefined;
+  /** Ends one session, or all. */
+  logOut(session?: string): void;
+  newId(): string;
+  /** How long the site thinks about a comment that was sent, in milliseconds. */
+  thinks: number;
+  /** To be changed at any time. */
+  trouble: Trouble;
+}
+
+export interface Trouble {
+  /** Every page is refused with status 429. */
+  tooManyRequests?: boolean;
+  /** Comments are refused because the account writes too many. */
+  writesTooMuch?: boolean;
+  /**
+   * What gets lost when a comment is sent: the press of the keys; the comment, although the page takes it
+   * for sent; or the answer to the page, although the comment is there.
+   */
+  loses?: 'keys' | 'comment' | 'answer';
+}
+
+/** Without `threads` it holds communities in which people have been talking for a while. */
+export function createReddit({ threads = townTalk(), thinks = 600 } = {}): RedditDouble {
+  const sessions = new Map<string, string>();
+  const people = new Map<string, Person>();
+  let things = 46_656;
+  const reddit: RedditDouble = {
+    site: (request) => serve(reddit, request),
+    posts: [],
+    write(text) {
+      const posts = readThreads(text, reddit.newId);
+      reddit.posts.push(...posts);
+      return posts;
+    },
+    person(name) {
+      const person = people.get(name.toLowerCase()) ?? regular(name);
+      people.set(name.toLowerCase(), person);
+      return person;
+    },
+    session(name) {
+      const value = randomUUID();
+      sessions.set(value, name);
+      const expires = Math.floor(Date.now() / 1000) + 365 * 86_400;
+      const cookie = { name: 'reddit_session', value, domain: '.reddit.com', path: '/', expires };
+      return { ...cookie, secure: true, httpOnly: true };
+    },
+    account: (session = '') => sessions.get(session),
+    logOut(session) {
+      if (session) sessions.delete(session);
+      else sessions.clear();
+    },
+    newId: () => (things++).toString(36),
+    thinks,
+    trouble: {},
+  };
+  reddit.write(threads);
+  return reddit;
+}
+
+const townTalk = () => readFileSync(new URL('threads.txt', import.meta.url), 'utf8');

@@ -1,0 +1,57 @@
+// What the pages' own script asks of the site.
+
+import type { SiteAnswer, SiteRequest } from '../sites.ts';
+import { commentCard, commentList } from './cards.ts';
+import type { Comment, Sort } from './content.ts';
+import { html } from './markup.ts';
+import type { Visitor } from './pages.ts';
+import type { RedditDouble } from './reddit.ts';
+
+export function answerScript(
+  reddit: RedditDouble,
+  { url, body }: SiteRequest,
+  visitor: Visitor,
+): SiteAnswer | Promise<SiteAnswer> {
+  const { posts } = reddit;
+  if (url.pathname === '/svc/comments') {
+    const { post: id, parent, sort, from } = Object.fromEntries(url.searchParams);
+    const post = posts.find((other) => other.id === id);
+    const part = { parent: parent || undefined, sort: sort as Sort, from: Number(from) };
+    return post && `${html`${commentList(post, visitor.votes, part)}`}`;
+  }
+  if (!visitor.name) return { status: 403, body: 'Log in to do that.' };
+  const order = JSON.parse(body);
+  if (url.pathname === '/svc/comment') return storeComment(reddit, visitor, order);
+  if (url.pathname === '/svc/join') {
+    if (order.join) visitor.joined.add(order.name);
+    else visitor.joined.delete(order.name);
+  }
+  if (url.pathname === '/svc/vote') {
+    const things = [...posts, ...posts.flatMap(({ comments }) => comments)];
+    const thing = things.find(({ id }) => id === order.id);
+    if (thing) thing.score += order.vote - (visitor.votes.get(order.id) ?? 0);
+    visitor.votes.set(order.id, order.vote);
+  }
+  return { status: 204 };
+}
+
+/** Answers with the comment as the page shows it, or with the reason why there is none. */
+async function storeComment(
+  { posts, trouble, thinks, newId }: RedditDouble,
+  { name = '', votes }: Visitor,
+  order: { post: string; parent?: string; text: string; by: 'keys' | 'button' },
+): Promise<SiteAnswer> {
+  await new Promise((resolve) => setTimeout(resolve, thinks));
+  if (trouble.writesTooMuch) {
+    return { status: 400, body: 'You are doing that too much. Take a break and try again in a few minutes.' };
+  }
+  if (trouble.loses === 'keys' && order.by === 'keys') return { status: 400 };
+  const post = posts.find(({ id }) => id === order.post);
+  if (!post || post.marks.includes('locked')) return { status: 400, body: 'This post takes no comments.' };
+  if (trouble.loses === 'comment') return '';
+  const { parent, text } = order;
+  const comment: Comment = { id: newId(), author: name, text, created: Date.now(), score: 1, parent };
+  post.comments.push(comment);
+  if (trouble.loses === 'answer') return new Promise(() => {});
+  return `${commentCard(post, comment, votes)}`;
+}
