@@ -1,0 +1,44 @@
+// The run engine over a browser that does nothing, for processes without a test runner.
+
+import type { AgentBrowser } from '../../src/browser/browser.ts';
+import { type AgentModule, createActivity, createEngine } from '../../src/engine/engine.ts';
+import { openOutreach } from '../../src/outreach/outreach.ts';
+import { createStore, type Host } from '../../src/store/store.ts';
+
+/** Its Threads agents work as given; everything it keeps lies in the folder. */
+export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModule['runCycle']>) {
+  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
+  const store = createStore({ userDataDir, secrets });
+  const nothing = () => {};
+  const host = {
+    store,
+    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
+    sendLog: nothing,
+    emit: nothing,
+    broadcastCalendarUpdate: nothing,
+    trackEvent: nothing,
+    showAgentBrowser: nothing,
+  } as unknown as Host;
+  const browser = {
+    ensureBrowserRunning: async () => {},
+    getPaintingAgentPage: async () => ({}),
+    checkAgentLoginOnPage: async () => ({ required: false }),
+    restAgentPage: nothing,
+  } as unknown as AgentBrowser;
+  const module: AgentModule = {
+    settings: () => ({ config: {} as never }),
+    loadState: () => ({ date: '', log: [] }),
+    saveState: nothing,
+    runCycle,
+  };
+  const outreach = openOutreach(userDataDir);
+  const activity = createActivity(host, { outreach });
+  const engine = createEngine(host, {
+    modules: { 'threads-reply': module as never },
+    browser,
+    outreach,
+    activity,
+    isPaused: () => false,
+  });
+  return { engine, store, activity };
+}
