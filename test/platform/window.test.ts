@@ -116,6 +116,14 @@ test('of several pages the last one stays, and only pages of the folder load', a
   }
 });
 
+test('a window that closes while it loads a page is no failure', async () => {
+  const other = await openTestWindow(PAGES);
+  const loading = other.window.load('one.html');
+  await other.window.page.close();
+  expect(await loading).toBe(false);
+  await other.remove();
+});
+
 test('a crashed page is reported, and loading brings the window back', async () => {
   const crashed = new Promise<void>((resolve) => window.onCrashed(resolve));
   window.client.send('Page.crash').catch(() => {});

@@ -96,6 +96,9 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const { log } = options;
   const pagesDir = resolve(options.pagesDir);
   const [page] = await browser.pages();
+  // On a busy computer the start page arrives late, and would end whatever is asked of the page before.
+  const started = () => location.protocol === 'data:' && document.readyState === 'complete';
+  await page.waitForFunction(started, { polling: 20 });
   const client = await page.createCDPSession();
 
   const resized: (() => void)[] = [];
@@ -118,7 +121,8 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
     if (target.type() !== 'page' || target === page.target()) return;
     await (await target.page())?.close().catch(() => {});
   });
-  browser.on('disconnected', () => {
+  const gone = new Promise((resolve) => browser.once('disconnected', resolve));
+  gone.then(() => {
     for (const listener of closed) listener();
   });
   // On macOS the browser would stay without a window.
@@ -141,6 +145,8 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
       await page.goto(pathToFileURL(path).href, { waitUntil: 'domcontentloaded' });
       await forgetHistory(client);
     } catch (error) {
+      // When the window is being closed, the page goes first.
+      await Promise.race([gone, pause(1000, undefined, { ref: false })]);
       if (browser.connected) throw error;
     }
     return turn === latest && browser.connected;
