@@ -2,6 +2,7 @@
 // is a line that makes it and a line that registers its requests.
 
 import { createBrowser } from '../browser/browser.ts';
+import { createBuilder } from '../builder/builder.ts';
 import { type AgentModules, createActivity, createEngine } from '../engine/engine.ts';
 import {
   createGithubRequests,
@@ -139,6 +140,7 @@ export async function compose(surroundings: Surroundings) {
     browser.handlers,
     engine.handlers,
     activity.handlers,
+    createBuilder(host).handlers,
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),
