@@ -17,7 +17,7 @@ export const createAutomations: CreateScheduler = (host, { sleepBlocker, ...serv
   const { store } = host;
   let isKeptAwake = false;
 
-  /** The computer stays awake as long as anybody is to run, but for agents that only the user starts. */
+  /** The computer stays awake while an agent is under the clock or a one-time window has runs to come. */
   function refreshPowerBlocker(): void {
     const isNeeded = clock.isWatched() || hasRunsAhead(store);
     if (isNeeded === isKeptAwake) return;

@@ -46,7 +46,9 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
       : posts + replies > 0
         ? { status: 'completed', posts, replies }
         : { status: 'no-action' };
-    changeRun(store, agentId, runId, { ...result, completedAt: Date.now() });
+    // A run that was moved after it had run once still carries what came of it then.
+    const nothing = { posts: undefined, replies: undefined, error: undefined };
+    changeRun(store, agentId, runId, { ...nothing, ...result, completedAt: Date.now() });
     announce(agentId, `Scheduled run id=${runId} → ${result.status}`);
   }
 

@@ -49,7 +49,7 @@ test('a run is planned, moved and taken away again', async () => {
 
 test('a run that is due goes to the queue once, and what came of it is noted', async () => {
   const { fireRuns, runs, enqueueAgentRun, lastRuns, store } = automations(NOW, [agent()], {
-    a: [planned('07:00'), planned('10:20')],
+    a: [planned('07:00'), planned('10:20', { posts: 3, error: 'run error' })],
     gone: [planned('10:00')],
   });
   lastRuns.set('a', { posts: 9, replies: 9, at: at(NOW) - 1 });
@@ -74,7 +74,12 @@ test('a run that is due goes to the queue once, and what came of it is noted', a
   });
   // The next run finds nothing, and is not credited with what the one before it did.
   await fireRuns('2027-01-08T10:20');
-  expect(runs()[1].status).toBe('no-action');
+  expect(runs()[1]).toEqual({
+    ...planned('10:20'),
+    status: 'no-action',
+    firedAt: at('2027-01-08T10:20'),
+    completedAt: at('2027-01-08T10:20'),
+  });
 });
 
 test('of a window that was slept through only the latest run is made up for', async () => {
