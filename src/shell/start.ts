@@ -100,7 +100,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 async function enter({ host, browser, engine, pages }: Application): Promise<void> {
   await pages.openDashboard();
   try {
-    await browser.ensureBrowserRunning();
+    // The user's own Chrome opens when an agent needs it.
+    if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
   } catch (error) {
     host.sendLog({ level: 'error', msg: messageOf(error) });

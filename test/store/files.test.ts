@@ -1,7 +1,6 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { todayKey } from '../../src/shared/shared.ts';
 import { readJson, writeJson } from '../../src/store/store.ts';
@@ -46,27 +45,19 @@ test('a change made by another program is seen at the next reading', () => {
   }
 });
 
-test('a process killed at any moment leaves the old file or the new one', async () => {
+test.each([
+  ['with half of the text written', 'writeFileSync'],
+  ['before the text is on the disk', 'fsyncSync'],
+  ['before the new file takes its place', 'renameSync'],
+])('a process killed %s leaves the old file whole, and the next one goes on', (_moment, step) => {
   const folder = temporaryFolder();
-  const file = `${folder}/some.json`;
-  const store = new URL('../../src/store/store.ts', import.meta.url).href;
-  const writer = `
-    const { writeJson } = await import(${JSON.stringify(store)});
-    for (let turn = 0; ; turn++) {
-      writeJson(${JSON.stringify(file)}, { turn, filling: String(turn % 10).repeat(300_000), turnAgain: turn });
-      if (turn === 0) console.log('writing');
-    }`;
-  for (let kill = 0; kill < 12; kill++) {
-    const child = spawn(process.execPath, ['--input-type=module', '-e', writer]);
-    await once(child.stdout, 'data');
-    // Somewhere in the middle of a write: a different moment each time.
-    await new Promise((resolve) => setTimeout(resolve, kill));
-    child.kill('SIGKILL');
-    await once(child, 'exit');
-    const { turn, turnAgain } = JSON.parse(readFileSync(file, 'utf8'));
-    expect(turnAgain).toBe(turn);
-  }
-  expect(readdirSync(folder).filter((name) => name.includes('unreadable'))).toEqual([]);
+  const file = join(folder, 'some.json');
+  writeJson(file, { content: 'old' });
+  const writer = join(import.meta.dirname, 'dying-writer.ts');
+  expect(spawnSync(process.execPath, [writer, file, step]).signal).toBe('SIGKILL');
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ content: 'old' });
+  writeJson(file, { content: 'next' });
+  expect(readdirSync(folder)).toEqual(['some.json']);
 });
 
 test('days are the local ones', () => {
