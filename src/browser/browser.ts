@@ -37,8 +37,7 @@ export {
 export type { BrowserHandle, HiddenPage, RecycleReason } from './pages.ts';
 export { BrowserNotPaintingError } from './painting.ts';
 
-export const DEBUG_PORT = 19_800;
-const MIGRATION_PORT = 19_801;
+const DEBUG_PORT = 19_800;
 
 export interface AgentBrowser extends BrowserPages {
   /** True when agents drive a desktop Chrome of the user in place of the views here. */
@@ -128,7 +127,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     persistPlatformLoginStatus: logins.persistPlatformLoginStatus,
     openLoginPage: login.openLoginPage,
     async migrateLogins() {
-      if (!legacy) await migrateLogins(host, background, MIGRATION_PORT);
+      if (!legacy) await migrateLogins(host, background, port + 1);
     },
     buildChromeUA: () => chromeUserAgent(background.version()),
     handlers: {

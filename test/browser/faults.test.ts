@@ -60,5 +60,4 @@ test.each([
     expect(await page.$eval('h1', (title) => title.textContent)).toBe('/next');
     expect(await isLoggedIn()).toBe(true);
   },
-  60_000,
 );

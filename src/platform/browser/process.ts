@@ -14,6 +14,9 @@ const START_MS = 30_000;
 const CONNECT_MS = 10_000;
 const FREE_PORT_MS = 4_000;
 const PROTOCOL_TIMEOUT_MS = 60_000;
+/** At SIGTERM the browser leaves in a hurry, and cookies of the last half minute are lost. */
+const POLITELY = 'SIGINT';
+const END_MS = 10_000;
 
 export interface ProcessOptions {
   /** Holds the logins; only its owner may read it. */
@@ -134,13 +137,13 @@ async function browserPid(browser: Browser): Promise<number | undefined> {
 
 async function endChild(child: ChildProcess, exited: Promise<void>, port: number): Promise<void> {
   if (isOver(child)) return;
-  // Only Windows ends a process outright at this signal; there the protocol asks for it.
+  // Windows ends a process outright at any signal; there the protocol asks for it.
   if (process.platform === 'win32') {
     await closeOver({ browserURL: `http://127.0.0.1:${port}` });
   } else {
-    child.kill('SIGTERM');
+    child.kill(POLITELY);
   }
-  if (await within(5_000, exited)) return;
+  if (await within(END_MS, exited)) return;
   child.kill('SIGKILL');
   await exited;
 }
@@ -154,12 +157,12 @@ async function endOrphan(profileDir: string): Promise<void> {
   if (endpoint) await closeOver({ browserWSEndpoint: endpoint });
   rmSync(endpointFile(profileDir), { force: true });
 
-  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+  for (const signal of [POLITELY, 'SIGKILL'] as const) {
     const pid = lockOwner(profileDir);
     if (!pid || !(await answers(join(profileDir, 'SingletonSocket')))) return;
     process.kill(pid, signal);
     await within(
-      5_000,
+      END_MS,
       (async () => {
         while (isRunning(pid)) await pause(20);
       })(),
@@ -174,7 +177,7 @@ async function closeOver(where: Parameters<typeof connectTo>[0]): Promise<void> 
   const gone = new Promise((resolve) => browser.once('disconnected', resolve));
   const session = await browser.target().createCDPSession();
   await session.send('Browser.close').catch(() => {});
-  await within(5_000, gone);
+  await within(END_MS, gone);
 }
 
 const endpointFile = (profileDir: string) => join(profileDir, 'tarvo-endpoint');

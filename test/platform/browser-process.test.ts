@@ -1,0 +1,67 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { splitWords } from '../../src/platform/browser/words.ts';
+import { createBackgroundBrowser } from '../../src/platform/platform.ts';
+import { freePort } from '../doubles/port.ts';
+
+const COOKIE = {
+  name: 'login',
+  value: 'kept',
+  domain: 'example.org',
+  path: '/',
+  expires: Date.now() / 1000 + 9999,
+};
+
+async function place() {
+  vi.stubEnv('TARVO_HEADLESS', '1');
+  const profileDir = mkdtempSync(join(tmpdir(), 'tarvo-profile-'));
+  onTestFinished(() => rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 }));
+  const options = { profileDir, port: await freePort() };
+  return {
+    ...options,
+    open() {
+      const browser = createBackgroundBrowser(options);
+      onTestFinished(() => browser.end());
+      return browser;
+    },
+  };
+}
+
+test('a browser left behind by a killed application makes room, and its logins are kept', async () => {
+  const { open, profileDir } = await place();
+  const orphan = open();
+  await orphan.setCookies([COOKIE]);
+  await orphan.disconnect();
+  const next = open();
+  expect(await next.cookies()).toMatchObject([{ name: 'login', value: 'kept' }]);
+  expect(statSync(profileDir).mode & 0o077).toBe(0);
+});
+
+test('another program on the port is left alone, and the browser starts once the port is free', async () => {
+  const { open, port } = await place();
+  const other = createServer((_request, response) => response.end('mine')).listen(port, '127.0.0.1');
+  const browser = open();
+  await expect(browser.start()).rejects.toThrow(
+    `Agents cannot run until port ${port} is free. Close the program that uses it and restart Tarvo AI.`,
+  );
+  expect(await (await fetch(`http://127.0.0.1:${port}`)).text()).toBe('mine');
+  other.closeAllConnections();
+  await new Promise((resolve) => other.close(resolve));
+  await browser.start();
+  expect(browser.version()).toMatch(/^\d+(\.\d+){3}$/);
+});
+
+test.each([
+  ['--one  --two=2', ['--one', '--two=2']],
+  [
+    '--rules="MAP *.a.com 127.0.0.1:1, MAP b ~NOTFOUND" --x',
+    ['--rules=MAP *.a.com 127.0.0.1:1, MAP b ~NOTFOUND', '--x'],
+  ],
+  [`--a='it "is"' --b=\\"c\\ d --e="f\\"g"`, ['--a=it "is"', '--b="c d', '--e=f"g']],
+  ['', []],
+])('switches are written as on a command line: %s', (line, words) => {
+  expect(splitWords(line)).toEqual(words);
+});
