@@ -1,0 +1,94 @@
+// How code runs inside a page, and how each platform's pages show a login.
+
+import type { Browser, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { LoginPlatform } from '../../src/browser/browser.ts';
+import { actOnPage, type Dom, findElement, platformLogins, readPage } from '../../src/sites/sites.ts';
+import { launchTestBrowser } from '../doubles/chromium.ts';
+
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  browser = await launchTestBrowser();
+  [page] = await browser.pages();
+});
+afterAll(async () => {
+  await browser?.close();
+});
+
+const SHADOWS = `<main><p class="x">first</p><outer-part></outer-part><p class="x" style="display:none">hidden</p>
+  <p class="x">last  <b>words</b></p></main>
+  <script>
+    const outer = document.querySelector('outer-part').attachShadow({ mode: 'open' });
+    outer.innerHTML = '<div><inner-part></inner-part></div>';
+    outer.querySelector('inner-part').attachShadow({ mode: 'open' }).innerHTML = '<button class="x" aria-label="Deep">!</button>';
+  </script>`;
+
+test('a reader finds what is inside shadow roots, in the order of the page, and gives plain data', async () => {
+  await page.setContent(SHADOWS);
+  const read = await readPage(
+    page,
+    (dom, selector: string, options: { visible?: boolean }) =>
+      dom
+        .findAll(selector)
+        .filter((element) => !options.visible || dom.isVisible(element))
+        .map((element) => dom.labelOf(element)),
+    '.x',
+    { visible: true },
+  );
+  expect(read).toEqual(['first', 'Deep', 'last words']);
+  const button = await findElement(page, (dom) => dom.find('button', dom.find('outer-part') ?? undefined));
+  expect(await button?.evaluate((element) => element.textContent)).toBe('!');
+  expect(await findElement(page, (dom, selector: string) => dom.find(selector), '.nothing')).toBeNull();
+});
+
+test('an action that scrolls is charged where page loads are counted, another one is not', async () => {
+  await page.setContent(`${SHADOWS}<div style="height:5000px"></div>`);
+  const relationshipCharge = vi.fn();
+  const counted = new Proxy(page, {
+    get(target, name) {
+      if (name === 'relationshipCharge') return relationshipCharge;
+      const member = Reflect.get(target, name, target);
+      return typeof member === 'function' ? member.bind(target) : member;
+    },
+  });
+  const press = { run: (dom: Dom) => dom.find('.x')?.click() };
+  const scroll = {
+    scrolls: true,
+    run(_dom: Dom, by: number) {
+      scrollBy(0, by);
+      return scrollY;
+    },
+  };
+  await actOnPage(counted, press);
+  expect(relationshipCharge).not.toHaveBeenCalled();
+  expect(await actOnPage(counted, scroll, 300)).toBe(300);
+  expect(relationshipCharge).toHaveBeenCalledOnce();
+});
+
+test.each<[LoginPlatform, string, string]>([
+  [
+    'twitter',
+    '<a data-testid="AppTabBar_Profile_Link" href="/ada">Profile</a>',
+    '<a data-testid="AppTabBar_Profile_Link" href="/ada" style="display:none">Profile</a>',
+  ],
+  [
+    'instagram',
+    '<a href="https://www.instagram.com/ada/"><img alt="">Profile</a>',
+    '<main><a href="https://www.instagram.com/ada/">Profile</a></main><a href="https://www.instagram.com/help/profile/">Profile</a>',
+  ],
+  ['facebook', '<div role="feed"></div>', '<div role="feed"></div><input type="password">'],
+  ['linkedin', '<button>Start a post</button>', '<a href="/login">Sign in to start a post</a>'],
+  [
+    'threads',
+    '<svg aria-label="Create"></svg>',
+    '<svg aria-label="Create"></svg><div role="button">Log in</div>',
+  ],
+  ['reddit', '<button aria-label="Expand user menu">.</button>', '<a href="/login">Log In</a>'],
+])('%s shows a login by its own signs', async (platform, loggedIn, loggedOut) => {
+  const { isLoggedInPage } = platformLogins[platform];
+  await page.setContent(loggedIn);
+  expect(await isLoggedInPage(page)).toBe(true);
+  await page.setContent(loggedOut);
+  expect(await isLoggedInPage(page)).toBe(false);
+});
