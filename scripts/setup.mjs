@@ -2,7 +2,6 @@
 // the runtime, and on Debian the system's packages. Runs on Node 20, before any of that is there.
 
 import { spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -28,29 +27,22 @@ const TEST_COMMANDS = {
 
 /** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
 export function setUp({ forTests = false } = {}) {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-  const stamp = readStamp();
-  if (stamp.lock !== lock || !existsSync(runtime)) {
+  if (!packagesMatch() || !existsSync(runtime)) {
     console.log('Installing packages…');
     npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
     if (!existsSync(runtime))
       fail('The package "node" did not bring its runtime. Run "npm ci" and read what it says.');
   }
 
-  if (!stamp.browser || !existsSync(stamp.browser)) stamp.browser = findBrowser();
-  const missing = stamp.browser ? [] : ['chromium'];
+  const known = readJson(stampFile)?.browser;
+  let browser = existsSync(known ?? '') ? known : findBrowser();
+  const missing = browser ? [] : ['chromium'];
   if (forTests && process.platform === 'linux') {
     missing.push(...Object.keys(TEST_COMMANDS).filter((name) => !onPath(TEST_COMMANDS[name])));
   }
-  if (missing.length > 0) {
-    installSystemPackages(missing);
-    stamp.browser ||= findBrowser();
-  }
-  if (stamp.lock !== lock || missing.length > 0 || !readStamp().browser) {
-    writeFileSync(stampFile, JSON.stringify({ lock, browser: stamp.browser }));
-  }
+  if (missing.length > 0) installSystemPackages(missing);
+  browser ||= findBrowser();
+  if (browser !== known) writeFileSync(stampFile, JSON.stringify({ browser }));
 }
 
 /** Runs a command in the foreground with our own runtime and tools first on the path. */
@@ -68,11 +60,20 @@ export function run(command, args, options = {}) {
   });
 }
 
-function readStamp() {
+/** Whether the packages that are there are those of the lock file; npm notes what it installed. */
+function packagesMatch() {
+  const wanted = readJson(join(root, 'package-lock.json')).packages;
+  const there = readJson(join(root, 'node_modules', '.package-lock.json'))?.packages ?? {};
+  return Object.keys(wanted).every(
+    (path) => !path || wanted[path].optional || wanted[path].version === there[path]?.version,
+  );
+}
+
+function readJson(file) {
   try {
-    return JSON.parse(readFileSync(stampFile, 'utf8'));
+    return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return {};
+    return undefined;
   }
 }
 
