@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type Outreach, openOutreach } from '../../src/outreach/outreach.ts';
+import { compared } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const AGENTS = 10;
@@ -24,10 +25,14 @@ export async function bench(): Promise<Measurement[]> {
     const questions = questionsTo(large);
     const fewer = questionsTo(small);
     const bare = plainQuestions(plain);
-    return questions.flatMap(({ name, ask, times }, i) => [
-      compared(`${name}, beside plain SQL`, ask, bare[i], times),
-      compared(`${name}, beside a tenth of the messages`, ask, fewer[i].ask, times),
-    ]);
+    const measured: Measurement[] = [];
+    for (const [i, { name, ask, times }] of questions.entries()) {
+      measured.push(
+        await compared(`${name}, beside plain SQL`, ask, bare[i], { times }),
+        await compared(`${name}, beside a tenth of the messages`, ask, fewer[i].ask, { times }),
+      );
+    }
+    return measured;
   } finally {
     plain.close();
     large.close();
@@ -121,23 +126,6 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     () => contact.get(`person${++post % 10_000}`, 'agent1'),
     () => reserve.run('shop', `2${++post}`, `plain${post}`, 'agent1', Date.now()),
   ];
-}
-
-/** Takes turns, so that whatever else the machine does meets both. */
-function compared(name: string, ours: () => unknown, theirs: () => unknown, times: number): Measurement {
-  const rounds = Array.from({ length: 60 }, () => [ours, theirs].map((ask) => timed(ask, times)));
-  const [own, bare] = [0, 1].map((side) => median(rounds.slice(10).map((round) => round[side])));
-  return { name, goal: 1.5, ratio: own / bare, detail: `${own.toFixed(3)} ms beside ${bare.toFixed(3)} ms` };
-}
-
-function timed(ask: () => unknown, times: number): number {
-  const start = performance.now();
-  for (let i = 0; i < times; i++) ask();
-  return (performance.now() - start) / times;
-}
-
-function median(values: number[]): number {
-  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
 }
 
 /** Two messages to each person, over two years; the latest of each agent wait in its queue. */

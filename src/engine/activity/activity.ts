@@ -1,6 +1,7 @@
 // The permanent record of what agents did: every action, every run and its log. Agents never write it;
 // it copies what they log and what was sent, and answers the Analytics page from that.
 
+import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
 import type { Handlers, Ms } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
@@ -47,12 +48,12 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
       stateFile: usesDurableOutreachHistory(agent) ? undefined : store.getStateFile(agent.id, agent.platform),
     }));
 
-  /** Reading takes place beside the main thread, storing in between its other work. */
+  /** Reading takes place beside the main thread, storing between its other tasks. */
   async function copyAll(): Promise<void> {
-    await reader.ask('search', quietly(known) ?? []);
-    let found = await reader.ask('more');
+    let found = await reader.ask('search', quietly(known) ?? []);
     while (found.length > 0) {
       quietly(() => file.recordMany(found));
+      await nextTask();
       found = await reader.ask('more');
     }
   }

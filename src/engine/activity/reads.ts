@@ -39,22 +39,49 @@ export type Dataset = keyof Rows;
 /** Not from a trial, and out. */
 export const IS_CONFIRMED = `is_trial = 0 AND status IN ('posted', 'sent')`;
 
+const text = (column: string, name = column) => `ifnull(${column}, '') AS ${name}`;
+const either = (column: string, otherwise: string, name: string) =>
+  `ifnull(nullif(${column}, ''), ${otherwise}) AS ${name}`;
+
+/** An `ActivityAction` but for `isTrial`, which SQL has no word for. */
+const ACTION = [
+  `id, ts, type, platform, agent_id AS agentId`,
+  text('source_id', 'sourceId'),
+  either('agent_name', `'Agent'`, 'agentName'),
+  either('channel', 'platform', 'channel'),
+  text('method'),
+  either('recipient', `ifnull(target_user, '')`, 'recipient'),
+  text('recipient_key', 'recipientKey'),
+  text('content'),
+  text('subject'),
+  text('target_url', 'sourceUrl'),
+  text('post_url', 'destinationUrl'),
+  'status',
+  text('run_id', 'runId'),
+  text('handle'),
+  text('model'),
+  text('target_user', 'repliedToUser'),
+  text('target_url', 'repliedToUrl'),
+  text('post_url', 'postUrl'),
+].join();
+
 const SOURCES = {
-  actions: { from: `activity WHERE ${IS_CONFIRMED} AND`, time: 'ts', usual: 5_000 },
-  runs: { from: 'agent_runs WHERE', time: 'started_at', usual: 5_000 },
-  logs: { from: 'run_logs WHERE', time: 'ts', usual: 20_000 },
+  actions: { shown: ACTION, from: `activity WHERE ${IS_CONFIRMED} AND`, time: 'ts', usual: 5_000 },
+  runs: { shown: '*', from: 'agent_runs WHERE', time: 'started_at', usual: 5_000 },
+  logs: { shown: '*', from: 'run_logs WHERE', time: 'ts', usual: 20_000 },
 };
 const MOST_ROWS = 1_000_000;
 
 export function createReads(getDb: () => Database) {
-  /** One by one, so that a whole history can pass through. */
+  /** A whole history comes row by row, as it may not fit in memory. */
   function* rows<Name extends Dataset>(dataset: Name, filters: ActivityFilters): Generator<Rows[Name]> {
-    const { time, usual } = SOURCES[dataset];
-    const found = getDb().each<Rows[Name] & ActionRow>(
-      `SELECT * ${matching(dataset, filters)} ORDER BY ${time} DESC, rowid DESC LIMIT :limit`,
-      { ...filters, sinceTs: Number(filters.sinceTs) || 0, limit: rowLimit(filters.limit, usual) },
+    const { shown, time, usual } = SOURCES[dataset];
+    const limit = rowLimit(filters.limit, usual);
+    const found = getDb()[limit === -1 ? 'each' : 'all']<Rows[Name]>(
+      `SELECT ${shown} ${matching(dataset, filters)} ORDER BY ${time} DESC, rowid DESC LIMIT :limit`,
+      { ...filters, sinceTs: Number(filters.sinceTs) || 0, limit },
     );
-    for (const row of found) yield dataset === 'actions' ? (actionOf(row) as Rows[Name]) : row;
+    for (const row of found) yield dataset === 'actions' ? Object.assign(row, { isTrial: false }) : row;
   }
 
   return {
@@ -112,37 +139,3 @@ const AGENTS = `
     SELECT agent_id, max(agent_name) AS name FROM activity NOT INDEXED GROUP BY agent_id
     UNION ALL SELECT agent_id, max(agent_name) FROM agent_runs GROUP BY agent_id)
   GROUP BY agent_id ORDER BY name, agent_id`;
-
-type ActionRow = Record<string, string | null> & { id: number; ts: Ms; is_trial: number };
-
-function actionOf(row: ActionRow): ActivityAction {
-  const text = (name: string) => row[name] || '';
-  const targetUser = text('target_user');
-  const targetUrl = text('target_url');
-  const postUrl = text('post_url');
-  return {
-    id: row.id,
-    sourceId: text('source_id'),
-    agentId: text('agent_id'),
-    agentName: text('agent_name') || 'Agent',
-    platform: text('platform'),
-    channel: text('channel') || text('platform'),
-    method: text('method') as ActivityAction['method'],
-    type: text('type'),
-    recipient: text('recipient') || targetUser,
-    recipientKey: text('recipient_key'),
-    content: text('content'),
-    subject: text('subject'),
-    sourceUrl: targetUrl,
-    destinationUrl: postUrl,
-    status: (text('status') || 'posted') as ActivityAction['status'],
-    ts: row.ts,
-    runId: text('run_id'),
-    handle: text('handle'),
-    model: text('model'),
-    isTrial: Boolean(row.is_trial),
-    repliedToUser: targetUser,
-    repliedToUrl: targetUrl,
-    postUrl,
-  };
-}

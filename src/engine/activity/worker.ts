@@ -17,7 +17,7 @@ export interface WorkerOptions {
 }
 
 /** Few enough to be stored between two frames of the window. */
-const BATCH = 200;
+const BATCH = 50;
 const PIECE_LENGTH = 2 ** 20;
 
 const { userDataDir, sentEmails } = workerData as WorkerOptions;
@@ -35,10 +35,12 @@ const answers = {
   filterOptions: reads.filterOptions,
   oldestActionTs: reads.oldestActionTs,
 
-  /** Begins to look for what is not on file; `more` gives it, a few actions at a time. */
-  search(known: KnownAgent[]): void {
+  /** Looks for what is not on file; gives the first few actions. */
+  search(known: KnownAgent[]): ActivityInput[] {
     found = search(known);
+    return answers.more();
   },
+  /** The next few; none when that was all. */
   more(): ActivityInput[] {
     const batch: ActivityInput[] = [];
     while (batch.length < BATCH) {

@@ -1,0 +1,33 @@
+// Times two ways to do the same thing.
+
+import type { Measurement } from './bench/bench.ts';
+
+export interface Comparison {
+  /** How often each side is asked in one round, for what is too quick to time once. */
+  times?: number;
+  rounds?: number;
+  goal?: number;
+}
+
+/**
+ * A quarter of the rounds is faster than the time given: whatever else the machine does only adds to it, and
+ * meets both sides, since they take turns.
+ */
+export async function compared(
+  name: string,
+  ours: () => unknown,
+  theirs: () => unknown,
+  { times = 1, rounds = 50, goal = 1.5 }: Comparison = {},
+): Promise<Measurement> {
+  const taken: [number[], number[]] = [[], []];
+  const warmUp = Math.ceil(rounds / 5);
+  for (let round = 0; round < warmUp + rounds; round++) {
+    for (const [side, ask] of [ours, theirs].entries()) {
+      const start = performance.now();
+      for (let i = 0; i < times; i++) await ask();
+      if (round >= warmUp) taken[side].push((performance.now() - start) / times);
+    }
+  }
+  const [own, bare] = taken.map((values) => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]);
+  return { name, goal, ratio: own / bare, detail: `${own.toFixed(3)} ms beside ${bare.toFixed(3)} ms` };
+}
