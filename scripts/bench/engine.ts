@@ -1,52 +1,64 @@
-// What a run costs beside the agent's own work: its lock, its settings, its record and its events, with
-// 500 agents on file beside 5.
+// What a run costs beside the agent's own work: its lock, its settings, its record and its events; and what
+// the look at the clock costs that comes every minute. Both with 500 agents on file beside 5.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
-import { type AgentModule, createEngine, type Engine } from '../../src/engine/engine.ts';
+import { createAutomations } from '../../src/engine/automations/automations.ts';
+import { type AgentModule, createEngine } from '../../src/engine/engine.ts';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { createStore, type Host } from '../../src/store/store.ts';
+import { compared } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
-const ROUNDS = 60;
+const MINUTE = 60_000;
 
 export async function bench(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-bench-'));
-  const [many, few] = [500, 5].map((agents) => engineWith(agents, join(folder, String(agents))));
+  const inFolder = (name: string) => join(folder, name);
+  const runs = (agents: number) => runOf(agents, inFolder(`runs-${agents}`));
+  const minutes = (agents: number, due: number) => minuteOf(agents, due, inFolder(`clock-${agents}-${due}`));
+  const clock = Date.now;
   try {
-    const times: number[][] = [[], []];
-    for (let round = 0; round < ROUNDS; round++) {
-      for (const [side, engine] of [many, few].entries()) {
-        const start = performance.now();
-        await engine.enqueueAgentRun('agent-1', { force: true });
-        times[side].push(performance.now() - start);
-      }
-    }
-    const [own, bare] = times.map((side) => side.slice(10).sort((a, b) => a - b)[(ROUNDS - 10) / 2]);
-    const detail = `${own.toFixed(2)} ms beside ${bare.toFixed(2)} ms`;
-    return [{ name: "a run's bookkeeping with 500 agents, beside 5", ratio: own / bare, detail }];
+    return [
+      await besideFive("a run's bookkeeping with 500 agents", runs(500), runs(5)),
+      await besideFive('a minute without a run, 500 agents', minutes(500, 0), minutes(5, 0), 100),
+      await besideFive('a minute with one run, 500 agents', minutes(500, 1), minutes(5, 1)),
+      await compared('a minute with 500 runs, beside one run', minutes(500, 500), minutes(500, 1)),
+    ];
   } finally {
+    Date.now = clock;
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
-function engineWith(agents: number, userDataDir: string): Engine {
-  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
-  const store = createStore({ userDataDir, secrets });
-  store.saveAgents(Array.from({ length: agents }, (_, i) => agent(`agent-${i}`)));
+/** All agents lie in one file, so more of them must cost more; how much is worth knowing. */
+async function besideFive(name: string, many: () => unknown, few: () => unknown, times = 1) {
+  return { ...(await compared(`${name}, beside 5`, many, few, { times })), goal: undefined };
+}
+
+/** Each call is a minute later, and the first `due` agents are to run. */
+function minuteOf(agents: number, due: number, userDataDir: string): () => void {
+  const host = hostWith(agents, userDataDir, (i) => (i < due ? 1 / 60 : 168));
+  const { startAll, jobs } = createAutomations(host, {
+    enqueueAgentRun: async () => ({ ok: true }),
+    withdraw: () => {},
+    lastRun: () => undefined,
+    isPaused: () => false,
+  });
+  let now = Date.now();
+  startAll(host.store.loadAgents().map(({ id }) => id));
+  return () => {
+    now += MINUTE;
+    Date.now = () => now;
+    jobs[0].run();
+  };
+}
+
+function runOf(agents: number, userDataDir: string): () => Promise<unknown> {
   const nothing = () => {};
-  const host = {
-    store,
-    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
-    sendLog: nothing,
-    emit: nothing,
-    broadcastCalendarUpdate: nothing,
-    trackEvent: nothing,
-    showAgentBrowser: nothing,
-  } as unknown as Host;
   const browser = {
     ensureBrowserRunning: async () => {},
     getPaintingAgentPage: async () => ({}),
@@ -59,15 +71,32 @@ function engineWith(agents: number, userDataDir: string): Engine {
     saveState: nothing,
     runCycle: async ({ emit }) => emit('yield', { scraped: 5, filtered: 1 }),
   };
-  return createEngine(host, {
+  const engine = createEngine(hostWith(agents, userDataDir), {
     modules: { 'threads-reply': module as never },
     browser,
     outreach: openOutreach(userDataDir),
     isPaused: () => false,
   });
+  return () => engine.enqueueAgentRun('agent-1', { force: true });
 }
 
-function agent(id: string): Agent {
+function hostWith(agents: number, userDataDir: string, hours = (_index: number) => 4): Host {
+  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
+  const store = createStore({ userDataDir, secrets });
+  store.saveAgents(Array.from({ length: agents }, (_, i) => agent(`agent-${i}`, hours(i))));
+  const nothing = () => {};
+  return {
+    store,
+    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
+    sendLog: nothing,
+    emit: nothing,
+    broadcastCalendarUpdate: nothing,
+    trackEvent: nothing,
+    showAgentBrowser: nothing,
+  } as unknown as Host;
+}
+
+function agent(id: string, postFreqHrs: number): Agent {
   const text = 'Writes about pots and how to sell them. '.repeat(20);
   return {
     id,
@@ -80,6 +109,6 @@ function agent(id: string): Agent {
     keywords: Array(10).fill('pottery'),
     apiKey: 'secret',
     schedulerOn: true,
-    postFreqHrs: 4,
+    postFreqHrs,
   };
 }
