@@ -1,13 +1,15 @@
 // What the main process tells about agents goes into the page's state here. A subject that needs more of
 // an event subscribes for itself.
 
-import { platformFacts, platformLabel } from '../../shared/shared.ts';
+import { platformFacts, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, isLiveAgent, patchAgent, readAgents, setAgents, state } from './state.ts';
 
 /** Several changes made through the management API at once give one reading. */
 const REFRESH_AFTER = 200;
+/** How late a new day may be noticed; a timer for midnight itself would sleep with the computer. */
+const NEW_DAY_WITHIN = 10_000;
 
 export function startEvents(): void {
   tarvo.onInit(({ agents, user }) => {
@@ -32,6 +34,13 @@ export function startEvents(): void {
     clearTimeout(refreshing);
     refreshing = setTimeout(readAgents, REFRESH_AFTER);
   });
+
+  let day = todayKey();
+  setInterval(() => {
+    if (day === todayKey()) return;
+    day = todayKey();
+    readAgents(); // counts of the day begin again
+  }, NEW_DAY_WITHIN);
 }
 
 /** Also for agents that publish on their own: they may hold drafts from before. */
@@ -51,7 +60,11 @@ function onRuns(): void {
     ({ agentId, running, stopping, queued, waitingForUser, schedulerOn, nextRunAt = null }) => {
       const { sidebarRunningIds, dmRunState, queuedRuns } = state;
       if (running === true) sidebarRunningIds.add(agentId);
-      if (running === false) sidebarRunningIds.delete(agentId);
+      if (running === false) {
+        sidebarRunningIds.delete(agentId);
+        // A run that was given up did not tell its own end.
+        if (state.agentStatuses.get(agentId) === 'running') state.agentStatuses.delete(agentId);
+      }
       if (isMessenger(agentId) && (running !== undefined || stopping !== undefined)) {
         if (stopping || running) dmRunState.set(agentId, stopping ? 'stopping' : 'running');
         else dmRunState.delete(agentId);

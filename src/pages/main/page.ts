@@ -10,6 +10,7 @@ import { analyticsTab } from './analytics/analytics.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { startEvents } from './events.ts';
+import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLog } from './log.ts';
 import { outreachTab } from './outreach/outreach.ts';
@@ -19,6 +20,7 @@ import { sidebar, startSidebar } from './sidebar/sidebar.ts';
 import { startUpdatePill } from './sidebar/update-pill.ts';
 import { setTabs, tabSections } from './tabs.ts';
 import { terminalTab } from './terminal.ts';
+import { startWakeModal } from './wake.ts';
 import { startWhatsNew } from './whats-new/whats-new.ts';
 import './page.css';
 
@@ -37,6 +39,8 @@ for (const start of [
   startProfile,
   startUpdatePill,
   startBanners,
+  startWakeModal,
+  startIntro,
   startWhatsNew,
   startLanding, // last: it may show another tab
 ]) {

@@ -1,10 +1,19 @@
-// The Agents tab.
+// The Agents tab: every agent as a card, the unfinished ones last.
 
-import { html } from 'lit-html';
-import { appLogo, emptyState, loadingState, region } from '../../kit/kit.ts';
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { appLogo, emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
+import { type AgentFilter, partitionAgents } from '../agent-groups.ts';
+import { startNextRuns } from '../next-run.ts';
 import { agentsSummary } from '../sidebar-model.ts';
-import { isLiveAgent, onAgentsChange, state } from '../state.ts';
-import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
+import { onAgentsChange, state } from '../state.ts';
+import { type MainTab, tabHeader } from '../tabs.ts';
+import { agentCard } from './card.ts';
+import { setFilter, showAgentCard, view } from './view.ts';
+import './agents.css';
+
+export { showAgentCard } from './view.ts';
 
 export const agentsTab: MainTab = {
   key: 'dashboard',
@@ -14,10 +23,15 @@ export const agentsTab: MainTab = {
 };
 
 export function startAgents(): void {
-  onAgentsChange(() => {
+  onAgentsChange((agentId) => {
     header.draw();
-    list.draw();
+    if (agentId) agentCard.draw(agentId);
+    else drawList();
   });
+  tarvo.onInit(({ highlightAgentId }) => {
+    if (highlightAgentId) showAgentCard(highlightAgentId);
+  });
+  startNextRuns();
 }
 
 /** The onboarding page takes the window, for a new agent. */
@@ -25,28 +39,91 @@ export function startNewAgent(): void {
   tarvo.addAgent();
 }
 
-/** Brings the user to an agent's card. */
-export function showAgentCard(_agentId: string): void {
-  activateTab('dashboard');
-}
-
-const header = region(() =>
-  tabHeader(
+const header = region(() => {
+  const summary = agentsSummary(state.agentsMap.values());
+  // While there is no agent, the one thing to do next stands in the middle of the page.
+  const look = summary ? 'primary' : '';
+  return tabHeader(
     'Agents',
-    html`<span id="agents-summary">${agentsSummary(state.agentsMap.values())}</span>`,
-    html`<button class="button primary" id="btn-add-agent" @click=${startNewAgent}>Add agent</button>`,
-  ),
-);
+    html`<span id="agents-summary">${summary}</span>`,
+    html`<button class="button ${look}" id="btn-add-agent" @click=${startNewAgent}>Add agent</button>`,
+  );
+});
 
 const list = region(() => {
   if (!state.ready) return loadingState();
-  if ([...state.agentsMap.values()].some(isLiveAgent)) {
-    return emptyState({ icon: 'users', text: 'Cards for your agents are still to come.' });
-  }
+  const { auto, human } = partitionAgents(state.agentsMap.values());
+  const drafts = [...state.agentsMap.values()].filter((agent) => agent.isDraft && !agent.isOutreachProfile);
+  return html`
+    ${auto.length + human.length > 0 ? sections(auto, human) : noAgents()}
+    ${drafts.length > 0 ? draftSection(drafts) : nothing}`;
+});
+
+function sections(auto: LiveAgent[], human: LiveAgent[]) {
+  const { filter } = view;
+  const isEmpty = (filter === 'auto' && auto.length === 0) || (filter === 'human' && human.length === 0);
+  return html`
+    <div id="agents-view-filter">${tabs<AgentFilter>({
+      label: 'Which agents to show',
+      look: 'segments',
+      selected: filter,
+      select(chosen) {
+        setFilter(chosen);
+        list.draw();
+      },
+      tabs: [
+        { key: 'all', label: 'All', count: auto.length + human.length, countId: 'ag-tab-count-all' },
+        { key: 'auto', label: 'Auto', count: auto.length, countId: 'ag-tab-count-auto' },
+        { key: 'human', label: 'Human in loop', count: human.length, countId: 'ag-tab-count-human' },
+      ],
+    })}</div>
+    <div id="agents-sections">
+      ${section('auto', 'Auto', auto)} ${section('human', 'Human in loop', human)}
+      ${isEmpty ? html`<p id="agents-filter-empty" class="dim">No agents in this view.</p>` : nothing}
+    </div>`;
+}
+
+function section(key: 'auto' | 'human', title: string, agents: LiveAgent[]) {
+  const shown = agents.length > 0 && (view.filter === 'all' || view.filter === key);
+  return html`<section id="agents-${key}-section" aria-labelledby="agents-${key}-title" ?hidden=${!shown}>
+    <h2 id="agents-${key}-title">${title} <span id="agents-${key}-count" class="count">${agents.length}</span></h2>
+    ${cards(`agents-${key}-grid`, agents)}
+  </section>`;
+}
+
+function draftSection(drafts: LiveAgent[]) {
+  return html`<section id="drafts-section" aria-labelledby="drafts-title">
+    <h2 id="drafts-title">Drafts</h2>
+    <p class="dim">Agents whose setup is not finished.</p>
+    ${cards('drafts-grid', drafts)}
+  </section>`;
+}
+
+function cards(gridId: string, agents: LiveAgent[]) {
+  return html`<div id=${gridId} class="agent-cards">${repeat(
+    agents,
+    ({ id }) => id,
+    ({ id }) => html`<div class="agent">${agentCard(id)}</div>`,
+  )}</div>`;
+}
+
+function noAgents() {
   return html`<div id="empty-agents" class="card">${emptyState({
     art: appLogo(44),
     title: 'No agents yet',
     text: 'Create your first agent to start posting on autopilot.',
     action: html`<button class="button primary" id="btn-add-agent-empty" @click=${startNewAgent}>Create agent</button>`,
   })}</div>`;
-});
+}
+
+/** A card that moves to the other group is drawn anew, and one may be gone: the keyboard stays beside it. */
+function drawList(): void {
+  const cell = document.activeElement?.closest('.agent');
+  const near = [cell, cell?.nextElementSibling, cell?.previousElementSibling].map(
+    (one) => one?.querySelector('.agent-card')?.id,
+  );
+  list.draw();
+  if (!cell || cell.isConnected) return;
+  const again = near.map((id) => id && document.getElementById(id)).find(Boolean);
+  if (again) again.focus({ preventScroll: true });
+}

@@ -20,8 +20,9 @@ export const sidebar = region(
 );
 
 export function startSidebar(): void {
-  onAgentsChange(() => {
-    agents.draw();
+  onAgentsChange((agentId) => {
+    if (agentId) agentRow.draw(agentId);
+    else agents.draw();
     liveRow.draw();
   });
 }
@@ -52,18 +53,25 @@ function toggle(): void {
 }
 
 function rows() {
-  const all = agentRows(state.agentsMap.values(), { runningIds: state.sidebarRunningIds });
+  const all = agentRows(state.agentsMap.values());
   if (all.length === 0) return html`<p class="faint">No agents yet</p>`;
   return repeat(
     all,
     ({ id }) => id,
-    (row) => html`<button
-      class="agent-row ${row.status}"
-      data-tip="${row.name} · ${row.title}"
-      @click=${() => open(row)}
-    >${platformTile(row.platform, dot(row))}<span class="cut">${row.name}</span>${flag(row)}</button>`,
+    ({ id }) => agentRow(id),
   );
 }
+
+const agentRow = region((agentId: string) => {
+  const agent = state.agentsMap.get(agentId);
+  const [row] = agentRows(agent ? [agent] : [], { runningIds: state.sidebarRunningIds });
+  if (!row) return nothing;
+  return html`<button
+    class="agent-row ${row.status}"
+    data-tip="${row.name} · ${row.title}"
+    @click=${() => open(row)}
+  >${platformTile(row.platform, dot(row))}<span class="cut">${row.name}</span>${flag(row)}</button>`;
+});
 
 function open({ id, isDraft }: SidebarRow): void {
   if (isDraft) tarvo.openOnboarding(id);

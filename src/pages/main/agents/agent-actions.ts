@@ -1,0 +1,82 @@
+// What the buttons and the menu of an agent's card do.
+
+import { html, nothing } from 'lit-html';
+import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import {
+  alertDialog,
+  confirmDialog,
+  icon,
+  type MenuItem,
+  menuButton,
+  showSimpleToast,
+} from '../../kit/kit.ts';
+import { agentChanged, readAgents, state } from '../state.ts';
+import { showAgentCard } from './view.ts';
+
+export function actionsMenu(agent: LiveAgent) {
+  return html`<span id="overflow-menu-${agent.id}">${menuButton(`agent-${agent.id}`, {
+    content: icon('more'),
+    label: 'More actions',
+    items: () => [
+      ...modeSwitch(agent),
+      { label: 'Duplicate', icon: 'copy', run: () => duplicate(agent.id) },
+      { label: 'Delete', icon: 'trash', danger: true, run: () => deleteAgent(agent.id) },
+    ],
+  })}</span>`;
+}
+
+/** A run that writes to people ends after the person in hand. */
+export function stopButton({ id }: LiveAgent) {
+  const run = state.dmRunState.get(id);
+  if (!run) return nothing;
+  return html`<button class="button danger" ?disabled=${run === 'stopping'} @click=${() => stop(id)}>${
+    run === 'stopping' ? 'Stopping…' : 'Stop'
+  }</button>`;
+}
+
+export async function deleteAgent(agentId: string): Promise<void> {
+  if (!(await confirmDialog('Delete this agent? This cannot be undone.', { yes: 'Delete', danger: true })))
+    return;
+  await tarvo.deleteAgent(agentId);
+  state.agentsMap.delete(agentId);
+  agentChanged(null);
+}
+
+/** Agents that must be reviewed have no choice. */
+function modeSwitch({ id, platform, approvalMode }: LiveAgent): MenuItem[] {
+  if (platformFacts(platform)?.reviewOnly) return [];
+  const isManual = approvalMode === 'manual';
+  return [
+    {
+      label: isManual ? 'Switch to auto-publish' : 'Switch to review',
+      icon: 'swap',
+      run: () => changeMode(id, isManual ? 'auto' : 'manual'),
+    },
+  ];
+}
+
+async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Promise<void> {
+  const answer = await tarvo.applyAgentPatch({ agentId, patch: { approvalMode } });
+  if (!answer.ok) return alertDialog(answer.error || 'Could not change mode.');
+  showSimpleToast(
+    approvalMode === 'manual'
+      ? 'Now saving drafts for review. Same schedule, nothing posts until you approve it.'
+      : 'Now posting automatically. Same schedule.',
+  );
+  await readAgents();
+}
+
+async function duplicate(agentId: string): Promise<void> {
+  const answer = await tarvo.duplicateAgent(agentId);
+  if (!answer.ok) return alertDialog(answer.error || 'Could not duplicate agent.');
+  showSimpleToast("Duplicated — set to manual approval so it won't post in parallel.");
+  await readAgents();
+  showAgentCard(answer.agentId);
+}
+
+async function stop(agentId: string): Promise<void> {
+  state.dmRunState.set(agentId, 'stopping');
+  agentChanged(agentId);
+  await tarvo.stopAgentRun({ agentId });
+  showSimpleToast('Stopping after the current person…');
+}

@@ -1,0 +1,86 @@
+// The card of one agent: who it is, what it did today, when it runs next, and what can be done with it.
+
+import { html, nothing } from 'lit-html';
+import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
+import { appLogo, platformBrand, platformTile, region } from '../../kit/kit.ts';
+import { agentModeText } from '../agent-groups.ts';
+import { state } from '../state.ts';
+import { actionsMenu, deleteAgent, stopButton } from './agent-actions.ts';
+import { healthBanner } from './health-banner.ts';
+import { today } from './today.ts';
+import { view } from './view.ts';
+
+export const agentCard = region((agentId: string) => {
+  const agent = state.agentsMap.get(agentId);
+  if (!agent) return nothing;
+  return agent.isDraft ? draftCard(agent) : fullCard(agent);
+});
+
+function fullCard(agent: LiveAgent) {
+  const { id, platform, webResearchEnabled } = agent;
+  const running = state.sidebarRunningIds.has(id);
+  const marks = `${running ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
+  const researches =
+    webResearchEnabled && ['twitter-post', 'threads-post', 'linkedin-post'].includes(platform);
+  const meta = [platformLabel(platform), account(agent), agentModeText(agent)].filter(Boolean).join(' · ');
+  return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
+      <header>${tile(agent, statusDot(agent))}<span class="actions">${stopButton(agent)}${actionsMenu(agent)}</span></header>
+      ${name(agent, researches ? html`<span class="badge" data-tip="Web research enabled">Research</span>` : nothing)}
+      <div class="meta">
+        <span class="cut" data-tip=${meta}>${meta}</span>
+        <span class="working" role="status">${running ? html`${appLogo(14)}Working…` : nothing}</span>
+      </div>
+      ${today(agent)}
+    </article>
+    ${healthBanner(agent)}`;
+}
+
+function draftCard(agent: LiveAgent) {
+  const { id, platform } = agent;
+  return html`<article id="agent-card-${id}" class="card agent-card draft" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
+    <header>${tile(agent)}</header>
+    ${name(agent, html`<span class="badge" data-tip="Setup not finished">Draft</span>`)}
+    <p class="meta">${platformLabel(platform)} · setup incomplete</p>
+    <p class="hint">You haven't finished setting this agent up. Pick up where you left off.</p>
+    <footer>
+      <button class="button" @click=${() => deleteAgent(id)}>Delete</button>
+      <button class="button" @click=${() => tarvo.openOnboarding(id)}>Finish setup</button>
+    </footer>
+  </article>`;
+}
+
+function tile({ platform }: LiveAgent, dot: unknown = nothing) {
+  return html`<span data-tip=${platformBrand(platform).name}>${platformTile(platform, dot)}</span>`;
+}
+
+function name({ id, personaName }: LiveAgent, badge: unknown) {
+  const text = personaName || 'Unnamed Agent';
+  return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
+}
+
+/** The agent's own account as its site writes it; empty while it has none. */
+function account(agent: LiveAgent): string {
+  const { setting, prefix } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
+  const handle = setting && agent[setting];
+  return handle ? `${prefix}${handle}` : '';
+}
+
+const DOTS = {
+  queued: ['queued live', 'Waiting for its turn'],
+  running: ['good live', 'Running'],
+  'rate-limited': ['waiting', 'Rate limited'],
+  'needs-login': ['bad', 'Needs login'],
+  idle: ['', 'Idle'],
+};
+
+function statusDot({ id, rateLimitedUntil }: LiveAgent) {
+  const [look, meaning] = DOTS[status(id, rateLimitedUntil ?? 0)];
+  return html`<i id="status-dot-${id}" class="dot ${look}" role="img" aria-label=${meaning} data-tip=${meaning}></i>`;
+}
+
+function status(id: string, rateLimitedUntil: number): keyof typeof DOTS {
+  if (state.queuedRuns.has(id)) return 'queued';
+  const told = state.agentStatuses.get(id);
+  if (state.sidebarRunningIds.has(id) || told === 'running') return 'running';
+  return rateLimitedUntil > Date.now() ? 'rate-limited' : (told ?? 'idle');
+}

@@ -1,0 +1,38 @@
+// What an agent did today, beside what it may do.
+
+import { html, nothing, type TemplateResult } from 'lit-html';
+import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
+import { timeOfDay } from '../../kit/kit.ts';
+
+export function today(agent: LiveAgent): TemplateResult {
+  const { id, state } = agent;
+  const { count, limit, label, used } = usage(agent);
+  const reached = used !== undefined && used >= 1;
+  return html`<div class="today">
+    <p>
+      <b id="stat-posts-${id}">${count}</b> <span>/ ${limit} ${label}</span>
+      <span class="last">Last action <time id="stat-last-${id}">${
+        state?.lastActionAt ? timeOfDay(Date.parse(state.lastActionAt)) : '—'
+      }</time></span>
+    </p>
+    ${
+      used === undefined
+        ? nothing
+        : html`<progress id="stat-bar-${id}" class="progress" max="100" value=${Math.min(100, Math.round(100 * used))} aria-label="Used of today's limit"></progress>`
+    }
+    ${reached ? html`<p id="limit-note-${id}" class="limit-note">Daily limit reached · resets tomorrow</p>` : nothing}
+  </div>`;
+}
+
+/** An agent that both posts and replies shows two counts, which no single limit fits. */
+function usage(agent: LiveAgent) {
+  const counted = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).today;
+  const counts = counted.map(({ count }) => (count && agent.state?.[count]) || 0);
+  const limits = counted.map((limit) => dailyLimit(agent, limit));
+  return {
+    count: counts.join('+'),
+    limit: limits.join('+'),
+    label: counted.map(({ label }) => label).join('+'),
+    used: counted.length === 1 ? counts[0] / limits[0] : undefined,
+  };
+}

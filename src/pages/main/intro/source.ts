@@ -1,0 +1,76 @@
+// Where the user heard of Tarvo AI, asked once.
+
+import { html, nothing } from 'lit-html';
+
+const ANSWERS: [mark: string, label: string, value: string][] = [
+  ['🔍', 'Google', 'google'],
+  ['👽', 'Reddit', 'reddit'],
+  ['𝕏', 'Twitter / X', 'twitter'],
+  ['📸', 'Instagram', 'instagram'],
+  ['📘', 'Facebook', 'facebook'],
+  ['🗣', 'A friend', 'friend'],
+  ['▶', 'YouTube', 'youtube'],
+  ['✦', 'Somewhere else', 'other'],
+];
+const LONGEST = 80;
+
+let chosen: string | undefined;
+let typed = '';
+let recorded = false;
+
+interface Question {
+  draw(): void;
+  /** The user is done with the slide. */
+  next(): void;
+  /** An answer was taken that needs no more words. */
+  answered(): void;
+}
+
+export function source({ draw, next, answered }: Question) {
+  const choose = (value: string) => {
+    chosen = value;
+    draw();
+    if (value === 'other') {
+      document.getElementById('intro-source-other')?.focus();
+    } else {
+      record(value);
+      answered();
+    }
+  };
+  return html`<div class="answers" role="group" aria-label="Where did you hear about us?">
+      ${ANSWERS.map(
+        ([mark, label, value]) => html`<button
+          class="card"
+          aria-pressed=${chosen === value}
+          @click=${() => choose(value)}
+        ><span aria-hidden="true">${mark}</span> ${label}</button>`,
+      )}
+    </div>
+    <div class="other">${
+      chosen === 'other'
+        ? html`<input
+            id="intro-source-other"
+            class="input"
+            maxlength=${LONGEST}
+            placeholder="Where'd you hear about us? (optional)"
+            aria-label="Where'd you hear about us?"
+            .value=${typed}
+            @input=${(event: InputEvent) => {
+              typed = (event.target as HTMLInputElement).value;
+            }}
+            @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && !event.isComposing && next()}
+          />`
+        : nothing
+    }</div>`;
+}
+
+/** “Somewhere else” is recorded with the words that were typed for it. */
+export function pendingAnswer(): void {
+  if (chosen === 'other') record(typed.trim().slice(0, LONGEST) || 'something else');
+}
+
+function record(answer: string): void {
+  if (recorded) return;
+  recorded = true;
+  tarvo.markSourceAsked(answer);
+}
