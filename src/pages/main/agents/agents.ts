@@ -79,7 +79,7 @@ function sections(auto: LiveAgent[], human: LiveAgent[]) {
     })}</div>
     <div id="agents-sections">
       ${section('auto', 'Auto', auto)} ${section('human', 'Human in loop', human)}
-      ${isEmpty ? html`<p id="agents-filter-empty" class="dim">No agents in this view.</p>` : nothing}
+      ${isEmpty ? html`<p id="agents-filter-empty">No agents in this view.</p>` : nothing}
     </div>`;
 }
 
@@ -94,7 +94,7 @@ function section(key: 'auto' | 'human', title: string, agents: LiveAgent[]) {
 function draftSection(drafts: LiveAgent[]) {
   return html`<section id="drafts-section" aria-labelledby="drafts-title">
     <h2 id="drafts-title">Drafts</h2>
-    <p class="dim">Agents whose setup is not finished.</p>
+    <p>Agents whose setup is not finished.</p>
     ${cards('drafts-grid', drafts)}
   </section>`;
 }

@@ -1,0 +1,253 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { LiveAgent } from '../../src/shared/shared.ts';
+import { agent, initial } from './agents.ts';
+import { launchPages, type OpenOptions, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+async function open(agents: LiveAgent[], options: OpenOptions = {}) {
+  main = await pages.open('main', options);
+  await main.send('init', initial(agents));
+}
+afterEach(() => main.close());
+
+const card = (id: string) => `#agent-card-${id}`;
+const texts = (selector: string) =>
+  main.page.$$eval(selector, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ' ').trim()));
+const shown = (selector: string) =>
+  main.page.$$eval(selector, (all) => all.filter((one) => one.checkVisibility()).map(({ id }) => id));
+const choose = async (id: string, item: string) => {
+  await main.click(`#overflow-menu-${id} button`);
+  await main.click(`.menu [role=menuitem]::-p-text(${item})`);
+};
+const answer = (button: string) => main.click(`.question button::-p-text(${button})`);
+
+const maya = agent('maya', { personaName: 'Maya', redditUsername: 'maya_builds' });
+const scout = agent('scout', { personaName: 'Scout', platform: 'twitter-reply', approvalMode: 'manual' });
+const half = agent('half', { personaName: '', platform: 'facebook', isDraft: true });
+const profile = agent('mail', { platform: 'email-outreach', isOutreachProfile: true });
+
+describe('a card', () => {
+  test('counts the day against what the agent may do', async () => {
+    const today = (platform: string, counts: object, limits: object = {}) =>
+      agent(platform, { platform, ...limits, state: { date: '2026-03-05', log: [], ...counts } } as never);
+    await open([
+      today('reddit-post', { redditPostCount: 2 }, { postLimitPerDay: 5 }),
+      today('reddit-reply', { redditReplyCount: 7 }, { commentLimitPerDay: 5 }),
+      today('twitter-reply', { twitterReplyCount: 10 }),
+      today('twitter', { tweetCount: 30, twitterReplyCount: 5 }),
+      today('twitter-dm', {}, { dailyProspectGoal: 40 }),
+    ]);
+    const cards = await main.page.$$eval('.agent-card', (all) =>
+      all.map((one) => [
+        one.querySelector('.today > p')?.textContent?.replace(/\s+/g, ' ').trim(),
+        one.querySelector('progress')?.value,
+        one.querySelector('.limit-note')?.textContent,
+      ]),
+    );
+    const reached = 'Daily limit reached · resets tomorrow';
+    expect(cards).toEqual([
+      ['7 / 5 replies Last action —', 100, reached],
+      ['10 / 30 replies Last action —', 33, null],
+      ['30+5 / 6+30 posts+replies Last action —', null, null],
+      ['2 / 2 posts Last action —', 100, reached],
+      ['0 / 25 DMs sent Last action —', 0, null],
+    ]);
+  });
+
+  test('says who the agent is, in words that stay words', async () => {
+    const name = `"<b>Ada's</b>" & co`;
+    const fields = { personaName: name, linkedinHandle: '<i>ada', webResearchEnabled: true } as const;
+    await open([agent('a', { ...fields, platform: 'linkedin-post' }), half, profile]);
+    await main.reads(`${card('a')} h3`, `${name}Research`);
+    expect(await main.page.$eval(`${card('a')} h3 span`, (it) => (it as HTMLElement).dataset.tip)).toBe(name);
+    await main.reads(`${card('a')} .meta`, 'LinkedIn Post · @<i>ada · auto-posts');
+    await main.reads(`#drafts-grid ${card('half')} h3`, 'Unnamed AgentDraft');
+    expect(await texts('.agent-card h3')).toHaveLength(2);
+    await main.click(`${card('half')} button::-p-text(Finish setup)`);
+    expect(await main.called('openOnboarding')).toEqual(['half']);
+  });
+
+  test('shows at a glance what the agent is at', async () => {
+    await open([maya]);
+    const dot = () => main.page.$eval('#status-dot-maya', (it) => it.getAttribute('aria-label'));
+    const tell = (status: object) => main.send('agent-status', { agentId: 'maya', ...status });
+    expect(await dot()).toBe('Idle');
+    await main.send('status', { agentId: 'maya', status: 'needs-login' });
+    await main.send('agent-status', { agentId: 'maya', schedulerOn: true, nextRunAt: 1 });
+    expect(await dot()).toBe('Needs login');
+    await main.send('rate-limited', {
+      agentId: 'maya',
+      until: Date.now() + 60_000,
+      newFreqHrs: 0,
+      restoresToFreqHrs: 0,
+    });
+    expect(await dot()).toBe('Rate limited');
+    await tell({ running: true });
+    await main.reads('.is-running .working', 'Working…');
+    expect(await dot()).toBe('Running');
+    await tell({ queued: true });
+    expect(await dot()).toBe('Waiting for its turn');
+    await tell({ queued: false });
+    // A run that is given up tells only that it has ended.
+    await main.send('status', { agentId: 'maya', status: 'running' });
+    await tell({ running: false });
+    await main.send('rate-limit-cleared', { agentId: 'maya', restoredFreqHrs: 4 });
+    expect(await dot()).toBe('Idle');
+  });
+
+  test('of one agent is all that an event about it touches', async () => {
+    await open([maya, scout]);
+    await main.page.evaluate(() => {
+      const touched = new Set<string | undefined>();
+      Object.assign(window, { touched });
+      new MutationObserver((changes) => {
+        for (const { target } of changes) {
+          const element = target instanceof Element ? target : target.parentElement;
+          touched.add(element?.closest('.agent-card, .sidebar, .tab-header')?.id || element?.tagName);
+        }
+      }).observe(document.getElementById('tab-dashboard') as HTMLElement, {
+        subtree: true,
+        childList: true,
+        attributes: true,
+        characterData: true,
+      });
+    });
+    await main.send('agent-status', { agentId: 'maya', running: true });
+    await main.reads('.working', 'Working…');
+    expect(
+      await main.page.evaluate(() => [...(window as unknown as { touched: Set<string> }).touched]),
+    ).toEqual(['agent-card-maya']);
+  });
+});
+
+describe('the groups', () => {
+  test('are narrowed by a filter that outlives the page, and counted in full', async () => {
+    await open([maya, half]);
+    await main.click('[role=tab]::-p-text(Human in loop)');
+    await main.reads('#agents-filter-empty', 'No agents in this view.');
+    await main.page.reload();
+    await main.send('init', initial([maya, half, scout]));
+    expect(await shown('.agent-card')).toEqual(['agent-card-scout', 'agent-card-half']);
+    expect(await texts('[role=tab] .count')).toEqual(['2', '1', '1']);
+  });
+
+  test('widen for an agent to which the sidebar leads', async () => {
+    await open([maya, scout], { storage: { session: { 'tarvo-agent-view-filter': 'human' } }, clock: 0 });
+    expect(await shown('.agent-card')).toEqual(['agent-card-scout']);
+    await main.click('.agent-row::-p-text(Maya)');
+    expect(await shown('.agent-card')).toEqual(['agent-card-maya', 'agent-card-scout']);
+    expect(await shown('.agent-card-highlight')).toEqual(['agent-card-maya']);
+    await main.pass(2500);
+    expect(await shown('.agent-card-highlight')).toEqual([]);
+  });
+
+  test('are replaced by an invitation while there is no finished agent', async () => {
+    await open([half, profile]);
+    expect(await shown('#empty-agents, #agents-sections, #drafts-section')).toEqual([
+      'empty-agents',
+      'drafts-section',
+    ]);
+    await main.click('#btn-add-agent-empty');
+    await main.called('addAgent');
+  });
+});
+
+describe('the menu of a card', () => {
+  test('switches between posting and review, and the keyboard moves along', async () => {
+    await open([maya, scout], {
+      answers: {
+        applyAgentPatch: { ok: false, error: 'Agent not found' },
+        getAgents: [{ ...maya, approvalMode: 'manual' }, scout],
+      },
+    });
+    await choose('maya', 'Switch to review');
+    await main.reads('.question p', 'Agent not found');
+    await answer('OK');
+    main.answers.applyAgentPatch = { ok: true, agent: maya, warning: null };
+    await choose('maya', 'Switch to review');
+    await main.reads('.toast', /^Now saving drafts for review/);
+    await main.page.waitForSelector(`#agents-human-grid ${card('maya')}:focus`);
+    expect(await main.called('applyAgentPatch')).toContainEqual({
+      agentId: 'maya',
+      patch: { approvalMode: 'manual' },
+    });
+  });
+
+  test('offers no such choice to agents that must ask first', async () => {
+    await open([agent('dm', { platform: 'twitter-dm' })]);
+    await main.click('#overflow-menu-dm button');
+    expect(await texts('.menu [role=menuitem]')).toEqual(['Duplicate', 'Delete']);
+  });
+
+  test('makes a copy and points at it', async () => {
+    const copy = agent('copy', { personaName: 'Maya (copy)', approvalMode: 'manual' });
+    await open([maya], { answers: { duplicateAgent: { ok: false }, getAgents: [maya, copy] } });
+    await choose('maya', 'Duplicate');
+    await main.reads('.question p', 'Could not duplicate agent.');
+    await answer('OK');
+    main.answers.duplicateAgent = { ok: true, agentId: 'copy', agent: copy };
+    await choose('maya', 'Duplicate');
+    await main.reads('.agent-card-highlight h3', 'Maya (copy)');
+    await main.reads('.toast', /^Duplicated — set to manual approval/);
+  });
+
+  test('deletes an agent only after a yes', async () => {
+    await open([maya, scout]);
+    await choose('maya', 'Delete');
+    await main.reads('.question p', 'Delete this agent? This cannot be undone.');
+    await answer('Cancel');
+    await choose('maya', 'Delete');
+    await answer('Delete');
+    await main.reads('#agents-summary', '1 agent · 0 scheduled');
+    expect(await main.called('deleteAgent')).toEqual(['maya']);
+    expect(await shown('.agent-card')).toEqual(['agent-card-scout']);
+  });
+});
+
+test('a run that writes to people can be stopped once', async () => {
+  await open([agent('dm', { platform: 'linkedin-outreach' })]);
+  const button = `${card('dm')} .button`;
+  await main.send('agent-status', { agentId: 'dm', running: true });
+  await main.reads(button, 'Stop');
+  await main.click(button);
+  await main.reads(`${button}:disabled`, 'Stopping…');
+  await main.reads('.toast', 'Stopping after the current person…');
+  expect(await main.called('stopAgentRun')).toEqual([{ agentId: 'dm' }]);
+  await main.send('agent-status', { agentId: 'dm', running: false });
+  expect(await texts(button)).toEqual([]);
+});
+
+test('an agent that found nothing says so and can be tried again', async () => {
+  const paused = { ...maya, healthPausedAt: 5, healthReason: 'Reddit could not read any posts.' };
+  await open([paused, { ...paused, id: 'on', schedulerOn: true }], {
+    answers: {
+      applyAgentPatch: { ok: true, agent: maya, warning: null },
+      startScheduler: { ok: false, error: 'Unsupported platform' },
+      getAgents: [paused],
+    },
+  });
+  expect(await texts('.banner p')).toEqual(['Paused — not finding posts Reddit could not read any posts.']);
+  await main.click('.banner button');
+  await main.reads('.toast', 'Unsupported platform');
+  main.answers.startScheduler = { ok: true };
+  main.answers.getAgents = [maya];
+  await main.click('.banner button:enabled');
+  await main.reads('.toast', 'Resumed. We will pause it again if discovery keeps coming back empty.');
+  await main.page.waitForSelector('.banner', { hidden: true });
+  expect((await main.called('applyAgentPatch'))[0]).toEqual({
+    agentId: 'maya',
+    patch: { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 },
+  });
+});
+
+test('counts begin again at midnight', async () => {
+  const midnight = new Date(2026, 2, 6).getTime();
+  await open([maya], { clock: midnight - 30_000, answers: { getAgents: [scout] } });
+  await main.pass(29_000);
+  expect(main.count('getAgents')).toBe(0);
+  await main.pass(11_000);
+  await main.reads('.agent-card h3', 'Scout');
+});

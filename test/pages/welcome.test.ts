@@ -1,0 +1,102 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main.close());
+
+const isOpen = async (id: string) => (await main.page.$(`#${id}`)) !== null;
+
+describe('after a sleep', () => {
+  const wake = (...names: string[]) =>
+    main.send('system-resume', {
+      pastDue: names.map((personaName, index) => ({
+        id: `a${index}`,
+        personaName,
+        platform: 'reddit-reply',
+      })),
+    });
+
+  test('the user decides about the agents that were told last, and must', async () => {
+    main = await pages.open('main');
+    await wake();
+    expect(await isOpen('wake-modal')).toBe(false);
+    await wake('Maya');
+    await main.reads('#wake-modal p', /^1 agent missed their schedule while your laptop was asleep: Maya\./);
+    await wake('Maya', '');
+    await main.reads('#wake-modal p', /^2 agents missed .* asleep: Maya, a1\. What would you like to do\?$/);
+    await main.page.keyboard.press('Escape');
+    await main.click('#wake-modal button::-p-text(Run now)');
+    expect(await isOpen('wake-modal')).toBe(false);
+    await wake('Maya');
+    await main.click('#wake-modal button::-p-text(Skip)');
+    await wake('Maya');
+    await main.click('#wake-modal button::-p-text(Dismiss)');
+    expect(await isOpen('wake-modal')).toBe(false);
+    expect(await main.called('wakeReset', 2)).toEqual([
+      { agentIds: ['a0', 'a1'], runNow: true },
+      { agentIds: ['a0'], runNow: false },
+    ]);
+  });
+});
+
+describe('the tour', () => {
+  const start = async (clock?: number) => {
+    main = await pages.open('main', { clock });
+    await main.send('show-intro', undefined);
+  };
+  const at = (slide: number) => main.reads('.intro [role=status]', new RegExp(`^${slide} of 7: `));
+  const click = (text: string) => main.click(`.intro button::-p-text(${text})`);
+
+  test('leads by keyboard from slide to slide to the first agent', async () => {
+    await start();
+    await main.page.keyboard.press('Escape');
+    await main.page.focus('.intro .next');
+    for (let slide = 2; slide <= 7; slide++) {
+      await main.page.keyboard.press('Enter');
+      await at(slide);
+      expect(await main.page.$$eval('.intro-slide:not([inert])', (all) => all.length)).toBe(1);
+    }
+    expect(main.count('markIntroSeen')).toBe(0);
+    await main.page.keyboard.press('Enter');
+    await main.called('markIntroSeen');
+    await main.called('addAgent');
+    expect(await isOpen('intro-overlay')).toBe(false);
+    expect(main.count('markSourceAsked')).toBe(0);
+  });
+
+  test('records the first answer, and moves on by itself', async () => {
+    await start(0);
+    await click('Next');
+    await click('Reddit');
+    await main.pass(179);
+    await at(2);
+    await main.pass(1);
+    await at(3);
+    await click('Back');
+    await click('Google');
+    // Who is quicker than the slide is not taken two slides on.
+    await click('Next');
+    await main.pass(180);
+    await at(3);
+    expect(await main.called('markSourceAsked')).toEqual(['reddit']);
+  });
+
+  test.each([
+    ['  a podcast  ', 'Next', 'a podcast'],
+    ['', 'Next', 'something else'],
+    ['a newsletter', 'Skip', 'a newsletter'],
+  ])('takes %j, typed for another place, with %s', async (typed, button, recorded) => {
+    await start();
+    await click('Next');
+    await click('Somewhere else');
+    await main.page.waitForSelector('#intro-source-other:focus');
+    await main.page.keyboard.type(typed);
+    expect(main.count('markSourceAsked')).toBe(0);
+    await click(button);
+    expect(await main.called('markSourceAsked')).toEqual([recorded]);
+    expect(await isOpen('intro-overlay')).toBe(button === 'Next');
+  });
+});
