@@ -1,7 +1,6 @@
 // What starting any Chromium takes: where it is, whether it can show windows, and what it must be told.
 
-import { accessSync, constants, rmSync, statSync } from 'node:fs';
-import { connect } from 'node:net';
+import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 
@@ -51,27 +50,6 @@ export function findDisplay(env = process.env): { headless: boolean; reason?: st
 /** Chromium refuses to run as root with its sandbox; `--test-type` hides the bar that says so. */
 export function rootSwitches(): string[] {
   return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
-}
-
-/**
- * Removes the lock that a killed Chromium left in its profile: after the computer's name has changed
- * it would show a question and never start. Only for a profile that nobody else can be using.
- */
-export function removeProfileLock(profileDir: string): void {
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-    rmSync(join(profileDir, name), { force: true });
-  }
-}
-
-/** Whether a running Chromium uses the profile. Always false on Windows, which has no such sign. */
-export function isProfileInUse(profileDir: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(join(profileDir, 'SingletonSocket'), () => {
-      socket.destroy();
-      resolve(true);
-    });
-    socket.once('error', () => resolve(false));
-  });
 }
 
 function usualPlaces(): string[] {

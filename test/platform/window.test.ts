@@ -1,9 +1,12 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Frame } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppWindow } from '../../src/platform/platform.ts';
+import { freePort } from '../doubles/port.ts';
 import { openTestWindow, type TestWindow } from './open-window.ts';
 import { temporaryFolder, writeProgram } from './temporary.ts';
 
@@ -122,6 +125,26 @@ test('a window that closes while it loads a page is no failure', async () => {
   await other.window.page.close();
   expect(await loading).toBe(false);
   await other.remove();
+});
+
+test('after a kill the next start ends the window that was left behind', async () => {
+  const profileDir = temporaryFolder();
+  const port = await freePort();
+  const holder = join(import.meta.dirname, 'window-holder.ts');
+  const killed = spawn(process.execPath, [holder, profileDir, String(port)], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await once(killed.stdout, 'data');
+  killed.kill('SIGKILL');
+  await once(killed, 'exit');
+  // With a port it does not end by itself.
+  const oldWindow = () => fetch(`http://127.0.0.1:${port}/json/version`);
+  expect((await oldWindow()).ok).toBe(true);
+
+  const next = await openTestWindow(PAGES, { profileDir });
+  onTestFinished(() => next.remove());
+  expect(await next.window.load('one.html')).toBe(true);
+  await expect(oldWindow()).rejects.toThrow();
 });
 
 test('a crashed page is reported, and loading brings the window back', async () => {

@@ -6,7 +6,8 @@ import { isAbsolute, join, relative, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type CDPSession, type Page } from 'puppeteer-core';
-import { isProfileInUse, removeProfileLock, rootSwitches } from '../chromium.ts';
+import { rootSwitches } from '../chromium.ts';
+import { freeProfile } from '../profile.ts';
 import { type BridgeOptions, connectBridge } from './bridge.ts';
 import { type Clipboard, createClipboard } from './clipboard.ts';
 import { createPicker, type Picker } from './pick.ts';
@@ -179,13 +180,6 @@ const placeFile = ({ profileDir }: WindowOptions) => join(profileDir, 'window-pl
 
 // An empty title would show the address.
 const startPage = (background = 'white') => `<title>\u200b</title><body bgcolor="${background}">`;
-
-/** After a crash of ours the old window closes by itself, but not at once. */
-async function freeProfile(profileDir: string): Promise<void> {
-  const giveUpAt = Date.now() + 5000;
-  while (Date.now() < giveUpAt && (await isProfileInUse(profileDir))) await pause(50);
-  removeProfileLock(profileDir);
-}
 
 /** Takes the way back from the mouse's button. The browser may learn of a new page later than we do. */
 async function forgetHistory(client: CDPSession): Promise<void> {
