@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { appLogo, emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
-import { type AgentFilter, partitionAgents } from '../agent-groups.ts';
+import { type AgentFilter, isHumanInLoop, partitionAgents } from '../agent-groups.ts';
 import { startNextRuns } from '../next-run.ts';
 import { agentsSummary } from '../sidebar-model.ts';
 import { onAgentsChange, state } from '../state.ts';
@@ -25,7 +25,8 @@ export const agentsTab: MainTab = {
 export function startAgents(): void {
   onAgentsChange((agentId) => {
     header.draw();
-    if (agentId) agentCard.draw(agentId);
+    const agent = agentId && state.agentsMap.get(agentId);
+    if (agent && placed.get(agentId) === group(agent)) agentCard.draw(agentId);
     else drawList();
   });
   tarvo.onInit(({ highlightAgentId }) => {
@@ -50,8 +51,17 @@ const header = region(() => {
   );
 });
 
+/** The group in which each card stands. */
+let placed = new Map<string, string>();
+
+function group(agent: LiveAgent): string {
+  if (agent.isDraft) return 'drafts';
+  return isHumanInLoop(agent) ? 'human' : 'auto';
+}
+
 const list = region(() => {
   if (!state.ready) return loadingState();
+  placed = new Map([...state.agentsMap.values()].map((agent) => [agent.id, group(agent)]));
   const { auto, human } = partitionAgents(state.agentsMap.values());
   const drafts = [...state.agentsMap.values()].filter((agent) => agent.isDraft && !agent.isOutreachProfile);
   return html`

@@ -10,7 +10,7 @@ export function today(agent: LiveAgent): TemplateResult {
   const reached = used !== undefined && used >= 1;
   return html`<div class="today">
     <p>
-      <b id="stat-posts-${id}">${count}</b> <span>/ ${limit} ${label}</span>
+      <b id="stat-posts-${id}" class=${reached ? 'at-limit' : ''}>${count}</b> <span>/ ${limit} ${label}</span>
       <span class="last">Last action <time id="stat-last-${id}">${
         state?.lastActionAt ? timeOfDay(Date.parse(state.lastActionAt)) : '—'
       }</time></span>
