@@ -1,18 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
-import type { Site } from '../doubles/sites.ts';
+import { xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
-
-/** X as far as a login goes: a form, a lasting cookie hidden from scripts, another page afterwards. */
-const x: Site = ({ url, form, method, cookies }) => {
-  if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {
-    const cookie = 'auth_token=abc; Domain=.x.com; Path=/; Max-Age=9999; Secure; HttpOnly';
-    return { status: 303, headers: { location: '/home', 'set-cookie': cookie } };
-  }
-  if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
-  return `<form method="post" style="position:absolute;left:20px;top:20px">
-    <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>`;
-};
 
 let app: Application;
 let browser: AgentBrowser;
@@ -22,7 +11,7 @@ afterEach(async () => {
 });
 
 test('a login in the window holds for every agent of the platform, after a rebuild and after a restart', async () => {
-  app = await openApplication({ 'x.com': x }, ['twitter-reply', 'github-twitter', 'reddit-reply']);
+  app = await openApplication({ 'x.com': xLogin }, ['twitter-reply', 'github-twitter', 'reddit-reply']);
   browser = app.start();
   await browser.handlers['set-browser-bounds']?.(BOUNDS, { via: 'app' });
   const answer = browser.handlers['open-browser-for-login']?.(undefined, { via: 'app' });

@@ -179,6 +179,11 @@ export async function createViewScreen(
     world = null;
     stopShowing();
   });
+  // Pictures for a window that has closed would be drawn for ever.
+  window.page.browser().once('disconnected', () => {
+    world = null;
+    stopShowing();
+  });
   client.on('Runtime.bindingCalled', (event) => {
     if (event.name === binding && event.executionContextId === world?.id) {
       quietly(receive(JSON.parse(event.payload)));

@@ -1,0 +1,52 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Agent } from '../../src/shared/shared.ts';
+import { serveSites } from '../doubles/sites.ts';
+import { xLogin } from '../doubles/x-login.ts';
+import { type Application, startApplication, temporaryUserData } from './application.ts';
+
+test('a person logs in to a platform inside the window, for all its agents and for good', async () => {
+  const sites = await serveSites({ 'x.com': xLogin });
+  onTestFinished(() => sites.close());
+  const userDataDir = temporaryUserData();
+  const agents = ['twitter-reply', 'github-twitter', 'reddit-reply'].map((platform) => ({
+    id: `agent-${platform}`,
+    platform,
+    onboardingComplete: true,
+  }));
+  const write = (name: string, content: object) =>
+    writeFileSync(join(userDataDir, 'tarvo-ai', name), JSON.stringify(content));
+  mkdirSync(join(userDataDir, 'tarvo-ai'));
+  write('config.json', { version: 2, agents });
+  write('flags.json', { hasSeenIntro: true });
+  const start = () => startApplication({ userDataDir, env: { TARVO_BROWSER_ARGS: sites.browserArgs } });
+  const logins = async (app: Application) =>
+    (await app.ask('getAgents')).map(({ platform, loggedIn }: Agent) => [platform, loggedIn]);
+
+  const app = await start();
+  await app.signIn();
+  const login = app.ask('openBrowserForLogin');
+  const host = app.page.locator('#browser-host');
+  await app.page.waitForFunction(() =>
+    document.querySelector('#browser-url')?.textContent?.includes('x.com'),
+  );
+  const { x = 0, y = 0 } = (await (await host.waitHandle()).boundingBox()) ?? {};
+  await app.page.mouse.click(x + 60, y + 40);
+  await app.page.keyboard.type('ada');
+  await app.page.keyboard.press('Tab');
+  await app.page.keyboard.type('secret');
+  await app.page.keyboard.press('Enter');
+  expect(await login).toEqual({ ok: true, error: null });
+  expect(await logins(app)).toEqual([
+    ['twitter-reply', true],
+    ['github-twitter', true],
+    ['reddit-reply', undefined],
+  ]);
+  await app.end();
+
+  const again = await start();
+  await again.signIn();
+  expect(await again.ask('openBrowserForLogin')).toEqual({ ok: true, error: null });
+  expect(sites.requests.at(-1)?.cookies).toMatchObject({ auth_token: 'abc' });
+});
