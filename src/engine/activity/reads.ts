@@ -43,7 +43,7 @@ const text = (column: string, name = column) => `ifnull(${column}, '') AS ${name
 const either = (column: string, otherwise: string, name: string) =>
   `ifnull(nullif(${column}, ''), ${otherwise}) AS ${name}`;
 
-/** An `ActivityAction` but for `isTrial`, which SQL has no word for. */
+/** An `ActivityAction` but for what `complete` adds. */
 const ACTION = [
   `id, ts, type, platform, agent_id AS agentId`,
   text('source_id', 'sourceId'),
@@ -61,9 +61,13 @@ const ACTION = [
   text('handle'),
   text('model'),
   text('target_user', 'repliedToUser'),
-  text('target_url', 'repliedToUrl'),
-  text('post_url', 'postUrl'),
 ].join();
+
+function complete(action: ActivityAction): void {
+  action.isTrial = false;
+  action.repliedToUrl = action.sourceUrl;
+  action.postUrl = action.destinationUrl;
+}
 
 const SOURCES = {
   actions: { shown: ACTION, from: `activity WHERE ${IS_CONFIRMED} AND`, time: 'ts', usual: 5_000 },
@@ -81,7 +85,10 @@ export function createReads(getDb: () => Database) {
       `SELECT ${shown} ${matching(dataset, filters)} ORDER BY ${time} DESC, rowid DESC LIMIT :limit`,
       { ...filters, sinceTs: Number(filters.sinceTs) || 0, limit },
     );
-    for (const row of found) yield dataset === 'actions' ? Object.assign(row, { isTrial: false }) : row;
+    for (const row of found) {
+      if (dataset === 'actions') complete(row as ActivityAction);
+      yield row;
+    }
   }
 
   return {
@@ -124,8 +131,8 @@ function matching(dataset: Dataset, { beforeTs, channel, agentId }: ActivityFilt
 
 function rowLimit(limit: unknown, usual: number): number {
   if (limit === -1) return -1;
-  const wanted = Math.trunc(Number(limit)) || usual;
-  return Math.min(Math.max(wanted, 1), MOST_ROWS);
+  const wanted = Math.max(Number(limit) || usual, 1);
+  return Math.min(Math.trunc(wanted), MOST_ROWS);
 }
 
 const CHANNELS = `

@@ -7,7 +7,8 @@ import { type ActivityInput, type ExportDataset, messageOf } from '../../shared/
 import { writeWhole } from '../../store/store.ts';
 import { type CsvChoice, toCsv } from './csv.ts';
 import type { ActivityFilters } from './reads.ts';
-import { createSearch, type KnownAgent } from './search.ts';
+import { createSearch, type KnownAgent, type SentFrom } from './search.ts';
+import type { SentEmail } from './sent.ts';
 import { openActivityStore } from './store.ts';
 
 export interface WorkerOptions {
@@ -24,7 +25,7 @@ const { userDataDir, sentEmails } = workerData as WorkerOptions;
 const { getDb, rows, ...reads } = openActivityStore(userDataDir, { readOnly: true });
 const search = createSearch(getDb, {
   messages: openOutreach(userDataDir, { readOnly: true }),
-  emails: sentEmails ? (await import(sentEmails)).openSentEmails(userDataDir) : undefined,
+  emails: await openEmails(),
 });
 let found = search([]);
 
@@ -53,11 +54,12 @@ const answers = {
 
   /** Writes the file; gives the number of rows. */
   exportCsv(path: string, dataset: ExportDataset, filters: ActivityFilters, choice: CsvChoice): number {
-    let count = -1; // the header
-    writeWhole(
-      path,
-      inPieces(toCsv(dataset, rows(dataset, filters), choice), () => count++),
-    );
+    let count = 0;
+    const counted = rows(dataset, filters).map((row) => {
+      count++;
+      return row;
+    });
+    writeWhole(path, inPieces(toCsv(dataset, counted, choice)));
     return count;
   },
 };
@@ -73,10 +75,18 @@ parentPort?.on('message', ({ name, args }) => {
   }
 });
 
-function* inPieces(lines: Iterable<string>, onLine: () => void): Generator<string> {
+/** Analytics goes on without e-mails that cannot be read. */
+async function openEmails(): Promise<SentFrom<SentEmail> | undefined> {
+  try {
+    return sentEmails && (await import(sentEmails)).openSentEmails(userDataDir);
+  } catch {
+    return undefined;
+  }
+}
+
+function* inPieces(lines: Iterable<string>): Generator<string> {
   let piece = '';
   for (const line of lines) {
-    onLine();
     piece += line;
     if (piece.length < PIECE_LENGTH) continue;
     yield piece;

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ActivityOptions, createActivity } from '../../../src/engine/activity/activity.ts';
@@ -138,6 +138,21 @@ test('e-mails come from the database that sends them; a source that fails keeps 
     },
     { agentId: 'ann' },
   ]);
+
+  const without = activity([ANN], { sentEmails: new URL('./missing.ts', import.meta.url).href });
+  without.log(ANN, REPLY);
+  expect(await without.ask('get-analytics-actions', { range: 'all' })).toHaveLength(1);
+});
+
+test('a record that cannot be opened fails its page, not the run, and is tried again', async () => {
+  const { log, ask, service, userDataDir } = activity([ANN]);
+  log(ANN, REPLY);
+  const file = join(userDataDir, 'activity.db');
+  mkdirSync(file);
+  service.persistAgentActivity(ANN as Agent, 'run-1', 0);
+  await expect(ask('get-analytics-summary', {})).rejects.toThrow();
+  rmdirSync(file);
+  expect(await ask('get-analytics-actions', { range: 'all' })).toHaveLength(1);
 });
 
 test('a long history is copied in full', async () => {
