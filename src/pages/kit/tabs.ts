@@ -5,6 +5,8 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 export interface Tab<Key extends string> {
   key: Key;
   label: string;
+  /** A second line. */
+  text?: string;
   count?: number;
   /** Id of the element that holds the count. */
   countId?: string;
@@ -29,13 +31,13 @@ export function tabs<Key extends string>(options: {
   };
   return html`<div class="tabs ${options.look ?? ''}" role="tablist" aria-label=${options.label} @keydown=${onKey}>
     ${options.tabs.map(
-      ({ key, label, count, countId }) => html`<button
+      ({ key, label, text, count, countId }) => html`<button
         type="button"
         role="tab"
         aria-selected=${key === selected}
         tabindex=${key === selected ? 0 : -1}
         @click=${() => key !== selected && select(key)}
-      >${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}</button>`,
+      >${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}${text ? html`<small>${text}</small>` : nothing}</button>`,
     )}
   </div>`;
 }

@@ -1,6 +1,6 @@
 // A button that starts something long: disabled, with a waiting label, until that has ended.
 
-import { html, noChange } from 'lit-html';
+import { html, noChange, nothing } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
 import { directive } from 'lit-html/directive.js';
 
@@ -10,6 +10,8 @@ export interface WorkButton {
   waiting?: string;
   /** Classes besides `button`. */
   look?: string;
+  id?: string;
+  disabled?: boolean;
   run(): Promise<unknown>;
 }
 
@@ -24,8 +26,8 @@ class Working extends AsyncDirective {
 
   button(): unknown {
     if (!this.options) return noChange;
-    const { label, waiting, look = '' } = this.options;
-    return html`<button type="button" class="button ${look}" ?disabled=${this.busy} aria-busy=${this.busy} @click=${() => this.work()}>${
+    const { label, waiting, look = '', id, disabled = false } = this.options;
+    return html`<button type="button" id=${id ?? nothing} class="button ${look}" ?disabled=${this.busy || disabled} aria-busy=${this.busy} @click=${() => this.work()}>${
       (this.busy && waiting) || label
     }</button>`;
   }
