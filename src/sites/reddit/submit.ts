@@ -115,7 +115,7 @@ function sight(dom: Dom, text: string): Sighting {
   };
 }
 
-/** Does nothing once the text has left the composer: other composers may hold something else. */
+/** Only for the composer that still holds the text, and not while it sends: others may hold something else. */
 const clickSubmit: Action<[holder: number], void> = {
   run(dom, holder) {
     const focused = dom.focused();
@@ -123,13 +123,14 @@ const clickSubmit: Action<[holder: number], void> = {
       (focused && dom.textOf(focused) && dom.enclosing('shreddit-composer', focused)) ||
       dom.findAll('shreddit-composer')[holder];
     if (!composer) return;
-    const find = (place: ParentNode) => {
-      const buttons = dom.findAll('button', place).filter((button) => !button.matches(':disabled'));
-      return (
-        buttons.find(({ id }) => id === 'comment-composer-submit-button') ??
-        buttons.find((button) => dom.textOf(button).toLowerCase() === 'comment')
-      );
-    };
-    (find(composer) ?? find(document))?.click();
+    const id = 'comment-composer-submit-button';
+    const buttons = dom
+      .findAll('button')
+      .filter((button) => button.id === id || dom.textOf(button).toLowerCase() === 'comment');
+    const of = (place: Element | null) =>
+      buttons.filter((button) => dom.enclosing('shreddit-composer', button) === place);
+    const own = of(composer);
+    const usable = (own.length > 0 ? own : of(null)).filter((button) => !button.matches(':disabled'));
+    (usable.find((button) => button.id === id) ?? usable[0])?.click();
   },
 };

@@ -52,6 +52,6 @@ async function storeComment(
   const { parent, text } = order;
   const comment: Comment = { id: newId(), author: name, text, created: Date.now(), score: 1, parent };
   post.comments.push(comment);
-  if (trouble.loses === 'answer') return new Promise(() => {});
+  if (trouble.loses === 'answer') return { status: 504 };
   return `${commentCard(post, comment, votes)}`;
 }

@@ -77,6 +77,8 @@ export class CommentComposer extends HTMLElement {
       this.close();
       return;
     }
+    // Nobody knows what became of it: the composer waits on.
+    if (answer.status === 504) return;
     this.draw();
     this.editor.focus();
     if (text) say(text);

@@ -1,0 +1,189 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { reddit as site } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import type { Comment, Post } from '../doubles/reddit/reddit.ts';
+import { openReddit, type Setup } from './reddit-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const THREAD = `
+## How do you find your first customers?
+r/SaaS by mila, 5h ago, 40 points
+
+Nobody pays so far.
+
+- otto, 4h ago, 30 points: I called ninety people from the public register.
+  - mila, 3h ago, 20 points: And how many of them did talk to you?
+- bea, 2h ago, 10 points: Did you ask anybody for money at all?
+`;
+const HOUR = 3_600_000;
+
+let setup: Setup;
+let post: Post;
+beforeAll(async () => {
+  setup = await openReddit();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(() => {
+  hurry(setup.page);
+  setup.reddit.trouble = {};
+  [post] = setup.reddit.write(THREAD);
+});
+
+const address = () => `https://www.reddit.com/r/SaaS/comments/${post.id}/`;
+const by = (author: string) => post.comments.find((comment) => comment.author === author) as Comment;
+const written = () => post.comments.filter(({ author }) => author === 'ada').map(({ text }) => text);
+const to = ({ author, text }: Comment, index = 0) => ({ author, text, index });
+const ROOT = { kind: 'root' as const };
+
+function reply(
+  target: Parameters<typeof site.executeReply>[2],
+  text = 'Ask for money first.',
+  options: Parameters<typeof site.executeReply>[4] = {},
+) {
+  return site.executeReply(setup.page, address(), target, text, { ownUsername: 'u/Ada', ...options });
+}
+
+/** Leaves an unsent text in the composer of a comment, or of the post. */
+async function leaveUnsent(text: string, comment?: Comment): Promise<void> {
+  await setup.page.goto(address());
+  await setup.page.click(
+    comment ? `[thingid="t1_${comment.id}"] [data-answer]` : '[data-testid="trigger-button"]',
+  );
+  await setup.page.keyboard.type(text);
+}
+
+test('an answer stands below its comment as it was meant, whatever waits in the composers', async () => {
+  await leaveUnsent('Old', by('bea'));
+  await leaveUnsent('Older', by('otto'));
+  const text = '**Money** first.\n\n- it hurts\nit works';
+  expect(await site.postCommentReply(setup.page, 2, text)).toEqual({ ok: true, verified: true });
+  expect(post.comments.at(-1)).toMatchObject({
+    parent: by('bea').id,
+    text: '**Money** first.\n\n- it hurts\n- it works',
+  });
+});
+
+test('an answer to the post stands below the post', async () => {
+  await leaveUnsent('Old');
+  expect(await reply(ROOT)).toEqual({ ok: true, verified: true });
+  expect(post.comments.at(-1)).toMatchObject({ text: 'Ask for money first.', parent: undefined });
+});
+
+test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)', async (whom) => {
+  setup.reddit.trouble.loses = 'keys';
+  const target = typeof whom === 'string' ? to(by(whom)) : whom;
+  expect(await reply(target)).toMatchObject({ ok: true });
+  expect(written()).toEqual(['Ask for money first.']);
+});
+
+test.each(['comment', 'answer'] as const)(
+  'a lost %s is not reported as posted and not sent again',
+  async (what) => {
+    setup.reddit.trouble.loses = what;
+    // Somebody else said the same, and another text waits in another composer.
+    by('otto').text = 'Ask for money first.';
+    await leaveUnsent('Old');
+    const began = Date.now();
+    const result = await site.postCommentReply(setup.page, 2, 'Ask for money first.');
+    expect(result).toEqual({ ok: false, verified: false });
+    const sent = what === 'answer' ? ['Ask for money first.'] : [];
+    expect(written()).toEqual(sent);
+
+    setup.reddit.trouble.loses = undefined;
+    const retry = await reply(to(by('bea')), undefined, { alreadyPostedSince: began });
+    expect(written()).toEqual(['Ask for money first.']);
+    const { id, created } = by('ada');
+    expect(retry).toEqual(
+      what === 'comment'
+        ? { ok: true, verified: true }
+        : {
+            ...{ ok: true, alreadyPosted: true },
+            comment: {
+              thingId: `t1_${id}`,
+              permalink: `${address()}comment/${id}/`,
+              createdAt: new Date(created).toISOString(),
+              text: 'Ask for money first.',
+            },
+          },
+    );
+  },
+);
+
+test('an older comment of the account, or a missing name, does not stop a retry', async () => {
+  post.comments.push({
+    ...by('bea'),
+    id: 'old',
+    author: 'ada',
+    created: Date.now() - 2 * HOUR,
+    text: 'Hello',
+  });
+  await reply(ROOT, 'New', { alreadyPostedSince: Date.now() - HOUR });
+  await reply(ROOT, 'Newer', { alreadyPostedSince: Date.now() - HOUR, ownUsername: '' });
+  expect(written()).toEqual(['Hello', 'New', 'Newer']);
+});
+
+test('a refusal for writing too much is told', async () => {
+  setup.reddit.trouble.writesTooMuch = true;
+  await expect(reply(to(by('bea')))).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
+  await expect(reply(ROOT)).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
+  expect(written()).toEqual([]);
+});
+
+test('the comment is found again wherever it went, or nothing is written', async () => {
+  const { page } = setup;
+  const [otto, , bea] = post.comments;
+  // As they stand now: bea's comment first and edited, dora's two, otto's with mila's answer.
+  post.sort = 'new';
+  const wasBea = to(bea, 2);
+  bea.text = 'I wrote something else now, sorry about that.';
+  const dora = { ...bea, author: 'dora', created: bea.created - 1 };
+  post.comments.push({ ...dora, id: 'd1', text: 'The first thing that I said.' });
+  post.comments.push({ ...dora, id: 'd2', text: 'The second thing that I said.' });
+  await page.goto(address());
+  const cases: [Parameters<typeof site.executeReply>[2], number][] = [
+    [to(otto, 0), 3],
+    [{ ...to(otto, 0), author: 'u/renamed' }, 3],
+    [wasBea, 0],
+    [{ author: 'dora', text: 'Edited since', index: 1 }, 1],
+    [{ author: 'dora', text: 'Edited since', index: 3 }, -1],
+    [{ author: 'gone', text: 'Deleted', index: 3 }, -1],
+    [4, 4],
+    [5, -1],
+  ];
+  for (const [target, position] of cases) {
+    expect([target, await site.resolveCommentTarget(page, target, 'ada')]).toEqual([target, position]);
+  }
+  await expect(reply({ author: 'gone', text: 'Deleted' })).rejects.toThrow('no longer findable on the post');
+  expect(written()).toEqual([]);
+});
+
+test('people whom the user answered by hand are left alone on request', async () => {
+  post.comments.push({
+    ...by('mila'),
+    id: 'own',
+    author: 'Ada',
+    parent: by('mila').id,
+    text: 'Forty of them.',
+  });
+  const options = { skipIfOwnerReplied: true };
+  expect(await reply(to(by('otto')), undefined, options)).toEqual({
+    ok: true,
+    skipped: 'owner_already_replied',
+  });
+  expect(await reply(to(by('bea')), undefined, options)).toMatchObject({ ok: true, verified: true });
+  expect(written()).toEqual(['Ask for money first.']);
+});
+
+test('where no answer can be written nothing is typed', async () => {
+  const { page } = setup;
+  // The answers below a deleted comment can still be answered.
+  by('otto').author = '[deleted]';
+  await page.goto(address());
+  expect(await site.postCommentReply(page, 0, 'a')).toEqual({ ok: false, error: 'reply-button-not-found' });
+  post.marks.push('locked');
+  await expect(reply(ROOT)).rejects.toThrow('Comment submit failed: root-composer-not-found');
+  // Letters typed beside a composer vote.
+  expect(await site.submitComposer(page, 'a')).toEqual({ ok: false, error: 'composer-not-focused' });
+  expect([post.score, written()]).toEqual([40, []]);
+});
