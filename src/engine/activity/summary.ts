@@ -24,7 +24,7 @@ export function createSummary(getDb: () => Database) {
     sinceTs = 0,
     beforeTs = Date.now() + 1,
     bucket = 'day',
-  }: Period): ActivitySummary {
+  }: Period = {}): ActivitySummary {
     const channels = byChannel(sinceTs, beforeTs);
     const totals = sum(channels);
     const prior = sinceTs > 0 ? sum(byChannel(2 * sinceTs - beforeTs, sinceTs)) : undefined;
