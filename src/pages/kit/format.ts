@@ -1,7 +1,14 @@
-// Dates and times as the user's locale writes them.
+// Numbers, dates and times as the user's locale writes them.
 
 const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
 const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeZone: 'UTC' });
+
+const number = new Intl.NumberFormat();
+
+/** What is missing or no number counts as 0. */
+export function numberText(value: unknown): string {
+  return number.format(Number(value) || 0);
+}
 
 /** Hours, minutes and seconds. */
 export function timeOfDay(at: number): string {

@@ -15,7 +15,7 @@
 //   html`<button class="button primary" ?disabled=${saving} aria-busy=${saving} @click=${save}>Save</button>
 //        <button class="icon-button quiet" aria-label="Edit" data-tip="Edit" @click=${edit}>${icon('sliders')}</button>`
 //
-// Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `card`, `well`,
+// Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`, `well`,
 // `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
 // `workButton` stays busy while its request runs; `tabs`, `menuButton`, `emptyState` and the like are templates.
 //
@@ -43,8 +43,9 @@ import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
 import { startTips } from './tip.ts';
 
-export { dayText, timeOfDay } from './format.ts';
+export { dayText, numberText, timeOfDay } from './format.ts';
 export { appLogo, type IconName, icon } from './icon.ts';
+export { keyField } from './key-field.ts';
 export { closeMenu, type MenuItem, menuButton } from './menu.ts';
 export { alertDialog, confirmDialog, type ModalOptions, openModal } from './modal.ts';
 export { emptyState, failedState, loadingState } from './notice.ts';

@@ -6,6 +6,7 @@ import { html } from 'lit-html';
 import { startPage } from '../kit/kit.ts';
 import { actionsTab, startActions } from './actions/actions.ts';
 import { agentsTab, startAgents } from './agents/agents.ts';
+import { startAiSettings } from './ai-settings/ai-settings.ts';
 import { analyticsTab } from './analytics/analytics.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
@@ -39,6 +40,7 @@ for (const start of [
   startProfile,
   startUpdatePill,
   startBanners,
+  startAiSettings,
   startWakeModal,
   startIntro,
   startWhatsNew,

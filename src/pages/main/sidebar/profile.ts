@@ -2,6 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { icon, menuButton, region } from '../../kit/kit.ts';
+import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import { openFeedback } from '../feedback.ts';
 import { initials } from '../sidebar-model.ts';
 import { state } from '../state.ts';
@@ -17,6 +18,7 @@ export const profile = region(() => {
     content: html`${avatar()}<span class="cut">${name || 'Account'}</span>${icon('chev')}`,
     head: html`<div class="profile-head"><p class="cut">${name || 'Account'}</p><p class="cut dim">${email}</p></div><hr />`,
     items: () => [
+      { label: 'AI settings', icon: 'cpu', run: openAiSettings },
       { label: "What's new", icon: 'gift', mark: newsDot(), run: openWhatsNew },
       { label: 'Give feedback', icon: 'heart', run: openFeedback },
       { label: 'Open data folder', icon: 'folder', run: () => tarvo.openDataDir() },

@@ -1,0 +1,93 @@
+// The key of somebody's account elsewhere. One that was stored before shows masked: it can be looked at,
+// copied, or replaced by a new one.
+
+import { html, noChange, nothing } from 'lit-html';
+import { AsyncDirective } from 'lit-html/async-directive.js';
+import { directive } from 'lit-html/directive.js';
+import { type IconName, icon } from './icon.ts';
+
+export interface KeyField {
+  /** Accessible name. */
+  label: string;
+  placeholder: string;
+  key: string;
+  /** As it was stored, so it shows masked. The first change ends that. */
+  isStored: boolean;
+  /** Typed, without blanks around it; empty when the stored key shall be replaced. */
+  change(key: string): void;
+}
+
+const COPIED_MS = 1200;
+
+class Field extends AsyncDirective {
+  options: KeyField | undefined;
+  isRevealed = false;
+  isCopied = false;
+
+  override render(options: KeyField): unknown {
+    this.options = options;
+    return this.field();
+  }
+
+  field(): unknown {
+    if (!this.options) return noChange;
+    const { label, placeholder, key, isStored, change } = this.options;
+    const typed = ({ target }: InputEvent) => change((target as HTMLInputElement).value.trim());
+    return html`<span class="key-field">
+      <input
+        class="input ${isStored ? 'stored' : ''}"
+        type="text"
+        aria-label=${label}
+        placeholder=${placeholder}
+        autocomplete="off"
+        spellcheck="false"
+        ?readonly=${isStored}
+        .value=${isStored && !this.isRevealed ? masked(key) : key}
+        @input=${typed}
+      />
+      ${isStored ? this.buttons() : nothing}
+    </span>`;
+  }
+
+  buttons(): unknown {
+    const button = (name: string, look: IconName, press: (event: Event) => void, state = '') =>
+      html`<button type="button" class="icon-button quiet small ${state}" aria-label=${name} data-tip=${name} @click=${press}>${icon(look)}</button>`;
+    const reveal = () => this.show({ isRevealed: !this.isRevealed });
+    return html`<span class="key-buttons">
+      ${this.isRevealed ? button('Hide', 'hidden', reveal) : button('Reveal', 'eye', reveal)}
+      ${button('Copy', this.isCopied ? 'check' : 'copy', () => this.copy(), this.isCopied ? 'copied' : '')}
+      ${button('Replace', 'pencil', (event) => this.replace(event))}
+    </span>`;
+  }
+
+  show(state: Partial<Pick<Field, 'isRevealed' | 'isCopied'>>): void {
+    Object.assign(this, state);
+    if (this.isConnected) this.setValue(this.field());
+  }
+
+  async copy(): Promise<void> {
+    const key = this.options?.key ?? '';
+    const isCopied = await navigator.clipboard.writeText(key).then(
+      () => true,
+      () => false,
+    );
+    if (!isCopied) return;
+    this.show({ isCopied });
+    setTimeout(() => this.show({ isCopied: false }), COPIED_MS);
+  }
+
+  replace(event: Event): void {
+    const input = (event.target as Element).closest('.key-field')?.querySelector('input');
+    this.isRevealed = false;
+    this.options?.change('');
+    input?.focus();
+  }
+}
+
+export const keyField = directive(Field) as (options: KeyField) => unknown;
+
+/** Long keys can still be told apart. */
+function masked(key: string): string {
+  if (key.length <= 8) return '•'.repeat(key.length);
+  return key.slice(0, 6) + '•'.repeat(Math.max(6, key.length - 10)) + key.slice(-4);
+}

@@ -1,0 +1,94 @@
+// Which language model new agents start with, and outreach by e-mail writes with. It is saved only after it
+// has answered with exactly the settings on screen.
+
+import { html, nothing } from 'lit-html';
+import { type AiProvider, type IpcResult, messageOf } from '../../../shared/shared.ts';
+import { numberText, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { providerCard } from './card.ts';
+import { isVerified, newDraft } from './draft.ts';
+import { PROVIDERS, storedLabel, toStored } from './providers.ts';
+import './ai-settings.css';
+
+const listeners: (() => void)[] = [];
+
+/** Called after the default was saved or cleared. */
+export function onDefaultAiChange(listener: () => void): void {
+  listeners.push(listener);
+}
+
+export function startAiSettings(): void {
+  addEventListener('open-ai-settings', openAiSettings);
+}
+
+/** Above whatever is open. */
+export async function openAiSettings(): Promise<void> {
+  const stored = await tarvo.getDefaultAi().catch(() => null);
+  const cards = PROVIDERS.map((provider) => ({ provider, draft: newDraft(provider, stored) }));
+  let chosen = stored?.aiProvider as AiProvider | undefined;
+  let visionEnabled = stored?.visionEnabled !== false;
+  let dailyCap = 0;
+
+  const draw = () => modal.draw();
+  const chosenCard = () => cards.find(({ provider }) => provider.key === chosen);
+  const canSave = () => {
+    const card = chosenCard();
+    return card !== undefined && isVerified(card.draft);
+  };
+
+  async function finish(request: Promise<IpcResult>): Promise<void> {
+    const answer = await request.catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    modal.close();
+    if (!answer.ok) showSimpleToast(answer.error || 'The default could not be changed.');
+    for (const listener of listeners) listener();
+  }
+  const save = async () => {
+    const card = chosenCard();
+    if (!card || !canSave()) return;
+    await finish(tarvo.setDefaultAi({ ...toStored(card.provider.key, card.draft.settings), visionEnabled }));
+  };
+
+  const hosted = () => html`<span class="hint">
+    We handle the AI — no key needed. We pick the best model for you.<br />
+    ${dailyCap > 0 ? `Free during beta — up to ${numberText(dailyCap)} tokens/day.` : 'Free during beta with a daily token limit.'}
+    Switch models if you need more.
+  </span>`;
+
+  const modal = openModal({
+    id: 'ai-settings-modal',
+    title: 'Default AI Settings',
+    guarded: true,
+    body: () => html`<div class="ai-settings">
+      <p class="dim">Outreach campaigns use this default. Existing social agents keep their own AI settings.</p>
+      ${stored?.aiProvider ? html`<p>Current default: ${storedLabel(stored)}</p>` : nothing}
+      <div role="radiogroup" aria-label="AI provider">
+        ${cards.map((card) => {
+          const { key } = card.provider;
+          const choose = () => {
+            chosen = key;
+            draw();
+          };
+          const about = key === 'tarvo-ai' ? hosted() : nothing;
+          return providerCard({ ...card, isChosen: key === chosen, choose, draw, about });
+        })}
+      </div>
+      <label class="check">
+        <input
+          type="checkbox"
+          .checked=${visionEnabled}
+          @change=${({ target }: Event) => (visionEnabled = (target as HTMLInputElement).checked)}
+        />
+        Let reply agents see posts (vision) by default — screenshots each post so the model can react to images. Vision-capable models only.
+      </label>
+    </div>`,
+    actions: () => html`
+      <span class="aside">${workButton({ label: 'Clear Default', look: 'quiet', run: () => finish(tarvo.clearDefaultAi()) })}</span>
+      <button class="button" @click=${() => modal.close()}>Cancel</button>
+      ${workButton({ label: 'Save as Default', look: 'primary', disabled: !canSave(), run: save })}`,
+  });
+
+  const status = await tarvo.getTarvoAiStatus().catch(() => undefined);
+  if (status?.ok) {
+    dailyCap = status.dailyCap;
+    draw();
+  }
+}

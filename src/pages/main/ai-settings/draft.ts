@@ -1,0 +1,66 @@
+// What is entered for one provider while the settings are open, and whether it is known to work.
+
+import type { DefaultAiSettings } from '../../../shared/shared.ts';
+import { type CatalogueModel, fromStored, type Provider, type ProviderSettings } from './providers.ts';
+
+export interface Draft {
+  /** Replaced whole at every change, so that a passed test vouches for nothing that came after it. */
+  settings: ProviderSettings;
+  /** Those that passed the last test. */
+  passed?: ProviderSettings;
+  hasStoredKey: boolean;
+  isEndpointOpen: boolean;
+  /** Once there is something to choose from, or a choice. */
+  isListOpen: boolean;
+  models: CatalogueModel[];
+  /** How the last reading of the models went. */
+  fetched?: string;
+  search: string;
+  /** The model is a text that was typed because no list could be read. */
+  isTyped: boolean;
+  result?: { ok: boolean; text: string };
+  isTested: boolean;
+}
+
+export function newDraft(provider: Provider, stored: DefaultAiSettings | null): Draft {
+  const settings = fromStored(provider, stored);
+  return {
+    settings,
+    hasStoredKey: settings.apiKey !== '',
+    isEndpointOpen: settings.baseUrl !== '',
+    isListOpen: settings.model.id !== '',
+    models: [],
+    search: '',
+    isTyped: false,
+    isTested: false,
+  };
+}
+
+export function isVerified({ settings, passed }: Draft): boolean {
+  return settings === passed;
+}
+
+export async function testConnection({ test }: Provider, draft: Draft): Promise<void> {
+  const { settings } = draft;
+  draft.result = undefined;
+  const answer = await test(settings).catch(() => undefined);
+  if (answer?.ok) draft.result = { ok: true, text: answer.joke };
+  else
+    draft.result = {
+      ok: false,
+      text: answer ? answer.error || 'Could not connect.' : 'Something went wrong.',
+    };
+  draft.passed = answer?.ok ? settings : undefined;
+  draft.isTested = true;
+}
+
+/** Without a list, a model can still be named by hand. */
+export async function fetchModels({ catalogue }: Provider, draft: Draft): Promise<void> {
+  const answer = await catalogue?.read(draft.settings).catch(() => undefined);
+  draft.fetched = 'Retry fetch';
+  if (!answer) return;
+  draft.models = answer.models ?? [];
+  draft.isListOpen = true;
+  draft.search = '';
+  if (answer.ok && draft.models.length > 0) draft.fetched = `Fetched ${draft.models.length} models`;
+}

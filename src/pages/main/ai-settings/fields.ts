@@ -1,0 +1,93 @@
+// What single providers ask for besides a key and a model of their list.
+
+import { html } from 'lit-html';
+import { normalizeBaseUrl } from '../../../shared/shared.ts';
+import { icon } from '../../kit/kit.ts';
+import type { Draft } from './draft.ts';
+import { GEMINI_MODELS, type ProviderSettings } from './providers.ts';
+
+const OPENCODEX_SETUP_URL = 'https://tarvo.ai/resources/opencodex';
+
+export interface Editing {
+  change(part: Partial<ProviderSettings>): void;
+  /** After a change of anything else in the draft. */
+  draw(): void;
+}
+
+/** `endpoint` is the provider's own, which another may replace. */
+export function endpointFields(endpoint: string, draft: Draft, { change, draw }: Editing) {
+  const { baseUrl } = draft.settings;
+  const toggle = ({ currentTarget }: Event) => {
+    draft.isEndpointOpen = !draft.isEndpointOpen;
+    draw();
+    const field = (currentTarget as Element).parentElement?.nextElementSibling as HTMLElement;
+    if (draft.isEndpointOpen) field.focus();
+  };
+  const complete = ({ target }: Event) => {
+    const address = normalizeBaseUrl(entered(target));
+    if (address !== entered(target)) change({ baseUrl: address });
+  };
+  return html`<p class="endpoint">
+      <span class="cut">Endpoint: ${withoutScheme(baseUrl || endpoint)}</span>
+      <button
+        type="button"
+        class="icon-button quiet small"
+        aria-label="Configure custom base URL"
+        data-tip="Configure custom base URL"
+        aria-expanded=${draft.isEndpointOpen}
+        @click=${toggle}
+      >${icon('pencil')}</button>
+    </p>
+    <input
+      class="input"
+      aria-label="Custom base URL"
+      placeholder=${endpoint}
+      spellcheck="false"
+      ?hidden=${!draft.isEndpointOpen}
+      .value=${baseUrl}
+      @input=${({ target }: Event) => change({ baseUrl: entered(target) })}
+      @change=${complete}
+    />`;
+}
+
+export function openCodexHint() {
+  const open = () => {
+    tarvo.openUrl(OPENCODEX_SETUP_URL);
+    tarvo.trackEvent({ event: 'opencodex_setup_opened', properties: {} });
+  };
+  return html`<p class="hint">
+    With the independent OpenCodex bridge, leave the API key blank, enter the bridge's local URL (usually
+    http://127.0.0.1:10100/v1), then fetch or type a model.
+    <button type="button" class="link" @click=${open}>Setup guide →</button>
+  </p>`;
+}
+
+export function geminiModels({ settings: { model } }: Draft, { change }: Editing) {
+  // One that was stored and is not offered any more stays chosen until another is.
+  const offered = GEMINI_MODELS.some(({ id }) => id === model.id) ? GEMINI_MODELS : [model, ...GEMINI_MODELS];
+  const choose = ({ target }: Event) =>
+    change({ model: offered[(target as HTMLSelectElement).selectedIndex] });
+  return html`<select class="select" aria-label="Model" @change=${choose}>
+    ${offered.map(({ id, name }) => html`<option value=${id} .selected=${id === model.id}>${name}</option>`)}
+  </select>`;
+}
+
+export function ollamaModel({ settings: { model } }: Draft, { change }: Editing) {
+  const typed = ({ target }: Event) => change({ model: { id: entered(target), name: entered(target) } });
+  return html`<input
+    class="input"
+    aria-label="Model name"
+    placeholder="Model name (e.g. qwen3:14b)"
+    spellcheck="false"
+    .value=${model.id}
+    @input=${typed}
+  />`;
+}
+
+function entered(field: EventTarget | null): string {
+  return (field as HTMLInputElement).value.trim();
+}
+
+function withoutScheme(address: string): string {
+  return address.replace(/^https?:\/\//i, '').replace(/\/+$/, '');
+}
