@@ -37,16 +37,18 @@ export function createCounters({ getDb }: Connection) {
     );
   };
 
-  const countSentToday = (agentId: string) => {
+  /** `whose` names the messages by an agent or an account. */
+  const sentToday = (whose: string, key: string) => {
     const { from, to } = localDay();
     return count(
-      `SELECT count(*) n FROM messages
-       WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
-      agentId,
+      `SELECT count(*) n FROM messages WHERE ${whose} AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
+      key,
       from,
       to,
     );
   };
+
+  const countSentToday = (agentId: string) => sentToday('agent_id = ?', agentId);
 
   const getDaily = (agentId: string): DailyStats => {
     const date = todayKey();
@@ -121,23 +123,9 @@ export function createCounters({ getDb }: Connection) {
     ): number {
       const accountKey = normHandle(account);
       if (platform !== 'instagram-dm' || !accountKey) return 0;
-      const { from, to } = localDay();
-      const named = count(
-        `SELECT count(*) n FROM messages
-         WHERE account_key = ? AND sent_at >= ? AND sent_at < ? AND +platform = 'instagram-dm' AND +status = 'sent'`,
-        accountKey,
-        from,
-        to,
-      );
+      const named = sentToday(`account_key = ? AND +platform = 'instagram-dm'`, accountKey);
       const unnamed = (agentId: string) =>
-        count(
-          `SELECT count(*) n FROM messages
-           WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +platform = 'instagram-dm' AND +status = 'sent'
-             AND coalesce(account_key, '') = ''`,
-          agentId,
-          from,
-          to,
-        );
+        sentToday(`agent_id = ? AND +platform = 'instagram-dm' AND coalesce(account_key, '') = ''`, agentId);
       return [...new Set(agentIds)].reduce((sum, agentId) => sum + unnamed(agentId), named);
     },
 

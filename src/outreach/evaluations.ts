@@ -19,15 +19,18 @@ export interface EarlierContact {
   identity_key?: string;
 }
 
-type Optional = string | null | undefined;
-
 export function createEvaluations({ getDb }: Connection) {
   /** Instagram people are known across agents by the account that writes and their own handle. */
   const onSameAccount = (sql: string, handle: string, agentId: string, account: string) =>
     getDb().get<EarlierContact>(sql, account, normHandle(handle), agentId) ?? null;
 
   return {
-    hasContacted(agentId: string, handle: string, platform?: Optional, account?: Optional): boolean {
+    hasContacted(
+      agentId: string,
+      handle: string,
+      platform?: string | null,
+      account?: string | null,
+    ): boolean {
       return Boolean(getDb().get(CONTACTED, lookupHandle(handle, platform, account, agentId), agentId));
     },
 
@@ -35,8 +38,8 @@ export function createEvaluations({ getDb }: Connection) {
     findCrossAgentContact(
       handle: string,
       excludeAgentId: string,
-      platform?: Optional,
-      account?: Optional,
+      platform?: string | null,
+      account?: string | null,
     ): EarlierContact | null {
       const accountKey = normHandle(account);
       if (platform === 'instagram-dm' && accountKey) {
@@ -48,8 +51,8 @@ export function createEvaluations({ getDb }: Connection) {
     findCrossAgentSent(
       handle: string,
       excludeAgentId: string,
-      platform: Optional,
-      account: Optional,
+      platform: string | null | undefined,
+      account: string | null | undefined,
     ): EarlierContact | null {
       const accountKey = normHandle(account);
       if (platform !== 'instagram-dm' || !accountKey) return null;
@@ -61,8 +64,8 @@ export function createEvaluations({ getDb }: Connection) {
       handle: string,
       outcome: string,
       score?: number | null,
-      platform?: Optional,
-      account?: Optional,
+      platform?: string | null,
+      account?: string | null,
     ): void {
       getDb().run(
         `INSERT INTO evaluated (agent_id, handle, outcome, score, at) VALUES (?, ?, ?, ?, ?)
@@ -77,7 +80,12 @@ export function createEvaluations({ getDb }: Connection) {
     },
 
     /** The recorded outcome, or null. */
-    wasEvaluated(agentId: string, handle: string, platform?: Optional, account?: Optional): string | null {
+    wasEvaluated(
+      agentId: string,
+      handle: string,
+      platform?: string | null,
+      account?: string | null,
+    ): string | null {
       const row = getDb().get<{ outcome: string }>(
         'SELECT outcome FROM evaluated WHERE agent_id = ? AND handle = ?',
         agentId,

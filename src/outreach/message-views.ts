@@ -49,7 +49,7 @@ export function createMessageViews({ getDb }: Connection) {
      * are chosen before resolved messages, so that none is hidden while it blocks its agent.
      */
     listMessages(agentId?: string | null, statuses?: MessageStatus[] | null): OutreachMessage[] {
-      const rows = agentId ? getDb().all<JoinedRow>(AGENT_QUEUE, agentId) : getDb().all<JoinedRow>(QUEUE);
+      const rows = agentId ? getDb().all<QueueRow>(AGENT_QUEUE, agentId) : getDb().all<QueueRow>(QUEUE);
       const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
       return wanted.sort((a, b) => b.id - a.id).map(queueView);
     },
@@ -68,6 +68,10 @@ interface JoinedRow extends MessageRow {
   score: number | null;
   score_reasoning: string | null;
   dm_open: number | null;
+}
+
+/** The profile can be long and is read for the queue alone. */
+interface QueueRow extends JoinedRow {
   profile_json: string | null;
 }
 
@@ -94,7 +98,7 @@ function activityView(row: JoinedRow): MessageActivity {
   };
 }
 
-function queueView(row: JoinedRow): OutreachMessage {
+function queueView(row: QueueRow): OutreachMessage {
   return {
     ...activityView(row),
     lastError: given(row.last_error),
@@ -116,12 +120,11 @@ function parsed<T>(text: string | null): T | null {
   return text ? JSON.parse(text) : null;
 }
 
-const JOINED = `
-  SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open, p.profile_json`;
+const JOINED = 'SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_open';
 
 /** The inner order is that of an index, so that only the chosen rows are read. */
 const queue = (whose: string, limit: number) => `
-  ${JOINED}
+  ${JOINED}, p.profile_json
   FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m
   LEFT JOIN prospects p ON p.handle = m.handle`;
 

@@ -38,12 +38,12 @@ export {
 } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
 export { DAY, HOUR } from './values.ts';
+export type { XAction } from './x-actions.ts';
 export { limits } from './x-allowances.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,
   type XAccessFacts,
-  type XAction,
   type XRelationshipStart,
   type XRelationshipStore,
 } from './x-relationships.ts';

@@ -2,7 +2,6 @@
 // times, but for the X tables, which hold epoch milliseconds.
 
 import type { Database } from '../store/store.ts';
-import { SOCIAL_TABLES } from './social-relationships.ts';
 
 const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
@@ -125,6 +124,40 @@ CREATE TABLE IF NOT EXISTS linkedin_candidates (
 );
 CREATE INDEX IF NOT EXISTS idx_linkedin_candidates_status
   ON linkedin_candidates(agent_id, status, discovered_at);
+
+CREATE TABLE IF NOT EXISTS social_relationships (
+  platform TEXT NOT NULL,
+  identity_key TEXT NOT NULL COLLATE NOCASE,
+  display_handle TEXT,
+  conversation_state TEXT NOT NULL DEFAULT 'unknown',
+  conversation_url TEXT,
+  conversation_fingerprint TEXT,
+  latest_inbound_text TEXT,
+  last_inbound_at TEXT,
+  last_outbound_at TEXT,
+  verified_at TEXT,
+  unavailable_until TEXT,
+  metadata_json TEXT,
+  PRIMARY KEY (platform, identity_key)
+);
+
+CREATE TABLE IF NOT EXISTS social_interactions (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  platform TEXT NOT NULL,
+  identity_key TEXT NOT NULL COLLATE NOCASE,
+  account_key TEXT,
+  agent_id TEXT,
+  action_type TEXT NOT NULL,
+  direction TEXT,
+  status TEXT,
+  source_url TEXT,
+  metadata_json TEXT,
+  happened_at TEXT NOT NULL DEFAULT ${NOW}
+);
+CREATE INDEX IF NOT EXISTS idx_social_interactions_identity
+  ON social_interactions(platform, identity_key, happened_at DESC);
+CREATE INDEX IF NOT EXISTS idx_social_interactions_account
+  ON social_interactions(platform, account_key, action_type, happened_at DESC);
 `;
 
 /** Added one by one to files in which the tables above are older; the first two are new in every file. */
@@ -165,7 +198,6 @@ const LATE_INDEXES = [
 
 export function setUpTables(db: Database): void {
   db.exec(TABLES);
-  db.exec(SOCIAL_TABLES);
   for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
   for (const index of LATE_INDEXES) {
     try {

@@ -34,33 +34,31 @@ export interface SocialRelationship {
   metadata: Record<string, unknown>;
 }
 
-type Optional = string | null | undefined;
-
 export interface ConversationInput {
   platform: string;
   identity: string;
-  accountKey?: Optional;
+  accountKey?: string | null;
   state: ConversationState;
-  conversationUrl?: Optional;
-  fingerprint?: Optional;
-  latestInboundText?: Optional;
-  lastInboundAt?: Optional;
-  lastOutboundAt?: Optional;
-  unavailableUntil?: Optional;
+  conversationUrl?: string | null;
+  fingerprint?: string | null;
+  latestInboundText?: string | null;
+  lastInboundAt?: string | null;
+  lastOutboundAt?: string | null;
+  unavailableUntil?: string | null;
   metadata?: object | null;
 }
 
 export interface InteractionInput {
   platform: string;
   identity: string;
-  accountKey?: Optional;
-  agentId?: Optional;
+  accountKey?: string | null;
+  agentId?: string | null;
   actionType: string;
-  direction?: Optional;
-  status?: Optional;
-  sourceUrl?: Optional;
+  direction?: string | null;
+  status?: string | null;
+  sourceUrl?: string | null;
   metadata?: object | null;
-  happenedAt?: Optional;
+  happenedAt?: string | null;
 }
 
 export interface RelationshipCheck {
@@ -80,7 +78,7 @@ export function scopedIdentity(identity: unknown, accountKey?: unknown): string 
 }
 
 export function createSocialRelationships({ getDb }: Connection) {
-  const get = (platform: string, identity: string, accountKey?: Optional): SocialRelationship | null => {
+  const get = (platform: string, identity: string, accountKey?: string | null): SocialRelationship | null => {
     const row = getDb().get<RelationshipRow>(
       'SELECT * FROM social_relationships WHERE platform = ? AND identity_key = ?',
       platform,
@@ -117,7 +115,7 @@ export function createSocialRelationships({ getDb }: Connection) {
     checkRelationship(question: {
       platform: string;
       identity: string;
-      accountKey?: Optional;
+      accountKey?: string | null;
       proposedAction?: string;
     }): RelationshipCheck {
       const relationship = get(question.platform, question.identity, question.accountKey);
@@ -149,11 +147,11 @@ export function createSocialRelationships({ getDb }: Connection) {
     /** What the account, or one agent on it, has used up since a time. */
     countAccountActions(question: {
       platform: string;
-      accountKey: Optional;
+      accountKey: string | null | undefined;
       actionType: string;
       status?: string;
       since: string;
-      agentId?: Optional;
+      agentId?: string | null;
     }): number {
       const { platform, accountKey, actionType, status = 'sent', since, agentId } = question;
       const row = getDb().get<{ n: number }>(
@@ -237,39 +235,3 @@ const SET_CONVERSATION = `
     verified_at = excluded.verified_at,
     unavailable_until = excluded.unavailable_until,
     metadata_json = excluded.metadata_json`;
-
-export const SOCIAL_TABLES = `
-CREATE TABLE IF NOT EXISTS social_relationships (
-  platform TEXT NOT NULL,
-  identity_key TEXT NOT NULL COLLATE NOCASE,
-  display_handle TEXT,
-  conversation_state TEXT NOT NULL DEFAULT 'unknown',
-  conversation_url TEXT,
-  conversation_fingerprint TEXT,
-  latest_inbound_text TEXT,
-  last_inbound_at TEXT,
-  last_outbound_at TEXT,
-  verified_at TEXT,
-  unavailable_until TEXT,
-  metadata_json TEXT,
-  PRIMARY KEY (platform, identity_key)
-);
-
-CREATE TABLE IF NOT EXISTS social_interactions (
-  id INTEGER PRIMARY KEY AUTOINCREMENT,
-  platform TEXT NOT NULL,
-  identity_key TEXT NOT NULL COLLATE NOCASE,
-  account_key TEXT,
-  agent_id TEXT,
-  action_type TEXT NOT NULL,
-  direction TEXT,
-  status TEXT,
-  source_url TEXT,
-  metadata_json TEXT,
-  happened_at TEXT NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))
-);
-CREATE INDEX IF NOT EXISTS idx_social_interactions_identity
-  ON social_interactions(platform, identity_key, happened_at DESC);
-CREATE INDEX IF NOT EXISTS idx_social_interactions_account
-  ON social_interactions(platform, account_key, action_type, happened_at DESC);
-`;

@@ -1,14 +1,32 @@
 // The requests that show and change the two do-not-contact lists. Who is added must not be written to
 // from that moment on, so the drafts that wait for them are withdrawn as well.
 
-import { type AgentDefaults, type Handlers, messageOf, orRefusal } from '../shared/shared.ts';
+import { type Handlers, messageOf, orRefusal } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Outreach } from './outreach.ts';
-import { isSuppressed, parseSuppressionInput, suppressedSlugs } from './suppression.ts';
-import { isXSuppressed, normalizeXHandle, parseXSuppressionInput } from './x-suppression.ts';
+import { isSuppressed, type LinkedinProfile, parseSuppressionInput, suppressedSlugs } from './suppression.ts';
+import type { Paste } from './suppression-paste.ts';
+import {
+  isXSuppressed,
+  normalizeXHandle,
+  parseXSuppressionInput,
+  suppressedXHandles,
+  type XProfile,
+} from './x-suppression.ts';
 
-type ListName = 'linkedinSuppression' | 'xSuppression';
-type Entries<Name extends ListName> = NonNullable<AgentDefaults[Name]>;
+/** What sets one list apart from the other. */
+interface List<Person> {
+  name: 'linkedinSuppression' | 'xSuppression';
+  parse(input: unknown): Paste<Person>;
+  /** The refusal of a paste that names nobody. */
+  nobody: string;
+  /** The slugs or handles of people, by which they are matched. */
+  keysOf(people: unknown): string[];
+  /** Gives the number of drafts; a failure must not undo the change of the list. */
+  withdrawDrafts(key: string): number;
+}
+
+type Listed<Person> = Person & { addedAt: string };
 
 type Messages = Pick<
   Outreach,
@@ -18,86 +36,95 @@ type Messages = Pick<
 export function createSuppressionRequests(host: Host, messages: Messages): Handlers {
   const { store } = host;
 
-  const read = <Name extends ListName>(name: Name): Entries<Name> => {
-    const list = store.loadDefaults()[name];
-    return (Array.isArray(list) ? list : []) as Entries<Name>;
+  const linkedin: List<LinkedinProfile> = {
+    name: 'linkedinSuppression',
+    parse: parseSuppressionInput,
+    nobody: 'no valid LinkedIn profile URLs',
+    keysOf: suppressedSlugs,
+    withdrawDrafts(slug) {
+      try {
+        return messages.skipQueuedForHandle(slug, 'linkedin-outreach');
+      } catch {
+        return 0;
+      }
+    },
   };
 
-  const write = <Name extends ListName>(name: Name, entries: Entries<Name>) => {
+  const x: List<XProfile> = {
+    name: 'xSuppression',
+    parse: parseXSuppressionInput,
+    nobody: 'no valid X handles or profile URLs',
+    keysOf: suppressedXHandles,
+    withdrawDrafts(handle) {
+      try {
+        return messages.skipQueuedXDmForHandle(handle);
+      } catch (error) {
+        console.warn('[x-suppression] retract failed for', handle, messageOf(error));
+        return 0;
+      }
+    },
+  };
+
+  const read = <Person>({ name }: List<Person>): Listed<Person>[] => {
+    const entries: unknown = store.loadDefaults()[name];
+    return Array.isArray(entries) ? entries : [];
+  };
+
+  const write = <Person>({ name }: List<Person>, entries: Listed<Person>[]) => {
     store.saveDefaults({ ...store.loadDefaults(), [name]: entries });
     return { ok: true as const, entries };
   };
 
-  /** The list stands whatever happens here. */
-  const withdrawDrafts = (
-    keys: string[],
-    withdraw: (key: string) => number,
-    failed?: (key: string, error: string) => void,
-  ) => {
-    let withdrawn = 0;
-    for (const key of keys) {
-      try {
-        withdrawn += withdraw(key);
-      } catch (error) {
-        failed?.(key, messageOf(error));
-      }
-    }
-    if (withdrawn > 0) host.emit('outreach-updated', {});
-    return withdrawn;
+  /** A name that comes with the paste belongs to its one person, or to nobody. */
+  const add = <Person>(list: List<Person>, input: string, name?: string) => {
+    const { entries: people, invalid } = list.parse(input);
+    if (people.length === 0) return { ok: false as const, error: list.nobody, invalid };
+    const listed = read(list);
+    const known = new Set(list.keysOf(listed));
+    const keys = list.keysOf(people);
+    const added = people
+      .filter((_, i) => !known.has(keys[i]))
+      .map((person) => ({
+        ...person,
+        name: people.length === 1 ? String(name ?? '').trim() : '',
+        addedAt: new Date().toISOString(),
+      }));
+    const answer = write(list, [...listed, ...added]);
+    const retracted = keys.reduce((sum, key) => sum + list.withdrawDrafts(key), 0);
+    if (retracted > 0) host.emit('outreach-updated', {});
+    return { ...answer, added: added.length, skipped: people.length - added.length, invalid, retracted };
   };
 
   return {
-    'get-linkedin-suppression': orRefusal(() => ({ ok: true, entries: read('linkedinSuppression') }), {
-      entries: [],
-    }),
+    'get-linkedin-suppression': orRefusal(() => ({ ok: true, entries: read(linkedin) }), { entries: [] }),
+    'get-x-suppression': orRefusal(() => ({ ok: true, entries: read(x) }), { entries: [] }),
 
-    'add-linkedin-suppression': orRefusal(({ input, name }) => {
-      const { entries: people, invalid } = parseSuppressionInput(input);
-      if (people.length === 0) return { ok: false, error: 'no valid LinkedIn profile URLs', invalid };
-      const listed = read('linkedinSuppression');
-      const added = people.filter(({ slug }) => !isSuppressed(slug, listed)).map(named(name, people.length));
-      const answer = write('linkedinSuppression', [...listed, ...added]);
-      const retracted = withdrawDrafts(
-        people.map(({ slug }) => slug),
-        (slug) => messages.skipQueuedForHandle(slug, 'linkedin-outreach'),
-      );
-      return { ...answer, added: added.length, skipped: people.length - added.length, invalid, retracted };
+    'add-linkedin-suppression': orRefusal(({ input, name }) => add(linkedin, input, name)),
+
+    'add-x-suppression': orRefusal(({ input, name }) => {
+      const answer = add(x, input, name);
+      if (answer.ok && answer.added > 0) host.trackEvent('x_suppression_added', { count: answer.added });
+      if (answer.ok && answer.retracted > 0) {
+        host.trackEvent('x_suppression_drafts_retracted', { count: answer.retracted });
+      }
+      return answer;
     }),
 
     /** Only the list changes: what the add has withdrawn stays withdrawn, and agents still pass the person over. */
-    'remove-linkedin-suppression': orRefusal(({ slug }) => {
-      const key = String(slug ?? '').toLowerCase();
-      const others = read('linkedinSuppression').filter((entry) => !suppressedSlugs([entry]).includes(key));
-      return write('linkedinSuppression', others);
-    }),
-
-    'get-x-suppression': orRefusal(() => ({ ok: true, entries: read('xSuppression') }), { entries: [] }),
-
-    'add-x-suppression': orRefusal(({ input, name }) => {
-      const { entries: people, invalid } = parseXSuppressionInput(input);
-      if (people.length === 0) return { ok: false, error: 'no valid X handles or profile URLs', invalid };
-      const listed = read('xSuppression');
-      const added = people
-        .filter(({ handle }) => !isXSuppressed(handle, listed))
-        .map(named(name, people.length));
-      const answer = write('xSuppression', [...listed, ...added]);
-      const retracted = withdrawDrafts(
-        people.map(({ handle }) => handle),
-        messages.skipQueuedXDmForHandle,
-        (handle, error) => console.warn('[x-suppression] retract failed for', handle, error),
-      );
-      if (added.length > 0) host.trackEvent('x_suppression_added', { count: added.length });
-      if (retracted > 0) host.trackEvent('x_suppression_drafts_retracted', { count: retracted });
-      return { ...answer, added: added.length, skipped: people.length - added.length, invalid, retracted };
-    }),
+    'remove-linkedin-suppression': orRefusal(({ slug }) =>
+      write(
+        linkedin,
+        read(linkedin).filter((entry) => !isSuppressed(slug, [entry])),
+      ),
+    ),
 
     /** Lets X agents find the person again; everything else that is known of them stays. */
     'remove-x-suppression': orRefusal(({ handle }) => {
       const key = normalizeXHandle(handle);
       if (!key) return { ok: false, error: 'invalid handle' };
       const answer = write(
-        'xSuppression',
-        read('xSuppression').filter((entry) => !isXSuppressed(key, [entry])),
+        x,
+        read(x).filter((entry) => !isXSuppressed(key, [entry])),
       );
       try {
         const agents = store.loadAgents().filter(({ platform }) => platform === 'twitter-dm');
@@ -111,14 +138,4 @@ export function createSuppressionRequests(host: Host, messages: Messages): Handl
       return answer;
     }),
   };
-}
-
-/** A name that came with the paste belongs to its one person, or to nobody. */
-function named(name: string | undefined, people: number) {
-  const addedAt = new Date().toISOString();
-  return <Person>(person: Person) => ({
-    ...person,
-    name: people === 1 ? String(name ?? '').trim() : '',
-    addedAt,
-  });
 }

@@ -6,6 +6,7 @@ import type { XRelationship } from '../shared/shared.ts';
 import type { Database } from '../store/store.ts';
 import { IS_OPEN } from './schema.ts';
 import { DAY } from './values.ts';
+import { createXActions, type XAction } from './x-actions.ts';
 import { createXAllowances, limits } from './x-allowances.ts';
 import { normalize, valid } from './x-handles.ts';
 import { createXReplyLedger } from './x-reply-ledger.ts';
@@ -13,17 +14,6 @@ import { X_TABLES } from './x-tables.ts';
 
 /** After the follow, the person has this long to follow back. */
 const WINDOW = 7 * DAY;
-
-export interface XAction {
-  /** A random UUID. */
-  id: string;
-  account: string;
-  handle: string;
-  kind: 'reply' | 'follow';
-  status: 'attempted' | 'queued' | 'confirmed' | 'uncertain' | 'failed' | 'cancelled';
-  at: number;
-  detail: string | null;
-}
 
 export interface XRelationshipStart {
   account: string;
@@ -38,22 +28,18 @@ export interface XRelationshipStart {
   startedAt?: number | null;
 }
 
-/** What a look at the person's pages has shown. */
-export interface XAccessFacts {
-  /** Who is logged in, and whose page it is. */
-  account?: string | null;
-  recipient?: string | null;
-  following?: boolean | null;
-  followsUs?: boolean | null;
-  composer?: boolean | null;
-  reason?: string | null;
-}
+/**
+ * What a look at the person's pages has shown: who is logged in, whose page it is, and how the two stand
+ * to each other.
+ */
+export type XAccessFacts = Omit<XRelationship['facts'], 'observedAt'>;
 
 export type XRelationshipStore = ReturnType<typeof createStore>;
 
 export function createStore(db: Database, clock = () => Date.now()) {
   db.exec(X_TABLES);
   const allowances = createXAllowances(db, clock);
+  const { enter, ...actions } = createXActions(db, clock);
 
   const get = (account: string, handle: string): XRelationship | null => {
     const row = db.get<StoredRelationship>(
@@ -153,46 +139,16 @@ export function createStore(db: Database, clock = () => Date.now()) {
       return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
     },
 
-    /**
-     * To be called before anything is written to X, so that a write whose outcome is unknown is not
-     * repeated: null while an action of this kind may have taken effect.
-     */
+    /** To be called before anything is written to X; null means that it must not be. */
     beginAction: ({ account, handle }: XRelationship, kind: XAction['kind']): string | null =>
       db.transaction(() => {
-        const pair = [normalize(account), normalize(handle)];
-        const standing = db.get(
-          `SELECT 1 FROM x_relationship_actions WHERE account = ? AND handle = ? AND kind = ?
-             AND status IN ('attempted', 'uncertain', 'confirmed', 'queued')`,
-          ...pair,
-          kind,
-        );
-        if (standing) return null;
-        const id = crypto.randomUUID();
-        const now = clock();
-        db.run(
-          `INSERT INTO x_relationship_actions (id, account, handle, kind, status, at)
-           VALUES (?, ?, ?, ?, 'attempted', ?)`,
-          id,
-          ...pair,
-          kind,
-          now,
-        );
-        if (kind === 'follow' && get(account, handle)?.started_at === null) {
+        const id = enter(account, handle, kind);
+        if (id && kind === 'follow' && get(account, handle)?.started_at === null) {
+          const now = clock();
           update(account, handle, { started_at: now, deadline: now + WINDOW, next_check: now + DAY });
         }
         return id;
       }),
-
-    finishAction(id: string, status: XAction['status'], detail: string | null = null): void {
-      db.run('UPDATE x_relationship_actions SET status = ?, detail = ? WHERE id = ?', status, detail, id);
-    },
-
-    actions: (account: string, handle: string) =>
-      db.all<XAction>(
-        'SELECT * FROM x_relationship_actions WHERE account = ? AND handle = ? ORDER BY at, rowid',
-        normalize(account),
-        normalize(handle),
-      ),
 
     observe: ({ account, handle }: XRelationship, facts: XAccessFacts): XRelationship | null =>
       db.transaction(() => {
@@ -204,7 +160,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
         return update(account, handle, {
           state: missing ? 'waiting_for_follow_back' : 'ready',
           reason: missing,
-          facts: { ...facts, observedAt: now } as XRelationship['facts'],
+          facts: { ...facts, observedAt: now },
           started_at: startedAt,
           deadline: record.deadline ?? startedAt + WINDOW,
           last_check: now,
@@ -231,6 +187,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       });
     },
 
+    ...actions,
     ...createXReplyLedger(db, clock),
     budget: allowances.budget,
     charge: allowances.charge,

@@ -21,15 +21,11 @@ export interface XReservation {
   at: number;
 }
 
-/** Post ids are texts of digits. One that comes as a number would be kept as "123.0" and be free for others. */
-type PostId = string | number;
-
 export function createXReplyLedger(db: Database, clock: () => number) {
   return {
     /** True when the post is the owner's to answer; false means "take the next post". */
-    reserve(account: string, postId: PostId, handle: string, owner: string): boolean {
-      const post = String(postId);
-      if (!valid(account) || !/^\d+$/.test(post)) return false;
+    reserve(account: string, postId: string, handle: string, owner: string): boolean {
+      if (!valid(account) || !/^\d+$/.test(postId)) return false;
       return db.transaction(() => {
         const key = normalize(account);
         const author = normalize(handle);
@@ -37,7 +33,7 @@ export function createXReplyLedger(db: Database, clock: () => number) {
         const taken = db.get<XReservation>(
           'SELECT * FROM x_reply_reservations WHERE account = ? AND post_id = ?',
           key,
-          post,
+          postId,
         );
         if (taken) return taken.owner === owner && taken.status === 'queued';
         const answered = db.get(
@@ -52,7 +48,7 @@ export function createXReplyLedger(db: Database, clock: () => number) {
           `INSERT INTO x_reply_reservations (account, post_id, handle, owner, status, at)
            VALUES (?, ?, ?, ?, 'queued', ?)`,
           key,
-          post,
+          postId,
           author,
           owner,
           now,
@@ -62,12 +58,12 @@ export function createXReplyLedger(db: Database, clock: () => number) {
     },
 
     /** Enters a draft made elsewhere; a post that is taken keeps its owner. */
-    noteDraft(account: string, postId: PostId, handle: string, owner: string, at: number): void {
+    noteDraft(account: string, postId: string, handle: string, owner: string, at: number): void {
       db.run(
         `INSERT OR IGNORE INTO x_reply_reservations (account, post_id, handle, owner, status, at)
          VALUES (?, ?, ?, ?, 'queued', ?)`,
         normalize(account),
-        String(postId),
+        postId,
         normalize(handle),
         owner,
         at,
@@ -75,12 +71,12 @@ export function createXReplyLedger(db: Database, clock: () => number) {
     },
 
     /** The account answers this post already, or has answered its author in the last seven days. */
-    isTaken(account: string, postId: PostId, handle: string): boolean {
+    isTaken(account: string, postId: string, handle: string): boolean {
       const row = db.get(
         `SELECT 1 FROM x_reply_reservations
          WHERE account = ? AND status <> 'cancelled' AND (post_id = ? OR (handle = ? AND at > ?)) LIMIT 1`,
         normalize(account),
-        String(postId),
+        postId,
         normalize(handle),
         clock() - AUTHOR_REST,
       );
@@ -88,23 +84,23 @@ export function createXReplyLedger(db: Database, clock: () => number) {
     },
 
     /** Gives a post back that was never answered. */
-    releaseReservation(account: string, postId: PostId, owner: string): void {
+    releaseReservation(account: string, postId: string, owner: string): void {
       db.run(
         `DELETE FROM x_reply_reservations
          WHERE account = ? AND post_id = ? AND owner = ? AND status = 'queued'`,
         normalize(account),
-        String(postId),
+        postId,
         owner,
       );
     },
 
-    reservationStatus(account: string, postId: PostId, status: ReservationStatus): void {
+    reservationStatus(account: string, postId: string, status: ReservationStatus): void {
       db.run(
         'UPDATE x_reply_reservations SET status = ?, at = ? WHERE account = ? AND post_id = ?',
         status,
         clock(),
         normalize(account),
-        String(postId),
+        postId,
       );
     },
 

@@ -1,7 +1,8 @@
 // The X do-not-contact list. People match by their handle and by nothing else.
 
-import { normHandle, type SuppressedXProfile } from '../shared/shared.ts';
+import type { SuppressedXProfile } from '../shared/shared.ts';
 import { type Paste, parsePaste } from './suppression-paste.ts';
+import { normalize, valid } from './x-handles.ts';
 
 export type XProfile = Omit<SuppressedXProfile, 'addedAt'>;
 
@@ -29,8 +30,8 @@ const ROUTES = new Set([
 
 /** Null for what cannot be a handle. */
 export function normalizeXHandle(raw: unknown): string | null {
-  const handle = normHandle(raw);
-  return /^[a-z0-9_]{1,15}$/.test(handle) && !ROUTES.has(handle) ? handle : null;
+  const handle = normalize(raw);
+  return valid(handle) && !ROUTES.has(handle) ? handle : null;
 }
 
 /** From a handle or the address of a profile; posts and other pages below a profile are refused. */
@@ -47,10 +48,6 @@ export function parseXHandle(raw: unknown): string | null {
   }
 }
 
-export function xProfileUrl(handle: string): string {
-  return `https://x.com/${handle}`;
-}
-
 /** The handles of a stored list, or of a list of handles; what can be none is left out. */
 export function suppressedXHandles(list: unknown): string[] {
   if (!Array.isArray(list)) return [];
@@ -65,5 +62,5 @@ export function isXSuppressed(handle: unknown, list: unknown): boolean {
 }
 
 export function parseXSuppressionInput(raw: unknown): Paste<XProfile> {
-  return parsePaste(raw, parseXHandle, (handle) => ({ handle, url: xProfileUrl(handle), name: '' }));
+  return parsePaste(raw, parseXHandle, (handle) => ({ handle, url: `https://x.com/${handle}`, name: '' }));
 }

@@ -180,12 +180,25 @@ test('a post is answered once, and its author once in seven days', () => {
   expect(reserve('3', 'ann', 'other')).toBe(true);
 });
 
-test('a post is the same whether its id comes as a number or as text', () => {
-  const { x } = temporaryStore();
-  expect(x.reserve('shop', 123, 'ann', 'me')).toBe(true);
-  expect(x.reserve('shop', '123', 'bob', 'other')).toBe(false);
-  x.releaseReservation('shop', 123, 'me');
-  expect(x.reserve('shop', '123', 'bob', 'other')).toBe(true);
+test('a draft made elsewhere holds its post, and for seven days its author', () => {
+  const { x, clock } = temporaryStore();
+  x.reserve('shop', '1', 'ann', 'me');
+  x.noteDraft('@Shop', '1', 'ann', 'draft-1', NOON);
+  expect(x.reserve('shop', '1', 'ann', 'me')).toBe(true);
+
+  x.noteDraft('@Shop', '2', '@Bob', 'draft-2', NOON - 6 * DAY);
+  expect(x.reserve('shop', '2', 'bob', 'me')).toBe(false);
+  expect(x.reserve('shop', '2', 'bob', 'draft-2')).toBe(true);
+  expect(x.isTaken('SHOP', '2', 'zoe')).toBe(true);
+  expect(x.isTaken('shop', '3', '@BOB')).toBe(true);
+  expect(x.isTaken('shop', '3', 'zoe')).toBe(false);
+  expect(x.isTaken('other', '2', 'bob')).toBe(false);
+
+  clock.now += DAY;
+  expect(x.isTaken('shop', '3', 'bob')).toBe(false);
+  expect(x.isTaken('shop', '2', 'bob')).toBe(true);
+  x.reservationStatus('shop', '2', 'cancelled');
+  expect(x.isTaken('shop', '2', 'bob')).toBe(false);
 });
 
 test('replies are counted from local midnight, pages from midnight in UTC', () => {

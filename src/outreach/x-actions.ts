@@ -1,0 +1,52 @@
+// What agents have written on X to bring a relationship on: the reply and the follow. Each is entered
+// before it is made, so that one whose outcome is unknown is not repeated.
+
+import type { Database } from '../store/store.ts';
+import { normalize } from './x-handles.ts';
+
+export interface XAction {
+  /** A random UUID. */
+  id: string;
+  account: string;
+  handle: string;
+  kind: 'reply' | 'follow';
+  status: 'attempted' | 'queued' | 'confirmed' | 'uncertain' | 'failed' | 'cancelled';
+  at: number;
+  detail: string | null;
+}
+
+export function createXActions(db: Database, clock: () => number) {
+  return {
+    /** The new action's id; null while one of this kind may have taken effect. */
+    enter(account: string, handle: string, kind: XAction['kind']): string | null {
+      const id = crypto.randomUUID();
+      const { changes } = db.run(ENTER, {
+        id,
+        account: normalize(account),
+        handle: normalize(handle),
+        kind,
+        now: clock(),
+      });
+      return changes > 0 ? id : null;
+    },
+
+    finishAction(id: string, status: XAction['status'], detail: string | null = null): void {
+      db.run('UPDATE x_relationship_actions SET status = ?, detail = ? WHERE id = ?', status, detail, id);
+    },
+
+    /** The oldest first. */
+    actions: (account: string, handle: string) =>
+      db.all<XAction>(
+        'SELECT * FROM x_relationship_actions WHERE account = ? AND handle = ? ORDER BY at, rowid',
+        normalize(account),
+        normalize(handle),
+      ),
+  };
+}
+
+const ENTER = `
+  INSERT INTO x_relationship_actions (id, account, handle, kind, status, at)
+  SELECT :id, :account, :handle, :kind, 'attempted', :now
+  WHERE NOT EXISTS (SELECT 1 FROM x_relationship_actions
+    WHERE account = :account AND handle = :handle AND kind = :kind
+      AND status IN ('attempted', 'uncertain', 'confirmed', 'queued'))`;
