@@ -25,12 +25,26 @@ export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   return value;
 }
 
-/** The page drew itself and got every answer that it waited for. */
+/** The page drew itself, got every answer that it waited for, and asks for nothing more. */
 async function settle(page: Page): Promise<void> {
+  let asked = true;
+  const note = () => {
+    asked = true;
+  };
+  page.on('request', note);
+  while (asked) {
+    asked = false;
+    await draw(page);
+    await page.waitForNetworkIdle({ idleTime: 20, timeout: PATIENCE_MS }).catch(() => {});
+    await draw(page);
+  }
+  page.off('request', note);
+}
+
+async function draw(page: Page): Promise<void> {
   const drawn = page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
   const late = new Promise((resolve) => globalThis.setTimeout(resolve, PATIENCE_MS));
   await Promise.race([drawn.catch(() => {}), late]);
-  await page.waitForNetworkIdle({ idleTime: 20, timeout: PATIENCE_MS }).catch(() => {});
 }

@@ -154,7 +154,11 @@ test('the comment is found again wherever it went, or nothing is written', async
   for (const [target, position] of cases) {
     expect([target, await site.resolveCommentTarget(page, target, 'ada')]).toEqual([target, position]);
   }
-  await expect(reply({ author: 'gone', text: 'Deleted' })).rejects.toThrow('no longer findable on the post');
+  for (const comment of [bea, otto]) {
+    const target = to(comment);
+    setup.reddit.delete(comment);
+    await expect(reply(target)).rejects.toThrow('no longer findable on the post');
+  }
   expect(written()).toEqual([]);
 });
 
@@ -178,7 +182,7 @@ test('people whom the user answered by hand are left alone on request', async ()
 test('where no answer can be written nothing is typed', async () => {
   const { page } = setup;
   // The answers below a deleted comment can still be answered.
-  by('otto').author = '[deleted]';
+  setup.reddit.delete(by('otto'));
   await page.goto(address());
   expect(await site.postCommentReply(page, 0, 'a')).toEqual({ ok: false, error: 'reply-button-not-found' });
   post.marks.push('locked');

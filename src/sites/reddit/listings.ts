@@ -133,7 +133,8 @@ function readListing(dom: Dom, subreddit?: string): ListingRow[] {
       const value = Number.parseInt(card?.getAttribute(name) ?? '', 10);
       return Number.isNaN(value) ? undefined : value;
     };
-    const text = card && dom.find('[slot="text-body"], [data-post-click-location="text-body"]', card);
+    const find = (selector: string) => card && dom.find(selector, card);
+    const text = find('[slot="text-body"]') ?? find('[data-post-click-location="text-body"]');
     return [
       {
         url,

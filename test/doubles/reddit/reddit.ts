@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { CookieData } from 'puppeteer-core';
 import type { Site } from '../sites.ts';
-import { type Person, type Post, readThreads, regular } from './content.ts';
+import { type Comment, type Person, type Post, readThreads, regular } from './content.ts';
 import { serve } from './serve.ts';
 
 export type { Comment, Person, Post } from './content.ts';
@@ -14,9 +14,12 @@ export type { Comment, Person, Post } from './content.ts';
 export interface RedditDouble {
   /** For `serveSites({ 'reddit.com': reddit.site })`. */
   site: Site;
+  /** Everything in them can be changed at any time, also the order in which comments stand. */
   posts: Post[];
   /** Adds threads written down as `content.ts` tells, and gives them. */
   write(threads: string): Post[];
+  /** A comment that was answered leaves an empty place. */
+  delete(comment: Comment): void;
   person(name: string): Person;
   /** Logs somebody in, for `browser.setCookie`. People use the login page, which takes any name. */
   session(name: string): CookieData;
@@ -55,6 +58,12 @@ export function createReddit({ threads = townTalk(), thinks = 600 } = {}): Reddi
       const posts = readThreads(text, reddit.newId);
       reddit.posts.push(...posts);
       return posts;
+    },
+    delete(comment) {
+      const post = reddit.posts.find(({ comments }) => comments.includes(comment));
+      const isAnswered = post?.comments.some(({ parent }) => parent === comment.id);
+      if (isAnswered) Object.assign(comment, { author: '[deleted]', text: '[deleted]' });
+      else post?.comments.splice(post.comments.indexOf(comment), 1);
     },
     person(name) {
       const person = people.get(name.toLowerCase()) ?? regular(name);
