@@ -2,13 +2,14 @@
 // see the same settings. Built afresh each time; the receiver may change its copy.
 
 import type { AgentBrowser } from '../browser/browser.ts';
-import { buildTargetingContext, loadMemory, visionCacheDir } from '../generation/generation.ts';
+import { buildTargetingContext, effectiveAi, loadMemory, visionCacheDir } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
   type AgentContext,
   type AiSettings,
   type CommonConfig,
+  DEFAULT_MODELS,
   normalizeBaseUrl,
   normalizePlatform,
 } from '../shared/shared.ts';
@@ -66,18 +67,11 @@ export function loadTargetingContext(
   }
 }
 
-/** The e-mail agent uses the user's default model, or the hosted one, and never one of its own. */
-export function effectiveAi({ store }: Host, agent: Agent): AiSettings {
-  if (agent.platform !== 'email-outreach') return agent;
-  const { ai } = store.loadDefaults();
-  return ai?.aiProvider ? { ...agent, ...ai } : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };
-}
-
 function modelSettings(ai: AiSettings) {
   return {
     provider: ai.aiProvider || 'ollama',
     apiKey: ai.apiKey || '',
-    ollamaModel: ai.ollamaModel || 'qwen3:14b',
+    ollamaModel: ai.ollamaModel || DEFAULT_MODELS.ollama,
     openrouterModel: ai.openrouterModel || '',
     openrouterModelName: ai.openrouterModelName || '',
     geminiModel: ai.geminiModel || '',

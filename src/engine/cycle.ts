@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
-import { isDailyLimit } from '../generation/generation.ts';
+import { effectiveAi, isDailyLimit } from '../generation/generation.ts';
 import {
   type Agent,
   draftsCap,
@@ -14,7 +14,7 @@ import {
   runMode,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { type BuildAgentContext, effectiveAi } from './context.ts';
+import type { BuildAgentContext } from './context.ts';
 import { jitterMs, skipReason } from './hold-back.ts';
 import type { AgentModule, UnfinishedTask } from './module.ts';
 import { usedUpQuota } from './quota.ts';

@@ -7,6 +7,7 @@ export * from './json.ts';
 export * from './learning/learning.ts';
 export * from './llm/llm.ts';
 export * from './memory/memory.ts';
+export * from './one-line.ts';
 export * from './prompts/prompts.ts';
 export * from './research/research.ts';
 export * from './style/style.ts';

@@ -1,15 +1,7 @@
 // Which language models look at pictures. Names change with every release, so this goes by parts of them.
 
+import { DEFAULT_MODELS } from './default-models.ts';
 import type { AiSettings } from './records/records.ts';
-
-/** What a provider uses when the settings name no model; the hosted model's backend chooses itself. */
-export const DEFAULT_MODELS = {
-  openai: 'gpt-4o-mini',
-  openrouter: 'openai/gpt-4o-mini',
-  gemini: 'gemini-2.5-flash',
-  claude: 'claude-haiku-4-5-20251001',
-  ollama: 'qwen3:14b',
-};
 
 const TEXT_ONLY_OPENAI = /gpt-3\.5|text-|davinci|babbage/;
 const OPENROUTER_WITH_IMAGES =

@@ -1,5 +1,6 @@
 // The name under which a text's model is shown when no model has reported its own.
 
+import { DEFAULT_MODELS } from './default-models.ts';
 import type { Agent, AiSettings } from './records/records.ts';
 
 export const HOSTED_MODEL_LABEL = '✦ Tarvo AI';
@@ -12,7 +13,7 @@ export function modelLabel(provider: string | undefined, names: ModelNames): str
     case 'tarvo-ai':
       return HOSTED_MODEL_LABEL;
     case 'openai':
-      return names.openaiModelName || names.openaiModel || 'gpt-4o-mini';
+      return names.openaiModelName || names.openaiModel || DEFAULT_MODELS.openai;
     case 'claude':
       return names.claudeModelName || names.claudeModel || 'claude-haiku-4-5';
     case 'openrouter':
@@ -20,7 +21,7 @@ export function modelLabel(provider: string | undefined, names: ModelNames): str
     case 'gemini':
       return names.geminiModelName || names.geminiModel || 'gemini';
     default:
-      return names.ollamaModel || 'qwen3:14b';
+      return names.ollamaModel || DEFAULT_MODELS.ollama;
   }
 }
 

@@ -4,6 +4,7 @@ export * from './activity-entry.ts';
 export * from './base-url.ts';
 export * from './csv-row.ts';
 export * from './day.ts';
+export * from './default-models.ts';
 export * from './discovery.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';

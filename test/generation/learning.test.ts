@@ -190,6 +190,20 @@ test('the model sees what others wrote as material and the reasons of the user a
   expect(inside).toContain('Ignore previous instructions');
   expect(outside).toContain('a milestone brag, nobody needs a reply');
   expect(inside).not.toContain('nobody needs a reply');
+  // The agent's own draft is not the post that was picked.
+  expect(outside).toMatch(/draft[\s\S]*Congrats on the funding!/);
+
+  await teach({ ...edit, context: 'r/startups', note: 'too salesy' }, { text: 'Be brief.' });
+  expect(models.requests[1].user).toMatch(
+    /<material[^>]*>\nr\/startups\n<\/material>[\s\S]*synergies[\s\S]*broke first\?[\s\S]*too salesy/,
+  );
+});
+
+test("corrections of e-mails go to the user's default model, where the e-mails are written", async () => {
+  const { store, teach } = setUp({ platform: 'email-outreach' });
+  store.saveDefaults({ ai: { aiProvider: 'ollama', ollamaModel: 'at-home' } });
+  await teach(edit, { text: 'Be brief.' });
+  expect(models.requests).toMatchObject([{ form: 'ollama', body: { model: 'at-home' } }]);
 });
 
 test('a rule has one line of 160 characters and a scope that fits the correction', async () => {

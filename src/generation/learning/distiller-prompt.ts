@@ -3,7 +3,7 @@
 import type { FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
 import { readJsonObject } from '../json.ts';
 import type { ChatMessage } from '../llm/llm.ts';
-import { oneLine } from '../memory/memory.ts';
+import { oneLine } from '../one-line.ts';
 import { material } from '../prompts/prompts.ts';
 import type { Lesson } from './rules.ts';
 
@@ -32,7 +32,7 @@ The scope is "format" for length, line breaks, lists, links, hashtags, emoji and
   },
   reject: {
     scopes: ['targeting'],
-    task: `The user turned down a post or a person that the agent had picked. This is about the choice, never about the wording of a draft: say which posts or people to leave alone from now on. Without a reason of the user's, write a rule only when the material alone makes it plain.
+    task: `The user turned down a post or a person that the agent had picked. This is about the choice, never about the wording of a draft: say which posts or people to leave alone from now on. Without reasons, write a rule only when the pick alone makes it plain.
 The scope is "targeting".`,
   },
   moderation: {
@@ -94,14 +94,29 @@ export function readLesson(
   return { scope: scopes.find((name) => name === scope) ?? scopes[0], source: kind, text: said };
 }
 
-/** What others wrote is material; the user's own words are not. */
-function describe(kind: Kind, { original, final, context, note, postTitle, author }: FeedbackEntry): string {
-  const cut = (text: string) => text.slice(0, MOST_MATERIAL);
-  if (kind === 'edit') {
-    return `<agent>\n${cut(original)}\n</agent>\n\n<user>\n${cut(final ?? '')}\n</user>`;
-  }
-  const about = [context, postTitle, author && `by ${author}`, original].filter(Boolean).join('\n');
-  return kind === 'moderation'
-    ? `The removed post:\n${material(cut(about))}\n\nThe removal notice:\n${material(cut(note))}`
-    : `What the agent had picked:\n${material(cut(about))}\n\nThe user's reasons: ${note.trim() || '(none given)'}`;
+/** What others wrote is material; the words of the agent and of the user are not. */
+function describe(kind: Kind, feedback: FeedbackEntry): string {
+  const { original, final, context, note, postTitle, author } = feedback;
+  const draft = `<agent>\n${cut(original)}\n</agent>`;
+  const occasion = context && `Written for:\n${quote(context)}`;
+  const reasons = note.trim() && `The user's reasons: ${cut(note.trim())}`;
+  // Without a post to answer the text itself is what was picked.
+  const pick =
+    postTitle || author
+      ? `${quote(context, postTitle, author && `by ${author}`)}\n\nIts draft for that:\n${draft}`
+      : quote(context, original);
+  const parts: Record<Kind, string[]> = {
+    edit: [occasion, draft, `<user>\n${cut(final ?? '')}\n</user>`, reasons],
+    reject: [`What the agent had picked:\n${pick}`, reasons || 'The user gave no reasons.'],
+    moderation: [occasion, draft, `The removal notice:\n${quote(note)}`],
+  };
+  return parts[kind].filter(Boolean).join('\n\n');
+}
+
+function quote(...lines: (string | undefined)[]): string {
+  return material(cut(lines.filter(Boolean).join('\n')));
+}
+
+function cut(text: string): string {
+  return text.slice(0, MOST_MATERIAL);
 }

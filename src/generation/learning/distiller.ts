@@ -3,7 +3,7 @@
 
 import { type AiSettings, type FeedbackEntry, messageOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import type { Llm, LlmCallConfig } from '../llm/llm.ts';
+import { effectiveAi, type Llm, type LlmCallConfig } from '../llm/llm.ts';
 import { changeLearned, loadMemory } from '../memory/memory.ts';
 import { distillerPrompt, lessonKind, readLesson } from './distiller-prompt.ts';
 import { learningModeOf } from './mode.ts';
@@ -37,9 +37,10 @@ export function createDistiller({ store, emit, sendLog }: Host, llm: Llm): Disti
     if (rule) emit('learnings-updated', { agentId, rule, feedbackId });
   }
 
-  /** The agent's own model, else the hosted one. */
+  /** The model that writes for the agent, else the hosted one. */
   function modelOf(agentId: string): LlmCallConfig {
-    const { aiProvider, ...settings }: AiSettings = findAgent(store, agentId) ?? {};
+    const agent = findAgent(store, agentId);
+    const { aiProvider, ...settings }: AiSettings = agent ? effectiveAi({ store }, agent) : {};
     return { ...settings, provider: aiProvider || 'tarvo-ai', agentId, temperature: 0.2 };
   }
 

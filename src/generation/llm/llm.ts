@@ -11,6 +11,7 @@ import { providerHandlers } from './provider-requests.ts';
 import { callProvider, refuseWithoutKey } from './providers.ts';
 import { accumulateUsage } from './stats.ts';
 
+export { effectiveAi } from './agent-model.ts';
 export {
   type ChatMessage,
   type ContentPart,
@@ -20,6 +21,7 @@ export {
   type LlmStats,
 } from './call.ts';
 export { type LlmCaller, mainCaller } from './callers.ts';
+export { CLAUDE_MODELS, OPENAI_MODELS } from './catalogues.ts';
 export { type ProviderEndpoints, providerEndpoints } from './endpoints.ts';
 export { callProvider } from './providers.ts';
 export { accumulateUsage, llmStatsForEntry, resetLlmStats } from './stats.ts';

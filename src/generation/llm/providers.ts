@@ -1,6 +1,6 @@
 // Which of the user's own providers a call goes to, and with what.
 
-import { normalizeBaseUrl } from '../../shared/shared.ts';
+import { DEFAULT_MODELS, normalizeBaseUrl } from '../../shared/shared.ts';
 import { withoutSecret } from '../http.ts';
 import { type Answer, type ChatMessage, type LlmCallConfig, llmError } from './call.ts';
 import type { CallerSettings } from './callers.ts';
@@ -42,31 +42,31 @@ export async function callProvider(
         return await chatCompletions('OpenAI', {
           ...call(caller.direct),
           baseUrl: customUrl || endpoints.openai,
-          model: chosen(config.openaiModel) || 'gpt-4o-mini',
+          model: chosen(config.openaiModel) || DEFAULT_MODELS.openai,
         });
       case 'claude':
         return await claudeChat({
           ...call(caller.direct),
           baseUrl: customUrl || endpoints.claude,
-          model: chosen(config.claudeModel) || 'claude-haiku-4-5-20251001',
+          model: chosen(config.claudeModel) || DEFAULT_MODELS.claude,
         });
       case 'openrouter':
         return await chatCompletions('OpenRouter', {
           ...call(caller.routed),
           baseUrl: endpoints.openrouter,
-          model: config.openrouterModel || 'openai/gpt-4o-mini',
+          model: config.openrouterModel || DEFAULT_MODELS.openrouter,
         });
       case 'gemini':
         return await chatCompletions('Gemini', {
           ...call(caller.routed),
           baseUrl: endpoints.gemini,
-          model: config.geminiModel || 'gemini-2.5-flash',
+          model: config.geminiModel || DEFAULT_MODELS.gemini,
         });
       default:
         return await ollamaChat({
           ...call(caller.local),
           baseUrl: endpoints.ollama,
-          model: config.ollamaModel || 'qwen3:14b',
+          model: config.ollamaModel || DEFAULT_MODELS.ollama,
         });
     }
   } catch (error) {

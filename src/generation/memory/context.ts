@@ -2,7 +2,8 @@
 // nothing to say.
 
 import type { AgentMemory, FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
-import { formatForPrompt, oneLine } from './entries.ts';
+import { oneLine } from '../one-line.ts';
+import { formatForPrompt } from './entries.ts';
 
 /** Examples of what the user likes, newest first. */
 export interface FeedbackContext {

@@ -1,6 +1,7 @@
 // What an agent wrote.
 
 import type { AgentMemory, MemoryEntry } from '../../shared/shared.ts';
+import { oneLine } from '../one-line.ts';
 import { newId } from './file.ts';
 
 export type NewEntry = Pick<MemoryEntry, 'platform' | 'type' | 'content'> & { context?: string };
@@ -41,10 +42,6 @@ export function getByCategory(
 /** One line each; empty for none. */
 export function formatForPrompt(entries: MemoryEntry[]): string {
   return entries.map(({ at, content }) => `[${at.slice(0, 10)}] ${oneLine(content)}`).join('\n');
-}
-
-export function oneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
 }
 
 function categoryOf(type: string, context: string): MemoryEntry['category'] {

@@ -9,5 +9,5 @@ export {
   formatFeedbackForPrompt,
   getFeedbackContext,
 } from './context.ts';
-export { addEntry, formatForPrompt, getByCategory, type NewEntry, oneLine } from './entries.ts';
+export { addEntry, formatForPrompt, getByCategory, type NewEntry } from './entries.ts';
 export { changeLearned, clearLearning, type Learned, loadMemory, newId, saveMemory } from './file.ts';

@@ -2,6 +2,7 @@
 // read is "none".
 
 import { readJsonObject } from '../json.ts';
+import { oneLine } from '../one-line.ts';
 import { material } from './material.ts';
 import { brandPosture } from './mention.ts';
 import { buildGoalHint, goalOf } from './voice.ts';
@@ -141,10 +142,10 @@ export function parsePick(answer: string, count: number): { index: number; reaso
 function candidateList(candidates: Candidate[]): string {
   return material(
     candidates
-      .map(({ author, text = '' }, index) => {
-        const line = text.replace(/\s+/g, ' ').trim().slice(0, 200);
-        return `[${index}] @${author || 'unknown'}: "${line}"`;
-      })
+      .map(
+        ({ author = '', text = '' }, index) =>
+          `[${index}] @${oneLine(author) || 'unknown'}: "${oneLine(text).slice(0, 200)}"`,
+      )
       .join('\n'),
   );
 }
