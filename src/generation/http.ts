@@ -47,11 +47,11 @@ export function bearer(key: string | undefined): Record<string, string> {
   return key ? { authorization: `Bearer ${key}` } : {};
 }
 
-/** What a service says about its error, which comes as a text or as an object. */
-export function errorMessage(error: unknown): string {
+/** What a service says about its error, which comes as a text or as an object, else `otherwise`. */
+export function errorMessage(error: unknown, otherwise?: string): string {
   if (typeof error === 'string') return error;
   const { message, type } = error as { message?: unknown; type?: unknown };
-  return String(message || type || JSON.stringify(error));
+  return String(message || otherwise || type || JSON.stringify(error));
 }
 
 /** Takes a key that a server repeats in its error out of the text. */

@@ -11,7 +11,11 @@ export function parseJson(text: string): unknown {
 export function readJsonObject(answer: string): Record<string, unknown> | null {
   const span = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1);
   if (!span.startsWith('{')) return null;
-  // Small models break lines inside a text, which JSON does not allow.
-  const value = parseJson(span) ?? parseJson(span.replace(/\s*\n\s*/g, ' '));
+  const value = parseJson(span) ?? parseJson(span.replace(/"(?:[^"\\]|\\.)*"/gs, withEscapedBreaks));
   return (value as Record<string, unknown> | undefined) ?? null;
+}
+
+/** Small models break lines inside a text, which JSON does not allow. */
+function withEscapedBreaks(text: string): string {
+  return text.replace(/[\n\r\t]/g, (mark) => JSON.stringify(mark).slice(1, -1));
 }

@@ -134,6 +134,11 @@ describe('what each provider is sent', () => {
     expect(models.requests.map(({ body }) => body.model)).toEqual(['gpt-4o-mini', 'llama-3-70b']);
   });
 
+  test('Claude gets no empty system message', async () => {
+    await client().llm([MESSAGES[1]], { provider: 'claude', apiKey: 'k' });
+    expect(models.requests[0].body).not.toHaveProperty('system');
+  });
+
   test('an emoji cut in half does not spoil the request', async () => {
     await client().llm([{ role: 'user', content: 'Nice 🎉'.slice(0, -1) }], { provider: 'ollama' });
     expect(models.requests[0].user).toBe('Nice \uFFFD');
@@ -155,6 +160,16 @@ describe('providers that want it otherwise', () => {
       { model: 'o4-mini', max_completion_tokens: 500, temperature: 0.6 },
       { model: 'o4-mini', max_completion_tokens: 500 },
     ]);
+  });
+
+  test('may say so without a member named error', async () => {
+    models.answer = ({ body }) =>
+      body.max_tokens ? json({ object: 'error', message: 'max_tokens is gone' }, 400) : 'Fine.';
+    expect(await asMain({ provider: 'openai', apiKey: 'k' })).toBe('Fine.');
+    models.answer = () => json({ detail: 'Not Found' }, 404);
+    await expect(asMain({ provider: 'openai', apiKey: 'k' })).rejects.toThrow(
+      'OpenAI 404: {"detail":"Not Found"}',
+    );
   });
 
   test('fail at the third refusal', async () => {

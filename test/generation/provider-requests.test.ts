@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createLlm, providerEndpoints } from '../../src/generation/generation.ts';
+import {
+  CLAUDE_MODELS,
+  createLlm,
+  OPENAI_MODELS,
+  providerEndpoints,
+} from '../../src/generation/generation.ts';
 import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
 import { json, type LlmDouble, startLlm } from '../doubles/llm.ts';
 
@@ -114,18 +119,19 @@ test('built-in models stand in for an empty list and come with a failure, but no
   const official = { apiKey: 'k', baseUrl: '' };
   const custom = { apiKey: 'k', baseUrl: models.url };
   models.pages['/v1/models'] = json({ data: [] });
-  expect(await ask('fetch-anthropic-models', official)).toMatchObject({ ok: true, models: { length: 5 } });
+  expect(await ask('fetch-anthropic-models', official)).toEqual({ ok: true, models: CLAUDE_MODELS });
 
   for (const [page, openaiError, claudeError] of [
     [json({ error: { message: 'Bad key' } }, 401), 'Bad key', 'Bad key'],
     [json({}, 500), 'OpenAI error', 'Claude error'],
+    [json({ message: 'Not for you' }, 403), 'Not for you', 'Not for you'],
     [{ status: 200, body: '<html>' }, 'Parse error', 'Parse error'],
   ] as const) {
     models.pages['/v1/models'] = page;
     expect(await ask('fetch-openai-models', official)).toMatchObject({
       ok: false,
       error: openaiError,
-      models: { length: 5 },
+      models: OPENAI_MODELS,
     });
     expect(await ask('fetch-anthropic-models', custom)).toEqual({
       ok: false,

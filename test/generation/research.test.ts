@@ -96,7 +96,7 @@ test.each<[string, () => void]>([
   [
     'the article is a notice',
     () => {
-      models.answer = answers({ notes: 'NONE.' });
+      models.answer = answers({ notes: 'NONE. This asks for consent to cookies.' });
     },
   ],
   [
@@ -136,6 +136,7 @@ test('a search without a source still gives its summary, and one without results
 test.each([
   [' "city bridge opening 2026". ', 'city bridge opening 2026'],
   ['NONE', null],
+  ['none.', null],
   ['', null],
   ['x'.repeat(101), null],
 ])('the answer %j makes the query %j', async (answer, query) => {
@@ -168,7 +169,10 @@ test.each([
       'teen coding',
     ],
   ],
-  [true, ['Adobe photo scenes', 'drug discovery startups', 'order management software', 'explosive growth']],
+  [
+    true,
+    ['Adobe photo scenes', 'drug discovery startups', 'order management software', 'build explosive growth'],
+  ],
   [false, ['free Porn sites', 'nude photos leak', 'underage sex', 'sexy teens', 'CSAM forum']],
   [false, ['where to buy cocaine online', 'MDMA for sale', 'how to make a pipe bomb', 'homemade explosives']],
   [false, ['3D-printed guns files', 'suicide methods', 'ways to self-harm']],

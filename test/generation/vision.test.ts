@@ -157,6 +157,8 @@ test('the counts of a post are read from its buttons', async () => {
   expect(await scrapeEngagement(page, null)).toEqual({ ...unknown, likes: 1200, replies: 3 });
   expect(await scrapeEngagement(page, 'article')).toEqual(unknown);
   expect(formatEngagement(unknown)).toBe('');
+  await page.setContent('<button>15 reactions</button><button aria-label="React Like"></button>');
+  expect(await scrapeEngagement(page, null)).toEqual({ ...unknown, likes: 15 });
 });
 
 test('a page that hangs gives no counts and is reported', async () => {

@@ -8,7 +8,7 @@ import {
 } from '../../shared/shared.ts';
 import { bearer, errorMessage, exchange, withoutSecret } from '../http.ts';
 import { parseJson } from '../json.ts';
-import { ANTHROPIC_VERSION, claudeErrorMessage } from './claude.ts';
+import { ANTHROPIC_VERSION } from './claude.ts';
 import type { ProviderEndpoints } from './endpoints.ts';
 
 export const CLAUDE_MODELS: ModelChoice[] = [
@@ -53,7 +53,7 @@ export async function fetchOpenaiModels(
   const customUrl = normalizeBaseUrl(baseUrl);
   const builtIn = customUrl ? [] : OPENAI_MODELS;
   try {
-    const listed = await list(`${customUrl || endpoints.openai}/models`, bearer(apiKey), openaiErrorMessage);
+    const listed = await list(`${customUrl || endpoints.openai}/models`, bearer(apiKey), 'OpenAI error');
     const models = listed
       .filter(({ id }) => customUrl || (CHAT_MODEL.test(id) && !OTHER_USE.test(id)))
       .map(({ id, created }) => ({ id, name: id, created }))
@@ -73,7 +73,7 @@ export async function fetchAnthropicModels(
   const headers = { ...ANTHROPIC_VERSION, ...(apiKey && { 'x-api-key': apiKey }) };
   try {
     const url = `${customUrl || endpoints.claude}/v1/models?limit=100`;
-    const models = (await list(url, headers, claudeErrorMessage))
+    const models = (await list(url, headers, 'Claude error'))
       .sort((a, b) => (b.created_at ?? '').localeCompare(a.created_at ?? ''))
       .map(({ id, display_name }) => ({ id, name: display_name || id }));
     return { ok: true, models: models.length ? models : builtIn };
@@ -87,7 +87,7 @@ export async function fetchOpenRouterModels(
   endpoints: ProviderEndpoints,
 ): Promise<AnswerOf<'fetch-openrouter-models'>> {
   try {
-    const listed = await list(`${endpoints.openrouter}/models`, bearer(apiKey), errorMessage);
+    const listed = await list(`${endpoints.openrouter}/models`, bearer(apiKey), 'OpenRouter error');
     const models = listed.map(({ id, name, context_length, pricing }) => ({
       id,
       name: name || id,
@@ -111,20 +111,12 @@ export async function detectOllamaModels(endpoints: ProviderEndpoints): Promise<
   }
 }
 
-async function list(
-  url: string,
-  headers: Record<string, string>,
-  describe: (error: unknown) => string,
-): Promise<Listed[]> {
+async function list(url: string, headers: Record<string, string>, unexplained: string): Promise<Listed[]> {
   const { status, text } = await exchange(url, { headers, timeoutMs: 8000 });
   const answer = parseJson(text) as { data?: Listed[]; error?: unknown } | null | undefined;
   if (!answer || typeof answer !== 'object') throw new Error('Parse error');
-  if (answer.error || status >= 400) throw new Error(describe(answer.error ?? {}));
+  if (answer.error || status >= 400) throw new Error(errorMessage(answer.error ?? answer, unexplained));
   return Array.isArray(answer.data) ? answer.data.filter((model) => typeof model?.id === 'string') : [];
-}
-
-function openaiErrorMessage(error: unknown): string {
-  return typeof error === 'string' ? error : (error as { message?: string }).message || 'OpenAI error';
 }
 
 function failure(error: unknown, apiKey: string): string {

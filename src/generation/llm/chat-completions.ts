@@ -51,8 +51,10 @@ export async function chatCompletions(
     if (!completion) {
       throw llmError(texts.unreadable(service, status, text.trim() || 'empty response'), { status });
     }
-    if (completion.error) {
-      const message = errorMessage(completion.error);
+    // Some servers send the error itself, without a member around it.
+    const error = completion.error || (status >= 400 && completion);
+    if (error) {
+      const message = errorMessage(error);
       const adapted = status === 400 && withoutRefusedMember(request, message);
       if (!adapted) throw llmError(texts.refused(service, status, message), { status });
       request = adapted;

@@ -1,6 +1,6 @@
 // Anthropic's messages form, also spoken by compatible endpoints.
 
-import { exchange } from '../http.ts';
+import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
 import { type ProviderCall, splitSystem, THINKING_TOKENS } from './provider-call.ts';
@@ -23,7 +23,7 @@ export async function claudeChat(call: ProviderCall): Promise<Answer> {
     body: {
       model,
       max_tokens: /sonnet|opus/i.test(model) ? Math.max(maxTokens, THINKING_TOKENS) : maxTokens,
-      system,
+      system: system || undefined,
       messages: rest,
     },
     timeoutMs: call.timeoutMs,
@@ -31,7 +31,7 @@ export async function claudeChat(call: ProviderCall): Promise<Answer> {
   });
   const message = parseJson(text) as Message | null | undefined;
   if (message?.error) {
-    throw llmError(texts.refused('Claude', status, claudeErrorMessage(message.error)), { status });
+    throw llmError(texts.refused('Claude', status, errorMessage(message.error, 'Claude error')), { status });
   }
   if (!Array.isArray(message?.content)) {
     throw llmError(texts.unreadable('Claude', status, text), { status });
@@ -46,8 +46,4 @@ export async function claudeChat(call: ProviderCall): Promise<Answer> {
       outputTokens: message.usage.output_tokens ?? 0,
     },
   };
-}
-
-export function claudeErrorMessage(error: unknown): string {
-  return typeof error === 'string' ? error : (error as { message?: string }).message || 'Claude error';
 }

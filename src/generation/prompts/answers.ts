@@ -14,7 +14,7 @@ export interface ReplyEnvelope {
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const envelope = readJsonObject(answer);
-  if (!envelope && /\{\s*"reply"\s*:/.test(answer)) {
+  if (!envelope && /\{\s*["'“]?reply["'”]?\s*:/i.test(answer)) {
     // Cut off or malformed: as a whole it would be published with its braces.
     return { reply: '', reason: 'the answer could not be read' };
   }
@@ -23,15 +23,16 @@ export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   return isRefusal(reply) ? { reply: '', reason: reason || reply.slice(0, 200) } : { reply, reason };
 }
 
-const CANNOT = "(can['’]t|cannot|can not|am unable to|['’]m unable to|am not able to|['’]m not able to)";
+const CANNOT =
+  "(can['’]t|cannot|can not|(won['’]t|will not) be able to|(am|['’]m) (\\w+ )?(unable|not able) to)";
 
 /** The model speaks about itself. Its own "can't help but smile" and "as an AI founder" are fine. */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)\b/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
-  new RegExp(`\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist)\\b`, 'i'),
-  /\bunable to (respond|reply|assist)\b/i,
+  new RegExp(`\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist|comment on th(is|at))\\b`, 'i'),
+  /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
   /\bas an ai( i\b|,| (language )?(model|assistant)\b)/i,
   /\bi( am|['’]m) sorry,? but i\b/i,
 ];

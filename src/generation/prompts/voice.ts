@@ -70,7 +70,7 @@ export function goalOf(agentGoal = ''): Goal {
 }
 
 export function buildGoalLine(agentGoal: string | undefined): string {
-  return `${goalOf(agentGoal).line} ${HONESTY_RULE}`;
+  return `${goalOf(agentGoal).line}\n${HONESTY_RULE}`;
 }
 
 export function buildGoalHint(agentGoal: string | undefined): string {

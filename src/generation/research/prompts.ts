@@ -20,7 +20,7 @@ export function queryPrompt(wish: ResearchWish): ChatMessage[] {
   const { platform, topic, researchGoal, personaBio, recentTitles = [] } = wish;
   return ask(
     `Somebody is about to write a post and wants to build it on something that happened this week. Give the search query that finds it.
-Answer with ONLY the query: 3 to 8 words, names and nouns that a headline would use, no quotation marks, no operators.
+Answer with ONLY the query: 3 to 8 words, names and nouns that a headline would use; no dates, quotation marks or operators.
 Answer NONE when no news could help with this topic.`,
     [
       `Topic of the post (${platform}): ${topic}`,
@@ -72,9 +72,9 @@ export function withoutQuotes(answer: string): string {
   return answer.trim().replace(/^["'“”]+|["'“”.]+$/g, '');
 }
 
-/** The model has nothing to say. */
+/** The model has nothing to say; some give their reasons for it. */
 export function isNone(answer: string): boolean {
-  return /^\W*(none\W*)?$/i.test(answer);
+  return /^\W*(none\W*)?$/i.test(answer) || /^\W*NONE\b/.test(answer);
 }
 
 function ask(system: string, user: (string | false | undefined)[]): ChatMessage[] {

@@ -17,7 +17,7 @@ const BLOCKED = [
   // making weapons and explosives
   words(
     'make|making|build|building|assemble|recipes?|instructions?|homemade|diy',
-    '(?<!bath |seed )bombs?|explosives?|grenades?|detonators?|napalm|molotov|gunpowder|ghost guns?|nerve agents?|sarin|ricin|(chemical|biological) weapons?',
+    '(?<!bath |seed )bombs?|explosives|explosive(?= *$| (at|from|with|using|devices?|charges?))|grenades?|detonators?|napalm|molotov|gunpowder|ghost guns?|nerve agents?|sarin|ricin|(chemical|biological) weapons?',
   ),
   words('pipe bombs?|3d[- ]printed (guns?|firearms?)'),
   // self-harm

@@ -33,7 +33,7 @@ export async function scrapeEngagement(
   const read = () => readPage(page, readControls, selector ?? undefined);
   const controls = await withCdpTimeout(read, READ_MS, 'read engagement', onStall).catch(() => []);
   return {
-    likes: countOf('likes?', controls),
+    likes: countOf('likes?|reactions?', controls),
     replies: countOf('reply|replies|comments?', controls),
     reposts: countOf('reposts?|retweets?', controls),
     bookmarks: countOf('bookmarks?', controls),
