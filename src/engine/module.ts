@@ -135,6 +135,8 @@ export interface Target {
   context: DraftContext;
   /** For models that see: JPEG as base64. */
   image?: string;
+  /** Why it was chosen, for the user. */
+  reason?: string;
 }
 
 export interface PostingAgent<Config> {
@@ -173,8 +175,9 @@ export type PublishItem = Pick<ScheduledItem, 'id' | 'type' | 'content' | 'conte
 
 export interface Published {
   postUrl?: string;
-  /** An earlier attempt had reached the site. */
+  /** An earlier attempt had reached the site, at `postedAt` where that is known. */
   alreadyPosted?: boolean;
+  postedAt?: Iso;
   /** The user had answered by hand, so nothing was posted. */
   skipped?: 'owner_already_replied';
 }

@@ -1,9 +1,10 @@
 // Who gets what. Every service of the application is made here, before a page can ask for it; a new one
 // is a line that makes it and a line that registers its requests.
 
+import { createAgents } from '../agents/agents.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder } from '../builder/builder.ts';
-import { type AgentModules, createActivity, createEngine } from '../engine/engine.ts';
+import { createActivity, createEngine } from '../engine/engine.ts';
 import {
   createGithubRequests,
   createLearning,
@@ -48,9 +49,6 @@ export interface Surroundings {
 }
 
 export type Application = Awaited<ReturnType<typeof compose>>;
-
-/** One for each kind of agent that can work. */
-const agentModules: AgentModules = {};
 
 export async function compose(surroundings: Surroundings) {
   const { secrets, env } = surroundings;
@@ -108,7 +106,7 @@ export async function compose(surroundings: Surroundings) {
   });
   const activity = createActivity(host, { outreach });
   const engine = createEngine(host, {
-    modules: agentModules,
+    modules: createAgents(models),
     browser,
     outreach,
     activity,

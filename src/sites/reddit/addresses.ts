@@ -12,6 +12,14 @@ export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];
 }
 
+/** A community's name without "r/" before it. */
+export function subredditName(name: string): string {
+  return name
+    .trim()
+    .replace(/^\/?r\//i, '')
+    .trim();
+}
+
 /** A user's name without "u/" before it. */
 export function userName(name: string | null | undefined): string {
   return (name ?? '')

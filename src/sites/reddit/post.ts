@@ -6,6 +6,9 @@ import { sameUser } from './addresses.ts';
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
 
+/** What a picture of the post shows. */
+export const postElement = 'shreddit-post';
+
 /** Why a post is not to be answered. */
 export type PostSkip = 'no-post' | 'own-post' | (typeof MARKS)[number];
 

@@ -3,7 +3,7 @@
 // neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
 
 export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';
-export { homeUrl, sameUser, showsLogin, subredditOf, userName } from './addresses.ts';
+export { homeUrl, sameUser, showsLogin, subredditName, subredditOf, userName } from './addresses.ts';
 export {
   commentHasOwnerReply,
   findOwnCommentSince,
@@ -25,7 +25,13 @@ export {
   searchUrl,
 } from './listings.ts';
 export { joinSubreddit, navigate } from './navigation.ts';
-export { inspectPost, type PostInspection, type PostSkip, scrapeSubredditRules } from './post.ts';
+export {
+  inspectPost,
+  type PostInspection,
+  type PostSkip,
+  postElement,
+  scrapeSubredditRules,
+} from './post.ts';
 export { type CommentTargetRef, executeReply, type ReplyResult, resolveCommentTarget } from './reply.ts';
 export { awaitSubmitOutcome, type SubmitOutcome, submitComposer } from './submit.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

@@ -1,0 +1,19 @@
+// What the functions of an agent hand on: the work at hand, and the model bound to this kind of agent.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { PageWork, Work } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
+import type { CommonConfig, LogLevel } from '../../shared/shared.ts';
+
+export type Writing<Config> = Work<Config> & { chat: LlmChat };
+export type Browsing<Config> = PageWork<Config> & { chat: LlmChat };
+
+/** A line for the user, who reads along what the agent does and why. */
+export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
+  emit('log', { level, msg });
+}
+
+/** A pause between two actions, which ends early when the user stops the agent. */
+export async function rest({ config }: { config: Pick<CommonConfig, 'shouldStop'> }, ms: number) {
+  for (let left = ms; left > 0 && !config.shouldStop?.(); left -= 5000) await pause(Math.min(left, 5000));
+}

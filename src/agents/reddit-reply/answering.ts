@@ -1,0 +1,168 @@
+// Answers the chosen posts one after the other, at a human pace, and keeps the books.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import {
+  addEntry,
+  capturePostImage,
+  llmStatsForEntry,
+  loadMemory,
+  saveMemory,
+} from '../../generation/generation.ts';
+import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { rest, say } from '../common/work.ts';
+import { mayMentionIn, RATE_LIMIT_REST_MS } from './limits.ts';
+import type { RedditWork } from './settings.ts';
+import { changeState, enterReply, loadState, postKey, subredditKey, writtenIn } from './state.ts';
+import { type Opening, openThread } from './thread.ts';
+import { mentionsProduct, type Occasion, writeReply } from './writing.ts';
+
+/** Gives how many replies stand on Reddit now. */
+export async function answerAll(work: RedditWork, posts: reddit.ListingRow[]): Promise<number> {
+  const { config, stateFile } = work;
+  const isDayDone = () => loadState(stateFile).redditReplyCount >= config.commentLimitPerDay;
+  let written = 0;
+  for (const post of posts) {
+    if (isDayDone() || config.shouldStop?.()) break;
+    if (!(await answer(work, post))) continue;
+    written++;
+    if (written < posts.length && !isDayDone()) {
+      const ms = 30_000 + Math.random() * 30_000;
+      say(work, `Cooling down ${Math.round(ms / 1000)}s before next reply...`);
+      await rest(work, ms);
+    }
+  }
+  return written;
+}
+
+/** Whether a reply stands there now. */
+async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolean> {
+  const { url, title } = post;
+  const subreddit = subredditKey(post);
+  const limit = work.config.repliesPerSubredditPerDay;
+  if (writtenIn(loadState(work.stateFile), subreddit).count >= limit) {
+    say(work, `r/${subreddit} reply cap (${limit}) hit, skipping.`);
+    return false;
+  }
+  say(work, `Loading: "${title}" (r/${post.subreddit ?? '?'})`);
+  const thread = await openThread(work, url);
+  if ('refused' in thread) {
+    const { refused, reason } = thread;
+    if (reason) say(work, `Skipped "${title}" — ${reason}.`);
+    else if (refused !== 'sensitive topic') say(work, `Skipped (${refused}): "${title}"`);
+    return false;
+  }
+  const reply = await write(work, await readOccasion(work, thread, subreddit));
+  if (!reply || !(await publish(work, thread, reply))) return false;
+  record(work, { post, thread, subreddit, reply });
+  return true;
+}
+
+/** All that the model should know. */
+async function readOccasion(work: RedditWork, thread: Opening, subreddit: string): Promise<Occasion> {
+  const { page, config } = work;
+  const comment = commentOf(thread);
+  const mayMention = mayMentionIn(work, subreddit);
+  const image = await capturePostImage(page, { selector: reddit.postElement }, config);
+  if (image) say(work, 'Captured post image for vision');
+  const subredditRules = await reddit.scrapeSubredditRules(page);
+  if (subredditRules) say(work, 'Read subreddit rules for context');
+  const others = thread.comments.filter((other) => other !== comment).slice(0, 5);
+  return {
+    post: thread.body,
+    comment: comment?.text,
+    mayMention,
+    image,
+    subredditRules,
+    otherComments: others.map(({ text }) => text.slice(0, 200)),
+  };
+}
+
+/** Undefined when the model gives nothing usable. */
+async function write(work: RedditWork, occasion: Occasion): Promise<string | undefined> {
+  const isEmpty = (text: string) => text.length < 5;
+  let reply = await writeReply(work, occasion);
+  if (isEmpty(reply)) {
+    say(work, 'Reply came back empty — retrying in 30s...', 'warn');
+    await rest(work, 30_000);
+    reply = await writeReply(work, occasion);
+  }
+  if (isEmpty(reply)) {
+    say(work, 'Supervisor returned an empty reply, skipping.', 'warn');
+    return undefined;
+  }
+  say(work, `Reply (${reply.length} chars): ${reply.slice(0, 120)}...`);
+  return reply;
+}
+
+/** Whether the reply was seen on the page. Throws when Reddit says that the account writes too much. */
+async function publish(work: RedditWork, thread: Opening, reply: string): Promise<boolean> {
+  const { page, persona, stateFile } = work;
+  const comment = commentOf(thread);
+  // The page lives while the model writes.
+  const index = comment && (await reddit.resolveCommentTarget(page, comment, persona.redditUsername ?? ''));
+  if (index === -1) {
+    say(work, `Skipped "${thread.title}" — the chosen comment vanished.`);
+    return false;
+  }
+  const { ok, error, rateLimited } = await (index === undefined
+    ? reddit.postRootComment(page, reply)
+    : reddit.postCommentReply(page, index, reply));
+  if (rateLimited) {
+    const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
+    changeState(stateFile, (state) => {
+      state.rateLimitedUntil = until;
+    });
+    say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
+    throw new RateLimitError('reddit', 'Reddit rate-limited');
+  }
+  if (!ok) say(work, `Reply did not post (${error ?? 'unverified'}). Skipping.`, 'warn');
+  return ok;
+}
+
+function record(
+  { persona, config, emit, stateFile, memoryFile }: RedditWork,
+  {
+    post: { url, title },
+    thread,
+    subreddit,
+    reply,
+  }: { post: reddit.ListingRow; thread: Opening; subreddit: string; reply: string },
+): void {
+  const at = new Date().toISOString();
+  const entry: StateLogEntry = {
+    type: 'reply',
+    subreddit,
+    title,
+    url: postKey(url),
+    reply,
+    targetKind: thread.target.kind,
+    targetComment: commentOf(thread)?.text,
+    at,
+    thread: conversation(thread),
+    ...llmStatsForEntry(config),
+  };
+  const { productDesc } = persona;
+  const mentions = mentionsProduct(reply, { productDesc, mentionPhrase: config.mentionPhrase });
+  changeState(stateFile, (state) => {
+    state.redditReplyCount++;
+    enterReply(state, { url, subreddit, mentionsProduct: mentions }, at);
+    state.lastActionAt = at;
+    state.log.push(entry);
+  });
+  const memory = loadMemory(memoryFile);
+  const context = `r/${subreddit}`;
+  saveMemory(memoryFile, addEntry(memory, { platform: 'reddit', type: 'reply', content: reply, context }));
+  emit('action', entry);
+}
+
+function conversation(thread: Opening): ThreadNode[] {
+  const { author, body } = thread;
+  const root: ThreadNode = { role: 'root', author: author && `u/${author}`, text: body };
+  const comment = commentOf(thread);
+  return comment ? [root, { role: 'parent', author: `u/${comment.author}`, text: comment.text }] : [root];
+}
+
+function commentOf({ target }: Opening): reddit.ScrapedComment | undefined {
+  return target.kind === 'comment' ? target.comment : undefined;
+}

@@ -1,0 +1,76 @@
+// Which posts of a listing are worth opening, as far as the listing tells.
+
+import { KEYWORD_GATE, keywordScore, STOPWORDS } from '../../generation/generation.ts';
+import type { RedditReplyConfig } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+
+/** An agent that answers comments alone finds nothing to do below this. */
+const COMMENTS_TO_ANSWER = 5;
+
+/** Why a post is passed over; others were dealt with before. */
+type Flaw = 'outside' | 'own' | 'thin';
+
+export interface Sieve {
+  /** Gives how many of them passed. */
+  offer(rows: reddit.ListingRow[]): number;
+  passed: reddit.ListingRow[];
+  rejected: Record<Flaw, number>;
+  leastComments: number;
+}
+
+/** `excluded` holds addresses. */
+export function createSieve(
+  config: Pick<RedditReplyConfig, 'subreddits' | 'useGlobalSearch' | 'replyTarget'>,
+  { excluded, ownUsername }: { excluded: ReadonlySet<string>; ownUsername?: string },
+): Sieve {
+  const scope = config.useGlobalSearch ? undefined : new Set(config.subreddits.map(lowerCase));
+  const leastComments = config.replyTarget === 'comments' ? COMMENTS_TO_ANSWER : 0;
+  const known = new Set(excluded);
+  const passed: reddit.ListingRow[] = [];
+  const rejected = { outside: 0, own: 0, thin: 0 };
+
+  function flawOf({ subreddit = '', author, comments }: reddit.ListingRow): Flaw | undefined {
+    if (scope && !scope.has(lowerCase(subreddit))) return 'outside';
+    // One's own posts rank high in one's own feed.
+    if (reddit.sameUser(author, ownUsername)) return 'own';
+    return comments !== undefined && comments < leastComments ? 'thin' : undefined;
+  }
+
+  return {
+    ...{ passed, rejected, leastComments },
+    offer(rows) {
+      const before = passed.length;
+      for (const row of rows) {
+        if (known.has(row.url)) continue;
+        known.add(row.url);
+        const flaw = flawOf(row);
+        if (flaw) rejected[flaw]++;
+        else passed.push(row);
+      }
+      return passed.length - before;
+    },
+  };
+}
+
+/** Every post is on topic for an agent without keywords. */
+export function isOnTopic({ title, excerpt }: reddit.ListingRow, keywords: string[]): boolean {
+  return keywordScore(`${title} ${excerpt}`, keywords) >= KEYWORD_GATE;
+}
+
+/**
+ * Searches for a keyword, the most precise one first: Reddit matches several words loosely, and in one
+ * community such a search often finds nothing.
+ */
+export function searchVariants(keyword: string): string[] {
+  const words = keyword.split(/\s+/).filter(Boolean);
+  const phrase = words.join(' ');
+  if (words.length < 2) return words;
+  const telling = words
+    .filter((word) => word.length >= 3 && !STOPWORDS.has(lowerCase(word)))
+    .sort((one, other) => other.length - one.length)
+    .slice(0, 2);
+  const core = words.filter((word) => telling.includes(word)).join(' ');
+  return [`"${phrase}"`, phrase, ...(core && core !== phrase ? [core] : [])];
+}
+
+const lowerCase = (text: string) => text.toLowerCase();

@@ -1,0 +1,83 @@
+// One run: it makes sure that the account may write, finds posts, and answers the best of them.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { reddit } from '../../sites/sites.ts';
+import { rest, say } from '../common/work.ts';
+import { answerAll } from './answering.ts';
+import { holdBack, settingsFault } from './limits.ts';
+import { findPosts } from './search.ts';
+import { pickTopPosts } from './selection.ts';
+import type { RedditWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+const DAY = 24 * 60 * 60_000;
+const MOST_JOINED = 8;
+
+export async function runCycle(work: RedditWork): Promise<void> {
+  const { config, emit, stateFile } = work;
+  emit('status', 'running');
+  try {
+    const fault = settingsFault(config);
+    if (fault) {
+      say(work, fault, 'error');
+      throw new Error(fault);
+    }
+    const reason = holdBack(loadState(stateFile), config);
+    if (reason) return say(work, reason.msg, reason.level);
+    if (!(await isLoggedIn(work)) || !(await isAccountFit(work))) return;
+    changeState(stateFile, (state) => {
+      state.lastRedditCycleAt = new Date().toISOString();
+    });
+    await joinSubreddits(work);
+
+    say(work, 'Collecting Reddit candidates...');
+    const candidates = await findPosts(work, Math.min(2 * config.commentsPerCycle, 8));
+    if (candidates.length === 0) {
+      return say(work, 'Nothing to reply to this cycle. Trying again on the next run.');
+    }
+    const chosen = await pickTopPosts(work, candidates, config.commentsPerCycle);
+    if (chosen.length === 0) say(work, 'Nothing worth replying to this cycle.');
+    const written = await answerAll(work, chosen);
+    const today = `${loadState(stateFile).redditReplyCount}/${config.commentLimitPerDay}`;
+    say(work, `Cycle complete. ${written} reply(s) posted today: ${today}.`);
+  } finally {
+    emit('status', 'idle');
+  }
+}
+
+/** Gives the user three minutes to log in. */
+async function isLoggedIn(work: RedditWork): Promise<boolean> {
+  const { page, emit } = work;
+  await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
+  await pause(3000);
+  if (!reddit.showsLogin(page.url())) return true;
+  emit('status', 'needs-login');
+  say(work, 'Not logged in to Reddit. Please log in in the browser window.', 'warn');
+  for (let look = 0; look < 36; look++) {
+    await rest(work, 5000);
+    if (!reddit.showsLogin(page.url())) return true;
+  }
+  say(work, 'Login timeout — skipping cycle.', 'error');
+  return false;
+}
+
+/** Looked up once a day. */
+async function isAccountFit({ page, persona, emit, stateFile }: RedditWork): Promise<boolean> {
+  const { accountCheck: known } = loadState(stateFile);
+  if (known && Date.now() - Date.parse(known.at) < DAY) return known.result.eligible;
+  const result = await reddit.checkAccountEligibility(page, persona.redditUsername ?? '', emit);
+  changeState(stateFile, (state) => {
+    state.accountCheck = { at: new Date().toISOString(), result };
+  });
+  return result.eligible;
+}
+
+/** Once a day. */
+async function joinSubreddits({ page, config, emit, stateFile }: RedditWork): Promise<void> {
+  const { date, joinedSubredditsDate } = loadState(stateFile);
+  if (joinedSubredditsDate === date || config.subreddits.length === 0) return;
+  for (const name of config.subreddits.slice(0, MOST_JOINED)) await reddit.joinSubreddit(page, name, emit);
+  changeState(stateFile, (state) => {
+    state.joinedSubredditsDate = date;
+  });
+}

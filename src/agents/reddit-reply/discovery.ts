@@ -1,0 +1,164 @@
+// Looks for posts in the listings. Every page that is loaded is one that the site could take offence at, so
+// a search has few of them, and what a listing already rules out is never opened.
+
+import { reddit } from '../../sites/sites.ts';
+import { say } from '../common/work.ts';
+import { createSieve, isOnTopic, type Sieve, searchVariants } from './candidates.ts';
+import type { RedditWork } from './settings.ts';
+
+const MOST_PAGES = 18;
+/** Its further posts are loaded by scrolling. */
+const HOME_FEED_PAGES = 2;
+
+export interface SearchPlan {
+  /** So many are enough, once a keyword was searched. */
+  wanted: number;
+  /** Addresses of posts that are not to be found again. */
+  excluded: ReadonlySet<string>;
+  /** Communities to leave alone today, in lower case. */
+  closed: ReadonlySet<string>;
+  /** Where in the lists of the settings the search begins. */
+  keywordIndex: number;
+  subredditOffset: number;
+}
+
+interface Search {
+  work: RedditWork;
+  wanted: number;
+  sieve: Sieve;
+  pages: number;
+  rowsRead: number;
+  hasSearched: boolean;
+}
+
+/** Pages that cannot be read count as empty. */
+export async function collectCandidates(
+  work: RedditWork,
+  { wanted, excluded, closed, keywordIndex, subredditOffset }: SearchPlan,
+): Promise<{ candidates: reddit.ListingRow[]; keywordsTried: number }> {
+  const { keywords, subreddits, useGlobalSearch } = work.config;
+  const sieve = createSieve(work.config, { excluded, ownUsername: work.persona.redditUsername });
+  const search: Search = { work, wanted, sieve, pages: 0, rowsRead: 0, hasSearched: false };
+  const open = subreddits.filter((name) => !closed.has(name.toLowerCase()));
+  const places = rotated(open, subredditOffset);
+
+  say(work, announce(keywords));
+  if (useGlobalSearch) await readHomeFeed(search);
+  else say(work, 'Global search is off. Staying inside your configured subreddits.');
+
+  const isDone = () => !mayLoad(search) || (search.hasSearched && hasEnough(search));
+  let keywordsTried = 0;
+  while (keywordsTried < keywords.length && !isDone()) {
+    const keyword = keywords[(keywordIndex + keywordsTried) % keywords.length];
+    keywordsTried++;
+    if (hasEnough(search)) {
+      say(work, 'Home feed already filled the pool, but searching your keywords anyway.');
+    }
+    if (useGlobalSearch) await searchKeyword(search, keyword);
+    for (const place of places) if (!isDone()) await searchKeyword(search, keyword, place);
+  }
+  for (const place of places) {
+    if (mayLoad(search) && !hasEnough(search)) await readNewest(search, place);
+  }
+  sumUp(search);
+  return { candidates: sieve.passed, keywordsTried };
+}
+
+const hasEnough = ({ sieve, wanted }: Search) => sieve.passed.length >= wanted;
+const mayLoad = ({ pages, work }: Search) => pages < MOST_PAGES && !work.config.shouldStop?.();
+
+async function readHomeFeed(search: Search): Promise<void> {
+  const { work, sieve } = search;
+  say(work, 'Checking Reddit home feed...');
+  const rows = await load(search, reddit.scrapeHomeFeed(work.page), HOME_FEED_PAGES);
+  const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
+  // A generous feed would leave the user's keywords no turn.
+  const most = Math.max(1, Math.floor(search.wanted / 2));
+  const kept = sieve.offer(matching.slice(0, most));
+  const others = rows.length - matching.length;
+  const matched = `${matching.length} matched your keywords${others > 0 ? ` (${others} off-topic)` : ''}`;
+  say(work, `Home feed: ${rows.length} post(s) seen, ${matched}, kept ${kept}.`);
+  if (matching.length > most) {
+    say(work, `Holding the home feed to ${most} so your keyword searches still get a turn.`);
+  }
+}
+
+/** In all of Reddit when no community is named. */
+async function searchKeyword(search: Search, keyword: string, subreddit?: string): Promise<void> {
+  const { work, sieve } = search;
+  const { page, config } = work;
+  const where = subreddit ? `r/${subreddit}` : 'all of Reddit';
+  const variants = searchVariants(keyword);
+  search.hasSearched = true;
+  for (const [index, query] of variants.entries()) {
+    if (!mayLoad(search)) return;
+    say(work, `Searching ${where} for ${query}`);
+    const listing = subreddit
+      ? reddit.searchInSubreddit(page, subreddit, query, config)
+      : reddit.searchAllReddit(page, query, config);
+    const rows = await load(search, listing);
+    if (rows.length > 0) {
+      const kept = sieve.offer(rows);
+      say(work, `${where}: ${rows.length} result(s) for ${query}, ${kept} new candidate(s).`);
+      return;
+    }
+    const next = variants[index + 1];
+    const then = next ? `. Retrying with ${next}.` : ', and no looser wording left to try.';
+    say(work, `Nothing in ${where} for ${query}${then}`);
+  }
+}
+
+async function readNewest(search: Search, subreddit: string): Promise<void> {
+  const { work, sieve } = search;
+  const where = `r/${subreddit}/new`;
+  say(work, `Still short on candidates. Browsing ${where}`);
+  const rows = await load(search, reddit.browseSubreddit(work.page, subreddit));
+  const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
+  if (rows.length > 0 && matching.length === 0) {
+    say(
+      work,
+      `Nothing in ${where} matched your keywords. Considering the rest anyway, since you picked this subreddit.`,
+    );
+  }
+  const kept = sieve.offer(matching.length > 0 ? matching : rows);
+  say(work, `${where}: ${kept} new candidate(s).`);
+}
+
+async function load(
+  search: Search,
+  listing: Promise<reddit.ListingRow[]>,
+  cost = 1,
+): Promise<reddit.ListingRow[]> {
+  search.pages += cost;
+  const rows = await listing;
+  search.rowsRead += rows.length;
+  return rows;
+}
+
+function sumUp({ work, sieve: { passed, rejected, leastComments }, pages, rowsRead }: Search): void {
+  const few = `fewer than ${leastComments} comments (nothing to reply to yet)`;
+  if (rejected.thin > 0) say(work, `Skipped ${rejected.thin} post(s) with ${few}.`);
+  if (rejected.own > 0) say(work, `Skipped ${rejected.own} of your own post(s).`);
+  if (rejected.outside > 0) {
+    say(work, `Ignored ${rejected.outside} post(s) outside your configured subreddits.`);
+  }
+  const found = passed.length;
+  const withText = passed.filter(({ excerpt }) => excerpt).length;
+  say(work, `Discovery done: ${found} candidate(s) from ${pages} page load(s), ${withText} with body text.`);
+  // An agent that knows every post it reads is healthy, and so is one that has no place left for today.
+  if (pages > 0) work.emit('yield', { scraped: found || rowsRead, filtered: found });
+}
+
+function announce(keywords: string[]): string {
+  if (keywords.length === 0) return 'No keywords set — taking anything relevant from your subreddits.';
+  const list = keywords.map((keyword) => {
+    const variants = searchVariants(keyword).length;
+    return `"${keyword}"${variants > 1 ? ` (${variants} search variants)` : ''}`;
+  });
+  return `Keywords: ${list.join(', ')}.`;
+}
+
+function rotated<T>(list: T[], offset: number): T[] {
+  const start = offset % (list.length || 1);
+  return [...list.slice(start), ...list.slice(0, start)];
+}

@@ -1,0 +1,32 @@
+// Brings out replies that the user approved.
+
+import type { Page } from 'puppeteer-core';
+import type { Publication, PublishItem } from '../../engine/engine.ts';
+import type { DraftContext } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { enterReply, type State } from './state.ts';
+import { mentionsProduct } from './writing.ts';
+
+export const publication: Publication<State> = {
+  async publish(page: Page, { redditUsername }, { content, context, _firstAttemptAt }: PublishItem) {
+    const result = await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), content, {
+      ownUsername: redditUsername,
+      alreadyPostedSince: _firstAttemptAt,
+    });
+    return 'alreadyPosted' in result
+      ? { ok: true, alreadyPosted: true, postedAt: result.comment.createdAt }
+      : { ok: true };
+  },
+
+  record(state, agent, { type, content, context }, at) {
+    const { author, subreddit, postUrl: url = '' } = context;
+    enterReply(state, { url, subreddit, mentionsProduct: mentionsProduct(content, agent) }, at);
+    return { type, author, reply: content, subreddit, url, repliedToUrl: url, at };
+  },
+};
+
+function targetOf(context: DraftContext): reddit.CommentTargetRef {
+  if (context.targetKind === 'root') return { kind: 'root' };
+  const { targetCommentIndex: index, targetCommentAuthor: author, targetCommentText: text } = context;
+  return { kind: 'comment', index, author, text };
+}

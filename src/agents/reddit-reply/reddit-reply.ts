@@ -1,0 +1,26 @@
+// Joins conversations on Reddit as the user: finds posts on the agent's topics, decides whether to answer
+// the poster or somebody who commented, and writes a short reply.
+
+import type { AgentModule } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
+import type { RedditReplyConfig } from '../../shared/shared.ts';
+import { runCycle } from './cycle.ts';
+import { draftReply, findTarget } from './drafts.ts';
+import { publication } from './publication.ts';
+import { settings } from './settings.ts';
+import { enterPost, loadState, type State, saveState } from './state.ts';
+
+export function createRedditReply({ chat }: { chat: LlmChat }): AgentModule<RedditReplyConfig, State> {
+  return {
+    settings,
+    loadState,
+    saveState,
+    runCycle: (work) => runCycle({ ...work, chat }),
+    answers: {
+      find: (work) => findTarget({ ...work, chat }),
+      write: (work, target) => draftReply({ ...work, chat }, target),
+      remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
+    },
+    publication,
+  };
+}

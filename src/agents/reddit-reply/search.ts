@@ -1,0 +1,34 @@
+// Where the next search begins, and what it leaves out, follows from what the agent did before.
+
+import type { reddit } from '../../sites/sites.ts';
+import { collectCandidates } from './discovery.ts';
+import type { RedditWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+/** Moves on to other keywords and communities, whatever was found. */
+export async function findPosts(work: RedditWork, wanted: number): Promise<reddit.ListingRow[]> {
+  const { config, stateFile } = work;
+  const { keywords, subreddits, repliesPerSubredditPerDay, excludeIds = [] } = config;
+  const state = loadState(stateFile);
+  const { candidates, keywordsTried } = await collectCandidates(work, {
+    wanted,
+    excluded: new Set([
+      ...Object.keys(state.repliedThreadUrls),
+      ...Object.keys(state.skippedPostUrls),
+      ...excludeIds,
+    ]),
+    closed: new Set(
+      Object.entries(state.perSubredditCount)
+        .filter(([, { count }]) => count >= repliesPerSubredditPerDay)
+        .map(([subreddit]) => subreddit),
+    ),
+    keywordIndex: state.lastRedditSearchKeywordIndex,
+    subredditOffset: state.lastRedditSubredditOffset,
+  });
+  changeState(stateFile, (state) => {
+    const { lastRedditSearchKeywordIndex: keyword, lastRedditSubredditOffset: subreddit } = state;
+    state.lastRedditSearchKeywordIndex = (keyword + Math.max(1, keywordsTried)) % (keywords.length || 1);
+    state.lastRedditSubredditOffset = (subreddit + 1) % (subreddits.length || 1);
+  });
+  return candidates;
+}

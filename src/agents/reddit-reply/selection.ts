@@ -1,0 +1,84 @@
+// The model picks the posts where an answer would be of use.
+
+import {
+  buildSelectionContext,
+  type ChatMessage,
+  isDailyLimit,
+  material,
+  parseSelection,
+} from '../../generation/generation.ts';
+import type { reddit } from '../../sites/sites.ts';
+import { say } from '../common/work.ts';
+import type { RedditWork } from './settings.ts';
+import { ageText, minutesSince } from './signals.ts';
+
+const MOST_SHOWN = 20;
+
+/** The best first, at most `count`. When the model fails, those that were found first. */
+export async function pickTopPosts(
+  work: RedditWork,
+  candidates: reddit.ListingRow[],
+  count: number,
+): Promise<reddit.ListingRow[]> {
+  const { config, chat } = work;
+  const rejections = config.targetingContext.split('\n').filter((line) => line.trim().startsWith('- '));
+  if (rejections.length > 0) say(work, `Applying ${rejections.length} thing(s) you've rejected before.`);
+  const shown = candidates.slice(0, MOST_SHOWN);
+  const withText = candidates.filter(({ excerpt }) => excerpt).length;
+  say(work, `Reading ${shown.length} post(s) (${withText} with body text) to pick the best fit...`);
+  try {
+    const answer = await chat(selectionPrompt(work, shown, count), config);
+    const picked = parseSelection(answer, shown.length, count).map((index) => shown[index]);
+    for (const { title, subreddit = '?' } of picked) {
+      say(work, `Picked: "${title.slice(0, 90)}" (r/${subreddit})`);
+    }
+    if (picked.length === 0) {
+      say(work, `Passed on all ${shown.length} post(s) — none were a good enough fit to reply to.`);
+    }
+    return picked;
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    const { message } = error as Error;
+    say(work, `Post selection failed (${message}) — falling back to the first ${count}.`, 'warn');
+    return candidates.slice(0, count);
+  }
+}
+
+function selectionPrompt(
+  { persona, config }: RedditWork,
+  candidates: reddit.ListingRow[],
+  count: number,
+): ChatMessage[] {
+  const signals = config.keywords.slice(0, 8).join(', ');
+  const system = [
+    'You help pick Reddit posts worth replying to as a community member with relevant expertise.',
+    `You are ${persona.name} — ${persona.bio}.`,
+    '',
+    buildSelectionContext({ persona, config }),
+    ...(signals ? [`Domain/topic signals (match semantically — not just exact words): ${signals}.`] : []),
+  ];
+  const user = [
+    'Pick posts where a reply from someone with this background would add genuine value or insight — even if the post uses different words than the domain signals above (semantic match, not keyword match). Use your goal and brand posture above to break ties.',
+    config.replyTarget !== 'comments' &&
+      'A young post with few or no comments is a GOOD target, not a weak one: you can answer the original poster directly while they are still reading. Do not prefer a post just because it is busy.',
+    `Posts:\n${material(candidates.map(describe).join('\n\n'))}`,
+    `Return the numbers of the posts that are a strong fit, best first, comma-separated (e.g. "2,5,0") — at most ${count}. If none of them fit, return "-1".`,
+  ];
+  return [
+    { role: 'system', content: system.join('\n') },
+    { role: 'user', content: user.filter(Boolean).join('\n\n') },
+  ];
+}
+
+function describe({ subreddit = '?', title, excerpt, comments, created }: reddit.ListingRow, index: number) {
+  const minutes = minutesSince(created);
+  const facts = [
+    comments !== undefined && (comments === 0 ? 'no comments yet' : `${comments} comments`),
+    minutes !== undefined && ageText(minutes),
+  ].filter(Boolean);
+  return [
+    `${index}. [r/${subreddit}] ${title}`,
+    ...(excerpt ? [`   ${excerpt.slice(0, 240)}`] : []),
+    ...(facts.length > 0 ? [`   (${facts.join(', ')})`] : []),
+  ].join('\n');
+}

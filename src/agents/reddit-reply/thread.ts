@@ -1,0 +1,80 @@
+// Opens a post that looked promising and finds out whether there is anybody to answer.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { reddit } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic } from '../common/screens.ts';
+import { say } from '../common/work.ts';
+import type { RedditWork } from './settings.ts';
+import { minutesSince, type Thread } from './signals.ts';
+import { changeState, enterPost, postKey, REPLIED_KEPT_MS } from './state.ts';
+import { pickReplyTarget, type ReplyTarget } from './targeting.ts';
+
+export interface Opening extends Thread {
+  author: string;
+  target: Exclude<ReplyTarget, { kind: 'skip' }>;
+}
+
+/** Why the post is not answered, for the log. */
+export interface Refusal {
+  refused: reddit.PostSkip | 'already answered' | 'too new' | 'too old' | 'sensitive topic' | 'no target';
+  /** Why there is nobody to answer. */
+  reason?: string;
+}
+
+/** A post that is refused stays out of the searches for a while. Throws when it cannot be read. */
+export async function openThread(
+  work: RedditWork,
+  url: string,
+  { anyAge = false } = {},
+): Promise<Opening | Refusal> {
+  const { page, config, persona, stateFile } = work;
+  const { redditUsername = '' } = persona;
+  const now = new Date().toISOString();
+  function refuse(refused: Refusal['refused'], reason?: string): Refusal {
+    changeState(stateFile, (state) => {
+      state.skippedPostUrls[postKey(url)] = now;
+    });
+    return { refused, reason };
+  }
+
+  await reddit.navigate(page, url, { timeout: 30_000 });
+  await pause(4000);
+  const post = await reddit.inspectPost(page, redditUsername);
+  if (post.skip) return refuse(post.skip);
+  // A reply that could not be confirmed may stand here all the same.
+  if (await reddit.findOwnCommentSince(page, redditUsername, Date.now() - REPLIED_KEPT_MS)) {
+    changeState(stateFile, (state) => enterPost(state, url, now));
+    return { refused: 'already answered' };
+  }
+
+  const { author, title, body, created } = post;
+  const ageMinutes = minutesSince(created);
+  if (ageMinutes !== undefined && !anyAge) {
+    if (ageMinutes < config.minPostAgeMinutes) return refuse('too new');
+    if (ageMinutes > config.maxPostAgeDays * 24 * 60) return refuse('too old');
+  }
+  if (hasSecurityThreat(body)) {
+    changeState(stateFile, (state) => state.securityThreats.push({ url, at: now }));
+    return refuse('sensitive topic');
+  }
+  if (isSensitiveTopic(body)) return refuse('sensitive topic');
+
+  const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
+  const comments = found.filter(({ text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text));
+  say(work, weighing(comments));
+  const thread = { title, body, ageMinutes, comments };
+  const target = await pickReplyTarget(work, thread);
+  if (target.kind === 'skip') return refuse('no target', target.reason);
+  const poster = author ? ` (u/${author})` : '';
+  const whom = target.kind === 'root' ? `the post itself${poster}` : `u/${target.comment.author}`;
+  say(work, `Replying to ${whom} — ${target.reason}. Writing the draft...`);
+  return { ...thread, author, target };
+}
+
+function weighing(comments: reddit.ScrapedComment[]): string {
+  if (comments.length === 0)
+    return 'No comments yet — checking whether the post itself is worth answering...';
+  const relevant = comments.filter((comment) => comment.relevant).length;
+  const topics = relevant > 0 ? `, ${relevant} mentioning your topics` : '';
+  return `Weighing the post itself against ${comments.length} comment(s)${topics}...`;
+}
