@@ -40,7 +40,8 @@ beforeAll(async () => {
     args: ['--app=data:text/html,'],
   });
   [windowPage] = await windowBrowser.pages();
-  await windowPage.setContent('<title>The application</title><input id="field" autofocus>');
+  // Not `setContent`: the page that the window starts with may still be on its way.
+  await windowPage.goto('data:text/html,<title>The application</title><input id="field" autofocus>');
   screen = await createViewScreen({ page: windowPage } as AppWindow, {
     ownWindow: { open: browser.bringToFront, close: browser.sendToBack },
   });

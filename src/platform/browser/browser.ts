@@ -2,9 +2,8 @@
 // work as tabs of a minimised window. It is started and connected to when a page is wanted, and again
 // after it was lost.
 
-import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Browser, CDPSession, CookieData, Page } from 'puppeteer-core';
+import type { Browser, CDPSession, CookieData, Page, Target } from 'puppeteer-core';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { refuseQuestions } from './permissions.ts';
 import { type BrowserProcess, type ProcessOptions, startProcess } from './process.ts';
@@ -47,7 +46,8 @@ export interface BackgroundBrowser {
 interface Connection {
   browser: Browser;
   session: CDPSession;
-  host: HostWindow | null;
+  /** Null after the user has closed it. */
+  host: Promise<HostWindow> | null;
   views: Map<string, ManagedView>;
   /** Windows that pages were allowed to open. */
   popups: Set<string>;
@@ -56,6 +56,7 @@ interface Connection {
 export function createBackgroundBrowser(options: BackgroundBrowserOptions): BackgroundBrowser {
   let running: BrowserProcess | null = null;
   let connecting: Promise<Connection> | null = null;
+  let active: Connection | null = null;
   let version: string | undefined;
   /** The view that the user works on in the browser's own window. */
   let inFront: View | null = null;
@@ -76,6 +77,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     const browser = await reachProcess();
     const session = await browser.target().createCDPSession();
     const current: Connection = { browser, session, host: null, views: new Map(), popups: new Set() };
+    active = current;
     browser.once('disconnected', () => drop(current));
     browser.newPage = async () => (await self.openView({ popups: 'refuse' })).page;
     session.on('Target.targetCreated', ({ targetInfo }) => {
@@ -91,13 +93,27 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     // Whoever opened these lost them with the connection.
     for (const targetId of passing) session.send('Target.closeTarget', { targetId }).catch(() => {});
     passing.clear();
-    current.host = await openHostWindow(session, anchorId && known.has(anchorId) ? anchorId : undefined);
-    anchorId = current.host.anchorId;
+    if (anchorId && !known.has(anchorId)) anchorId = undefined;
     await Promise.all([
+      hostOf(current),
       session.send('Target.setDiscoverTargets', { discover: true }),
       refuseQuestions(session, options.clipboardSites ?? []),
     ]);
     return current;
+  }
+
+  function hostOf(current: Connection): Promise<HostWindow> {
+    current.host ??= openHostWindow(current.session, anchorId).then(
+      (host) => {
+        anchorId = host.anchorId;
+        return host;
+      },
+      (error) => {
+        current.host = null;
+        throw error;
+      },
+    );
+    return current.host;
   }
 
   async function reachProcess(): Promise<Browser> {
@@ -111,12 +127,12 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   }
 
   function drop(lost: Connection): void {
-    for (const view of lost.views.values()) view.markClosed();
-    lost.views.clear();
+    if (active !== lost) return;
+    // First this: who hears that a view is lost may want another at once.
+    active = null;
+    connecting = null;
     inFront = null;
-    connecting?.then((current) => {
-      if (current === lost) connecting = null;
-    });
+    for (const view of lost.views.values()) view.markClosed();
   }
 
   function forget(current: Connection, targetId: string): void {
@@ -124,13 +140,15 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     current.views.delete(targetId);
     passing.delete(targetId);
     if (view && inFront === view) inFront = null;
-    if (current.host?.anchorId === targetId) current.host = null;
-    else if (current.popups.delete(targetId)) park(current);
+    if (anchorId === targetId) {
+      current.host = null;
+      anchorId = undefined;
+    } else if (current.popups.delete(targetId)) park(current);
     view?.markClosed();
   }
 
   function park({ host, popups }: Connection): void {
-    if (!inFront && popups.size === 0) host?.park().catch(() => {});
+    if (!inFront && popups.size === 0) host?.then((window) => window.park()).catch(() => {});
   }
 
   /** A page asked for a window, and the browser has opened it in front of everything else. */
@@ -164,18 +182,10 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     },
     async openView(viewOptions) {
       const current = await connection();
-      current.host ??= await openHostWindow(current.session);
-      anchorId = current.host.anchorId;
-      const mark = `data:,${randomUUID()}`;
-      const found = current.browser.waitForTarget(
-        (target) => target.url() === mark && target.type() === 'page',
-        {
-          timeout: FIND_MS,
-        },
-      );
-      const created = current.session.send('Target.createTarget', { url: mark, background: true });
-      const [target, { targetId }] = await Promise.all([found, created]);
+      const { targetId, url } = await (await hostOf(current)).openTab();
       if (!viewOptions.lasting) passing.add(targetId);
+      const isTab = (target: Target) => target.type() === 'page' && target.url() === url;
+      const target = await current.browser.waitForTarget(isTab, { timeout: FIND_MS });
       const page = await target.page();
       if (!page) throw new Error('Target closed');
       return manage(current, page, targetId, viewOptions);
@@ -203,11 +213,11 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     },
     async bringToFront(view) {
       const current = await connection();
-      if (!view.isOpen() || !current.host) return;
+      if (!view.isOpen()) return;
       inFront = view;
       await current.session.send('Browser.resetPermissions');
       await view.layOut(null);
-      await current.host.show(view.targetId);
+      await (await hostOf(current)).show(view.targetId);
     },
     async sendToBack() {
       const current = await connection();

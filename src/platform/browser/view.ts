@@ -150,8 +150,8 @@ export async function manageView(
     client.send('Page.enable'),
     client.send('Inspector.enable'),
     enableFocusEmulation(page),
+    view.layOut(PARKED_SIZE),
   ]);
-  await view.layOut(PARKED_SIZE);
   return view;
 }
 
