@@ -1,0 +1,22 @@
+// For a whole application whose agents should not take as long as people do:
+// `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between the steps on a page
+// shrink, to a twentieth or to the part that `TARVO_PACE` names.
+
+import { registerHooks } from 'node:module';
+import { setTimeout as pause } from 'node:timers/promises';
+
+const PACE = Number(process.env.TARVO_PACE || 0.05);
+
+/** In place of the function of this name in `node:timers/promises`. */
+export function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
+  return pause(ms * PACE, value);
+}
+
+registerHooks({
+  resolve(specifier, context, next) {
+    const isAgents = /\/src\/(agents|sites)\//.test(context.parentURL ?? '');
+    return isAgents && specifier === 'node:timers/promises'
+      ? { url: import.meta.url, format: 'module-typescript', shortCircuit: true }
+      : next(specifier, context);
+  },
+});
