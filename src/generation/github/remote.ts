@@ -56,7 +56,7 @@ export async function remoteCommits(
 }
 
 /** "owner/repository" out of any address of it; undefined when there is none. */
-export function parseRepository(address: string): string | undefined {
+function parseRepository(address: string): string | undefined {
   const text = (address ?? '').trim();
   const [, owner = '', name = ''] =
     /^(?:[\w+]+:\/\/)?(?:[^/@]+@)?(?:www\.)?github\.com[/:]([^/]+)\/([^/?#]+)/i.exec(text) ??

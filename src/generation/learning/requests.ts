@@ -7,7 +7,7 @@ import {
   normalizePlatform,
   orRefusal,
 } from '../../shared/shared.ts';
-import { findAgent, type Host } from '../../store/store.ts';
+import { changeAgent, findAgent, type Host } from '../../store/store.ts';
 import { changeLearned, type Learned, loadMemory } from '../memory/memory.ts';
 import type { RecordFeedback } from './learning.ts';
 import { asLearningMode, defaultLearningMode, learningModeOf } from './mode.ts';
@@ -106,12 +106,8 @@ export function learningHandlers(
         store.saveDefaults({ ...store.loadDefaults(), learningMode: mode });
         return { ok: true, mode, scope: 'default' };
       }
-      const agents = store.loadAgents();
-      const agent = agents.find(({ id }) => id === agentId);
-      if (!agent) return { ok: false, error: 'agent_not_found' };
-      agent.learningMode = mode;
-      store.saveAgents(agents);
-      return { ok: true, mode, scope: 'agent' };
+      const agent = changeAgent(store, agentId, () => ({ learningMode: mode }));
+      return agent ? { ok: true, mode, scope: 'agent' } : { ok: false, error: 'agent_not_found' };
     }),
 
     ...(markTargetRejected && {

@@ -4,7 +4,7 @@ import { parseJson, readJsonObject } from '../json.ts';
 
 export const REPLY_ENVELOPE_RULE = `This post was already chosen as relevant: do not judge it again, write the reply.
 Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}
-Leave "reply" empty only when you truly cannot reply, and say why in "reason" in one short sentence. Refusals, apologies and explanations never go into "reply". Decline only for hard safety reasons: spam, abuse or unsafe content.`;
+Decline only for hard safety reasons (spam, abuse, unsafe content): then leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export interface ReplyEnvelope {
   /** Empty when the model declined. */
