@@ -8,7 +8,7 @@ import { state } from './state.ts';
 /** `oneTime` tells of a one-time run, which the agent's record does not know: "Next: Tue, Mar 4, 2:00 PM". */
 export const nextRun = region((agentId: string, oneTime: string = '') => {
   const [lead, text] = nextRunText(state.agentsMap.get(agentId), oneTime);
-  return html`${lead}<span id="next-run-${agentId}">${text}</span>`;
+  return html`${lead}<span id="next-run-${agentId}" class=${text === 'Paused' ? 'at-rest' : ''}>${text}</span>`;
 });
 
 /** Once, when the page starts. */
@@ -20,12 +20,14 @@ export function startNextRuns(): void {
 
 function nextRunText(agent: LiveAgent | undefined, oneTime: string): [lead: string, text: string] {
   if (!agent) return ['', ''];
-  const { id, rateLimitedUntil, schedulerOn, nextRunAt } = agent;
+  const { id, rateLimitedUntil, schedulerOn, nextRunAt, automationSchedule } = agent;
   const queued = state.queuedRuns.get(id);
   if (queued) return ['', queued === 'user' ? "Waiting — you're using the browser" : 'Queued…'];
   if (rateLimitedUntil && rateLimitedUntil > Date.now())
     return ['Rate limited · ', timeLeft(rateLimitedUntil)];
-  if (schedulerOn) return nextRunAt ? ['Next run in ', timeLeft(nextRunAt)] : ['', 'Calculating next run…'];
+  // A rule that is paused by itself never runs, whatever its agent does.
+  if (schedulerOn && automationSchedule?.enabled !== false)
+    return nextRunAt ? ['Next run in ', timeLeft(nextRunAt)] : ['', 'Calculating next run…'];
   return ['', oneTime || (state.sidebarRunningIds.has(id) ? '' : 'Paused')];
 }
 

@@ -8,6 +8,7 @@ import { actionsTab, startActions } from './actions/actions.ts';
 import { agentsTab, startAgents } from './agents/agents.ts';
 import { startAiSettings } from './ai-settings/ai-settings.ts';
 import { analyticsTab } from './analytics/analytics.ts';
+import { startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { startEvents } from './events.ts';
@@ -35,6 +36,7 @@ for (const start of [
   startLog,
   startBrowserView,
   startAgents,
+  startAutomation,
   startActions,
   startSidebar,
   startProfile,

@@ -51,6 +51,15 @@ export async function readAgents(): Promise<void> {
   if (read === reads) setAgents(agents);
 }
 
+/** Reads one agent again; the others are neither changed nor drawn. */
+export async function readAgent(agentId: string): Promise<void> {
+  const agents = await tarvo.getAgents();
+  const agent = agents.find(({ id }) => id === agentId);
+  if (!agent) return setAgents(agents);
+  state.agentsMap.set(agentId, agent);
+  agentChanged(agentId);
+}
+
 /** Puts fields into an agent's record. One that the page does not know yet is read instead. */
 export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
   const agent = state.agentsMap.get(agentId);

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
 import { appLogo, platformBrand, platformTile, region } from '../../kit/kit.ts';
 import { agentModeText } from '../agent-groups.ts';
+import { automationRow } from '../automation/automation.ts';
 import { state } from '../state.ts';
 import { actionsMenu, deleteAgent, stopButton } from './agent-actions.ts';
 import { healthBanner } from './health-banner.ts';
@@ -31,6 +32,7 @@ function fullCard(agent: LiveAgent) {
         <span class="working" role="status">${running ? html`${appLogo(14)}Working…` : nothing}</span>
       </div>
       ${today(agent)}
+      ${automationRow(agent)}
     </article>
     ${healthBanner(agent)}`;
 }

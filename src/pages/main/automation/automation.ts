@@ -1,0 +1,8 @@
+// When an agent runs: the row that every agent's card carries, and the editor behind it. Agents run
+// continuously at their cadence, by a recurring rule, or in one-time windows. What a run makes, posts or
+// drafts for review, is a question of its own; the row answers it too.
+
+import './automation.css';
+
+export { automationRow } from './row.ts';
+export { startWindows as startAutomation } from './windows.ts';

@@ -1,0 +1,99 @@
+// Fields of the schedule forms. What a person types stays in the elements; drawing a form again changes
+// only what was chosen from a list.
+
+import { html, type TemplateResult } from 'lit-html';
+
+/** The values of a form's fields by their names. */
+export type Values = Record<string, string>;
+
+export function valuesOf(form: HTMLFormElement): Values {
+  const fields = [...form.elements] as HTMLInputElement[];
+  return Object.fromEntries(fields.filter(({ name }) => name).map(({ name, value }) => [name, value]));
+}
+
+export type Option = [value: string, label: string, disabled?: boolean];
+
+export function selectField(label: string, name: string, options: Option[], values: Values): TemplateResult {
+  return html`<label class="field">
+    <span>${label}</span>
+    <select class="select" name=${name}>
+      ${options.map(
+        ([value, text, disabled = false]) =>
+          html`<option value=${value} ?disabled=${disabled} .selected=${value === values[name]}>${text}</option>`,
+      )}
+    </select>
+  </label>`;
+}
+
+export const FREQUENCIES: Option[] = [
+  ['20', 'Every 20 minutes'],
+  ['30', 'Every 30 minutes'],
+  ['60', 'Every hour'],
+  ['120', 'Every 2 hours'],
+  ['300', 'Every 5 hours'],
+];
+
+/** A moment in local time. What is hidden does not hold the form back. */
+export function momentField(label: string, name: string, initial: Values, isHidden: boolean): TemplateResult {
+  return html`<label class="field" ?hidden=${isHidden}>
+    <span>${label}</span>
+    <input class="input" type="datetime-local" name=${name} .value=${initial[name]} ?disabled=${isHidden} />
+  </label>`;
+}
+
+/** A list of usual lengths and, for any other, a field beside it. */
+export function minutesField(options: {
+  label: string;
+  name: string;
+  presets: Option[];
+  most: number;
+  values: Values;
+  /** What the fields held when the form was made. */
+  initial: Values;
+  isHidden?: boolean;
+}): TemplateResult {
+  const { label, name, presets, most, values, initial, isHidden = false } = options;
+  const isCustom = values[name] === CUSTOM && !isHidden;
+  return html`<div class="columns" ?hidden=${isHidden}>
+    ${selectField(label, name, [...presets, [CUSTOM, 'Custom…']], values)}
+    <label class="minutes" ?hidden=${!isCustom}>
+      <input
+        class="input"
+        type="number"
+        name=${name + CUSTOM}
+        aria-label="${label} Minutes"
+        placeholder="Minutes"
+        min="1"
+        max=${most}
+        .value=${initial[name + CUSTOM] ?? ''}
+        ?disabled=${!isCustom}
+      />
+      min
+    </label>
+  </div>`;
+}
+
+const CUSTOM = 'custom';
+
+/** An empty field counts as 0, which is refused when the schedule is saved. */
+export function minutesIn(values: Values, name: string): number {
+  return Number(values[values[name] === CUSTOM ? name + CUSTOM : name]);
+}
+
+export function minutesValues(name: string, minutes: number, presets: Option[]): Values {
+  const value = String(minutes);
+  return presets.some(([preset]) => preset === value)
+    ? { [name]: value }
+    : { [name]: CUSTOM, [name + CUSTOM]: value };
+}
+
+/** Local time as a date-and-time field holds it: YYYY-MM-DDTHH:MM. */
+export function datetimeInput(at: number): string {
+  const moment = new Date(at);
+  return new Date(at - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}
+
+/** Not a number while the field is not filled in. */
+export function fromDatetimeInput(text: string): number {
+  return new Date(text).getTime();
+}

@@ -1,0 +1,78 @@
+// Schedules in words.
+
+import {
+  type Agent,
+  type AutomationSchedule,
+  type ContinuousSchedule,
+  runMode,
+  type TemporaryWindow,
+} from '../../../shared/shared.ts';
+
+/** 0 is Sunday. */
+export const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+
+export function frequencyLabel(minutes: number): string {
+  if (minutes === 60) return 'hourly';
+  return minutes > 60 && minutes % 60 === 0 ? `every ${minutes / 60} hours` : `every ${minutes || 0} min`;
+}
+
+export function dayLabel(days: number[]): string {
+  const known: Record<string, string> = { '1,2,3,4,5': 'Weekdays', '0,6': 'Weekends' };
+  return days.length === 7 ? 'Daily' : (known[days.join()] ?? days.map((day) => DAYS[day]).join(', '));
+}
+
+const wallClock = { hour: 'numeric', timeZone: 'UTC' } as const;
+const fullHour = new Intl.DateTimeFormat(undefined, wallClock);
+const hourAndMinute = new Intl.DateTimeFormat(undefined, { ...wallClock, minute: '2-digit' });
+/** "9 AM" is a time, "09" is not. */
+const namesHours = fullHour.resolvedOptions().hour12;
+
+/** Of a time written HH:MM. */
+export function timeLabel(clock: string): string {
+  if (!clock) return '';
+  const [hour, minute] = clock.split(':').map(Number);
+  const format = minute === 0 && namesHours ? fullHour : hourAndMinute;
+  return format.format(Date.UTC(2000, 0, 1, hour, minute));
+}
+
+const timeOnly = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const dateAndTime = new Intl.DateTimeFormat(undefined, {
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+export const momentLabel = (at: number) => timeOnly.format(at);
+export const dateTimeLabel = (at: number) => dateAndTime.format(at);
+
+export function windowSummary({
+  startsAt,
+  endsAt,
+  frequencyMinutes,
+}: Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>): string {
+  return `${dateTimeLabel(startsAt)}–${momentLabel(endsAt)} · ${frequencyLabel(frequencyMinutes)}`;
+}
+
+export function modeLabel(agent: Pick<Agent, 'platform' | 'approvalMode'>): string {
+  return runMode(agent) === 'review' ? 'drafts for review' : 'posts live';
+}
+
+type Scheduled = Pick<Agent, 'platform' | 'approvalMode' | 'schedulerOn' | 'postFreqHrs'>;
+
+/** Without a rule the agent runs at its own cadence, or not at all. */
+export function recurringSummary(
+  rule: AutomationSchedule | ContinuousSchedule | null | undefined,
+  agent: Scheduled,
+): string {
+  if (!rule && !agent.schedulerOn) return 'Not scheduled';
+  const mode = modeLabel(agent);
+  if (rule?.type === 'recurring') {
+    const { daysOfWeek, startTime, endTime, frequencyMinutes } = rule;
+    const hours = `${timeLabel(startTime)}–${timeLabel(endTime)}`;
+    return `${dayLabel(daysOfWeek)} · ${hours} · ${frequencyLabel(frequencyMinutes)} · ${mode}`;
+  }
+  const minutes = rule?.frequencyMinutes ?? (Number(agent.postFreqHrs) || 4) * 60;
+  return `${frequencyLabel(minutes)} · all day · ${mode}`;
+}

@@ -1,0 +1,145 @@
+// Runs at a steady pace within one stretch of time.
+
+import { html } from 'lit-html';
+import type { TemporaryWindow } from '../../../shared/shared.ts';
+import {
+  datetimeInput,
+  FREQUENCIES,
+  fromDatetimeInput,
+  minutesField,
+  minutesIn,
+  minutesValues,
+  momentField,
+  type Option,
+  selectField,
+  type Values,
+  valuesOf,
+} from './fields.ts';
+import type { Preview, ScheduleForm } from './form.ts';
+import { dateTimeLabel, frequencyLabel, momentLabel } from './labels.ts';
+import { temporaryPlan } from './plan.ts';
+import { granted } from './requests.ts';
+
+const MINUTE = 60_000;
+
+const STARTS: Option[] = [
+  ['now', 'Start now'],
+  ['later', 'Choose a date and time'],
+];
+const ENDS: Option[] = [
+  ['duration', 'Run for a duration'],
+  ['at', 'Choose an end time'],
+];
+const DURATIONS: Option[] = [
+  ['30', '30 minutes'],
+  ['60', '1 hour'],
+  ['90', '90 minutes'],
+  ['180', '3 hours'],
+];
+
+type Schedule = Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>;
+
+/** Replaces the runs that a window has to come, or makes a new window. */
+export function oneTimeForm(agentId: string, window?: TemporaryWindow): ScheduleForm {
+  const initial: Values = {
+    start: window ? 'later' : 'now',
+    startsAt: datetimeInput(window?.startsAt ?? Date.now() + 60 * MINUTE),
+    end: window ? 'at' : 'duration',
+    duration: '90',
+    endsAt: datetimeInput(window?.endsAt ?? Date.now() + 150 * MINUTE),
+    ...minutesValues('frequency', window?.frequencyMinutes ?? 20, FREQUENCIES),
+  };
+  let values = withFittingFrequency(initial);
+
+  return {
+    read(form) {
+      values = withFittingFrequency(valuesOf(form));
+    },
+    fields: () => html`
+      <div class="columns">
+        ${selectField('When should it start?', 'start', STARTS, values)}
+        ${momentField('Date and time', 'startsAt', initial, values.start === 'now')}
+      </div>
+      <div class="columns">
+        ${selectField('How long?', 'end', ENDS, values)}
+        ${momentField('End date and time', 'endsAt', initial, values.end === 'duration')}
+        ${minutesField({
+          label: 'Duration',
+          name: 'duration',
+          presets: DURATIONS,
+          most: 7 * 1440,
+          values,
+          initial,
+          isHidden: values.end === 'at',
+        })}
+      </div>
+      ${minutesField({
+        label: 'How often?',
+        name: 'frequency',
+        presets: fittingFrequencies(values),
+        most: 1440,
+        values,
+        initial,
+      })}`,
+    preview: () => preview(scheduleIn(values)),
+    save: () =>
+      granted(
+        tarvo.saveTemporaryAutomation({
+          agentId,
+          schedule: { ...scheduleIn(values), enabled: true },
+          scheduleId: window?.id,
+          expectedRevision: window?.revision,
+        }),
+      ),
+  };
+}
+
+/** "Now" is the moment in which this is asked. */
+function scheduleIn(values: Values): Schedule {
+  const startsAt = values.start === 'now' ? Date.now() : fromDatetimeInput(values.startsAt);
+  const endsAt =
+    values.end === 'duration'
+      ? startsAt + minutesIn(values, 'duration') * MINUTE
+      : fromDatetimeInput(values.endsAt);
+  return { startsAt, endsAt, frequencyMinutes: minutesIn(values, 'frequency') };
+}
+
+/** Those longer than the window cannot be chosen. */
+function fittingFrequencies(values: Values): Option[] {
+  const { startsAt, endsAt } = scheduleIn(values);
+  const minutes = Math.floor((endsAt - startsAt) / MINUTE);
+  return FREQUENCIES.map(([value, label]) => [value, label, minutes > 0 && Number(value) > minutes]);
+}
+
+/** A choice that does not fit any more gives way to the shortest that does. */
+function withFittingFrequency(values: Values): Values {
+  const options = fittingFrequencies(values);
+  const isOut = options.some(([value, , disabled]) => disabled && value === values.frequency);
+  const shortest = options.find(([, , disabled]) => !disabled);
+  return isOut && shortest ? { ...values, frequency: shortest[0] } : values;
+}
+
+function preview({ startsAt, endsAt, frequencyMinutes }: Schedule): Preview {
+  const { reason, count, windowMins, times } = temporaryPlan(startsAt, endsAt, frequencyMinutes);
+  if (reason === 'incomplete') {
+    return {
+      title: 'Complete the schedule',
+      text: 'The runs will be listed here.',
+      submit: 'Schedule run',
+    };
+  }
+  if (reason === 'frequency-exceeds-window') {
+    return {
+      title: 'That only fits one run',
+      text: `Your window is ${windowMins} min but the frequency is ${frequencyLabel(frequencyMinutes)}. Shorten the frequency or lengthen the window.`,
+      submit: 'Schedule run',
+      isWrong: true,
+    };
+  }
+  const more = count > times.length ? ` +${count - times.length} more` : '';
+  return {
+    title: `${count} runs`,
+    text: `${dateTimeLabel(startsAt)} · ${times.map(momentLabel).join(', ')}${more}`,
+    submit: `Schedule ${count} runs`,
+  };
+}

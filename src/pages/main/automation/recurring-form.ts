@@ -1,0 +1,61 @@
+// Runs on chosen days, at a steady pace between two times of day.
+
+import { html } from 'lit-html';
+import type { AutomationSchedule, LiveAgent } from '../../../shared/shared.ts';
+import { FREQUENCIES, minutesField, minutesIn, minutesValues, type Values, valuesOf } from './fields.ts';
+import type { ScheduleForm } from './form.ts';
+import { DAYS, dayLabel, frequencyLabel, timeLabel } from './labels.ts';
+import { granted } from './requests.ts';
+
+export function recurringForm(
+  { id: agentId, postFreqHrs }: Pick<LiveAgent, 'id' | 'postFreqHrs'>,
+  rule?: AutomationSchedule,
+): ScheduleForm {
+  const cadence = Math.round((Number(postFreqHrs) || 1) * 60);
+  const initial: Values = {
+    startTime: rule?.startTime ?? '02:00',
+    endTime: rule?.endTime ?? '05:00',
+    ...minutesValues('frequency', rule?.frequencyMinutes ?? cadence, FREQUENCIES),
+  };
+  const initialDays = rule?.daysOfWeek ?? DAYS.map((_, day) => day);
+  let values = initial;
+  let days = initialDays;
+
+  return {
+    read(form) {
+      values = valuesOf(form);
+      days = [...form.querySelectorAll<HTMLInputElement>('[name="day"]:checked')].map(({ value }) =>
+        Number(value),
+      );
+    },
+    fields: () => html`
+      <fieldset class="field">
+        <legend>Which days?</legend>
+        <div class="days">${DAYS.map(
+          (name, day) =>
+            html`<label class="check"><input type="checkbox" name="day" value=${day} .checked=${initialDays.includes(day)} />${name}</label>`,
+        )}</div>
+      </fieldset>
+      <div class="columns">
+        <label class="field"><span>From</span><input class="input" type="time" name="startTime" .value=${initial.startTime} /></label>
+        <label class="field"><span>Until</span><input class="input" type="time" name="endTime" .value=${initial.endTime} /></label>
+      </div>
+      ${minutesField({ label: 'How often?', name: 'frequency', presets: FREQUENCIES, most: 1440, values, initial })}`,
+    preview: () => ({
+      title: dayLabel(days) || 'Choose at least one day',
+      text: `${timeLabel(values.startTime)}–${timeLabel(values.endTime)} · ${frequencyLabel(minutesIn(values, 'frequency'))}`,
+      submit: 'Save schedule',
+    }),
+    save() {
+      const { startTime, endTime } = values;
+      const frequencyMinutes = minutesIn(values, 'frequency');
+      return granted(
+        tarvo.saveRecurringAutomation({
+          agentId,
+          schedule: { frequencyMinutes, daysOfWeek: days, startTime, endTime, enabled: true },
+          expectedRevision: rule?.revision ?? 0,
+        }),
+      );
+    },
+  };
+}

@@ -1,0 +1,47 @@
+// Requests about schedules. The main process owns them: it checks every change, and refuses one that was
+// made on an outdated view.
+
+import { type CatalogItem, type IpcResult, messageOf } from '../../../shared/shared.ts';
+import { alertDialog } from '../../kit/kit.ts';
+import { readAgent } from '../state.ts';
+import { readWindows } from './windows.ts';
+
+/** A refusal becomes an error with a sentence for the user. */
+export async function granted<T>(request: Promise<IpcResult<T>>): Promise<T> {
+  const answer = await request;
+  if (!answer.ok) throw new Error(answer.error || 'Could not update automation');
+  return answer;
+}
+
+export type Schedules = Pick<CatalogItem, 'recurring' | 'temporary' | 'schedulerOn'>;
+
+export async function readSchedules(agentId: string): Promise<Schedules> {
+  const { catalog } = await granted(tarvo.getAutomationCatalog(agentId));
+  return catalog.items[0] ?? { recurring: null, temporary: [], schedulerOn: false };
+}
+
+export type ScheduleAction = 'pause' | 'resume' | 'cancel';
+
+export function changeSchedule(
+  agentId: string,
+  schedule: { id: string; revision: number },
+  action: ScheduleAction,
+): Promise<unknown> {
+  const { id: scheduleId, revision: expectedRevision } = schedule;
+  return granted(tarvo.mutateAutomationSchedule({ agentId, scheduleId, action, expectedRevision }));
+}
+
+export async function sayRefusal(request: Promise<unknown>): Promise<void> {
+  await request.catch((error) => alertDialog(messageOf(error)));
+}
+
+/** The card shows the latest state also after a refusal, so that the next try can succeed. */
+export async function attempt(agentId: string, change: Promise<unknown>): Promise<void> {
+  await sayRefusal(change);
+  await refreshAutomation(agentId);
+}
+
+export async function refreshAutomation(agentId: string): Promise<void> {
+  await readWindows(agentId);
+  await readAgent(agentId);
+}
