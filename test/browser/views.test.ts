@@ -90,6 +90,10 @@ test('the page of a link that the user opened comes back after a modal, the agen
 test('a link into a new window opens where it was clicked, and nowhere from a hidden page', async () => {
   await agentPage.click('a');
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
+  await agentPage.goto('https://x.com/agent');
+  await setBounds(BOUNDS);
+  await app.windowPage.mouse.click(BOUNDS.x + 20, BOUNDS.y + 20, { button: 'middle' });
+  await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
 
   const { page, close } = await browser.newHiddenPage();
   await page.goto('https://x.com/hidden');

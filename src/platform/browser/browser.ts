@@ -3,7 +3,7 @@
 // after it was lost.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Browser, CDPSession, CookieData, Page, Target } from 'puppeteer-core';
+import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { refuseQuestions } from './permissions.ts';
 import { type BrowserProcess, type ProcessOptions, startProcess } from './process.ts';
@@ -19,6 +19,8 @@ const FIND_MS = 10_000;
 export interface BackgroundBrowserOptions extends ProcessOptions {
   /** Origins whose pages may use the clipboard; every other wish of a page is refused without a question. */
   clipboardSites?: string[];
+  /** The user clicked a link in a shown view as one does for a new window. */
+  onLink?(url: string): void;
 }
 
 export interface BackgroundBrowser {
@@ -80,16 +82,17 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     active = current;
     browser.once('disconnected', () => drop(current));
     browser.newPage = async () => (await self.openView({ popups: 'refuse' })).page;
+    const { targetInfos } = await session.send('Target.getTargets');
+    const known = new Set(targetInfos.map(({ targetId }) => targetId));
     session.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'page' && targetInfo.openerId) {
-        receiveWindow(current, targetInfo.targetId, targetInfo.openerId).catch(() => {});
+      // A subtype is a page that the browser loads ahead.
+      if (targetInfo.type === 'page' && !targetInfo.subtype && !known.has(targetInfo.targetId)) {
+        receiveWindow(current, targetInfo).catch(() => {}); // it has closed by itself
       }
     });
     session.on('Target.targetDestroyed', ({ targetId }) => forget(current, targetId));
 
     version = (await browser.version()).split('/')[1];
-    const { targetInfos } = await session.send('Target.getTargets');
-    const known = new Set(targetInfos.map(({ targetId }) => targetId));
     // Whoever opened these lost them with the connection.
     for (const targetId of passing) session.send('Target.closeTarget', { targetId }).catch(() => {});
     passing.clear();
@@ -151,18 +154,24 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     if (!inFront && popups.size === 0) host?.then((window) => window.park()).catch(() => {});
   }
 
-  /** A page asked for a window, and the browser has opened it in front of everything else. */
-  async function receiveWindow(current: Connection, targetId: string, openerId: string): Promise<void> {
+  /** A page or a click asked for a window, and the browser has opened it in front of everything else. */
+  async function receiveWindow(current: Connection, window: Protocol.Target.TargetInfo): Promise<void> {
+    const { targetId, openerId = '' } = window;
     const opener = current.views.get(openerId);
-    if (!opener && !current.popups.has(openerId)) return;
-    const url = opener?.takeWantedWindow();
-    if (!opener || opener === inFront || opener.popups === 'allow') {
+    // A click with a key held down names no opener. Tabs of our own are no web pages.
+    const isOurs = opener || current.popups.has(openerId) || (!openerId && isWebPage(window.url));
+    if (!isOurs) return;
+    const url = opener ? opener.takeWantedWindow() : window.url;
+    const asked = opener ? [opener] : [...current.views.values()];
+    if (inFront || current.popups.has(openerId) || asked.some(({ popups }) => popups === 'allow')) {
       current.popups.add(targetId);
       return;
     }
     park(current);
     await current.session.send('Target.closeTarget', { targetId });
-    if (opener.popups === 'here' && url && /^https?:/.test(url)) await opener.load(url);
+    if (!isWebPage(url)) return;
+    if (!opener) options.onLink?.(url);
+    else if (opener.popups === 'here') await opener.load(url);
   }
 
   async function manage(current: Connection, page: Page, targetId: string, options: ViewOptions) {
@@ -245,6 +254,8 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   };
   return self;
 }
+
+const isWebPage = (url?: string): url is string => /^https?:/.test(url ?? '');
 
 /** The page of a tab that was there before this connection. A page that does not answer counts as gone. */
 async function pageOf(browser: Browser, targetId: string): Promise<Page | null> {

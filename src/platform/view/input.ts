@@ -1,7 +1,7 @@
 // Passes what the user does on the surface to the view's page, in order and without waiting for answers.
 
 import type { CDPSession, Protocol } from 'puppeteer-core';
-import type { SurfaceMessage } from './surface.ts';
+import type { SurfaceMessage } from './surface-parts.ts';
 
 export type InputMessage = Extract<SurfaceMessage, { type: 'mouse' | 'wheel' | 'key' | 'text' }>;
 

@@ -2,7 +2,7 @@
 // the browser draws outside the page. Asked in a world of its own, so that the page notices nothing.
 
 import type { CDPSession } from 'puppeteer-core';
-import type { OpenList } from './surface.ts';
+import type { OpenList } from './surface-parts.ts';
 
 const WORLD = 'tarvoProbe';
 

@@ -2,13 +2,14 @@
 // page there: pictures go one way, pointer and keyboard the other.
 
 import { randomUUID } from 'node:crypto';
-import type { CDPSession, Dialog } from 'puppeteer-core';
+import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
 import { sendInput } from './input.ts';
 import { createPageProbe, type PageProbe } from './page-probe.ts';
 import { type MeasuredArea, place } from './placement.ts';
-import { type Surface, type SurfaceMessage, surfaceScript } from './surface.ts';
+import { type PageMeasures, type Surface, surfaceScript } from './surface.ts';
+import type { SurfaceMessage } from './surface-parts.ts';
 
 export type { MeasuredArea } from './placement.ts';
 
@@ -80,6 +81,12 @@ export async function createViewScreen(
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
     const next: Shown = { view, measured, cast, factor: 1, probe: createPageProbe(cast, view.targetId) };
+    cast.on('Page.javascriptDialogClosed', () => {
+      if (!next.dialog) return;
+      next.dialog = undefined;
+      quietly(call('ask', null));
+    });
+    quietly(cast.send('Page.enable'));
     cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
       if (shown === next) await quietly(call('draw', data));
       quietly(cast.send('Page.screencastFrameAck', { sessionId }));
@@ -103,10 +110,13 @@ export async function createViewScreen(
   }
 
   /** Lays the page out for the area on the screen and has pictures of just that size sent. */
-  async function draw({ view, cast }: Shown, size: { width: number; height: number }, ratio: number) {
+  async function draw({ view, cast }: Shown, size: { width: number; height: number }, page: PageMeasures) {
     const { screenInfos } = await client.send('Emulation.getScreenInfos');
-    const scale = (screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0])?.devicePixelRatio ?? 1;
-    const zoom = ratio / scale;
+    const isHere = ({ left, top, width, height }: Protocol.Emulation.ScreenInfo) =>
+      page.left >= left && page.left < left + width && page.top >= top && page.top < top + height;
+    const { devicePixelRatio } = screenInfos.find(isHere) ?? screenInfos[0];
+    const { ratio } = page;
+    const zoom = ratio / devicePixelRatio;
     const width = Math.max(1, Math.round(size.width * zoom));
     const height = Math.max(1, Math.round(size.height * zoom));
     // Not waited for: a page that does not answer is shown all the same.
@@ -144,6 +154,7 @@ export async function createViewScreen(
         await ownWindow.open(view);
       }
       await showAgain();
+      await askUser();
     } else if (message.type === 'answer') {
       shown.dialog = undefined;
       await (message.accepted ? dialog?.accept(message.text) : dialog?.dismiss());
@@ -193,6 +204,7 @@ export async function createViewScreen(
   async function show(view: View, measured: MeasuredArea): Promise<boolean> {
     const page = await call('measure');
     if (!page || !view.isOpen()) return false;
+    visible = page.visible;
     const placement = place(measured, page, lastScale);
     lastScale = placement.scale;
     if (!placement.area) {
@@ -207,8 +219,16 @@ export async function createViewScreen(
     }
     shown.measured = measured;
     const size = await call('place', placement.area, { hint: ownWindow ? hint : null, away });
-    if (size && !away) shown.factor = await draw(shown, size, page.ratio);
+    if (size && !away) shown.factor = await draw(shown, size, page);
     return true;
+  }
+
+  /** In the browser's own window the browser asks by itself. */
+  async function askUser(): Promise<void> {
+    const dialog = shown?.dialog;
+    if (!dialog || away) return;
+    const kind = dialog.type() as 'alert' | 'confirm' | 'prompt';
+    await call('ask', { kind, text: dialog.message(), value: dialog.defaultValue() });
   }
 
   async function hide(): Promise<void> {
@@ -245,8 +265,7 @@ export async function createViewScreen(
     ask(view, dialog) {
       if (shown?.view !== view) return false;
       shown.dialog = dialog;
-      const kind = dialog.type() as 'alert' | 'confirm' | 'prompt';
-      quietly(call('ask', { kind, text: dialog.message(), value: dialog.defaultValue() }));
+      quietly(askUser());
       return true;
     },
   };
