@@ -14,7 +14,8 @@ type Question = 'posts' | 'place' | 'reply';
 
 export type Model = Record<Question, string | Error> & { asked: Record<Question, ChatMessage[][]> };
 
-export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {}) {
+/** Unless it `isNew`, it has looked at its account and joined its communities today. */
+export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {}, { isNew = false } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-reddit-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const stateFile = join(folder, 'state.json');
@@ -38,6 +39,17 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {})
     ...{ keywords: ['customers'], subreddits: ['r/SaaS'] },
     ...settings,
   };
+  function change(change: (state: ReturnType<typeof module.loadState>) => void): void {
+    const state = module.loadState(stateFile);
+    change(state);
+    module.saveState(stateFile, state);
+  }
+  if (!isNew) {
+    change((state) => {
+      state.accountCheck = { at: new Date().toISOString(), result: { eligible: true } };
+      state.joinedSubredditsDate = state.date;
+    });
+  }
   const events: { [Name in keyof AgentEvents]?: AgentEvents[Name][] } = {};
 
   function work(force = false): PageWork<RedditReplyConfig> {
@@ -54,18 +66,12 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {})
   }
 
   return {
-    ...{ module, agent, model, work, stateFile },
+    ...{ module, agent, model, work, change, events },
     run: async (force?: boolean) => module.runCycle?.(work(force)),
     state: () => module.loadState(stateFile),
     memory: () => loadMemory(work().memoryFile).entries,
-    change(change: (state: ReturnType<typeof module.loadState>) => void) {
-      const state = module.loadState(stateFile);
-      change(state);
-      module.saveState(stateFile, state);
-    },
     lines: () => (events.log ?? []).map(({ msg }) => msg),
     actions: () => (events.action ?? []) as StateLogEntry[],
-    events,
   };
 }
 

@@ -48,7 +48,7 @@ const written = () =>
 const ago = (ms: number) => new Date(Date.now() - ms).toISOString();
 
 test('a run answers the right comment and enters it everywhere; the next one leaves the thread alone', async () => {
-  const agent = redditReplyAgent(setup);
+  const agent = redditReplyAgent(setup, {}, { isNew: true });
   agent.model.place = 'Number 3, because she asks.';
   await agent.run();
 
@@ -114,13 +114,19 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
   [
     'the age of the account',
     {},
-    ({ reddit }) => (reddit.person('ada').cakeDay += DAY),
+    ({ agent, reddit }) => {
+      agent.change((state) => (state.accountCheck = null));
+      reddit.person('ada').cakeDay += DAY;
+    },
     'Account is only 13 days old (needs 14+',
   ],
   [
     'the karma of the account',
     {},
-    ({ reddit }) => reddit.person('ada').commentKarma--,
+    ({ agent, reddit }) => {
+      agent.change((state) => (state.accountCheck = null));
+      reddit.person('ada').commentKarma--;
+    },
     'Comment karma is 49 (under 50).',
   ],
   ['young posts', {}, () => (post.created = Date.now() - 29 * MINUTE), 'Skipped (too new): "How do you'],

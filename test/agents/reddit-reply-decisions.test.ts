@@ -1,0 +1,169 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { searchVariants } from '../../src/agents/reddit-reply/candidates.ts';
+import { settings } from '../../src/agents/reddit-reply/settings.ts';
+import { postSignals } from '../../src/agents/reddit-reply/signals.ts';
+import { changeState, loadState } from '../../src/agents/reddit-reply/state.ts';
+import { pickReplyTarget } from '../../src/agents/reddit-reply/targeting.ts';
+import { mentionsProduct, writeReply } from '../../src/agents/reddit-reply/writing.ts';
+import type { Agent, ContextConfig } from '../../src/shared/shared.ts';
+
+const agent = (settings: Partial<Agent> = {}): Agent => ({ id: 'a', platform: 'reddit-reply', ...settings });
+const config = (changes: Partial<Agent> = {}) =>
+  ({ targetingContext: '', ...settings(agent(changes)).config }) as ContextConfig<'reddit-reply'>;
+const persona = { name: 'Ada', bio: 'makes an invoice tool' };
+const comment = (index: number, text: string, depth = 0) => ({
+  ...{ index, text, depth, author: `user${index}`, relevant: false },
+});
+
+test('settings are complete and within the limits, whatever is stored', () => {
+  expect(settings(agent()).config).toMatchObject({
+    ...{ commentLimitPerDay: 5, commentsPerCycle: 3, perSubredditPerDay: 3, repliesPerSubredditPerDay: 5 },
+    ...{ minPostAgeMinutes: 30, maxPostAgeDays: 7, rootReplyMaxComments: 25, replyTarget: 'auto' },
+    ...{ useGlobalSearch: false, brandMentionMode: 'off', subreddits: [], triggerKeywords: [], force: false },
+  });
+  const stored = {
+    ...{ commentLimitPerDay: 500, commentsPerCycle: -2, rootReplyMaxComments: -1, replyTarget: 'Posts' },
+    ...{ subreddits: ['/r/SaaS', ' R/startups ', '', 'r/'], keywords: ['a', ' '], triggerKeywords: [] },
+    productMentionEnabled: true,
+  };
+  expect(settings(agent(stored as Partial<Agent>), { force: true }).config).toMatchObject({
+    ...{ commentLimitPerDay: 100, commentsPerCycle: 1, rootReplyMaxComments: 25, replyTarget: 'posts' },
+    ...{ subreddits: ['SaaS', 'startups'], keywords: ['a'], triggerKeywords: ['a'] },
+    ...{ brandMentionMode: 'relevant', force: true },
+  });
+});
+
+test('a new day begins at zero and forgets what is old, and nothing else', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-reddit-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'new', 'state.json');
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 31, 23, 55) });
+  onTestFinished(() => void vi.useRealTimers());
+  const now = () => new Date().toISOString();
+  changeState(file, (state) => {
+    state.redditReplyCount = 4;
+    state.lastRedditCycleAt = now();
+    state.repliedThreadUrls.replied = now();
+    state.skippedPostUrls.skipped = now();
+    state.perSubredditCount.saas = { date: state.date, count: 2, mentions: 1 };
+    state.log.push({ type: 'reply', at: now() });
+  });
+  const before = loadState(file);
+
+  vi.setSystemTime(new Date(2026, 5, 1, 0, 10));
+  const counters = { date: '2026-06-01', redditReplyCount: 0, perSubredditCount: {} };
+  expect(loadState(file)).toEqual({ ...before, ...counters });
+  vi.setSystemTime(new Date(2026, 5, 2));
+  const { skippedPostUrls, repliedThreadUrls } = loadState(file);
+  expect([skippedPostUrls, repliedThreadUrls]).toEqual([{}, before.repliedThreadUrls]);
+  vi.setSystemTime(new Date(2026, 6, 1));
+  expect(loadState(file).repliedThreadUrls).toEqual({});
+
+  // As an early version wrote it.
+  writeFileSync(file, '{"date": "2026-06-30", "repliedThreadUrls": ["old"], "log": null}');
+  expect(loadState(file)).toMatchObject({ repliedThreadUrls: { old: '2026-07-01' }, log: [] });
+});
+
+test.each([
+  ['how to get users', ['"how to get users"', 'how to get users', 'how users']],
+  ['ai  ops', ['"ai ops"', 'ai ops', 'ops']],
+  ['customer research', ['"customer research"', 'customer research']],
+  ['of the', ['"of the"', 'of the']],
+  [' invoices ', ['invoices']],
+])('"%s" is searched ever more loosely', (keyword, variants) => {
+  expect(searchVariants(keyword)).toEqual(variants);
+});
+
+test.each([
+  ['Anyone tried this', true],
+  ["What's the best way to invoice", true],
+  ['I am looking for a tool', true],
+  ['Some help me', true],
+  ['A helpful and recommended list', false],
+  ['Somehow we do that', false],
+])('"%s" asks: %s', (title, isQuestion) => {
+  const signals = postSignals({ title, body: `${title}\n${'x'.repeat(119)}`, comments: [] }, []);
+  expect(signals).toMatchObject({ isQuestion, hasSubstance: false });
+  expect(postSignals({ title: '', body: `${title}?`, comments: [] }, []).isQuestion).toBe(true);
+});
+
+const QUESTION = { title: 'How do you invoice?', body: 'How do you invoice?', ageMinutes: 60 };
+const STATEMENT = { title: 'We invoice now', body: 'We invoice now' };
+const TALK = [comment(0, 'I use paper'), comment(1, 'Deep', 2), comment(4, 'I write\nthem by hand', 1)];
+
+test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>([
+  ['a number', {}, QUESTION, TALK, 'I say 2.', { kind: 'comment', comment: TALK[2] }],
+  [
+    'the post',
+    {},
+    QUESTION,
+    TALK,
+    ' Post.',
+    { kind: 'root', reason: /OP directly \(asks a question, little/ },
+  ],
+  ['nobody', {}, QUESTION, TALK, 'NONE of them, not even 1', { reason: 'nothing here worth replying to' }],
+  ['no such comment', {}, QUESTION, TALK, '3', { reason: 'targeting decision was out of range' }],
+  ['riddles', {}, QUESTION, TALK, 'Perhaps', { reason: 'could not read the targeting decision' }],
+  ['nothing', {}, QUESTION, TALK, new Error('No key'), { reason: 'targeting call failed (No key)' }],
+  ['a comment alone', {}, STATEMENT, TALK, 'none.', { reason: 'could not read the comment choice' }],
+  ['a comment', { replyTarget: 'comments' }, QUESTION, TALK, 'None', { reason: /^no comment here/ }],
+  [
+    'unasked: the post',
+    {},
+    QUESTION,
+    [TALK[1]],
+    '',
+    { kind: 'root', reason: /^first .*, 60m old \(fresh\)/ },
+  ],
+  ['unasked: nobody', {}, STATEMENT, [], '', { reason: 'no comments, and the post has nothing to answer' }],
+  [
+    'unasked: no comment',
+    { replyTarget: 'comments' },
+    QUESTION,
+    [],
+    '',
+    { reason: 'no comments to reply to' },
+  ],
+  ['unasked: posts only', { replyTarget: 'posts' }, QUESTION, TALK, '', { kind: 'root' }],
+  ['unasked: no posts', { replyTarget: 'posts' }, STATEMENT, TALK, '', { reason: /has nothing to answer$/ }],
+  ['too many comments', { rootReplyMaxComments: 2 }, QUESTION, TALK, 'post', { kind: 'skip' }],
+])('the model answers %s', async (_what, changes, thread, comments, answer, expected) => {
+  const chat = vi.fn(async () => {
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  const work = { chat, persona, config: config(changes) };
+  const target = await pickReplyTarget(work, { ...(thread as typeof QUESTION), comments });
+  const { reason, ...rest } = expected as { reason?: string | RegExp };
+  expect(target).toMatchObject('kind' in expected ? rest : { kind: 'skip' });
+  if (reason) expect(target.reason).toMatch(reason);
+  expect(chat).toHaveBeenCalledTimes(answer ? 1 : 0);
+});
+
+test('a reply comes without decoration; one that stays too long is none', async () => {
+  const answers = [
+    'One. Two. Three. Four.',
+    ' "Ask **them** first — then build." ',
+    'A. B. C. D.',
+    'E. F. G. H.',
+  ];
+  const chat = vi.fn(async () => answers.shift() ?? '');
+  const work = { ...{ chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } } as never;
+  const occasion = { post: 'How?', comment: '', mayMention: true };
+  expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');
+  expect(await writeReply(work, occasion)).toBe('');
+  expect(chat).toHaveBeenCalledTimes(4);
+});
+
+test.each([
+  ['Try BILLY.io today', { productDesc: 'Invoices at billy.io, see also other.com' }, true],
+  ['Try other.com', { productDesc: 'Invoices at billy.io, see also other.com' }, false],
+  ['Billy does that', { productDesc: 'Invoices at billy.io' }, false],
+  ['i use BILLY for it', { productDesc: 'billy.io', mentionPhrase: ' Billy ' }, true],
+  ['Anything', {}, false],
+])('"%s" names the product %o: %s', (reply, product, expected) => {
+  expect(mentionsProduct(reply, product)).toBe(expected);
+});
