@@ -25,8 +25,8 @@ export async function postCommentReply(page: Page, index: number, text: string):
   }
   if (!opened) return { ok: false, error: 'reply-button-not-found' };
   await pause(1500);
-  if (!(await actOnPage(page, focusEditor, 'comment', target)))
-    return { ok: false, error: 'composer-not-found' };
+  const focused = await actOnPage(page, focusEditor, 'comment', target);
+  if (!focused) return { ok: false, error: 'composer-not-found' };
   await pause(400);
   return submitComposer(page, text);
 }

@@ -130,7 +130,8 @@ const clickSubmit: Action<[holder: number], void> = {
     const of = (place: Element | null) =>
       buttons.filter((button) => dom.enclosing('shreddit-composer', button) === place);
     const own = of(composer);
-    const usable = (own.length > 0 ? own : of(null)).filter((button) => !button.matches(':disabled'));
+    const off = ':disabled, [aria-disabled="true"]';
+    const usable = (own.length > 0 ? own : of(null)).filter((button) => !button.matches(off));
     (usable.find((button) => button.id === id) ?? usable[0])?.click();
   },
 };

@@ -52,7 +52,7 @@ export function feed(posts: Post[], { votes }: Visitor, url: URL): Markup {
 
 export function searchPage(posts: Post[], visitor: Visitor, url: URL, subreddit?: string): Markup {
   const query = url.searchParams.get('q') ?? '';
-  return html`<h2>${subreddit ? `r/${subreddit}: ` : ''}results for ${query}</h2>
+  return html`<h2>Results for ${query}${subreddit && ` in r/${subreddit}`}</h2>
     ${feed(posts, visitor, url)}
     ${posts.length === 0 && html`<p class="empty">Nothing was found for “${query}”.</p>`}`;
 }
@@ -68,7 +68,7 @@ export function communityPage(community: Community, posts: Post[], visitor: Visi
       isFront &&
       highlights.length > 0 &&
       html`<community-highlight-carousel><h6>Community highlights</h6>
-      ${highlights.map((post) => html`<a class="card" href="${postUrl(post)}">${post.title}</a>`)}</community-highlight-carousel>`
+      ${highlights.map((post) => html`<a class="card highlight" href="${postUrl(post)}">${post.title}</a>`)}</community-highlight-carousel>`
     }
     ${feed(posts, visitor, url)}`;
 }
