@@ -1,6 +1,6 @@
 // Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard.
 
-import { render } from 'lit-html';
+import { html, render } from 'lit-html';
 
 const DELAY = 450;
 
@@ -24,7 +24,7 @@ export function startTips(): void {
   };
   const show = (element: HTMLElement) => {
     if (!element.isConnected || !element.dataset.tip) return;
-    render(element.dataset.tip, tip);
+    render(html`<p>${element.dataset.tip}</p>`, tip);
     tip.showPopover();
     const at = element.getBoundingClientRect();
     const { width, height } = tip.getBoundingClientRect();

@@ -7,7 +7,7 @@ import { startPage } from '../kit/kit.ts';
 import { actionsTab, startActions } from './actions/actions.ts';
 import { agentsTab, startAgents } from './agents/agents.ts';
 import { startAiSettings } from './ai-settings/ai-settings.ts';
-import { analyticsTab } from './analytics/analytics.ts';
+import { analyticsTab, startAnalytics } from './analytics/analytics.ts';
 import { startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
@@ -38,6 +38,7 @@ for (const start of [
   startAgents,
   startAutomation,
   startActions,
+  startAnalytics,
   startSidebar,
   startProfile,
   startUpdatePill,

@@ -1,14 +1,138 @@
-// The Analytics tab.
+// The Analytics tab: whom the agents reached, how and where, as the record of their actions tells it.
 
 import { html } from 'lit-html';
-import { emptyState } from '../../kit/kit.ts';
-import { type MainTab, tabHeader } from '../tabs.ts';
+import type { AnalyticsRange } from '../../../shared/shared.ts';
+import { emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
+import { isLiveAgent, state } from '../state.ts';
+import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
+import { activityTable, showActivity } from './activity-table.ts';
+import { startCharts } from './chart.ts';
+import { charts } from './charts.ts';
+import { openExport } from './export.ts';
+import { figures, type Summary } from './figures.ts';
+import { RANGES } from './labels.ts';
+import './analytics.css';
+
+/** Several actions at once give one reading. */
+const REFRESH_AFTER = 350;
 
 export const analyticsTab: MainTab = {
   key: 'runs',
   label: 'Analytics',
   icon: 'chart',
   content: () => html`
-    ${tabHeader('Analytics', 'See who your agents reached and how.')}
-    ${emptyState({ icon: 'chart', text: 'Numbers and charts are still to come.' })}`,
+    ${tabHeader(
+      'Analytics',
+      'See who your agents reached and how.',
+      html`<button class="button" @click=${() => openExport(range)}>Export CSV</button>`,
+    )}
+    <div id="runs-dashboard">${dashboard()}</div>`,
+  shown: load,
 };
+
+export function startAnalytics(): void {
+  startCharts();
+  tarvo.onInit(refresh);
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  tarvo.onAction(({ agentId, type }) => {
+    if (!agentId || type === 'research') return;
+    clearTimeout(waiting);
+    waiting = setTimeout(refresh, REFRESH_AFTER);
+  });
+}
+
+/** A tab that is not shown reads everything when it is. */
+function refresh(): void {
+  if (state.tab === analyticsTab.key) load();
+}
+
+let range: AnalyticsRange = '24h';
+let isLoading = false;
+let loads = 0;
+/** What was read last. Without a summary nothing happened in the period, or it could not be read. */
+let period: { summary?: Summary; hasOlder?: boolean } | undefined;
+
+/** Of several periods chosen in a row the last one wins. */
+async function load(): Promise<void> {
+  const turn = ++loads;
+  isLoading = true;
+  dashboard.draw();
+  const found = await read(range);
+  if (turn !== loads) return;
+  isLoading = false;
+  period = found;
+  dashboard.draw();
+  if (found.summary) showActivity(range);
+}
+
+async function read(range: AnalyticsRange): Promise<NonNullable<typeof period>> {
+  const summary = await tarvo.getAnalyticsSummary({ range }).catch(() => undefined);
+  if (summary && actions(summary) > 0) return { summary };
+  if (range === 'all') return {};
+  const older = await tarvo.getAnalyticsActions({ range: 'all', limit: 1 }).catch(() => []);
+  return { hasOlder: older.length > 0 };
+}
+
+function actions({ totals }: Summary): number {
+  const { public_actions = 0, dms = 0, emails = 0, content = 0 } = totals;
+  return public_actions + dms + emails + content;
+}
+
+const dashboard = region(
+  () => html`<header class="titled">
+      <div>
+        <h2>People reached</h2>
+        <p>Confirmed contact across public conversations, DMs, and email</p>
+      </div>
+      ${tabs({ label: 'Period', look: 'segments', tabs: RANGES, selected: range, select: choose })}
+    </header>
+    <div class="period" aria-busy=${isLoading}>${content()}</div>`,
+);
+
+function choose(chosen: AnalyticsRange): void {
+  range = chosen;
+  load();
+}
+
+function content() {
+  if (!period) return loadingState();
+  const { summary, hasOlder } = period;
+  return summary ? html`${figures(summary)} ${charts(summary)} ${activityTable()}` : nothingYet(hasOlder);
+}
+
+function nothingYet(hasOlder = false) {
+  const state = (title: string, text: string, label: string, press: () => void) =>
+    emptyState({
+      icon: 'chart',
+      title,
+      text,
+      action: html`<button class="button primary" @click=${press}>${label}</button>`,
+    });
+  const showAgents = () => activateTab('dashboard');
+  if (!hasAgents()) {
+    return state(
+      'Start reaching people',
+      'Create an agent and confirmed results will appear here automatically.',
+      'Create agent',
+      showAgents,
+    );
+  }
+  if (hasOlder) {
+    return state(
+      'No outreach in this period',
+      'Your history is still available. Choose a broader time range to see it.',
+      'Show all time',
+      () => choose('all'),
+    );
+  }
+  return state(
+    'Your first results will show here',
+    'Run an agent to start building reach, engagement, and publishing history.',
+    'Go to Agents',
+    showAgents,
+  );
+}
+
+function hasAgents(): boolean {
+  return [...state.agentsMap.values()].some(isLiveAgent);
+}

@@ -1,0 +1,89 @@
+// Every published and sent action of the period, newest first.
+
+import { html, nothing } from 'lit-html';
+import type { ActivityAction, AnalyticsRange } from '../../../shared/shared.ts';
+import { region } from '../../kit/kit.ts';
+import { agentChoices, channelChoices, type Filter, readOptions } from './choices.ts';
+import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
+
+const MOST = 500;
+
+const ALL: Filter = { channel: '', agentId: '' };
+
+let range: AnalyticsRange = 'all';
+let filter = ALL;
+/** Undefined until they have come. */
+let rows: ActivityAction[] | undefined;
+let reads = 0;
+
+/** With all channels and agents. */
+export async function showActivity(period: AnalyticsRange): Promise<void> {
+  range = period;
+  filter = ALL;
+  await readOptions();
+  await read();
+}
+
+export const activityTable = region(
+  () => html`<section class="card activity">
+    <header class="titled">
+      <div><h3>Confirmed activity</h3><p>Published and sent actions only</p></div>
+      <select class="select" aria-label="Channel" @change=${(event: Event) => choose(event, 'channel')}>${channelChoices(filter.channel)}</select>
+      <select class="select" aria-label="Agent" @change=${(event: Event) => choose(event, 'agentId')}>${agentChoices(filter.agentId)}</select>
+    </header>
+    ${rows?.length ? table(rows) : nothing}
+    ${rows?.length === 0 ? html`<p class="nothing" role="status">No confirmed activity matches these filters.</p>` : nothing}
+  </section>`,
+);
+
+function choose({ target }: Event, key: keyof Filter): void {
+  filter = { ...filter, [key]: (target as HTMLSelectElement).value };
+  read();
+}
+
+/** Of several answers under way only the last one counts. */
+async function read(): Promise<void> {
+  const turn = ++reads;
+  const { channel, agentId } = filter;
+  const found = await tarvo
+    .getAnalyticsActions({ range, channel: channel || null, agentId: agentId || null, limit: MOST })
+    .catch(() => []);
+  if (turn !== reads) return;
+  rows = found;
+  activityTable.draw();
+}
+
+function table(actions: ActivityAction[]) {
+  return html`<div class="rows"><table>
+    <thead>
+      <tr>
+        ${['Time', 'Method', 'Recipient', 'Agent', 'Content'].map((name) => html`<th scope="col">${name}</th>`)}
+        <th scope="col"><span class="unseen">Link</span></th>
+      </tr>
+    </thead>
+    <tbody>${actions.map(row)}</tbody>
+  </table></div>`;
+}
+
+function row({
+  ts,
+  type,
+  method,
+  recipient,
+  agentName,
+  subject,
+  content,
+  destinationUrl,
+  sourceUrl,
+}: ActivityAction) {
+  const { one = 'Post', color = '' } = METHODS[method as keyof typeof METHODS] ?? {};
+  const url = destinationUrl || sourceUrl;
+  return html`<tr>
+    <td><time data-tip=${fullMomentLabel(ts)}>${momentLabel(ts)}</time></td>
+    <td><span class="badge method" style=${color ? `--tone: ${color}` : nothing}>${type === 'connection_request' ? 'Connection request' : one}</span></td>
+    <td class="cut" data-tip=${recipient || nothing}>${recipient || 'Not applicable'}</td>
+    <td class="cut" data-tip=${agentName}>${agentName}</td>
+    <td class="cut" data-tip=${content || nothing}>${subject ? `${subject}: ${content}` : content}</td>
+    <td>${url ? html`<button class="button small" @click=${() => tarvo.openUrl(url)}>View</button>` : nothing}</td>
+  </tr>`;
+}

@@ -1,0 +1,89 @@
+// Whom the agents reached: over time by method, and by channel.
+
+import { html, nothing } from 'lit-html';
+import type { ActivitySummary } from '../../../shared/shared.ts';
+import { type ChartKind, chart } from './chart.ts';
+import { bucketLabel, channelLabel, METHODS } from './labels.ts';
+
+const AMBER = '#f59e0b';
+const BRIGHT_AMBER = '#fbbf24';
+
+export function charts({ series, byChannel }: ActivitySummary) {
+  const reached = byChannel.filter(({ people }) => people > 0);
+  return html`<div class="charts">
+    <section class="card">
+      <header class="titled"><div><h3>Unique people reached over time</h3><p>Deduplicated per time bucket</p></div></header>
+      ${overTime(series)}
+    </section>
+    <section class="card">
+      <header class="titled"><div><h3>Reach by channel</h3><p>Unique people</p></div></header>
+      ${reached.length > 0 ? byPlace(reached) : nothing}
+    </section>
+  </div>`;
+}
+
+function overTime(rows: ActivitySummary['series']) {
+  const buckets = [...new Set(rows.map(({ bucket }) => bucket))];
+  const people = new Map(rows.map(({ bucket, method, people }) => [`${bucket} ${method}`, people]));
+  return chart(
+    {
+      caption: 'Unique people reached over time',
+      unit: 'Time',
+      labels: buckets.map(bucketLabel),
+      series: Object.entries(METHODS).map(([method, { many, color }]) => ({
+        name: many,
+        color,
+        values: buckets.map((bucket) => people.get(`${bucket} ${method}`) ?? 0),
+        look: { backgroundColor: `${color}26`, fill: true, tension: 0.3, pointRadius: 0, borderWidth: 2 },
+      })),
+    },
+    LINES,
+  );
+}
+
+function byPlace(rows: ActivitySummary['byChannel']) {
+  return chart(
+    {
+      caption: 'Reach by channel',
+      unit: 'Channel',
+      labels: rows.map(({ channel }) => channelLabel(channel)),
+      series: [
+        {
+          name: 'Unique people',
+          color: AMBER,
+          values: rows.map(({ people }) => people),
+          look: { hoverBackgroundColor: BRIGHT_AMBER, borderRadius: 4, maxBarThickness: 22 },
+        },
+      ],
+    },
+    BARS,
+  );
+}
+
+const PEOPLE = { beginAtZero: true, border: { display: false }, ticks: { precision: 0 } };
+
+const LINES: ChartKind = {
+  type: 'line',
+  options: {
+    interaction: { mode: 'index', intersect: false },
+    plugins: {
+      legend: {
+        position: 'bottom',
+        labels: { usePointStyle: true, pointStyle: 'circle', boxHeight: 6, padding: 16 },
+      },
+    },
+    scales: {
+      x: { grid: { display: false }, ticks: { maxTicksLimit: 8, maxRotation: 0 } },
+      y: PEOPLE,
+    },
+  },
+};
+
+const BARS: ChartKind = {
+  type: 'bar',
+  options: {
+    indexAxis: 'y',
+    plugins: { legend: { display: false } },
+    scales: { x: PEOPLE, y: { grid: { display: false } } },
+  },
+};

@@ -1,0 +1,75 @@
+// Periods, channels, methods and times in words.
+
+import type { AnalyticsRange } from '../../../shared/shared.ts';
+
+export const RANGES: { key: AnalyticsRange; label: string }[] = [
+  { key: '6h', label: '6 hours' },
+  { key: '12h', label: '12 hours' },
+  { key: '24h', label: '24 hours' },
+  { key: '7d', label: '7 days' },
+  { key: '30d', label: '30 days' },
+  { key: 'all', label: 'All time' },
+];
+
+const CHANNELS: Record<string, string> = {
+  x: 'X',
+  reddit: 'Reddit',
+  linkedin: 'LinkedIn',
+  instagram: 'Instagram',
+  facebook: 'Facebook',
+  threads: 'Threads',
+  email: 'Email',
+};
+
+export function channelLabel(channel: string): string {
+  if (!channel) return 'Other';
+  return (
+    CHANNELS[channel] ??
+    channel.replace(/(^|-)([a-z])/g, (_, before, letter) => (before ? ' ' : '') + letter.toUpperCase())
+  );
+}
+
+/** How people are reached: what one action is called, what many are, and their colour. */
+export const METHODS = {
+  public: { one: 'Comment / reply', many: 'Comments and replies', color: '#a855f7' },
+  dm: { one: 'DM', many: 'DMs', color: '#4aa8ff' },
+  email: { one: 'Email', many: 'Email', color: '#4ade80' },
+};
+
+const shortMoment = new Intl.DateTimeFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+const fullMoment = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'medium' });
+
+export const momentLabel = (at: number) => shortMoment.format(at);
+export const fullMomentLabel = (at: number) => fullMoment.format(at);
+
+const utc = { timeZone: 'UTC' } as const;
+const day = new Intl.DateTimeFormat(undefined, { ...utc, month: 'short', day: 'numeric' });
+const hour = new Intl.DateTimeFormat(undefined, {
+  ...utc,
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+const month = new Intl.DateTimeFormat(undefined, { ...utc, month: 'short', year: 'numeric' });
+
+/** A stretch of local time as the record names it: 2026-03-05T14:00, 2026-03-05, 2026-W09 or 2026-03. */
+export function bucketLabel(bucket: string): string {
+  const [, year, week] = /^(\d{4})-W(\d\d)$/.exec(bucket) ?? [];
+  if (week) return day.format(firstDay(Number(year), Number(week)));
+  const at = Date.parse(bucket.includes('T') ? `${bucket}Z` : bucket);
+  if (Number.isNaN(at)) return bucket;
+  const format = bucket.includes('T') ? hour : bucket.length === 7 ? month : day;
+  return format.format(at);
+}
+
+/** Weeks begin on Mondays; the days before the first one are week 0. */
+function firstDay(year: number, week: number): number {
+  const daysToMonday = (8 - new Date(Date.UTC(year, 0, 1)).getUTCDay()) % 7;
+  return Date.UTC(year, 0, week === 0 ? 1 : 1 + daysToMonday + 7 * (week - 1));
+}
