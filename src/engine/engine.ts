@@ -22,7 +22,7 @@ import type { CreateScheduler, Scheduler, SchedulerServices } from './scheduler.
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 
-export { type ActivityOptions, createActivity } from './activity/activity.ts';
+export { type ActivityOptions, type ChooseSavePath, createActivity } from './activity/activity.ts';
 export type * from './activity-store.ts';
 export type { RunSummary } from './at-work.ts';
 export { type BuildAgentContext, loadTargetingContext } from './context.ts';

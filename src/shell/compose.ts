@@ -28,6 +28,7 @@ import { agentRequests, type SessionPause } from './agents.ts';
 import { createLog } from './log.ts';
 import { createPages, type Pages } from './pages.ts';
 import type { Registry } from './registry.ts';
+import { createSaveDialog } from './save-dialog.ts';
 import { settingsRequests } from './settings.ts';
 import type { TimedJob } from './timed-jobs.ts';
 import { createUpdates } from './updates.ts';
@@ -104,7 +105,8 @@ export async function compose(surroundings: Surroundings) {
     beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
     endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
   });
-  const activity = createActivity(host, { outreach });
+  const saving = createSaveDialog(emit);
+  const activity = createActivity(host, { outreach, chooseSavePath: saving.chooseSavePath });
   const engine = createEngine(host, {
     modules: createAgents(models),
     browser,
@@ -138,6 +140,7 @@ export async function compose(surroundings: Surroundings) {
     browser.handlers,
     engine.handlers,
     activity.handlers,
+    saving.handlers,
     createBuilder(host).handlers,
     updates.handlers,
     pages.handlers,

@@ -16,6 +16,7 @@ import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLog } from './log.ts';
 import { outreachTab } from './outreach/outreach.ts';
+import { startSaveDialog } from './save-dialog.ts';
 import { scheduleTab } from './schedule/schedule.ts';
 import { startProfile } from './sidebar/profile.ts';
 import { sidebar, startSidebar } from './sidebar/sidebar.ts';
@@ -44,6 +45,7 @@ for (const start of [
   startUpdatePill,
   startBanners,
   startAiSettings,
+  startSaveDialog,
   startWakeModal,
   startIntro,
   startWhatsNew,

@@ -88,6 +88,8 @@ export const events = {
   log: event<LogEntry>(),
   'show-intro': event<undefined>(),
   'update-status': event<UpdateStatus>(),
+  /** The user is asked where a file shall be saved. */
+  'choose-save-path': event<{ title: string; path: string }>(),
   'system-resume': event<{ pastDue: { id: string; personaName?: string; platform: PlatformKey }[] }>(),
   'session-expired': event<undefined>(),
   'auth-error': event<string>(),

@@ -23,6 +23,10 @@ export const shellRequests = {
   'google-sign-in': answers<undefined>().as('googleSignIn'),
   logout: answers<undefined>().as('logout'),
   'track-event': answers<{ event: string; properties?: Record<string, unknown> }>().as('trackEvent'),
+  /** What the user answers to `choose-save-path`; null when they cancel. An existing file must be named twice. */
+  'answer-save-path': answers<{ path: string | null; replace?: boolean }, unknown, { reason: 'exists' }>().as(
+    'answerSavePath',
+  ),
   'get-terms-acceptance': answers<undefined, { accepted: boolean; currentVersion: string }>().as(
     'getTermsAcceptance',
   ),
