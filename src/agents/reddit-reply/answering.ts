@@ -10,7 +10,7 @@ import {
 } from '../../generation/generation.ts';
 import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { rest, say } from '../common/work.ts';
+import { rest, say } from '../common/common.ts';
 import { mayMentionIn, RATE_LIMIT_REST_MS } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, enterReply, loadState, postKey, subredditKey, writtenIn } from './state.ts';

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
-import { rest, say } from '../common/work.ts';
+import { rest, say } from '../common/common.ts';
 import { answerAll } from './answering.ts';
 import { holdBack, settingsFault } from './limits.ts';
 import { findPosts } from './search.ts';
@@ -47,7 +47,7 @@ export async function runCycle(work: RedditWork): Promise<void> {
 
 /** Gives the user three minutes to log in. */
 async function isLoggedIn(work: RedditWork): Promise<boolean> {
-  const { page, emit } = work;
+  const { page, config, emit } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
   if (!reddit.showsLogin(page.url())) return true;
@@ -55,6 +55,7 @@ async function isLoggedIn(work: RedditWork): Promise<boolean> {
   say(work, 'Not logged in to Reddit. Please log in in the browser window.', 'warn');
   for (let look = 0; look < 36; look++) {
     await rest(work, 5000);
+    if (config.shouldStop?.()) return false;
     if (!reddit.showsLogin(page.url())) return true;
   }
   say(work, 'Login timeout — skipping cycle.', 'error');

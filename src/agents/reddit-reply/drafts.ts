@@ -2,7 +2,7 @@
 
 import type { Target } from '../../engine/engine.ts';
 import type { DraftContext, RedditReplyConfig } from '../../shared/shared.ts';
-import { say, type Writing } from '../common/work.ts';
+import { say, type Writing } from '../common/common.ts';
 import { mayMentionIn } from './limits.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';

@@ -1,7 +1,7 @@
 // What holds the agent back before it opens a page, and what it leaves out of its replies.
 
 import type { LogLevel, Ms, RedditReplyConfig } from '../../shared/shared.ts';
-import { say, type Writing } from '../common/work.ts';
+import { say, type Writing } from '../common/common.ts';
 import { loadState, type State, writtenIn } from './state.ts';
 
 const MINUTE = 60_000;

@@ -8,7 +8,7 @@ import {
   parseSelection,
 } from '../../generation/generation.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { say } from '../common/work.ts';
+import { say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
 

@@ -9,7 +9,7 @@ import {
   type RedditReplyConfig,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import type { Browsing } from '../common/work.ts';
+import type { Browsing } from '../common/common.ts';
 
 /** A run, a draft or a trial with these settings. */
 export type RedditWork = Browsing<RedditReplyConfig>;

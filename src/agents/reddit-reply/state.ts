@@ -2,7 +2,7 @@
 
 import { type Iso, type RedditReplyState, todayKey } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { stateFile, youngerThan } from '../common/state-file.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
 
 const HOUR = 60 * 60_000;
 /** Posts that got an answer, and those that the user turned down. */

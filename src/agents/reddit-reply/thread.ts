@@ -2,8 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/screens.ts';
-import { say } from '../common/work.ts';
+import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
 import { changeState, enterPost, postKey, REPLIED_KEPT_MS } from './state.ts';

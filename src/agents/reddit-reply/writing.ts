@@ -16,8 +16,7 @@ import {
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
-import { writeInStyle } from '../common/styled-text.ts';
-import type { Writing } from '../common/work.ts';
+import { type Writing, writeInStyle } from '../common/common.ts';
 
 export interface Occasion {
   /** Title and text. */
