@@ -5,8 +5,6 @@ import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { type ComposerResult, submitComposer } from './submit.ts';
 
-export type { ComposerResult };
-
 const TRIES = 6;
 
 /** A comment while its composer is opened. Its id holds when the page moves under the hand. */

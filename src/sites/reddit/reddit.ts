@@ -12,7 +12,7 @@ export {
   type ScrapedComment,
   scrapeComments,
 } from './comments.ts';
-export { type ComposerResult, focusComposerTextarea, postCommentReply, postRootComment } from './composer.ts';
+export { postCommentReply, postRootComment } from './composer.ts';
 export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
 export {
   browseSubreddit,
@@ -33,5 +33,5 @@ export {
   scrapeSubredditRules,
 } from './post.ts';
 export { type CommentTargetRef, executeReply, type ReplyResult, resolveCommentTarget } from './reply.ts';
-export { awaitSubmitOutcome, type SubmitOutcome, submitComposer } from './submit.ts';
+export { type ComposerResult, submitComposer } from './submit.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

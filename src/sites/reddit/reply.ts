@@ -5,8 +5,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { sameUser, userName } from './addresses.ts';
 import { commentHasOwnerReply, findOwnCommentSince, type OwnComment, scrapeComments } from './comments.ts';
-import { type ComposerResult, postCommentReply, postRootComment } from './composer.ts';
+import { postCommentReply, postRootComment } from './composer.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
+import type { ComposerResult } from './submit.ts';
 
 /**
  * What a draft keeps of whom it answers: nothing or the kind "root" for the post itself, else a comment
