@@ -114,6 +114,11 @@ function buildSurface(
       const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
+      // Pixel for pixel where the picture fits; a stretch by half a pixel would blur all text.
+      const [width, height] = [image.width / devicePixelRatio, image.height / devicePixelRatio];
+      const fits = Math.abs(width - stage.clientWidth) < 1 && Math.abs(height - stage.clientHeight) < 1;
+      canvas.style.width = fits ? `${width}px` : '100%';
+      canvas.style.height = fits ? `${height}px` : '100%';
       picture?.drawImage(image, 0, 0);
       image.close();
     },
