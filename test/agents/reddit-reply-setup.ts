@@ -50,6 +50,7 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {},
       state.joinedSubredditsDate = state.date;
     });
   }
+  const user = { stops: () => false };
   const events: { [Name in keyof AgentEvents]?: AgentEvents[Name][] } = {};
 
   function work(force = false): PageWork<RedditReplyConfig> {
@@ -57,7 +58,10 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {},
     return {
       ...{ page, agentId: agent.id, stateFile, memoryFile: join(folder, 'memory.json') },
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
-      config: { provider: 'ollama', targetingContext: '', visionEnabled: false, ...config } as never,
+      config: {
+        ...{ provider: 'ollama', targetingContext: '', visionEnabled: false, ...config },
+        shouldStop: () => user.stops(),
+      } as never,
       emit(name, data) {
         events[name] ??= [];
         (events[name] as unknown[]).push(data);
@@ -66,7 +70,7 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {},
   }
 
   return {
-    ...{ module, agent, model, work, change, events },
+    ...{ module, agent, model, work, change, events, user },
     run: async (force?: boolean) => module.runCycle?.(work(force)),
     state: () => module.loadState(stateFile),
     memory: () => loadMemory(work().memoryFile).entries,

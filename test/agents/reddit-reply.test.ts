@@ -9,14 +9,14 @@ import { redditReplyAgent } from './reddit-reply-setup.ts';
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
 const THREAD = `
-## How do you find your first customers?
+## How did your first customers find you?
 r/SaaS by mila, 5h ago, 40 points
 
-Nobody pays so far.
+Mine do not.
 
-- otto, 4h ago, 30 points: I called ninety people from the public register.
-  - mila, 3h ago, 20 points: And how many of them did talk to you?
-- bea, 2h ago, 10 points: Did you ask anybody for money at all?
+- otto, 4h ago, 30 points: Through a newsletter of somebody I met by accident.
+  - mila, 3h ago, 20 points: So how does one meet people by accident?
+- bea, 2h ago, 10 points: I never asked them, and now I wonder why.
 `;
 const OTHER_THREAD = `
 ## Where do customers of small tools come from?
@@ -53,12 +53,12 @@ test('a run answers the right comment and enters it everywhere; the next one lea
   await agent.run();
 
   expect(written()).toMatchObject([{ text: 'Ask for money first.', parent: by('bea').id }]);
-  const url = `https://www.reddit.com/r/SaaS/comments/${post.id}/how_do_you_find_your_first_customers/`;
+  const url = `https://www.reddit.com/r/SaaS/comments/${post.id}/how_did_your_first_customers_find_you/`;
   const entry = {
     ...{ type: 'reply', subreddit: 'saas', title: post.title, url, reply: 'Ask for money first.' },
     ...{ targetKind: 'comment', targetComment: by('bea').text, model: 'qwen3:14b', usage: null },
     thread: [
-      { role: 'root', author: 'u/mila', text: `${post.title}\nNobody pays so far.` },
+      { role: 'root', author: 'u/mila', text: `${post.title}\nMine do not.` },
       { role: 'parent', author: 'u/bea', text: by('bea').text },
     ],
     at: expect.any(String),
@@ -129,8 +129,8 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     },
     'Comment karma is 49 (under 50).',
   ],
-  ['young posts', {}, () => (post.created = Date.now() - 29 * MINUTE), 'Skipped (too new): "How do you'],
-  ['old posts', { maxPostAgeDays: 2 }, () => (post.created -= 2 * DAY), 'Skipped (too old): "How do you'],
+  ['young posts', {}, () => (post.created = Date.now() - 29 * MINUTE), 'Skipped (too new): "How did your'],
+  ['old posts', { maxPostAgeDays: 2 }, () => (post.created -= 2 * DAY), 'Skipped (too old): "How did your'],
   [
     'comments below a post',
     { replyTarget: 'comments' },
@@ -169,6 +169,25 @@ test('a search that finds nothing costs the site few pages', async () => {
   expect(loaded.filter((path) => path.endsWith('/search/'))).toHaveLength(16);
   expect(agent.lines()).toContain('Discovery done: 0 candidate(s) from 18 page load(s), 0 with body text.');
   expect(agent.state().lastRedditSearchKeywordIndex).toBe(3);
+});
+
+test('whoever is not logged in is asked to, and costs the next run nothing', async () => {
+  setup.reddit.logOut();
+  const agent = redditReplyAgent(setup);
+  await agent.run();
+  expect(agent.events.status).toEqual(['running', 'needs-login', 'idle']);
+  expect(agent.lines()).toContain('Login timeout — skipping cycle.');
+  await setup.logIn();
+  await agent.run();
+  expect(written()).toHaveLength(1);
+});
+
+test('a stopped run finishes the reply at hand and takes on nobody else', async () => {
+  setup.reddit.write(OTHER_THREAD);
+  const agent = redditReplyAgent(setup);
+  agent.user.stops = () => agent.lines().some((line) => line.startsWith('Replying to'));
+  await agent.run();
+  expect(written()).toHaveLength(1);
 });
 
 test('where the product was named often enough replies go on without it', async () => {
@@ -243,7 +262,7 @@ test('a draft is found, written, published and entered like a reply of a run', a
   expect(target?.context).toEqual({
     postUrl: expect.stringContaining(post.id),
     ...{ subreddit: 'SaaS', author: 'r/SaaS', title: post.title, postAuthor: 'mila' },
-    postText: `${post.title}\nNobody pays so far.`,
+    postText: `${post.title}\nMine do not.`,
     ...{ targetKind: 'comment', targetCommentIndex: 0 },
     ...{ targetCommentText: by('otto').text, targetCommentAuthor: 'otto' },
   });
