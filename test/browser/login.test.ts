@@ -1,52 +1,105 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
+import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
 import { xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
 let app: Application;
 let browser: AgentBrowser;
-afterEach(async () => {
+beforeAll(async () => {
+  app = await openApplication({ 'x.com': xLogin }, [
+    'twitter-reply',
+    'github-twitter',
+    'reddit-reply',
+    'email-outreach',
+  ]);
+  browser = app.start();
+});
+afterAll(async () => {
   await browser?.shutDown();
   await app?.close();
 });
+beforeEach(() => {
+  app.store.saveAgents(app.store.loadAgents().map(({ id, platform }) => ({ id, platform }) as never));
+  app.events.length = 0;
+});
+
+const ask = <C extends Channel>(channel: C, payload?: PayloadOf<C>): unknown =>
+  browser.handlers[channel]?.(payload as never, { via: 'app' });
+const states = () => app.store.loadAgents().map(({ platform, loggedIn }) => [platform, loggedIn]);
+const ON_X = [
+  ['twitter-reply', true],
+  ['github-twitter', true],
+  ['reddit-reply', undefined],
+  ['email-outreach', undefined],
+];
+const NOT_SEEN = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 
 test('a login in the window holds for every agent of the platform, after a rebuild and after a restart', async () => {
-  app = await openApplication({ 'x.com': xLogin }, ['twitter-reply', 'github-twitter', 'reddit-reply']);
-  browser = app.start();
-  await browser.handlers['set-browser-bounds']?.(BOUNDS, { via: 'app' });
-  const answer = browser.handlers['open-browser-for-login']?.(undefined, { via: 'app' });
-
-  await vi.waitFor(
-    () => expect(app.events).toContainEqual(['browser-meta', { url: 'https://x.com/i/flow/login' }]),
-    10_000,
-  );
+  await ask('set-browser-bounds', BOUNDS);
+  const answer = ask('open-browser-for-login');
+  await expect.poll(() => app.events).toContainEqual(['browser-meta', { url: 'https://x.com/i/flow/login' }]);
   await app.windowPage.mouse.click(150, 130);
   await app.windowPage.keyboard.type('ada');
   await app.windowPage.keyboard.press('Tab');
   await app.windowPage.keyboard.type('secret');
   await app.windowPage.keyboard.press('Enter');
-
   expect(await answer).toEqual({ ok: true, error: null });
-  const states = () => app.store.loadAgents().map(({ platform, loggedIn }) => [platform, loggedIn]);
-  const onX = [
-    ['twitter-reply', true],
-    ['github-twitter', true],
-    ['reddit-reply', undefined],
-  ];
-  expect(states()).toEqual(onX);
+  expect(states()).toEqual(ON_X);
+  expect(app.events.filter(([event]) => event === 'calendar-updated')).toEqual([
+    ['calendar-updated', { agentsChanged: true }],
+  ]);
 
-  const check = async () => {
-    app.store.saveAgents(app.store.loadAgents().map((agent) => ({ ...agent, loggedIn: undefined })));
-    await browser.handlers['check-agent-login']?.('agent-github-twitter', { via: 'mcp-api' });
-    return states();
-  };
   await browser.recycleView('stalled');
-  expect(await check()).toEqual(onX);
+  expect(await ask('check-agent-login', 'agent-github-twitter')).toMatchObject({ ok: true, loggedIn: true });
 
   await browser.shutDown();
   browser = app.start();
-  expect(await check()).toEqual(onX);
   const { page } = await browser.newHiddenPage();
   await page.goto('https://x.com/home');
   expect(await page.$eval('h1', (title) => title.textContent)).toBe('Home of Ada');
+  await page.close();
+});
+
+test('a login is confirmed on an open page of the platform only', async () => {
+  expect(await ask('confirm-login', 'github-twitter')).toEqual({ ok: false, error: NOT_SEEN });
+  expect(states()[0]).toEqual(['twitter-reply', undefined]);
+  await (await browser.getAgentPage()).goto('https://x.com/home');
+  expect(await ask('confirm-login', 'github-twitter')).toEqual({ ok: true });
+  expect(states()).toEqual(ON_X);
+  expect(await ask('confirm-login', 'email-outreach')).toEqual({ ok: false, error: NOT_SEEN });
+});
+
+test('a check answers for every agent, whatever the agent page shows', async () => {
+  await (await browser.getAgentPage()).goto('about:blank');
+  expect(await ask('check-agent-login', 'agent-twitter-reply')).toMatchObject({
+    ok: true,
+    platform: 'twitter',
+    loggedIn: true,
+    required: true,
+  });
+  expect(await ask('check-agent-login', 'agent-reddit-reply')).toMatchObject({
+    platform: 'reddit',
+    loggedIn: false,
+  });
+  const [x, , reddit, email] = app.store.loadAgents();
+  expect(x).toMatchObject({
+    loggedIn: true,
+    loginStatusSource: 'mcp-preflight',
+    lastLoggedInAt: x.loginCheckedAt,
+  });
+  expect([reddit.loggedIn, reddit.lastLoggedInAt, email.loggedIn]).toEqual([false, undefined, undefined]);
+  expect(await ask('check-agent-login', 'agent-email-outreach')).toEqual({
+    ok: true,
+    required: false,
+    platform: null,
+    loggedIn: null,
+  });
+  expect(await ask('check-agent-login', 'agent-gone')).toEqual({ ok: false, error: 'Agent not found' });
+});
+
+test('a login page that cannot be reached is told', async () => {
+  const error = 'net::ERR_NAME_NOT_RESOLVED at https://www.threads.com/login';
+  expect(await ask('open-browser-for-threads-login')).toEqual({ ok: false, error });
+  expect(app.host.sendLog).toHaveBeenCalledWith({ level: 'error', msg: `Browser error: ${error}` });
 });
