@@ -6,7 +6,8 @@ import { createLlm } from '../../src/generation/generation.ts';
 import { TERMS_VERSION } from '../../src/shared/shared.ts';
 import { json, type LlmDouble, startLlm } from '../doubles/llm.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { accountService, pressButton, ticketOf } from './service.ts';
+import { pressButton, ticketOf } from './press-button.ts';
+import { accountService } from './service.ts';
 
 test('one click signs the user in, once for each page, and only into a program on this computer', async () => {
   const { url, call } = await accountService(temporaryFolder());

@@ -1,5 +1,6 @@
 import { onTestFinished } from 'vitest';
 import { startAccountService } from '../../src/account-service/account-service.ts';
+import { pressButton } from './press-button.ts';
 
 interface Answer {
   status: number;
@@ -20,17 +21,4 @@ export async function accountService(dataDir: string, env: NodeJS.ProcessEnv = {
     return { status: response.status, answer: await response.json() };
   };
   return { url, close, call, signIn: async () => (await pressButton(url)).searchParams.get('token') ?? '' };
-}
-
-/** What the button of the sign-in page sends; null when the page has none. */
-export async function ticketOf(url: string, callback: string): Promise<string | null> {
-  const page = await fetch(`${url}/auth/google?callback=${encodeURIComponent(callback)}`);
-  return /name="ticket" value="([^"]+)"/.exec(await page.text())?.[1] ?? null;
-}
-
-/** Signs in as a person does in the browser; gives the address that the browser is sent to. */
-export async function pressButton(url: string, callback = 'http://127.0.0.1:9/callback'): Promise<URL> {
-  const body = new URLSearchParams({ ticket: (await ticketOf(url, callback)) ?? '' });
-  const answer = await fetch(`${url}/auth/google`, { method: 'POST', body, redirect: 'manual' });
-  return new URL(answer.headers.get('location') ?? 'none:');
 }

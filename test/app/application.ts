@@ -3,14 +3,14 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
 import { buildPages } from '../../scripts/pages.mjs';
 import type { Tarvo } from '../../src/shared/shared.ts';
-import { pressButton } from '../account-service/service.ts';
+import { pressButton } from '../account-service/press-button.ts';
 import { freePort } from '../doubles/port.ts';
 import { writeProgram } from '../platform/temporary.ts';
 
@@ -25,8 +25,13 @@ export interface StartOptions {
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
 
-export function temporaryUserData(): string {
+/** `files` are what an earlier start would have left in the data folder. */
+export function temporaryUserData(files: Record<string, object> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-app-'));
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(join(folder, 'tarvo-ai'), { recursive: true });
+    writeFileSync(join(folder, 'tarvo-ai', name), JSON.stringify(content));
+  }
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
   return folder;
 }

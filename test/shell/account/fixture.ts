@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import { type LoopbackAnswer, serveLoopback } from '../../../src/platform/platform.ts';
 import { createAccount } from '../../../src/shell/account/account.ts';
-import { pressButton } from '../../account-service/service.ts';
+import { pressButton } from '../../account-service/press-button.ts';
 import { keychain } from '../../store/temporary.ts';
 import { testHost } from '../host.ts';
 
