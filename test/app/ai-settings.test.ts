@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startKeyring } from '../doubles/keyring.ts';
@@ -14,9 +14,7 @@ test('a provider is chosen, tried out and saved, and its key stays between the u
   const llm = await startLlm(() => json({ error: { message: `Incorrect API key provided: ${KEY}` } }, 401));
   onTestFinished(() => llm.close());
   const env = { ...keyring.env, TARVO_PROVIDERS_URL: llm.url };
-  const userDataDir = temporaryUserData();
-  mkdirSync(join(userDataDir, 'tarvo-ai'));
-  writeFileSync(join(userDataDir, 'tarvo-ai/flags.json'), '{"hasSeenIntro": true}');
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const app = await startApplication({ userDataDir, env });
   await app.signIn();
   const { page } = app;

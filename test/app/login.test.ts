@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { serveSites } from '../doubles/sites.ts';
@@ -9,17 +7,15 @@ import { type Application, startApplication, temporaryUserData } from './applica
 test('a person logs in to a platform inside the window, for all its agents and for good', async () => {
   const sites = await serveSites({ 'x.com': xLogin });
   onTestFinished(() => sites.close());
-  const userDataDir = temporaryUserData();
   const agents = ['twitter-reply', 'github-twitter', 'reddit-reply'].map((platform) => ({
     id: `agent-${platform}`,
     platform,
     onboardingComplete: true,
   }));
-  const write = (name: string, content: object) =>
-    writeFileSync(join(userDataDir, 'tarvo-ai', name), JSON.stringify(content));
-  mkdirSync(join(userDataDir, 'tarvo-ai'));
-  write('config.json', { version: 2, agents });
-  write('flags.json', { hasSeenIntro: true });
+  const userDataDir = temporaryUserData({
+    'config.json': { version: 2, agents },
+    'flags.json': { hasSeenIntro: true },
+  });
   const start = () => startApplication({ userDataDir, env: { TARVO_BROWSER_ARGS: sites.browserArgs } });
   const logins = async (app: Application) =>
     (await app.ask('getAgents')).map(({ platform, loggedIn }: Agent) => [platform, loggedIn]);

@@ -25,6 +25,8 @@ export function charts({ series, byChannel }: ActivitySummary) {
 function overTime(rows: ActivitySummary['series']) {
   const buckets = [...new Set(rows.map(({ bucket }) => bucket))];
   const people = new Map(rows.map(({ bucket, method, people }) => [`${bucket} ${method}`, people]));
+  // A line through one point would not be seen.
+  const pointRadius = buckets.length === 1 ? 4 : 0;
   return chart(
     {
       caption: 'Unique people reached over time',
@@ -34,7 +36,7 @@ function overTime(rows: ActivitySummary['series']) {
         name: many,
         color,
         values: buckets.map((bucket) => people.get(`${bucket} ${method}`) ?? 0),
-        look: { backgroundColor: `${color}26`, fill: true, tension: 0.3, pointRadius: 0, borderWidth: 2 },
+        look: { backgroundColor: `${color}26`, fill: true, tension: 0.3, pointRadius, borderWidth: 2 },
       })),
     },
     LINES,
