@@ -272,6 +272,15 @@ describe('the editor', () => {
         schedule: { startsAt, endsAt, frequencyMinutes: 30, enabled: true },
       },
     ]);
+
+    main.answers.saveTemporaryAutomation = { ok: false, error: REVISED };
+    known.windows = [{ ...one, frequencyMinutes: 60, revision: 5 }];
+    await main.click(submit);
+    await press('Reload latest');
+    await preview(/^2 runs/);
+    await main.click(submit);
+    const [, , { scheduleId, expectedRevision }] = await main.called('saveTemporaryAutomation', 3);
+    expect([scheduleId, expectedRevision]).toEqual(['one', 5]);
   });
 
   test('what is scheduled can be paused, and cancelled after a question', async () => {

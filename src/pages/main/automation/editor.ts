@@ -32,15 +32,21 @@ interface Editor {
 
 export async function openEditor(agent: LiveAgent): Promise<void> {
   const { id, personaName } = agent;
-  let shown: Kind = 'recurring';
-  let isBusy = false;
   let editor: Editor;
+  let shown: Kind = 'recurring';
+  /** The window that the one-time form changes; without one it makes a new window. */
+  let windowId: string | undefined;
+  let isBusy = false;
 
   /** The forms start afresh with it. */
   async function load(): Promise<boolean> {
     try {
       const schedules = await readSchedules(id);
-      editor = { schedules, forms: newForms(agent, schedules), refusals: {} };
+      const { recurring, temporary } = schedules;
+      const rule = recurring?.type === 'recurring' ? recurring : undefined;
+      const window = temporary.find((one) => one.id === windowId);
+      const forms = { recurring: recurringForm(agent, rule), 'one-time': oneTimeForm(id, window) };
+      editor = { schedules, forms, refusals: {} };
       return true;
     } catch (error) {
       await alertDialog(messageOf(error));
@@ -64,8 +70,12 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     const { forms, refusals } = editor;
     const saved = shown;
     work(async () => {
-      refusals[saved] = await forms[saved].save().then(() => undefined, messageOf);
-      if (refusals[saved]) return;
+      try {
+        await forms[saved].save();
+      } catch (error) {
+        refusals[saved] = messageOf(error);
+        return;
+      }
       modal.close();
       await refreshAutomation(id);
     });
@@ -83,8 +93,14 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
   }
 
   function edit(schedule: Schedule): void {
-    shown = schedule.type === 'temporary' ? 'one-time' : 'recurring';
-    if (schedule.type === 'temporary') editor.forms[shown] = oneTimeForm(id, schedule);
+    if (schedule.type === 'temporary') {
+      shown = 'one-time';
+      windowId = schedule.id;
+      editor.forms[shown] = oneTimeForm(id, schedule);
+      editor.refusals[shown] = undefined;
+    } else {
+      shown = 'recurring';
+    }
     modal.draw();
     modal.element.querySelector<HTMLElement>('form:not([hidden]) :is(input, select)')?.focus();
   }
@@ -99,6 +115,11 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
       ${keyed(editor.forms[key], fields())}
     </form>`;
   };
+
+  const explained = (refusal: string) =>
+    /changed since|stale_revision/i.test(refusal)
+      ? html`This schedule changed elsewhere. <button class="link" ?disabled=${isBusy} @click=${() => work(load)}>Reload latest</button>`
+      : refusal;
 
   const modal = openModal({
     id: 'automation-modal',
@@ -131,16 +152,4 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
         <button class="button primary" form="automation-${shown}" ?disabled=${isBusy || isWrong} aria-busy=${isBusy}>${submit}</button>`;
     },
   });
-
-  const explained = (refusal: string) =>
-    /changed since|stale_revision/i.test(refusal)
-      ? html`This schedule changed elsewhere. <button class="link" ?disabled=${isBusy} @click=${() => work(load)}>Reload latest</button>`
-      : refusal;
-}
-
-function newForms(agent: LiveAgent, { recurring }: Schedules): Editor['forms'] {
-  return {
-    recurring: recurringForm(agent, recurring?.type === 'recurring' ? recurring : undefined),
-    'one-time': oneTimeForm(agent.id),
-  };
 }

@@ -8,6 +8,7 @@ import { nextRun } from '../next-run.ts';
 import { openEditor } from './editor.ts';
 import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
 import { isOn, isOneTimeOnly, recurringRule, rowState } from './row-state.ts';
+import { summaryParts } from './summary.ts';
 import { windowsAhead } from './windows.ts';
 
 export function automationRow(agent: LiveAgent): TemplateResult {
@@ -21,7 +22,7 @@ export function automationRow(agent: LiveAgent): TemplateResult {
       <span id="auto-state-${id}">${word}</span>
       ${needsSchedule ? html`<span id="auto-needs-${id}" class="badge waiting">No schedule set</span>` : nothing}
     </p>
-    <p id="auto-summary-${id}">${summary}</p>
+    <p id="auto-summary-${id}">${summaryParts(summary)}</p>
     <p class="next">${nextRun(id, oneTime)}</p>
     <span class="joined">
       ${workButton({ id: `btn-sched-${id}`, label: action, look: 'small', run: () => attempt(id, press(agent)) })}

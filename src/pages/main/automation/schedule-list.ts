@@ -5,6 +5,7 @@ import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
 import { confirmDialog, workButton } from '../../kit/kit.ts';
 import { recurringSummary, windowSummary } from './labels.ts';
 import type { ScheduleAction, Schedules } from './requests.ts';
+import { summaryParts } from './summary.ts';
 
 export type Schedule = NonNullable<Schedules['recurring']> | TemporaryWindow;
 
@@ -26,7 +27,7 @@ export function scheduleList(options: {
     // The card's button pauses a rule by stopping its agent.
     const isPaused = !schedule.enabled || (schedule.type === 'recurring' && !schedules.schedulerOn);
     return html`<li class="well">
-      <p><b>${TITLES[schedule.type]}</b> <span>${summary}</span></p>
+      <p><b>${TITLES[schedule.type]}</b> <span>${summaryParts(summary)}</span></p>
       ${
         schedule.type === 'continuous'
           ? nothing

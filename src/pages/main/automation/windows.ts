@@ -21,8 +21,8 @@ export function startWindows(): void {
 
 /** Of one agent or of all. While they cannot be read, the cards show what the agents' records tell. */
 export async function readWindows(agentId?: string): Promise<void> {
-  const answer = await tarvo.getAutomationCatalog(agentId);
-  if (!answer.ok) return;
+  const answer = await tarvo.getAutomationCatalog(agentId).catch(() => null);
+  if (!answer?.ok) return;
   for (const { agentId, temporary } of answer.catalog.items) {
     const windows = temporary.filter(({ nextRunAt }) => nextRunAt);
     const concerned = windows.length > 0 || ahead.has(agentId);
