@@ -209,7 +209,7 @@ describe('the menu of a card', () => {
 
 test('a run that writes to people can be stopped once', async () => {
   await open([agent('dm', { platform: 'linkedin-outreach' })]);
-  const button = `${card('dm')} .button`;
+  const button = `${card('dm')} .actions .button`;
   await main.send('agent-status', { agentId: 'dm', running: true });
   await main.reads(button, 'Stop');
   await main.click(button);
