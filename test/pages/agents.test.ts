@@ -98,6 +98,33 @@ describe('a card', () => {
     expect(await dot()).toBe('Idle');
   });
 
+  test('counts down to the next run, and says what it waits for', async () => {
+    const now = 1_000_000;
+    const next = now + 3_665_900;
+    await open([{ ...maya, schedulerOn: true, nextRunAt: next }], { clock: now });
+    const reads = (text: string) => main.reads(`${card('maya')} .next`, text);
+    const tell = (status: object) => main.send('agent-status', { agentId: 'maya', ...status });
+    await reads('Next run in 1h 1m 5s');
+    await main.pass(60_000);
+    await reads('Next run in 1h 5s');
+    await main.pass(3_700_000);
+    await reads('Next run in 0s');
+    await tell({ queued: true, waitingForUser: true });
+    await reads("Waiting — you're using the browser");
+    await tell({ queued: true });
+    await reads('Queued…');
+    await tell({ queued: false, schedulerOn: true });
+    await reads('Calculating next run…');
+    const until = now + 3_760_000 + 59_000;
+    await main.send('rate-limited', { agentId: 'maya', until, newFreqHrs: 0, restoresToFreqHrs: 0 });
+    await reads('Rate limited · 59s');
+    await main.pass(60_000);
+    await tell({ schedulerOn: false, running: true });
+    await reads('');
+    await tell({ running: false });
+    await reads('Paused');
+  });
+
   test('of one agent is all that an event about it touches', async () => {
     await open([maya, scout]);
     await main.page.evaluate(() => {

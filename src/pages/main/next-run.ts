@@ -32,7 +32,7 @@ function nextRunText(agent: LiveAgent | undefined, oneTime: string): [lead: stri
 }
 
 /** Hours and minutes are left out while there are none: 1h 2m 5s, 1h 5s, 59s. */
-export function timeLeft(until: number, now = Date.now()): string {
+function timeLeft(until: number, now = Date.now()): string {
   const seconds = Math.max(0, Math.floor((until - now) / 1000));
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60)];
   return `${hours ? `${hours}h ` : ''}${minutes ? `${minutes}m ` : ''}${seconds % 60}s`;

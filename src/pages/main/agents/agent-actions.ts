@@ -10,7 +10,7 @@ import {
   menuButton,
   showSimpleToast,
 } from '../../kit/kit.ts';
-import { agentChanged, readAgents, state } from '../state.ts';
+import { agentChanged, readAgent, readAgents, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
 
 export function actionsMenu(agent: LiveAgent) {
@@ -63,7 +63,7 @@ async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Pro
       ? 'Now saving drafts for review. Same schedule, nothing posts until you approve it.'
       : 'Now posting automatically. Same schedule.',
   );
-  await readAgents();
+  await readAgent(agentId);
 }
 
 async function duplicate(agentId: string): Promise<void> {

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { showSimpleToast, workButton } from '../../kit/kit.ts';
-import { readAgents } from '../state.ts';
+import { readAgent } from '../state.ts';
 
 export function healthBanner({ id, healthPausedAt, healthReason, schedulerOn }: LiveAgent) {
   // A pause that the user has ended may still be on record.
@@ -23,5 +23,5 @@ async function retry(agentId: string): Promise<void> {
       ? 'Resumed. We will pause it again if discovery keeps coming back empty.'
       : answer.error || 'Could not resume this agent.',
   );
-  await readAgents();
+  await readAgent(agentId);
 }
