@@ -61,10 +61,13 @@ export function createInAppPages(
   const agentView = keep('agent', () => ({ popups }));
   const userView = keep('user', () => ({
     popups: 'here',
-    onDialog: async (dialog) => {
-      const screen = await display.screen().catch(() => null);
-      const view = userView.current();
-      if (!view || !screen?.ask(view, dialog)) await dialog.accept();
+    onDialog(dialog) {
+      const ask = async () => {
+        const screen = await display.screen();
+        const view = userView.current();
+        if (!view || !screen?.ask(view, dialog)) await dialog.accept();
+      };
+      ask().catch(() => {}); // the page or the window has gone
     },
   }));
   const display = createDisplay({

@@ -75,6 +75,15 @@ const color = async (x: number, y: number) => {
   }, picture);
 };
 
+/** The canvas lies where the page's own scripts do not reach. */
+const cursor = async () => {
+  const session = await windowPage.createCDPSession();
+  await session.send('DOM.enable');
+  const { nodes } = await session.send('DOM.getFlattenedDocument', { depth: -1, pierce: true });
+  await session.detach();
+  return nodes.find(({ localName }) => localName === 'canvas')?.attributes?.join(' ');
+};
+
 test('the view is seen exactly in its area, which it follows', async () => {
   const GREEN = [0, 4, 0];
   const BLACK = [0, 0, 0];
@@ -113,11 +122,13 @@ test('typing, composed text, pasting and editing reach the page, and nothing els
   expect(await inView('document.querySelector("#name").value')).toBe('new');
 });
 
-test('the pointer clicks, selects words and scrolls', async () => {
+test('the pointer clicks, selects words, scrolls and changes its look', async () => {
   await clickAt(40, 150, { count: 2 });
   await expect.poll(() => inView('getSelection().toString().trim()')).toBe('some');
   await clickAt(40, 150, { button: 'right' });
   await expect.poll(() => inView('seen')).toEqual(['dblclick words', 'contextmenu words']);
+  await windowPage.mouse.move(AREA.x + 30, AREA.y + 108);
+  await expect.poll(cursor).toContain('cursor: pointer');
   await windowPage.mouse.wheel({ deltaY: 200 });
   await expect.poll(() => inView('scrollY')).toBe(200);
 });

@@ -54,6 +54,8 @@ function buildSurface(
   post: Post,
 ): Surface {
   const picture = canvas.getContext('2d', { alpha: false });
+  let lastCome = 0;
+  let lastDrawn = 0;
 
   const hint = element('span');
   const toWindow = button("Open in the browser's own window ↗", '', () =>
@@ -107,11 +109,15 @@ function buildSurface(
       return { width: stage.clientWidth, height: stage.clientHeight };
     },
     async draw(jpeg) {
+      const turn = ++lastCome;
       // The quick way is not in every browser of the last years.
       const quick = Uint8Array as { fromBase64?(text: string): Uint8Array<ArrayBuffer> };
       const bytes =
         quick.fromBase64?.(jpeg) ?? Uint8Array.from(atob(jpeg), (character) => character.charCodeAt(0));
       const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
+      // Several are unpacked at a time, and an older one must not stay.
+      if (turn < lastDrawn) return image.close();
+      lastDrawn = turn;
       if (canvas.width !== image.width) canvas.width = image.width;
       if (canvas.height !== image.height) canvas.height = image.height;
       // Pixel for pixel where the picture fits; a stretch by half a pixel would blur all text.

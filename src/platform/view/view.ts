@@ -2,6 +2,7 @@
 // page there: pictures go one way, pointer and keyboard the other.
 
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
@@ -57,7 +58,8 @@ export async function createViewScreen(
   let visible = true;
   let hint = '';
   let lastScale: number | undefined;
-  let lastCursor = 0;
+  let lookUp: (() => Promise<string | undefined>) | null = null;
+  let following = false;
 
   /** Calls the surface; null while the window has no page. */
   async function call<K extends keyof Surface>(
@@ -137,6 +139,21 @@ export async function createViewScreen(
     return zoom;
   }
 
+  /** Asks for the pointer's look now and then, and once more where it has come to rest. */
+  async function followPointer(look: () => Promise<string | undefined>): Promise<void> {
+    lookUp = look;
+    if (following) return;
+    following = true;
+    while (lookUp) {
+      const ask = lookUp;
+      lookUp = null;
+      const cursor = await ask().catch(() => undefined);
+      if (cursor) await quietly(call('setCursor', cursor));
+      await pause(CURSOR_MS, undefined, { ref: false });
+    }
+    following = false;
+  }
+
   async function receive(message: SurfaceMessage): Promise<void> {
     if (message.type === 'visible') {
       visible = message.visible;
@@ -175,10 +192,8 @@ export async function createViewScreen(
           width: width / factor,
           height: height / factor,
         });
-      } else if (message.kind === 'mouseMoved' && Date.now() - lastCursor > CURSOR_MS) {
-        lastCursor = Date.now();
-        const cursor = await probe.cursorAt(x, y);
-        if (cursor) await call('setCursor', cursor);
+      } else if (message.kind === 'mouseMoved') {
+        followPointer(() => probe.cursorAt(x, y));
       }
     }
   }
