@@ -54,22 +54,22 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
   }
   const reply = await write(work, await readOccasion(work, thread, subreddit));
   if (!reply || !(await publish(work, thread, reply))) return false;
-  record(work, { post, thread, subreddit, reply });
+  record(work, post, thread, reply);
   return true;
 }
 
 /** All that the model should know. */
 async function readOccasion(work: RedditWork, thread: Opening, subreddit: string): Promise<Occasion> {
   const { page, config } = work;
-  const comment = commentOf(thread);
+  const { body, comment, comments } = thread;
   const mayMention = mayMentionIn(work, subreddit);
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   if (image) say(work, 'Captured post image for vision');
   const subredditRules = await reddit.scrapeSubredditRules(page);
   if (subredditRules) say(work, 'Read subreddit rules for context');
-  const others = thread.comments.filter((other) => other !== comment).slice(0, 5);
+  const others = comments.filter((other) => other !== comment).slice(0, 5);
   return {
-    post: thread.body,
+    post: body,
     comment: comment?.text,
     mayMention,
     image,
@@ -96,13 +96,12 @@ async function write(work: RedditWork, occasion: Occasion): Promise<string | und
 }
 
 /** Whether the reply was seen on the page. Throws when Reddit says that the account writes too much. */
-async function publish(work: RedditWork, thread: Opening, reply: string): Promise<boolean> {
+async function publish(work: RedditWork, { title, comment }: Opening, reply: string): Promise<boolean> {
   const { page, persona, stateFile } = work;
-  const comment = commentOf(thread);
   // The page lives while the model writes.
   const index = comment && (await reddit.resolveCommentTarget(page, comment, persona.redditUsername ?? ''));
   if (index === -1) {
-    say(work, `Skipped "${thread.title}" — the chosen comment vanished.`);
+    say(work, `Skipped "${title}" — the chosen comment vanished.`);
     return false;
   }
   const { ok, error, rateLimited } = await (index === undefined
@@ -120,49 +119,33 @@ async function publish(work: RedditWork, thread: Opening, reply: string): Promis
   return ok;
 }
 
-function record(
-  { persona, config, emit, stateFile, memoryFile }: RedditWork,
-  {
-    post: { url, title },
-    thread,
-    subreddit,
-    reply,
-  }: { post: reddit.ListingRow; thread: Opening; subreddit: string; reply: string },
-): void {
+function record(work: RedditWork, post: reddit.ListingRow, thread: Opening, reply: string): void {
+  const { persona, config, emit, stateFile, memoryFile } = work;
+  const { comment } = thread;
   const at = new Date().toISOString();
+  const subreddit = subredditKey(post);
+  const url = postKey(post.url);
   const entry: StateLogEntry = {
-    type: 'reply',
-    subreddit,
-    title,
-    url: postKey(url),
-    reply,
-    targetKind: thread.target.kind,
-    targetComment: commentOf(thread)?.text,
+    ...{ type: 'reply', subreddit, title: post.title, url, reply },
+    targetKind: comment ? 'comment' : 'root',
+    targetComment: comment?.text,
     at,
     thread: conversation(thread),
     ...llmStatsForEntry(config),
   };
-  const { productDesc } = persona;
-  const mentions = mentionsProduct(reply, { productDesc, mentionPhrase: config.mentionPhrase });
+  const product = { productDesc: persona.productDesc, mentionPhrase: config.mentionPhrase };
   changeState(stateFile, (state) => {
     state.redditReplyCount++;
-    enterReply(state, { url, subreddit, mentionsProduct: mentions }, at);
+    enterReply(state, { url, subreddit, mentionsProduct: mentionsProduct(reply, product) }, at);
     state.lastActionAt = at;
     state.log.push(entry);
   });
-  const memory = loadMemory(memoryFile);
-  const context = `r/${subreddit}`;
-  saveMemory(memoryFile, addEntry(memory, { platform: 'reddit', type: 'reply', content: reply, context }));
+  const written = { platform: 'reddit', type: 'reply', content: reply, context: `r/${subreddit}` };
+  saveMemory(memoryFile, addEntry(loadMemory(memoryFile), written));
   emit('action', entry);
 }
 
-function conversation(thread: Opening): ThreadNode[] {
-  const { author, body } = thread;
+function conversation({ author, body, comment }: Opening): ThreadNode[] {
   const root: ThreadNode = { role: 'root', author: author && `u/${author}`, text: body };
-  const comment = commentOf(thread);
   return comment ? [root, { role: 'parent', author: `u/${comment.author}`, text: comment.text }] : [root];
-}
-
-function commentOf({ target }: Opening): reddit.ScrapedComment | undefined {
-  return target.kind === 'comment' ? target.comment : undefined;
 }

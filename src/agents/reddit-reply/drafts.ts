@@ -32,7 +32,7 @@ export async function findTarget(work: RedditWork): Promise<Target | undefined> 
     if (!('refused' in thread)) {
       return {
         id: postKey(url),
-        reason: thread.target.reason,
+        reason: thread.reason,
         context: { ...contextOf(thread), postUrl: url, subreddit, author: subreddit ? `r/${subreddit}` : '' },
       };
     }
@@ -61,15 +61,14 @@ export async function draftReply(
   return { text };
 }
 
-function contextOf({ title, body, author, target }: Opening): DraftContext {
-  const comment = target.kind === 'comment' ? target.comment : { index: -1, text: '', author: '' };
+function contextOf({ title, body, author, comment }: Opening): DraftContext {
   return {
     title,
     postText: body,
     postAuthor: author,
-    targetKind: target.kind,
-    targetCommentIndex: comment.index,
-    targetCommentText: comment.text,
-    targetCommentAuthor: comment.author,
+    targetKind: comment ? 'comment' : 'root',
+    targetCommentIndex: comment?.index ?? -1,
+    targetCommentText: comment?.text ?? '',
+    targetCommentAuthor: comment?.author ?? '',
   };
 }

@@ -98,7 +98,8 @@ function commentPrompt(work: Asking, thread: Thread, pool: reddit.ScrapedComment
   return prompt(
     work,
     'pick the best comment to reply to',
-    `Post: ${material(thread.body.slice(0, 250))}
+    `Post:
+${material(thread.body.slice(0, 250))}
 
 Comments:
 ${listed(pool)}

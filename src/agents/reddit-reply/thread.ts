@@ -6,11 +6,14 @@ import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
 import { changeState, enterPost, postKey, REPLIED_KEPT_MS } from './state.ts';
-import { pickReplyTarget, type ReplyTarget } from './targeting.ts';
+import { pickReplyTarget } from './targeting.ts';
 
 export interface Opening extends Thread {
   author: string;
-  target: Exclude<ReplyTarget, { kind: 'skip' }>;
+  /** Whom to answer; without a comment it is the author. */
+  comment?: reddit.ScrapedComment;
+  /** Why, for the user. */
+  reason: string;
 }
 
 /** Why the post is not answered, for the log. */
@@ -63,11 +66,12 @@ export async function openThread(
   say(work, weighing(comments));
   const thread = { title, body, ageMinutes, comments };
   const target = await pickReplyTarget(work, thread);
-  if (target.kind === 'skip') return refuse('no target', target.reason);
-  const poster = author ? ` (u/${author})` : '';
-  const whom = target.kind === 'root' ? `the post itself${poster}` : `u/${target.comment.author}`;
-  say(work, `Replying to ${whom} — ${target.reason}. Writing the draft...`);
-  return { ...thread, author, target };
+  const { reason } = target;
+  if (target.kind === 'skip') return refuse('no target', reason);
+  const comment = target.kind === 'comment' ? target.comment : undefined;
+  const whom = comment ? `u/${comment.author}` : `the post itself${author && ` (u/${author})`}`;
+  say(work, `Replying to ${whom} — ${reason}. Writing the draft...`);
+  return { ...thread, author, comment, reason };
 }
 
 function weighing(comments: reddit.ScrapedComment[]): string {

@@ -77,7 +77,7 @@ function instructions(
 
 function describe({ post, comment, subredditRules, otherComments = [] }: Occasion): string {
   const context = comment
-    ? `Post: ${material(post.slice(0, 300))}\n\nReplying to this comment: ${material(comment.slice(0, 400))}`
+    ? `Post:\n${material(post.slice(0, 300))}\n\nReplying to this comment:\n${material(comment.slice(0, 400))}`
     : `You are leaving a top-level comment on this post, replying to the original poster directly:\n${material(post.slice(0, 600))}`;
   const rules =
     subredditRules &&
