@@ -2,7 +2,7 @@
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
-import { timeOfDay } from '../../kit/kit.ts';
+import { numberText, timeOfDay } from '../../kit/kit.ts';
 
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
@@ -30,8 +30,8 @@ function usage(agent: LiveAgent) {
   const counts = counted.map(({ count }) => (count && agent.state?.[count]) || 0);
   const limits = counted.map((limit) => dailyLimit(agent, limit));
   return {
-    count: counts.join('+'),
-    limit: limits.join('+'),
+    count: counts.map(numberText).join('+'),
+    limit: limits.map(numberText).join('+'),
     label: counted.map(({ label }) => label).join('+'),
     used: counted.length === 1 ? counts[0] / limits[0] : undefined,
   };
