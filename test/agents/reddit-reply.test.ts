@@ -195,8 +195,10 @@ test('where the product was named often enough replies go on without it', async 
   agent.change(({ date, perSubredditCount }) => {
     perSubredditCount.saas = { date, count: 3, mentions: 2 };
   });
-  agent.model.reply = 'Ask for money first. billy does that!';
+  Object.assign(agent.model, { place: 'POST', reply: 'Ask for money first. billy does that!' });
   await agent.run();
+  expect(agent.actions()).toMatchObject([{ targetKind: 'root', thread: [{ author: 'u/mila' }] }]);
+  expect(written()).toMatchObject([{ parent: undefined }]);
   expect(JSON.stringify(agent.model.asked.reply[0])).toContain('Billy does that');
   expect(agent.state().perSubredditCount.saas).toMatchObject({ count: 4, mentions: 3 });
 
