@@ -7,8 +7,8 @@ const { engine, store } = plainEngine(process.argv[2], ({ agentId }) => {
   return new Promise(() => {});
 });
 Math.random = () => 0;
-store.saveAgents(store.loadAgents().map((agent) => ({ ...agent, nextRunAt: Date.now() + 100 })));
 engine.startSchedulersAfterInit();
-setInterval(() => {
-  for (const job of engine.jobs) job.run();
-}, 20);
+const [{ nextRunAt }] = store.loadAgents();
+Date.now = () => nextRunAt ?? 0;
+for (const job of engine.jobs) job.run();
+setInterval(() => {}, 60_000); // until the kill

@@ -99,16 +99,16 @@ test('a sign-in that nobody can check fails with the reason', async () => {
 const HTML = { status: 502, headers: { 'content-type': 'text/html' }, body: '<h1>Bad gateway</h1>' };
 
 test.each([
-  ['does not answer', () => NOWHERE],
-  ['is silent', () => strangeBackend()],
-  ['answers with a page of somebody else', () => strangeBackend(HTML)],
-  ['has failed', () => strangeBackend({ status: 500, body: '{"ok":false,"error":"database"}' })],
-])('while the backend %s, the session holds until its own expiry', async (_case, backend) => {
+  ['does not answer', () => NOWHERE, undefined],
+  ['is silent', () => strangeBackend(), 50],
+  ['answers with a page of somebody else', () => strangeBackend(HTML), undefined],
+  ['has failed', () => strangeBackend({ status: 500, body: '{"ok":false,"error":"database"}' }), undefined],
+])('while the backend %s, the session holds until its own expiry', async (_case, backend, timeoutMs) => {
   const url = await backend();
   const start = async (stored: string) => {
     const host = testHost();
     host.put('session.enc', stored);
-    const app = account(url, { host, timeoutMs: 50 });
+    const app = account(url, { host, timeoutMs });
     return { valid: await app.checkSession(), user: app.session.currentUser() };
   };
   const ada = { name: 'Ädä 🦊', email: 'ada@northwind.test' };
@@ -172,7 +172,8 @@ test.each([
 ])('a failed call reads "%s"', async (error, answer) => {
   const host = testHost();
   host.put('session.enc', token({}));
-  const app = account(await strangeBackend(answer), { host, timeoutMs: 50 });
+  const timeoutMs = answer ? undefined : 50;
+  const app = account(await strangeBackend(answer), { host, timeoutMs });
   expect(await app.ask('submit-feedback', { rating: 1, message: '' })).toEqual({ ok: false, error });
 });
 

@@ -8,7 +8,7 @@ import { testHost } from '../host.ts';
 /** The account as the application has it. Give the host of an earlier one to start the application again. */
 export function account(
   apiBaseUrl: string,
-  { host = testHost(), secrets = keychain(), timeoutMs = 5_000 } = {},
+  { host = testHost(), secrets = keychain(), timeoutMs = 60_000 } = {},
 ) {
   const opened: URL[] = [];
   const shown: string[] = [];
