@@ -178,20 +178,30 @@ describe('an empty period', () => {
 
 test('of periods chosen in a row the last one shows, whatever is answered last', async () => {
   const answers = new Map<string | undefined, () => void>();
-  await open({
-    getAnalyticsSummary: ({ range }) =>
-      new Promise((resolve) => {
-        answers.set(range, () => resolve(summary({ content: range === '7d' ? 7 : 30 })));
-      }),
-  });
+  const people = { '30d': 30, '7d': 7 } as Record<string, number>;
+  const getAnalyticsSummary: Answers['getAnalyticsSummary'] = ({ range = '24h' }) =>
+    new Promise((resolve) => {
+      const byChannel = [{ channel: 'x', people: people[range] ?? 1, actions: 1 }];
+      answers.set(range, () => resolve(summary({ content: 1 }, { byChannel })));
+    });
+  await open({ getAnalyticsSummary }, { reducedMotion: false });
+  await main.called('getAnalyticsSummary');
+  answers.get('24h')?.();
+  await main.reads('.charts tbody td', '1');
   await period('7 days');
   await period('30 days');
   await main.called('getAnalyticsSummary', 3);
   answers.get('30d')?.();
-  await main.reads('.figures .card:last-child b', '30');
+  await main.reads('.charts tbody td', '30');
   answers.get('7d')?.();
   await main.page.evaluate(() => tarvo.openDataDir()); // its answer comes after the other
-  await main.reads('.period[aria-busy=false] .figures .card:last-child b', '30');
+  await main.reads('.period[aria-busy=false] .charts tbody td', '30');
+
+  // Whatever goes wrong while a chart moves makes the test fail at its end.
+  await main.page.hover('.charts section:last-child canvas');
+  await main.page.evaluate(
+    () => new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(seen))),
+  );
 });
 
 test('a burst of actions gives one reading, and only while the tab shows', async () => {

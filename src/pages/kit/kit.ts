@@ -17,7 +17,8 @@
 //
 // Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`, `well`,
 // `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
-// `workButton` stays busy while its request runs; `tabs`, `menuButton`, `emptyState` and the like are templates.
+// `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`
+// and the like are templates.
 //
 // A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
 //

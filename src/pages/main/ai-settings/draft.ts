@@ -43,14 +43,9 @@ export function isVerified({ settings, passed }: Draft): boolean {
 export async function testConnection({ test }: Provider, draft: Draft): Promise<void> {
   const { settings } = draft;
   draft.result = undefined;
-  const answer = await test(settings).catch(() => undefined);
-  if (answer?.ok) draft.result = { ok: true, text: answer.joke };
-  else
-    draft.result = {
-      ok: false,
-      text: answer ? answer.error || 'Could not connect.' : 'Something went wrong.',
-    };
-  draft.passed = answer?.ok ? settings : undefined;
+  const answer = await test(settings).catch(() => ({ ok: false as const, error: 'Something went wrong.' }));
+  draft.result = { ok: answer.ok, text: answer.ok ? answer.joke : answer.error || 'Could not connect.' };
+  draft.passed = answer.ok ? settings : undefined;
   draft.isTested = true;
 }
 

@@ -53,7 +53,7 @@ export function endpointFields(endpoint: string, draft: Draft, { change, draw }:
 export function openCodexHint() {
   const open = () => {
     tarvo.openUrl(OPENCODEX_SETUP_URL);
-    tarvo.trackEvent({ event: 'opencodex_setup_opened', properties: {} });
+    tarvo.trackEvent({ event: 'opencodex_setup_opened' });
   };
   return html`<p class="hint">
     With the independent OpenCodex bridge, leave the API key blank, enter the bridge's local URL (usually

@@ -1,6 +1,7 @@
 // The Analytics tab: whom the agents reached, how and where, as the record of their actions tells it.
 
 import { html } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import type { AnalyticsRange } from '../../../shared/shared.ts';
 import { emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
 import { isLiveAgent, state } from '../state.ts';
@@ -86,7 +87,7 @@ const dashboard = region(
       </div>
       ${tabs({ label: 'Period', look: 'segments', tabs: RANGES, selected: range, select: choose })}
     </header>
-    <div class="period" aria-busy=${isLoading}>${content()}</div>`,
+    <div class="period" aria-busy=${isLoading}>${guard([period], content)}</div>`,
 );
 
 function choose(chosen: AnalyticsRange): void {
@@ -101,7 +102,7 @@ function content() {
 }
 
 function nothingYet(hasOlder = false) {
-  const state = (title: string, text: string, label: string, press: () => void) =>
+  const next = (title: string, text: string, label: string, press: () => void) =>
     emptyState({
       icon: 'chart',
       title,
@@ -110,7 +111,7 @@ function nothingYet(hasOlder = false) {
     });
   const showAgents = () => activateTab('dashboard');
   if (!hasAgents()) {
-    return state(
+    return next(
       'Start reaching people',
       'Create an agent and confirmed results will appear here automatically.',
       'Create agent',
@@ -118,14 +119,14 @@ function nothingYet(hasOlder = false) {
     );
   }
   if (hasOlder) {
-    return state(
+    return next(
       'No outreach in this period',
       'Your history is still available. Choose a broader time range to see it.',
       'Show all time',
       () => choose('all'),
     );
   }
-  return state(
+  return next(
     'Your first results will show here',
     'Run an agent to start building reach, engagement, and publishing history.',
     'Go to Agents',

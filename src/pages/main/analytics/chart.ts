@@ -35,12 +35,27 @@ export function startCharts(): void {
     Tooltip,
   );
   const page = getComputedStyle(document.body);
-  const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  Chart.defaults.font.family = page.fontFamily;
-  Chart.defaults.color = page.getPropertyValue('--dim');
-  Chart.defaults.borderColor = page.getPropertyValue('--line');
-  Chart.defaults.maintainAspectRatio = false;
-  Chart.defaults.animation = isStill ? false : { duration: 200 };
+  const token = (name: string) => page.getPropertyValue(name);
+  const { defaults } = Chart;
+  defaults.font.family = page.fontFamily;
+  defaults.color = token('--dim');
+  defaults.borderColor = token('--line');
+  defaults.maintainAspectRatio = false;
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) defaults.animation = false;
+  else Object.assign(defaults.animation, { duration: 200 });
+  Object.assign(defaults.plugins.tooltip, {
+    backgroundColor: token('--hovered'),
+    borderColor: token('--line-strong'),
+    borderWidth: 1,
+    bodyColor: token('--text'),
+    titleColor: token('--text'),
+    multiKeyBackground: 'transparent',
+    usePointStyle: true,
+    boxHeight: 8,
+    boxPadding: 4,
+    padding: 10,
+    cornerRadius: 8,
+  });
 }
 
 export interface ChartData {

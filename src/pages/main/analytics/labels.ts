@@ -25,7 +25,7 @@ export function channelLabel(channel: string): string {
   if (!channel) return 'Other';
   return (
     CHANNELS[channel] ??
-    channel.replace(/(^|-)([a-z])/g, (_, before, letter) => (before ? ' ' : '') + letter.toUpperCase())
+    channel.replace(/(^|-)([a-z])/gi, (_, before, letter) => (before ? ' ' : '') + letter.toUpperCase())
   );
 }
 

@@ -7,7 +7,7 @@ import './sample.css';
 const { icon, region } = kit;
 const state = { tab: 'all', segment: 'auto', drawn: [] as string[], note: '', runs: 0 };
 const ICONS =
-  'plus close check chev right left more users cal globe send chart terminal cpu brain plug gift heart folder file zap hand sparkle sliders swap copy trash out inbox search refresh external widen info warn star'.split(
+  'plus close check chev right left more users cal globe send chart terminal cpu brain plug gift heart folder file zap hand sparkle sliders swap pencil eye hidden copy trash out inbox search refresh external widen info warn star'.split(
     ' ',
   ) as kit.IconName[];
 const PLATFORMS = [
@@ -117,7 +117,10 @@ kit.startPage(html`<main class="sample">
     <label class="toggle"><input type="checkbox" role="switch" /> Off</label>
     <label class="toggle"><input type="checkbox" role="switch" disabled /> Disabled</label>
     <label class="check"><input type="checkbox" checked /> Checked</label>
-    <label class="check"><input type="checkbox" /> Not</label></p>
+    <label class="check"><input type="checkbox" /> Not</label>
+    <label class="check"><input type="radio" class="radio" name="one" checked /> This</label>
+    <label class="check"><input type="radio" class="radio" name="one" /> That</label></p>
+    ${kit.keyField({ label: 'Key', placeholder: 'sk-…', key: 'sk-1234567890abcdef', isStored: true, change() {} })}
   </section>
   <section class="card">
     <p><span class="badge">Beta</span> <span class="badge good">New</span> <span class="badge waiting">Draft</span> <span class="badge bad">Needs you</span> <span class="badge accent">Research</span> <span class="badge number">2</span>
