@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { xLogin } from '../doubles/x-login.ts';
+import { logInToX, xLogin } from '../doubles/x-login.ts';
 import { type Application, startApplication, temporaryUserData } from './application.ts';
 
 test('a person logs in to a platform inside the window, for all its agents and for good', async () => {
@@ -24,15 +24,8 @@ test('a person logs in to a platform inside the window, for all its agents and f
   await app.signIn();
   const login = app.ask('openBrowserForLogin');
   const host = app.page.locator('#browser-host');
-  await app.page.waitForFunction(() =>
-    document.querySelector('#browser-url')?.textContent?.includes('x.com'),
-  );
   const { x = 0, y = 0 } = (await (await host.waitHandle()).boundingBox()) ?? {};
-  await app.page.mouse.click(x + 60, y + 40);
-  await app.page.keyboard.type('ada');
-  await app.page.keyboard.press('Tab');
-  await app.page.keyboard.type('secret');
-  await app.page.keyboard.press('Enter');
+  await logInToX(sites, app.page, { x: x + 10, y: y + 10 });
   expect(await login).toEqual({ ok: true, error: null });
   expect(await logins(app)).toEqual([
     ['twitter-reply', true],

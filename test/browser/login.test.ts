@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
 import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
-import { xLogin } from '../doubles/x-login.ts';
+import { logInToX, xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
 let app: Application;
@@ -39,11 +39,7 @@ test('a login in the window holds for every agent of the platform, after a rebui
   await ask('set-browser-bounds', BOUNDS);
   const answer = ask('open-browser-for-login');
   await expect.poll(() => app.events).toContainEqual(['browser-meta', { url: 'https://x.com/i/flow/login' }]);
-  await app.windowPage.mouse.click(150, 130);
-  await app.windowPage.keyboard.type('ada');
-  await app.windowPage.keyboard.press('Tab');
-  await app.windowPage.keyboard.type('secret');
-  await app.windowPage.keyboard.press('Enter');
+  await logInToX(app.sites, app.windowPage, BOUNDS);
   expect(await answer).toEqual({ ok: true, error: null });
   expect(states()).toEqual(ON_X);
   expect(app.events.filter(([event]) => event === 'calendar-updated')).toEqual([

@@ -1,4 +1,6 @@
-import type { Site } from './sites.ts';
+import type { Page } from 'puppeteer-core';
+import { expect } from 'vitest';
+import type { Site, Sites } from './sites.ts';
 
 /** X as far as a login goes: a form, a lasting cookie hidden from scripts, another page afterwards. */
 export const xLogin: Site = ({ url, form, method, cookies }) => {
@@ -8,5 +10,24 @@ export const xLogin: Site = ({ url, form, method, cookies }) => {
   }
   if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
   return `<form method="post" style="position:absolute;left:20px;top:20px">
-    <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>`;
+    <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>
+    <script>fetch('/form-is-there')</script>`;
 };
+
+/** Logs in as a person does, in the window's page that shows X; `corner` is where the view begins. */
+export async function logInToX(sites: Sites, page: Page, corner: { x: number; y: number }): Promise<void> {
+  await expect.poll(() => sites.requests.some(({ url }) => url.pathname === '/form-is-there')).toBe(true);
+  const [x, y] = [corner.x + 50, corner.y + 30];
+  // The view lies over the page, beside everything that belongs to it.
+  await page.waitForFunction(
+    (x, y) => document.elementFromPoint(x, y)?.parentElement === document.documentElement,
+    {},
+    x,
+    y,
+  );
+  await page.mouse.click(x, y);
+  await page.keyboard.type('ada');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('secret');
+  await page.keyboard.press('Enter');
+}

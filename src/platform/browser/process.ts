@@ -11,8 +11,8 @@ import { findBrowser, findDisplay, rootSwitches } from '../chromium.ts';
 import { freeProfile, POLITELY, profileOwner } from '../profile.ts';
 import { splitWords } from './words.ts';
 
-const START_MS = 30_000;
-const CONNECT_MS = 10_000;
+const START_MS = 90_000;
+const CONNECT_MS = 20_000;
 const FREE_PORT_MS = 4_000;
 const PROTOCOL_TIMEOUT_MS = 60_000;
 const END_MS = 10_000;
