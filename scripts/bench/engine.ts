@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
 import { createAutomations } from '../../src/engine/automations/automations.ts';
-import { type AgentModule, createEngine } from '../../src/engine/engine.ts';
+import { type AgentModule, createActivity, createEngine } from '../../src/engine/engine.ts';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { createStore, type Host } from '../../src/store/store.ts';
@@ -71,10 +71,13 @@ function runOf(agents: number, userDataDir: string): () => Promise<unknown> {
     saveState: nothing,
     runCycle: async ({ emit }) => emit('yield', { scraped: 5, filtered: 1 }),
   };
-  const engine = createEngine(hostWith(agents, userDataDir), {
+  const host = hostWith(agents, userDataDir);
+  const outreach = openOutreach(userDataDir);
+  const engine = createEngine(host, {
     modules: { 'threads-reply': module as never },
     browser,
-    outreach: openOutreach(userDataDir),
+    outreach,
+    activity: createActivity(host, { outreach }),
     isPaused: () => false,
   });
   return () => engine.enqueueAgentRun('agent-1', { force: true });

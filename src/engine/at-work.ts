@@ -2,7 +2,7 @@
 // end. Lives as long as the process: after a crash nobody is held.
 
 import type { Ms } from '../shared/shared.ts';
-import type { RunContext } from './activity-store.ts';
+import type { RunContext } from './activity/activity.ts';
 
 /** Older holds belong to work that went astray, and no longer keep anybody out. */
 const STALE_MS = 10 * 60_000;

@@ -20,19 +20,17 @@ import type { AgentModule, UnfinishedTask } from './module.ts';
 import { usedUpQuota } from './quota.ts';
 import type { RunOptions } from './run-options.ts';
 import type { RunReport } from './run-report.ts';
+import type { SharedPage } from './turn.ts';
 
-/** One run of an agent whose runs only draft. It opens the pages it needs itself, within the run's turn. */
+/** One run of an agent whose runs only draft. It asks for the page itself, if it needs one. */
 export type RunDraftCycle = (
   agentId: string,
   agent: Agent,
-  options: { emit: EmitAgentEvent; shouldStop(): boolean },
+  options: { emit: EmitAgentEvent; shouldStop(): boolean; browser: SharedPage },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
 export interface CycleServices {
-  browser: Pick<
-    AgentBrowser,
-    'legacy' | 'ensureBrowserRunning' | 'getAgentPage' | 'getPaintingAgentPage' | 'checkAgentLoginOnPage'
-  >;
+  browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'checkAgentLoginOnPage'>;
   buildAgentContext: BuildAgentContext;
   runDraftCycle: RunDraftCycle;
   handleRateLimit(agentId: string): void;
@@ -48,7 +46,9 @@ export interface Cycle {
   options: RunOptions;
   emit: EmitAgentEvent;
   report: RunReport;
-  /** The run held the agents' page. */
+  /** Gives the agents' page as long as the run has its turn. */
+  browser: SharedPage;
+  /** The run held that page. */
   usedBrowser: boolean;
   shouldStop(): boolean;
 }
@@ -76,7 +76,7 @@ export function createCycle(host: Host, services: CycleServices) {
 
     log('info', 'Launching browser...');
     await browser.ensureBrowserRunning();
-    const page = await (browser.legacy ? browser.getAgentPage() : browser.getPaintingAgentPage({ log }));
+    const page = await cycle.browser.getPaintingAgentPage({ log });
     cycle.usedBrowser = !browser.legacy;
     if (cycle.usedBrowser) {
       const login = await browser.checkAgentLoginOnPage(agent, page, 'agent-run');
@@ -85,7 +85,6 @@ export function createCycle(host: Host, services: CycleServices) {
         return log('warn', `Not logged in to ${login.platform}. Please log in inside Tarvo AI.`);
       }
     }
-    // Given up meanwhile: the page is the next run's.
     if (cycle.shouldStop()) return;
     // A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch.
     host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
@@ -106,8 +105,8 @@ export function createCycle(host: Host, services: CycleServices) {
     return true;
   }
 
-  async function draft({ agent, options, emit, report, shouldStop }: Cycle): Promise<void> {
-    const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop });
+  async function draft({ agent, options, emit, report, shouldStop, browser }: Cycle): Promise<void> {
+    const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser });
     const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
     host.trackEvent('draft_run_completed', {
@@ -201,7 +200,7 @@ export function createCycle(host: Host, services: CycleServices) {
     }
   }
 
-  /** Never rejects: every failure is reported and ends the run. */
+  /** A failure is reported and ends the run. */
   return async (cycle: Cycle): Promise<void> => {
     try {
       await work(cycle);

@@ -5,11 +5,11 @@ import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Agent, AgentState, DraftContext, Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { type ActivityStore, noActivity, type RunContext } from './activity-store.ts';
+import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
 import { createAlarms } from './alarm.ts';
 import { createAtWork, type RunSummary } from './at-work.ts';
-import { createAutomations } from './automations/automations.ts';
+import { type AutomationServices, type Automations, createAutomations } from './automations/automations.ts';
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
@@ -17,21 +17,27 @@ import { type AgentModules, readState, rememberTarget } from './module.ts';
 import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
-import { createRun, RUN_LIMITS, type RunLimits } from './run.ts';
-import type { CreateScheduler, Scheduler, SchedulerServices } from './scheduler.ts';
+import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 
-export { type ActivityOptions, type ChooseSavePath, createActivity } from './activity/activity.ts';
-export type * from './activity-store.ts';
+export {
+  type Activity,
+  type ActivityOptions,
+  type ChooseSavePath,
+  createActivity,
+  type RunContext,
+  type RunEnd,
+  type RunStart,
+} from './activity/activity.ts';
 export type { RunSummary } from './at-work.ts';
 export { type BuildAgentContext, loadTargetingContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export type * from './module.ts';
-export type { BusyReason, Deferred, JobFailure, JobOptions, RunQueue, RunResult } from './queue.ts';
+export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
-export type { CreateScheduler, Scheduler } from './scheduler.ts';
+export type { SharedPage } from './turn.ts';
 
 /** A browser that is gone may never answer. */
 const REPLACE_PAGE_MS = 60_000;
@@ -48,9 +54,8 @@ export interface EngineOptions {
   outreach: Pick<Outreach, 'getStore'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
-  activity?: ActivityStore;
-  createScheduler?: CreateScheduler;
-  sleepBlocker?: SchedulerServices['sleepBlocker'];
+  activity: RunServices['activity'];
+  sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle?: RunDraftCycle;
   /** Copies what agents did to the user's own database, if there is one. */
   syncSoon?(): void;
@@ -61,7 +66,7 @@ export interface EngineOptions {
 export interface Engine
   extends RunQueue,
     UserSessions,
-    Pick<Scheduler, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
+    Pick<Automations, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -78,7 +83,6 @@ export interface Engine
   lastRun(agentId: string): RunSummary | undefined;
   /** The run that owns the agent now. */
   activeRun(agentId: string): RunContext | undefined;
-  recordRunLog: ActivityStore['recordRunLog'];
 
   queue(): { running: boolean; queued: number };
   /** Nothing runs or waits: the application may end. */
@@ -86,8 +90,8 @@ export interface Engine
   /** The computer sleeps or woke up: what was cut off no longer holds its agent. */
   releaseRuns(): void;
 
-  startAgentScheduler: Scheduler['start'];
-  stopAgentScheduler: Scheduler['stop'];
+  startAgentScheduler: Automations['start'];
+  stopAgentScheduler: Automations['stop'];
   /** Takes automation up again, unless it is paused for the session. */
   startSchedulersAfterInit(): void;
   handlers: Handlers;
@@ -100,7 +104,7 @@ const noDrafts: RunDraftCycle = async (_agentId, _agent, { emit }) => {
 };
 
 export function createEngine(host: Host, options: EngineOptions): Engine {
-  const { modules, browser, isPaused, activity = noActivity } = options;
+  const { modules, browser, isPaused, activity } = options;
   const limits = { ...RUN_LIMITS, ...QUEUE_LIMITS, userSessionMs: LONGEST_SESSION_MS, ...options.limits };
   const atWork = createAtWork();
   const continuations = createAlarms();
@@ -116,30 +120,30 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     {
       atWork,
       isPaused,
+      browser,
       run: (agentId, runOptions) => run(agentId, runOptions),
       replacePage: () => replacePage('hard-cap'),
       onWaiting: () => sessions.broadcast(),
-      onDone: browser.restAgentPage,
       isHeldByUser: () => sessions.isActive(),
     },
     limits,
   );
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
-  const scheduler = (options.createScheduler ?? createAutomations)(host, {
+  const automations = createAutomations(host, {
     enqueueAgentRun: queue.enqueueAgentRun,
     withdraw: queue.withdraw,
     lastRun: atWork.lastRun,
     isPaused,
     sleepBlocker: options.sleepBlocker,
   });
-  const rateLimits = createRateLimits(host, scheduler);
+  const rateLimits = createRateLimits(host, automations);
   const run = createRun(
     host,
     {
       atWork,
       modules,
       activity,
-      scheduler,
+      automations,
       browser,
       buildAgentContext,
       runDraftCycle: options.runDraftCycle ?? noDrafts,
@@ -183,7 +187,6 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     isStopRequested: atWork.isStopRequested,
     lastRun: atWork.lastRun,
     activeRun: atWork.activeRun,
-    recordRunLog: activity.recordRunLog,
 
     queue: queue.state,
     isIdle() {
@@ -192,18 +195,18 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     releaseRuns: atWork.letAllGo,
 
-    catchUp: scheduler.catchUp,
-    live: scheduler.live,
-    startAgentScheduler: scheduler.start,
-    stopAgentScheduler: scheduler.stop,
+    catchUp: automations.catchUp,
+    live: automations.live,
+    startAgentScheduler: automations.start,
+    stopAgentScheduler: automations.stop,
     startSchedulersAfterInit() {
-      if (!isPaused()) restoreSchedulers(host, scheduler, rateLimits);
+      if (!isPaused()) restoreSchedulers(host, automations, rateLimits);
     },
-    getCatalog: scheduler.getCatalog,
-    validateOperations: scheduler.validateOperations,
-    jobs: scheduler.jobs,
+    getCatalog: automations.getCatalog,
+    validateOperations: automations.validateOperations,
+    jobs: automations.jobs,
     handlers: {
-      ...scheduler.handlers,
+      ...automations.handlers,
       ...sessions.handlers,
       'run-now': createRunNowHandler(host, {
         modules,

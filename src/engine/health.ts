@@ -3,12 +3,12 @@
 
 import { type Agent, nextHealthState, type RunResult } from '../shared/shared.ts';
 import { changeAgent, type Host } from '../store/store.ts';
-import type { Scheduler } from './scheduler.ts';
+import type { Automations } from './automations/automations.ts';
 
 /** `agent` is the record with which the run began. */
 export function applyRunHealth(
   host: Host,
-  scheduler: Pick<Scheduler, 'stop'>,
+  automations: Pick<Automations, 'stop'>,
   agent: Agent,
   outcome: RunResult,
 ): void {
@@ -19,7 +19,7 @@ export function applyRunHealth(
   if (!stored || !shouldPause) return;
 
   const reason = patch.healthReason ?? '';
-  scheduler.stop(agent.id);
+  automations.stop(agent.id);
   host.sendLog({ level: 'error', msg: reason, agentId: agent.id });
   host.emit('agent-health-paused', { agentId: agent.id, platform: agent.platform, reason, streak });
   host.trackEvent('agent_health_paused', {

@@ -2,9 +2,11 @@
 // browser, and a person who holds the page. One item at a time; there is no second lock.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentBrowser } from '../browser/browser.ts';
 import type { Host } from '../store/store.ts';
 import type { AtWork } from './at-work.ts';
 import type { RunOptions } from './run-options.ts';
+import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin } from './watchdog.ts';
 
 /** The one job that the user can start while automation is paused for the session. */
@@ -24,11 +26,14 @@ export interface RunQueue {
    * Settles when the run has ended, whatever it did; a refusal at once. When this returns, the run waits
    * here or, if nothing else was going on, holds its agent already. Forced runs go to the front.
    */
-  enqueueAgentRun(agentId: string, options?: RunOptions): Promise<RunResult>;
-  /** Runs the job when its turn comes. A job that takes too long is given up, not stopped. */
+  enqueueAgentRun(agentId: string, options?: RunOptions): Promise<RunAnswer>;
+  /**
+   * Runs the job when its turn comes, and gives it the agents' page to ask for. A job that takes too long is
+   * given up, not stopped.
+   */
   enqueueBrowserJob<T extends object>(
     label: string,
-    job: () => Promise<T>,
+    job: (browser: SharedPage) => Promise<T>,
     options?: JobOptions,
   ): Promise<T | JobFailure | Deferred>;
 }
@@ -55,31 +60,30 @@ export interface JobFailure {
 }
 
 /** Undefined when the user stopped the agent while the run waited. */
-export type RunResult = { ok: true } | JobFailure | Deferred | undefined;
+export type RunAnswer = { ok: true } | JobFailure | Deferred | undefined;
 
 interface WaitingRun {
   agentId: string;
   options: RunOptions;
-  settle(result: RunResult): void;
+  settle(answer: RunAnswer): void;
 }
 
 interface WaitingJob extends JobOptions {
   agentId: string;
-  job(): Promise<object>;
+  job(browser: SharedPage): Promise<object>;
   settle(result: object): void;
 }
 
 export interface QueueServices {
   atWork: AtWork;
   isPaused(): boolean;
+  browser: SharedPage & Pick<AgentBrowser, 'restAgentPage'>;
   /** One run under the watchdog. Never rejects. */
   run(agentId: string, options: RunOptions): Promise<void>;
   /** Takes the page away from work that was given up. Never rejects. */
   replacePage(): Promise<void>;
   /** The number of waiting runs changed. */
   onWaiting(): void;
-  /** An item is done with the page. */
-  onDone(): void;
   isHeldByUser(): boolean;
 }
 
@@ -126,12 +130,14 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       });
       item.settle(failure);
     }
-    services.onDone();
+    services.browser.restAgentPage();
   }
 
   async function finish({ job, capMs, keepPage }: WaitingJob): Promise<object> {
-    const result = job().catch(failed);
+    let isGivenUp = false;
+    const result = job(pageWhile(() => !isGivenUp, services.browser)).catch(failed);
     if (await settlesWithin(result, capMs && capMs > 0 ? capMs : limits.jobMs)) return result;
+    isGivenUp = true;
     // What goes on in the background must not type into the page of the next item.
     if (!keepPage) await services.replacePage();
     return { ok: false, error: 'Browser job timed out.' };
@@ -149,7 +155,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
         host.sendLog({ level: 'warn', msg, agentId });
         return deferred(reason);
       }
-      const { promise, resolve } = Promise.withResolvers<RunResult>();
+      const { promise, resolve } = Promise.withResolvers<RunAnswer>();
       const item: WaitingRun = { agentId, options, settle: resolve };
       if (options.force) items.unshift(item);
       else items.push(item);
@@ -159,7 +165,11 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       return promise;
     },
 
-    enqueueBrowserJob<T extends object>(label: string, job: () => Promise<T>, options: JobOptions = {}) {
+    enqueueBrowserJob<T extends object>(
+      label: string,
+      job: (browser: SharedPage) => Promise<T>,
+      options: JobOptions = {},
+    ) {
       if (services.isPaused() && label !== ALLOWED_WHILE_PAUSED) {
         return deferred('session_automation_paused');
       }

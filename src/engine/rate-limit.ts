@@ -1,25 +1,24 @@
 // A site that asks an agent to slow down gets a day's rest and then half the runs, until the rest is over.
 
-import type { Agent, AutomationSchedule, Ms } from '../shared/shared.ts';
+import type { Agent, Ms } from '../shared/shared.ts';
 import { changeAgent, type Host } from '../store/store.ts';
 import { createAlarms } from './alarm.ts';
-import type { Scheduler } from './scheduler.ts';
+import { type Automations, cadenceHours, recurringRule, withFrequency } from './automations/automations.ts';
 
 const REST_MS = 24 * 3600_000;
-const DEFAULT_HOURS = 4;
 const SLOWEST_HOURS = 24;
 
 export type RateLimits = ReturnType<typeof createRateLimits>;
 
-export function createRateLimits(host: Host, scheduler: Pick<Scheduler, 'start' | 'stop'>) {
+export function createRateLimits(host: Host, automations: Pick<Automations, 'start' | 'stop' | 'live'>) {
   const ends = createAlarms();
 
   /** Begins the rest, or begins it anew. The cadence to return to is the one before the first limit. */
   function handleRateLimit(agentId: string): void {
-    scheduler.stop(agentId, { persist: false });
+    if (automations.live(agentId).schedulerOn) automations.stop(agentId, { persist: false });
     const until = Date.now() + REST_MS;
     const agent = changeAgent(host.store, agentId, (agent) => {
-      const before = agent.postFreqHrs || DEFAULT_HOURS;
+      const before = cadenceHours(agent);
       // A weekly agent stays weekly.
       const hours = Math.max(before, Math.min(before * 2, SLOWEST_HOURS));
       const recurring = recurringRule(agent);
@@ -30,7 +29,7 @@ export function createRateLimits(host: Host, scheduler: Pick<Scheduler, 'start' 
         schedulerOn: true,
         preRateLimitFreqHrs: agent.preRateLimitFreqHrs || before,
         preRateLimitFreqMinutes: agent.preRateLimitFreqMinutes || recurring?.frequencyMinutes || null,
-        ...(recurring && { automationSchedule: every(hours * 60, recurring) }),
+        ...(recurring && { automationSchedule: withFrequency(recurring, hours * 60) }),
       };
     });
     if (!agent) return;
@@ -52,35 +51,22 @@ export function createRateLimits(host: Host, scheduler: Pick<Scheduler, 'start' 
       return {
         rateLimitedUntil: null,
         postFreqHrs: hours,
-        ...(recurring && minutes && { automationSchedule: every(minutes, recurring) }),
+        ...(recurring && minutes && { automationSchedule: withFrequency(recurring, minutes) }),
         preRateLimitFreqHrs: undefined,
         preRateLimitFreqMinutes: undefined,
       };
     });
     if (agent) {
-      host.emit('rate-limit-cleared', { agentId, restoredFreqHrs: agent.postFreqHrs ?? DEFAULT_HOURS });
+      host.emit('rate-limit-cleared', { agentId, restoredFreqHrs: cadenceHours(agent) });
     }
     return agent;
   }
 
   function resumeAt(agentId: string, until: Ms): void {
     ends.set(agentId, until, () => {
-      if (clearRateLimit(agentId)?.schedulerOn) scheduler.start(agentId);
+      if (clearRateLimit(agentId)?.schedulerOn) automations.start(agentId);
     });
   }
 
   return { handleRateLimit, clearRateLimit, resumeAt };
-}
-
-function recurringRule({ automationSchedule }: Agent): AutomationSchedule | undefined {
-  return automationSchedule?.type === 'recurring' ? automationSchedule : undefined;
-}
-
-function every(minutes: number, rule: AutomationSchedule): AutomationSchedule {
-  return {
-    ...rule,
-    frequencyMinutes: Math.round(minutes),
-    revision: (rule.revision || 0) + 1,
-    updatedAt: Date.now(),
-  };
 }

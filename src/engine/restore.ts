@@ -2,12 +2,12 @@
 
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import type { Automations } from './automations/automations.ts';
 import type { RateLimits } from './rate-limit.ts';
-import type { Scheduler } from './scheduler.ts';
 
 export function restoreSchedulers(
   host: Host,
-  scheduler: Pick<Scheduler, 'startAll'>,
+  automations: Pick<Automations, 'startAll'>,
   rateLimits: Pick<RateLimits, 'clearRateLimit' | 'resumeAt'>,
 ): void {
   try {
@@ -24,7 +24,7 @@ export function restoreSchedulers(
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
   };
   const on = host.store.loadAgents().filter(isOn);
-  scheduler.startAll(
+  automations.startAll(
     on.map(({ id }) => id),
     { clearHealth: false },
   );

@@ -12,14 +12,15 @@ import {
   runMode,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import type { ActivityStore, RunContext } from './activity-store.ts';
+import type { Activity, RunContext } from './activity/activity.ts';
 import type { AtWork } from './at-work.ts';
+import type { Automations } from './automations/automations.ts';
 import { type CycleServices, createCycle } from './cycle.ts';
 import { applyRunHealth } from './health.ts';
 import { type AgentModule, type AgentModules, moduleFor } from './module.ts';
 import type { RunOptions } from './run-options.ts';
 import { createEmit, emptyReport, outcomeOf, type RunReport, resultOf } from './run-report.ts';
-import type { Scheduler } from './scheduler.ts';
+import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
 
 /** For a run that was given up to save what it has, before the next one starts. */
@@ -34,9 +35,9 @@ export const RUN_LIMITS: RunLimits = { ...WATCH_LIMITS, graceMs: GRACE_MS };
 export interface RunServices extends CycleServices {
   atWork: AtWork;
   modules: AgentModules;
-  activity: ActivityStore;
-  scheduler: Pick<Scheduler, 'stop'>;
-  browser: CycleServices['browser'] & Pick<AgentBrowser, 'persistPlatformLoginStatus'>;
+  activity: Pick<Activity, 'beginRun' | 'finishRun' | 'persistAgentActivity'>;
+  automations: Pick<Automations, 'stop'>;
+  browser: CycleServices['browser'] & SharedPage & Pick<AgentBrowser, 'persistPlatformLoginStatus'>;
   pageAborts: NavAbortStreak;
   /** Gives the next item a new page. Never rejects. */
   replacePage(reason: 'stalled' | 'hard-cap'): Promise<void>;
@@ -122,9 +123,13 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       },
     });
     const shouldStop = () => life.killed || atWork.isStopRequested(agentId);
-    const cycle = { agent, module, options, emit, report, usedBrowser: false, shouldStop };
-    await performCycle(cycle);
-    await end(run, life, cycle.usedBrowser);
+    const ownPage = pageWhile(() => !life.killed, browser);
+    const cycle = { agent, module, options, emit, report, browser: ownPage, usedBrowser: false, shouldStop };
+    try {
+      await performCycle(cycle);
+    } finally {
+      await end(run, life, cycle.usedBrowser);
+    }
   }
 
   /** The agent's module, if it can run here; says why not. */
@@ -132,7 +137,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     const log = (msg: string) => host.sendLog({ level: 'error', msg, agentId: id });
     if (!RUNNABLE_PLATFORMS.has(platform)) {
       log(`This app version can't run platform "${platform}" — pausing this agent.`);
-      services.scheduler.stop(id);
+      services.automations.stop(id);
       return undefined;
     }
     const module = moduleFor(services.modules, platform);
@@ -215,7 +220,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       errored: failure !== undefined,
     });
     try {
-      applyRunHealth(host, services.scheduler, agent, result);
+      applyRunHealth(host, services.automations, agent, result);
     } catch (error) {
       console.error('[health]', error);
     }

@@ -62,7 +62,7 @@ export async function compose(surroundings: Surroundings) {
   const log = createLog({
     emit,
     activeRun: (agentId) => engine.activeRun(agentId),
-    recordRunLog: (line) => engine.recordRunLog(line),
+    recordRunLog: (line) => activity.recordRunLog(line),
     toConsole: Boolean(env.TARVO_LOG_STDOUT),
   });
   const account = createAccount(

@@ -1,7 +1,7 @@
 // Every line that the user may read: kept for the next page, stored with the run it belongs to, and
 // sent to the page that is open. Nothing here ever fails.
 
-import type { Engine } from '../engine/engine.ts';
+import type { Activity, Engine } from '../engine/engine.ts';
 import type { Handlers, LogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
@@ -10,7 +10,7 @@ const KEPT_LINES = 300;
 export interface LogOptions {
   emit: Host['emit'];
   activeRun: Engine['activeRun'];
-  recordRunLog: Engine['recordRunLog'];
+  recordRunLog: Activity['recordRunLog'];
   /** Prints each line on the console too. */
   toConsole?: boolean;
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
-import { createEngine, type Engine } from '../../src/engine/engine.ts';
+import { createActivity, createEngine, type Engine } from '../../src/engine/engine.ts';
 import { type Application, openApplication } from '../browser/harness.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { module, signOut } from './setup.ts';
@@ -28,10 +28,15 @@ function engineFor(work: (page: Page) => unknown): Engine {
   const works = async (page: Page) => expect(await page.evaluate(() => 6 * 7)).toBe(42);
   const cycles = [work, works];
   const agentModule = module(async ({ page }) => cycles.shift()?.(page));
+  const outreach = temporaryOutreach();
+  const activity = createActivity(application.host, { outreach });
+  onTestFinished(activity.close);
   return createEngine(application.host, {
     modules: { 'email-outreach': agentModule as never },
-    browser,
-    outreach: temporaryOutreach(),
+    // On a busy machine a picture can come too late, which is not what is tried here.
+    browser: { ...browser, getPaintingAgentPage: browser.getAgentPage },
+    outreach,
+    activity,
     isPaused: () => false,
     limits: { gapMs: 1 },
   });
@@ -53,9 +58,10 @@ test('a page that never answers is taken from its run, and the next run has a ne
     return page.evaluate(() => new Promise(() => {}));
   });
   const hung = run(engine);
-  await hanging.promise;
+  await Promise.race([hanging.promise, hung]);
   await vi.advanceTimersByTimeAsync(5 * 60_000);
   await hung;
+  await vi.waitUntil(() => errors().length > 1, { timeout: 30_000 });
   expect(errors()).toEqual([
     'Run stopped responding — reclaiming the browser and moving on.',
     expect.stringMatching(/^Agent error: /),

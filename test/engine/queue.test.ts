@@ -91,6 +91,25 @@ test.each([
   expect(await next).toEqual({ ok: true, pagesReplaced: error.includes('timed out') ? 1 : 0 });
 });
 
+test('a job that was given up before it had its page does not get that of the next one', async () => {
+  const { engine: service, browser } = engine({ limits: { jobMs: 10 } });
+  const next = task();
+  const late = next.run();
+  const asked = Promise.withResolvers<unknown>();
+  void service.enqueueBrowserJob('publish', async ({ getAgentPage }) => {
+    await late;
+    asked.resolve(getAgentPage());
+    return {};
+  });
+  const done = service.enqueueBrowserJob('publish', async ({ getPaintingAgentPage }) => {
+    next.end();
+    await expect(asked.promise).rejects.toThrow('The browser went on with other work.');
+    return { page: await getPaintingAgentPage() };
+  });
+  expect(await done).toEqual({ page: {} });
+  expect(browser.getAgentPage).not.toHaveBeenCalled();
+});
+
 test('a browser that cannot give a new page holds nobody up', async () => {
   const { engine: service, browser } = engine({ limits: { jobMs: 10 } });
   browser.recycleView.mockRejectedValue(new Error('Browser has disconnected'));

@@ -20,7 +20,9 @@ function limited(settings: Partial<Agent>) {
     },
   });
   const run = () => service.engine.enqueueAgentRun('a', { force: true });
-  return { ...service, run, stored: () => service.store.loadAgents()[0] };
+  const isOn = () => service.engine.live('a').schedulerOn;
+  service.engine.startAgentScheduler('a');
+  return { ...service, run, isOn, stored: () => service.store.loadAgents()[0] };
 }
 
 test.each([
@@ -30,33 +32,51 @@ test.each([
   [20, 24],
   [168, 168],
 ])('a limit of the site gives a day of rest at half the pace: %s becomes %s hours', async (hours, slower) => {
-  const { run, stored, sent, scheduler } = limited({ postFreqHrs: hours });
+  const { run, stored, sent, isOn } = limited({ postFreqHrs: hours });
   const until = Date.now() + 24 * HOUR;
   await run();
   const restoresToFreqHrs = hours ?? 4;
   expect(sent('rate-limited')).toEqual([{ agentId: 'a', until, newFreqHrs: slower, restoresToFreqHrs }]);
-  // Also an agent that was off goes on afterwards.
   expect(stored()).toMatchObject({ rateLimitedUntil: until, postFreqHrs: slower, schedulerOn: true });
-  expect(scheduler.stop).toHaveBeenCalledWith('a', { persist: false });
 
   await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
-  expect(scheduler.start).not.toHaveBeenCalled();
+  expect(isOn()).toBe(false);
   await vi.advanceTimersByTimeAsync(1);
-  expect(scheduler.start).toHaveBeenCalledExactlyOnceWith('a');
+  expect(isOn()).toBe(true);
   expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'a', restoredFreqHrs: restoresToFreqHrs }]);
   expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs });
   expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
 });
 
+test('an agent that was off when it met a limit goes on by itself after the rest', async () => {
+  const { run, isOn, stored, engine: service } = limited({});
+  service.stopAgentScheduler('a');
+  await run();
+  expect(stored().schedulerOn).toBe(true);
+  await vi.advanceTimersByTimeAsync(24 * HOUR);
+  expect(isOn()).toBe(true);
+});
+
+test('a rest that cannot be noted ends the run all the same', async () => {
+  const { run, store, runs, sent, engine: service } = limited({});
+  vi.spyOn(store, 'saveAgents').mockImplementation(() => {
+    throw new Error('ENOSPC');
+  });
+  await run();
+  expect(runs).toMatchObject([{ outcome: 'rate_limited' }]);
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: false, stopping: false });
+  expect(service.activeRun('a')).toBeUndefined();
+});
+
 test('a second limit lengthens the rest, and the pace before the first one comes back', async () => {
-  const { run, stored, scheduler } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
+  const { run, stored, isOn } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
   await run();
   expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 80, revision: 4 });
   await vi.advanceTimersByTimeAsync(10 * HOUR);
   await run();
   expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 160, revision: 5 });
   await vi.advanceTimersByTimeAsync(23 * HOUR);
-  expect(scheduler.start).not.toHaveBeenCalled();
+  expect(isOn()).toBe(false);
   await vi.advanceTimersByTimeAsync(HOUR);
   expect(stored()).toMatchObject({
     postFreqHrs: 2 / 3,
@@ -65,27 +85,27 @@ test('a second limit lengthens the rest, and the pace before the first one comes
 });
 
 test('a rest ends on time although the computer slept through most of it', async () => {
-  const { run, scheduler } = limited({});
+  const { run, isOn } = limited({});
   await run();
   vi.setSystemTime(Date.now() + 24 * HOUR);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(scheduler.start).toHaveBeenCalledOnce();
+  expect(isOn()).toBe(true);
 });
 
 test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
   const {
     engine: service,
     store,
-    scheduler,
     sent,
     lines,
   } = engine({
     runCycle: ({ emit }) => emit('yield', { scraped: 0, filtered: 0 }),
   });
+  service.startAgentScheduler('a');
   for (let run = 0; run < 7; run++) await service.enqueueAgentRun('a', { force: true });
   const reason =
     'Threads-reply could not read any posts in 6 discovery runs. Check the Threads-reply session or retry.';
-  expect(scheduler.stop).toHaveBeenCalledExactlyOnceWith('a');
+  expect(service.live('a').schedulerOn).toBe(false);
   expect(sent('agent-health-paused')).toEqual([
     { agentId: 'a', platform: 'threads-reply', reason, streak: 6 },
   ]);
@@ -96,7 +116,6 @@ test('six runs that cannot read anything stop the schedule, once and with a reas
 test('after a start everybody who was on goes on, and nobody who rests', async () => {
   const {
     engine: service,
-    scheduler,
     store,
     sent,
   } = engine({
@@ -114,12 +133,13 @@ test('after a start everybody who was on goes on, and nobody who rests', async (
     ],
   });
   service.startSchedulersAfterInit();
-  const on = ['weekly', 'on', 'rested'];
-  expect(scheduler.startAll).toHaveBeenCalledExactlyOnceWith(on, { clearHealth: false });
+  const on = () => store.loadAgents().flatMap(({ id }) => (service.live(id).schedulerOn ? id : []));
+  expect(on()).toEqual(['weekly', 'on', 'rested']);
+  expect(store.loadAgents()[1].zeroYieldStreak).toBe(3);
   expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'rested', restoredFreqHrs: 4 }]);
   expect(store.loadAgents()[4]).toMatchObject({ rateLimitedUntil: null, postFreqHrs: 4 });
   await vi.advanceTimersByTimeAsync(HOUR);
-  expect(scheduler.start).toHaveBeenLastCalledWith('rests');
+  expect(on()).toEqual(['weekly', 'on', 'rests', 'rested']);
 });
 
 test('review agents that lost their schedule get it back, once', () => {
@@ -140,23 +160,19 @@ test('review agents that lost their schedule get it back, once', () => {
   service.startSchedulersAfterInit();
   const on = () => store.loadAgents().flatMap(({ id, schedulerOn }) => (schedulerOn ? id : []));
   expect(on()).toEqual(['lost']);
-  expect(lines()).toEqual(['Restored schedules for 1 review agent that lost them in an earlier version.']);
+  expect(lines()).toContain('Restored schedules for 1 review agent that lost them in an earlier version.');
   store.saveAgents([agent('lost', manual)]);
   service.startSchedulersAfterInit();
   expect(on()).toEqual([]);
 });
 
 test('while automation is paused for the session nothing starts', () => {
-  const {
-    engine: service,
-    scheduler,
-    store,
-  } = engine({
+  const { engine: service, store } = engine({
     agents: [agent('a', { schedulerOn: true })],
     isPaused: () => true,
   });
   service.startSchedulersAfterInit();
-  expect(scheduler.startAll).not.toHaveBeenCalled();
+  expect(service.live('a').schedulerOn).toBe(false);
   expect(store.getFlag('reviewSchedulerMigrated')).toBe(false);
 });
 

@@ -119,13 +119,14 @@ test('nothing left at the hosted model: the run ends before the browser starts',
 
 test('without a login the agent is not started, and its automation stays on', async () => {
   const runCycle = vi.fn();
-  const { engine: service, browser, runs, lines, scheduler } = engine({ runCycle });
+  const { engine: service, browser, runs, lines } = engine({ runCycle });
+  service.startAgentScheduler('a');
   browser.checkAgentLoginOnPage.mockResolvedValue({ required: true, loggedIn: false, platform: 'threads' });
   await service.enqueueAgentRun('a');
   expect(runCycle).not.toHaveBeenCalled();
   expect(lines()).toContain('Not logged in to threads. Please log in inside Tarvo AI.');
   expect(runs).toMatchObject([{ outcome: 'login_required' }]);
-  expect(scheduler.stop).not.toHaveBeenCalled();
+  expect(service.live('a').schedulerOn).toBe(true);
 });
 
 test.each<[string, Partial<Agent>, string | undefined]>([
@@ -133,12 +134,13 @@ test.each<[string, Partial<Agent>, string | undefined]>([
   ['a kind without a module', { platform: 'facebook' }, "can't run Facebook Comment agents yet"],
   ['an agent deleted meanwhile', { id: 'other' }, undefined],
 ])('%s does not run and leaves no record', async (_what, settings, line) => {
-  const { engine: service, runs, lines, sent, scheduler } = engine({ agents: [agent('a', settings)] });
+  const { engine: service, runs, lines, sent } = engine({ agents: [agent('a', settings)] });
   expect(await service.enqueueAgentRun('a')).toEqual({ ok: true });
   expect(runs).toEqual([]);
   expect(lines()).toEqual(line ? [expect.stringContaining(line)] : []);
   expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: false });
-  expect(scheduler.stop.mock.calls).toEqual(settings.platform === 'facebook' || !line ? [] : [['a']]);
+  const isPaused = sent('agent-status').some((status) => 'schedulerOn' in (status as object));
+  expect(isPaused).toBe(line?.includes('pausing') ?? false);
   expect(service.isAtWork('a')).toBe(false);
 });
 

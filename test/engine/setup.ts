@@ -9,7 +9,6 @@ import {
   type PageWork,
   type RunEnd,
   type RunStart,
-  type Scheduler,
 } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import type { Host } from '../../src/store/store.ts';
@@ -72,21 +71,14 @@ export function engine({
   };
   const runs: (Partial<RunEnd> & RunStart)[] = [];
   const find = (runId: string) => runs.find((run) => run.runId === runId);
-  const scheduler = {
-    start: vi.fn<Scheduler['start']>(() => ({ ok: true, nextRunAt: null })),
-    stop: vi.fn<Scheduler['stop']>(),
-    startAll: vi.fn<Scheduler['startAll']>(),
-  };
   const service = createEngine(host, {
     modules: { 'threads-reply': module(runCycle), ...modules } as AgentModules,
     browser: browser as unknown as AgentBrowser,
     outreach: temporaryOutreach(),
     isPaused: () => false,
-    createScheduler: () => scheduler as unknown as Scheduler,
     activity: {
       beginRun: (run) => void runs.push({ ...run }),
       finishRun: (run) => void Object.assign(find(run.runId) ?? {}, run),
-      recordRunLog: () => {},
       persistAgentActivity: () => {},
     },
     ...options,
@@ -94,5 +86,5 @@ export function engine({
   });
   const lines = () => vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg);
   const sent = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
-  return { engine: service, host, store, browser, scheduler, events, sent, lines, runs };
+  return { engine: service, host, store, browser, events, sent, lines, runs };
 }

@@ -3,9 +3,8 @@
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
-import type { Handlers, Ms } from '../../shared/shared.ts';
+import type { Agent, Handlers, Ms } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { ActivityStore } from '../activity-store.ts';
 import { analyticsRequests, type ChooseSavePath } from './analytics.ts';
 import { createReader } from './reader.ts';
 import { type KnownAgent, loggedActions } from './search.ts';
@@ -15,7 +14,7 @@ import { type ActivityFile, openActivityStore } from './store.ts';
 export type { ChooseSavePath } from './analytics.ts';
 export type { SentFrom } from './search.ts';
 export type { SentEmail } from './sent.ts';
-export { openActivityStore } from './store.ts';
+export { openActivityStore, type RunContext, type RunEnd, type RunStart } from './store.ts';
 
 export interface ActivityOptions {
   outreach: Pick<Outreach, 'getDb'>;
@@ -28,7 +27,12 @@ export interface ActivityOptions {
   chooseSavePath?: ChooseSavePath;
 }
 
-export interface Activity extends ActivityFile, ActivityStore {
+export interface Activity extends ActivityFile {
+  /**
+   * Copies what the agent did out of its state, which forgets it after a day. What it did from `since` on
+   * belongs to the run. Never fails.
+   */
+  persistAgentActivity(agent: Agent, runId?: string, since?: Ms): void;
   /** Copies everything that is not on file yet. Never rejects. */
   syncAllAgents(): Promise<void>;
   handlers: Handlers;
@@ -67,7 +71,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
 
   return {
     ...file,
-    persistAgentActivity(agent, runId, since: Ms = 0) {
+    persistAgentActivity(agent, runId, since = 0) {
       if (!agent?.id || usesDurableOutreachHistory(agent)) return;
       quietly(() => {
         const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);

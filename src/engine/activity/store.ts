@@ -2,13 +2,47 @@
 // lasted. Nothing is ever deleted.
 
 import { join } from 'node:path';
-import type { ActivityInput } from '../../shared/shared.ts';
+import type { ActivityInput, LogLevel, Ms, RunOutcome } from '../../shared/shared.ts';
 import { type Database, openDatabase } from '../../store/store.ts';
-import type { RunEnd, RunLogLine, RunStart } from '../activity-store.ts';
 import { recordActions } from './actions.ts';
 import { createReads } from './reads.ts';
 import { setUpTables } from './schema.ts';
 import { createSummary } from './summary.ts';
+
+/** The run that owns an agent at the moment. */
+export interface RunContext {
+  runId: string;
+  agentId: string;
+  agentName: string;
+  platform: string;
+  channel: string;
+}
+
+export interface RunStart extends RunContext {
+  triggerType: string;
+  startedAt: Ms;
+}
+
+export interface RunEnd {
+  runId: string;
+  endedAt: Ms;
+  durationMs: number;
+  outcome: RunOutcome;
+  posts: number;
+  publicActions: number;
+  directActions: number;
+  draftsCreated: number;
+  /** Null when the run never came to look for posts. */
+  yieldScraped: number | null;
+  yieldFiltered: number | null;
+  error: string | null;
+}
+
+export interface RunLogLine extends RunContext {
+  level: LogLevel;
+  message: string;
+  ts: Ms;
+}
 
 /** The file opens with the first operation; one that failed to open is tried again by the next. */
 export function openActivityStore(userDataDir?: string, { readOnly = false } = {}) {
@@ -28,6 +62,7 @@ export function openActivityStore(userDataDir?: string, { readOnly = false } = {
     beginRun(run: RunStart): void {
       getDb().run(BEGIN_RUN, complete(run, START));
     },
+    /** Does nothing for a run that was never begun. */
     finishRun(run: RunEnd): void {
       getDb().run(FINISH_RUN, complete(run, ['runId', ...END]));
     },

@@ -1,19 +1,65 @@
 // When agents run without being asked: by a rule, at a steady cadence, in one-time windows and at single
 // moments; and everything that people and proposals can change about it.
 
-import type { Store } from '../../store/store.ts';
-import type { CreateScheduler } from '../scheduler.ts';
+import type { AutomationOperation, Handlers, IpcResult, Ms, ScheduleCatalog } from '../../shared/shared.ts';
+import type { Host, Store } from '../../store/store.ts';
 import { readCatalog } from './catalog.ts';
-import { createClock } from './clock.ts';
-import { nextRunOf } from './next-run.ts';
-import { createOneOffRuns } from './one-off-runs.ts';
+import { createClock, type StartOptions } from './clock.ts';
+import { createOneOffRuns, type OneOffServices } from './one-off-runs.ts';
 import { type ReadCatalog, validateOperations } from './proposals.ts';
 import { scheduleRequests } from './requests.ts';
-import { runsOf } from './runs-file.ts';
 import { createSchedules } from './schedules.ts';
 import { isPending } from './windows.ts';
 
-export const createAutomations: CreateScheduler = (host, { sleepBlocker, ...services }) => {
+export { cadenceHours, recurringRule } from './next-run.ts';
+export { withFrequency } from './rules.ts';
+
+export interface Automations {
+  /**
+   * Switches the agent's automation on, or takes it up again after a change. A stored next time that lies
+   * ahead stays.
+   */
+  start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }>;
+  /** The same for many agents with one write; those that cannot run say so in the log. */
+  startAll(agentIds: string[], options?: StartOptions): void;
+  /** Switches it off; with `persist: false` only until the next `start`, and the agent still counts as on. */
+  stop(agentId: string, options?: { persist?: boolean }): void;
+  /**
+   * For agents whose time passed while the computer slept: their next time counts from now. What this
+   * gives runs each of them once, however often it would have run.
+   */
+  catchUp(agentIds: string[]): () => void;
+  /** What this process knows: on only while the clock is really watched. */
+  live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
+
+  /** Every agent's schedules, or those of one. */
+  getCatalog: ReadCatalog;
+  /** Changes nothing; throws what is wrong with a proposal, as a sentence for the user. */
+  validateOperations(operations: AutomationOperation[]): ScheduleCatalog;
+
+  jobs: ClockJob[];
+  handlers: Handlers;
+}
+
+/** Looks at the clock and returns at once. */
+export interface ClockJob {
+  name: string;
+  /** As for cron, in local time. */
+  at: string;
+  run(): void;
+}
+
+export interface AutomationServices extends OneOffServices {
+  /** Takes the agent's waiting runs out of the queue. */
+  withdraw(agentId: string): void;
+  /** Keeps the computer awake while somebody is to run. */
+  sleepBlocker?: { start(): void; stop(): void };
+}
+
+export function createAutomations(
+  host: Host,
+  { sleepBlocker, ...services }: AutomationServices,
+): Automations {
   const { store } = host;
   let isKeptAwake = false;
 
@@ -34,14 +80,10 @@ export const createAutomations: CreateScheduler = (host, { sleepBlocker, ...serv
   const clock = createClock(host, { ...services, onJobsChanged: refreshPowerBlocker });
   const schedules = createSchedules(host, { clock, onRunsChanged: refreshPowerBlocker });
   const oneOffRuns = createOneOffRuns(host, services);
+  const { start, startAll, stop, catchUp, live } = clock;
 
   return {
-    start: clock.start,
-    startAll: clock.startAll,
-    stop: clock.stop,
-    catchUp: clock.catchUp,
-    live: clock.live,
-    nextForAgent: (agent, after = Date.now()) => nextRunOf(agent, after, runsOf(store, agent.id)),
+    ...{ start, startAll, stop, catchUp, live },
     getCatalog,
     validateOperations: (operations) => validateOperations(operations, getCatalog),
     jobs: [
@@ -60,7 +102,7 @@ export const createAutomations: CreateScheduler = (host, { sleepBlocker, ...serv
       ...oneOffRuns.handlers,
     },
   };
-};
+}
 
 function hasRunsAhead(store: Pick<Store, 'loadScheduledRuns'>): boolean {
   return Object.values(store.loadScheduledRuns())

@@ -4,7 +4,6 @@
 import { type Agent, type IpcResult, type Ms, RUNNABLE_PLATFORMS } from '../../shared/shared.ts';
 import { changeAgent, changeAgents, findAgent, type Host } from '../../store/store.ts';
 import type { RunQueue } from '../queue.ts';
-import type { StartOptions } from '../scheduler.ts';
 import { type Due, dueAt } from './due.ts';
 import { dateAndTime } from './local-time.ts';
 import { MINUTE_MS, nextRunOf } from './next-run.ts';
@@ -24,6 +23,18 @@ export interface ClockServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
   /** An agent came under the clock or left it. */
   onJobsChanged(): void;
+}
+
+export interface StartOptions {
+  /** Runs the agent now and counts its next time from here. */
+  runImmediately?: boolean;
+  /**
+   * The user's own start forgives an agent that was paused because it found nothing; `false` is for the
+   * starts that the system makes.
+   */
+  clearHealth?: boolean;
+  /** What the stored next time was worked out from has changed. */
+  anew?: boolean;
 }
 
 export type AgentClock = ReturnType<typeof createClock>;
@@ -107,10 +118,6 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
     }
   }
 
-  /**
-   * For agents whose time passed while the computer slept: their next time counts from now. What this
-   * gives runs each of them once, however often it would have run.
-   */
   function catchUp(agentIds: string[]): () => void {
     const now = Date.now();
     const runsOf = readRuns(store);

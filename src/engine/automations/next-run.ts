@@ -61,10 +61,14 @@ export function computeNextContinuousAt(agent: Agent, after: Ms): Ms {
   return today > after ? today : atLocalTime(after, time, 1);
 }
 
-/** From a minute to a week; every 4 hours when the agent has none of its own. */
-export function cadenceMinutes({ postFreqHrs }: Pick<Agent, 'postFreqHrs'>): number {
-  const hours = Number(postFreqHrs) > 0 ? Number(postFreqHrs) : DEFAULT_HOURS;
-  return Math.min(Math.max(Math.round(hours * 60), 1), WEEK_MINUTES);
+/** Every 4 hours when the agent has no cadence of its own. */
+export function cadenceHours({ postFreqHrs }: Pick<Agent, 'postFreqHrs'>): number {
+  return Number(postFreqHrs) > 0 ? Number(postFreqHrs) : DEFAULT_HOURS;
+}
+
+/** From a minute to a week. */
+export function cadenceMinutes(agent: Pick<Agent, 'postFreqHrs'>): number {
+  return Math.min(Math.max(Math.round(cadenceHours(agent) * 60), 1), WEEK_MINUTES);
 }
 
 export function validTime(text: unknown): text is Clock {

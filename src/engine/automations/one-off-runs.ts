@@ -4,7 +4,7 @@
 import type { Handlers, Ms, ScheduledRun } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { RunSummary } from '../at-work.ts';
-import type { RunQueue, RunResult } from '../queue.ts';
+import type { RunAnswer, RunQueue } from '../queue.ts';
 import { dateAndTime } from './local-time.ts';
 import { MINUTE_MS } from './next-run.ts';
 import { changeRun, changeRuns, runsOf } from './runs-file.ts';
@@ -17,6 +17,7 @@ const LATE_MS = MINUTE_MS;
 export interface OneOffServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
   lastRun(agentId: string): RunSummary | undefined;
+  /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
 
@@ -65,7 +66,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     return true;
   }
 
-  async function settle(agentId: string, runId: string, run: Promise<RunResult>, mayWait: boolean) {
+  async function settle(agentId: string, runId: string, run: Promise<RunAnswer>, mayWait: boolean) {
     try {
       const answer = await run;
       const isBusy = answer?.ok === false && answer.deferred === true;

@@ -3,6 +3,7 @@
 import { type Handlers, messageOf, orRefusal, runMode } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { AgentClock } from './clock.ts';
+import { cadenceHours } from './next-run.ts';
 import { applyOperations, type ReadCatalog } from './proposals.ts';
 import type { Schedules } from './schedules.ts';
 
@@ -24,9 +25,12 @@ export function scheduleRequests(
     'start-scheduler'(agentId) {
       const agent = findAgent(store, agentId);
       if (agent) {
-        const { platform, postFreqHrs } = agent;
-        const mode = runMode(agent);
-        trackEvent('scheduler_enabled', { agent_id: agentId, platform, freq_hrs: postFreqHrs || 4, mode });
+        trackEvent('scheduler_enabled', {
+          agent_id: agentId,
+          platform: agent.platform,
+          freq_hrs: cadenceHours(agent),
+          mode: runMode(agent),
+        });
       }
       const answer = clock.start(agentId);
       return answer.ok ? { ok: true } : answer;

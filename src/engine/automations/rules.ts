@@ -82,6 +82,11 @@ export function normalizeTemporary(
   };
 }
 
+/** The same rule at another pace. */
+export function withFrequency(rule: AutomationSchedule, minutes: number): AutomationSchedule {
+  return { ...rule, frequencyMinutes: Math.round(minutes), ...nextRevision(rule) };
+}
+
 /** Whoever saw the schedule before this change cannot change it unseen. */
 export function nextRevision(previous?: { revision: number }): { revision: number; updatedAt: Ms } {
   return { revision: (Number(previous?.revision) || 0) + 1, updatedAt: Date.now() };

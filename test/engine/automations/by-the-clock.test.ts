@@ -8,7 +8,7 @@ import { at, HOUR, MINUTE, rule } from './setup.ts';
 /** The engine with its real queue and clock, shortly after 10:00 on a Friday. */
 function running(agents: Agent[]) {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2027-01-08T10:00:01') });
-  const service = engine({ agents, createScheduler: undefined });
+  const service = engine({ agents });
   onTestFinished(startTimedJobs(service.engine.jobs));
   onTestFinished(() => void vi.useRealTimers());
   service.engine.startSchedulersAfterInit();

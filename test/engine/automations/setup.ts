@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { RunSummary } from '../../../src/engine/at-work.ts';
 import { createAutomations } from '../../../src/engine/automations/automations.ts';
-import type { RunResult } from '../../../src/engine/engine.ts';
+import type { RunAnswer } from '../../../src/engine/engine.ts';
 import type {
   Agent,
   AutomationSchedule,
@@ -45,7 +45,7 @@ export function automations(now: string, agents: Agent[], runs: Record<string, S
   const { host, store, events } = testHost();
   store.saveAgents(agents);
   store.saveScheduledRuns(runs);
-  const enqueueAgentRun = vi.fn(async (): Promise<RunResult> => ({ ok: true }));
+  const enqueueAgentRun = vi.fn(async (): Promise<RunAnswer> => ({ ok: true }));
   const lastRuns = new Map<string, RunSummary>();
   const pause = { paused: false };
   const withdraw = vi.fn();
