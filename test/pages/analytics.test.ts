@@ -135,6 +135,7 @@ test('figures, charts and actions tell whom the agents reached', async () => {
   main.answers.getAnalyticsActions = [];
   await main.page.select('.activity [aria-label="Channel"]', 'reddit');
   await main.reads('.activity .nothing', 'No confirmed activity matches these filters.');
+  main.answers.getAnalyticsActions = ({ agentId }) => (agentId ? new Promise(() => {}) : []);
   await main.page.select('.activity [aria-label="Agent"]', 'gone');
   expect((await main.called('getAnalyticsActions', 3)).at(-1)).toEqual({
     range: '24h',
@@ -142,6 +143,11 @@ test('figures, charts and actions tell whom the agents reached', async () => {
     agentId: 'gone',
     limit: 500,
   });
+
+  await period('7 days');
+  await main.page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLSelectElement>('.activity select')].every(({ value }) => value === ''),
+  );
 });
 
 describe('an empty period', () => {
