@@ -25,11 +25,13 @@ export function createAtWork() {
   const lastRuns = new Map<string, RunSummary>();
 
   return {
-    isHeld(agentId: string): boolean {
+    /** Any agent, when none is named. */
+    isHeld: (agentId?: string): boolean => (agentId === undefined ? held.size > 0 : held.has(agentId)),
+    /** Held, and not for too long to be believed. */
+    isTaken(agentId: string): boolean {
       const hold = held.get(agentId);
       return hold !== undefined && performance.now() - hold.since < STALE_MS;
     },
-    isAnyHeld: () => held.size > 0,
 
     /** Gives what lets the agent go again; that does nothing once others have taken it over. */
     hold(agentId: string): () => void {

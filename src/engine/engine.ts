@@ -176,7 +176,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),
 
     holdAgent: atWork.hold,
-    isAtWork: (agentId) => (agentId === undefined ? atWork.isAnyHeld() : atWork.isHeld(agentId)),
+    isAtWork: atWork.isHeld,
     stopRun(agentId) {
       const wasRunning = atWork.isHeld(agentId);
       atWork.requestStop(agentId);
@@ -191,7 +191,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     queue: queue.state,
     isIdle() {
       const { running, queued } = queue.state();
-      return !running && queued === 0 && !atWork.isAnyHeld();
+      return !running && queued === 0 && !atWork.isHeld();
     },
     releaseRuns: atWork.letAllGo,
 

@@ -96,7 +96,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
 
   /** Why a run of this agent would be refused now. */
   const busyReason = (agentId: string): BusyReason | undefined =>
-    atWork.isHeld(agentId) ? 'running' : waits(agentId) ? 'queued' : undefined;
+    atWork.isTaken(agentId) ? 'running' : waits(agentId) ? 'queued' : undefined;
 
   async function work(): Promise<void> {
     if (working) return;

@@ -95,7 +95,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
   }
 
   async function run(agentId: string, options: RunOptions, life: Life): Promise<void> {
-    if (atWork.isHeld(agentId)) {
+    if (atWork.isTaken(agentId)) {
       host.sendLog({ level: 'warn', msg: 'Agent already running.', agentId });
       return;
     }

@@ -71,6 +71,19 @@ test.each<[string, Parameters<typeof endless>[0], number, string]>([
   ]);
 });
 
+test('a long run counts as running until its end', async () => {
+  const run = endless(({ emit }) => emit('yield', { scraped: 1, filtered: 0 }));
+  const { engine: service, runs } = engine({ runCycle: run.runCycle });
+  const done = service.enqueueAgentRun('a', { force: true });
+  await run.started;
+  await pass(12);
+  expect(service.stopRun('a')).toEqual({ wasRunning: true });
+  run.letGo();
+  await done;
+  expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
+  expect(service.stopRun('a')).toEqual({ wasRunning: false });
+});
+
 test('a run that comes to its end late does not disturb the next one of its agent', async () => {
   const [first, second] = [endless(), endless()];
   const cycles = [first, second];
