@@ -4,15 +4,15 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { type AppWindow, createBackgroundBrowser } from '../platform/platform.ts';
-import type { Agent, Handlers, PlatformKey } from '../shared/shared.ts';
+import type { Handlers } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createExternalPages } from './external.ts';
 import { createInAppPages } from './in-app.ts';
 import { createInteractiveLogin, createOpenSessions, type UserSessions } from './interactive-login.ts';
 import {
   createLogins,
-  type LoginCheck,
   type LoginPlatform,
+  type Logins,
   loginPlatform,
   type PlatformLogins,
 } from './logins.ts';
@@ -39,7 +39,7 @@ export { BrowserNotPaintingError } from './painting.ts';
 
 const DEBUG_PORT = 19_800;
 
-export interface AgentBrowser extends BrowserPages {
+export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
   /** True when agents drive a desktop Chrome of the user in place of the views here. */
   legacy: boolean;
 
@@ -52,17 +52,6 @@ export interface AgentBrowser extends BrowserPages {
   /** Before the window loads another page: nothing is shown there, and no task is visible. */
   hideBrowserOverlay(): void;
 
-  /** Whether the user is logged in where this agent works; kept on every agent of that platform. */
-  checkAgentLoginOnPage(
-    agent: Pick<Agent, 'platform'> | PlatformKey,
-    page: Page,
-    source: string,
-  ): Promise<LoginCheck>;
-  persistPlatformLoginStatus(
-    platform: LoginPlatform,
-    loggedIn: boolean,
-    options: { source: string },
-  ): { ok: true; platform: LoginPlatform; loggedIn: boolean; checkedAt: string };
   /** Shows the login page and waits until the user is logged in, at most 15 minutes. */
   openLoginPage(platform: LoginPlatform, label?: string): Promise<boolean>;
   /** Takes over the logins of the earlier external browser, once. Never fails. */

@@ -29,7 +29,8 @@ export interface Display {
   setBounds(bounds: BrowserBounds | null): Promise<void>;
   /** Puts a view where it belongs: in the window, or laid out for nobody to see. */
   place(view: View): Promise<void>;
-  isDisplayed(which: Shown): boolean;
+  /** A view shows another address. */
+  navigated(which: Shown, url: string): void;
   /** It is the displayed one, and the window has room for it now. */
   isOnScreen(which: Shown): boolean;
   /** While a task waits for its turn, nothing of what others do is shown. */
@@ -42,6 +43,8 @@ export interface Display {
 
 export function createDisplay({ window, views, onAddress, ...ownWindow }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
+  /** Where each view is, once it has been anywhere. */
+  const addresses: Partial<Record<Shown, string>> = {};
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
   let heldBack = false;
@@ -86,11 +89,19 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     async place(view) {
       const ready = await screen();
       const area = !heldBack && views[displayed].current() === view ? bounds : null;
-      const shown = area && (await ready?.show(view, area));
-      if (!shown) await view.layOut(PARKED_SIZE);
+      // An empty view would hide what the page says in its place.
+      if (area && !addresses[displayed]) await ready?.hide();
+      else if (area && (await ready?.show(view, area))) return;
+      await view.layOut(PARKED_SIZE);
+    },
+    navigated(which, url) {
+      const isFirst = !addresses[which];
+      addresses[which] = url === 'about:blank' ? '' : url;
+      if (which !== displayed) return;
+      onAddress(url);
+      if (isFirst) self.setBounds(bounds).catch(() => {}); // the window has gone
     },
     isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
-    isDisplayed: (which) => which === displayed,
     holdBack(on) {
       heldBack = on;
       self.setBounds(bounds).catch(() => {}); // the window has gone

@@ -64,6 +64,12 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
     return first ? prepared(first) : newTab();
   };
 
+  const forgetConnection = async () => {
+    const connected = await connection?.catch(() => null);
+    connection = null;
+    await connected?.disconnect();
+  };
+
   return {
     async ensureBrowserRunning() {
       await browser();
@@ -86,15 +92,9 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
       await page.bringToFront();
       return page;
     },
-    async forgetConnection() {
-      const connected = await connection?.catch(() => null);
-      connection = null;
-      await connected?.disconnect();
-    },
+    forgetConnection,
     /** It is the user's own: it goes on. */
-    async shutDown() {
-      await this.forgetConnection();
-    },
+    shutDown: forgetConnection,
 
     async withAnyPage(look) {
       const page = await newTab();

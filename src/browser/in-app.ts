@@ -33,14 +33,11 @@ export function createInAppPages(
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
 
-  const tellAddress = (url: string) => host.emit('browser-meta', { url });
   const keep = (which: Shown, view: KeptViewOptions['view']): KeptView => {
     const kept = keepView(browser, {
       view: () => ({
         ...view(),
-        onNavigated: (url) => {
-          if (display.isDisplayed(which)) tellAddress(url);
-        },
+        onNavigated: (url) => display.navigated(which, url),
       }),
       async onOpened(opened) {
         await opened.paint(which === 'agent' && working !== undefined);
@@ -75,7 +72,7 @@ export function createInAppPages(
     views: { agent: agentView, user: userView },
     openOwnWindow: (view) => browser.bringToFront(view),
     closeOwnWindow: () => browser.sendToBack(),
-    onAddress: tellAddress,
+    onAddress: (url) => host.emit('browser-meta', { url }),
   });
 
   const restAgentPage = () => {

@@ -39,6 +39,7 @@ export function loginPlatform(key: PlatformKey): LoginPlatform | undefined {
 export interface Logins {
   /** By the session cookie, which every page can ask for; else by what the page shows. */
   isLoggedIn(platform: LoginPlatform, page: Page): Promise<boolean>;
+  /** Whether the user is logged in where this agent works; kept on every agent of that platform. */
   checkAgentLoginOnPage(
     agent: Pick<Agent, 'platform'> | PlatformKey,
     page: Page,

@@ -1,58 +1,36 @@
 // On a screen with a window manager: the browser in the background takes neither place nor keyboard from
 // the user, and comes to the front when it is asked to.
 
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Browser, Page } from 'puppeteer-core';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import {
-  type AppWindow,
-  type BackgroundBrowser,
-  createBackgroundBrowser,
-  createViewScreen,
-  type View,
-  type ViewScreen,
-} from '../../src/platform/platform.ts';
-import { launchTestBrowser } from '../doubles/chromium.ts';
+import type { BackgroundBrowser, View, ViewScreen } from '../../src/platform/platform.ts';
 import { type Desktop, startDesktop } from '../doubles/desktop.ts';
-import { freePort } from '../doubles/port.ts';
+import { openWindowAndView, type WindowAndView } from './shown-view.ts';
 
 const AREA = { x: 100, y: 100, width: 800, height: 500 };
 
 let desktop: Desktop;
-let folder: string;
+let opened: WindowAndView;
 let browser: BackgroundBrowser;
-let windowBrowser: Browser;
 let windowPage: Page;
 let screen: ViewScreen;
 let view: View;
+let lost = () => {};
 beforeAll(async () => {
   desktop = await startDesktop();
   vi.stubEnv('DISPLAY', desktop.display);
   vi.stubEnv('TARVO_HEADLESS', '');
-  folder = mkdtempSync(join(tmpdir(), 'tarvo-own-window-'));
-  browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
-  view = await browser.openView({ lasting: true, popups: 'here', onLost: () => lost() });
-  windowBrowser = await launchTestBrowser({
-    headless: false,
-    defaultViewport: null,
-    args: ['--app=data:text/html,'],
-  });
-  [windowPage] = await windowBrowser.pages();
-  // Not `setContent`: the page that the window starts with may still be on its way.
-  await windowPage.goto('data:text/html,<title>The application</title><input id="field" autofocus>');
-  screen = await createViewScreen({ page: windowPage } as AppWindow, {
-    ownWindow: { open: browser.bringToFront, close: browser.sendToBack },
-  });
+  opened = await openWindowAndView(
+    '<title>The application</title><input id="field" autofocus>',
+    { lasting: true, popups: 'here', onLost: () => lost() },
+    { headless: false, defaultViewport: null, args: ['--app=data:text/html,'] },
+  );
+  ({ browser, windowPage, screen, view } = opened);
 });
 afterAll(async () => {
-  await windowBrowser?.close();
-  await browser?.end();
+  await opened?.close();
   await desktop?.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
-let lost = () => {};
 
 const typed = () => windowPage.$eval('#field', (field) => (field as HTMLInputElement).value);
 const press = async (keys: string) => {

@@ -1,20 +1,9 @@
 // A page of the background browser, used through the window in which it is shown.
 
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Browser, Page } from 'puppeteer-core';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import {
-  type AppWindow,
-  type BackgroundBrowser,
-  createBackgroundBrowser,
-  createViewScreen,
-  type View,
-  type ViewScreen,
-} from '../../src/platform/platform.ts';
-import { launchTestBrowser } from '../doubles/chromium.ts';
-import { freePort } from '../doubles/port.ts';
+import type { View, ViewScreen } from '../../src/platform/platform.ts';
+import { openWindowAndView, type WindowAndView } from './shown-view.ts';
 
 const AREA = { x: 200, y: 100, width: 800, height: 600, vw: 1500, vh: 1000 };
 const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><style>body > * { position: absolute }</style>
@@ -30,29 +19,20 @@ const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><styl
       addEventListener(type, (event) => seen.push(type + ' ' + event.target.id));
   </script>`;
 
-let folder: string;
-let browser: BackgroundBrowser;
-let windowBrowser: Browser;
+let opened: WindowAndView;
 let windowPage: Page;
 let screen: ViewScreen;
 let view: View;
 beforeAll(async () => {
   vi.stubEnv('TARVO_HEADLESS', '1');
-  folder = mkdtempSync(join(tmpdir(), 'tarvo-view-'));
-  browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
-  windowBrowser = await launchTestBrowser();
-  [windowPage] = await windowBrowser.pages();
-  await windowPage.setContent('<body style="background:black"><input id="field">');
-  screen = await createViewScreen({ page: windowPage } as AppWindow, {});
-  view = await browser.openView({
+  opened = await openWindowAndView('<body style="background:black"><input id="field">', {
     popups: 'here',
     onDialog: (dialog) => void screen.ask(view, dialog),
   });
+  ({ windowPage, screen, view } = opened);
 });
 afterAll(async () => {
-  await windowBrowser?.close();
-  await browser?.end();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await opened?.close();
 });
 beforeEach(async () => {
   await view.page.setContent(PAGE);

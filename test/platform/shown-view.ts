@@ -1,0 +1,42 @@
+// A window and a background browser, each a process of its own, as the application has them.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { LaunchOptions } from 'puppeteer-core';
+import {
+  type AppWindow,
+  createBackgroundBrowser,
+  createViewScreen,
+  type ViewOptions,
+} from '../../src/platform/platform.ts';
+import { launchTestBrowser } from '../doubles/chromium.ts';
+import { freePort } from '../doubles/port.ts';
+
+/** `page` is what the window shows: a piece of HTML. */
+export async function openWindowAndView(page: string, options: ViewOptions, launch: LaunchOptions = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-view-'));
+  const browser = createBackgroundBrowser({ profileDir: folder, port: await freePort() });
+  const view = await browser.openView(options);
+  const windowBrowser = await launchTestBrowser(launch);
+  const [windowPage] = await windowBrowser.pages();
+  // Not `setContent`: the page that the window starts with may still be on its way.
+  await windowPage.goto(`data:text/html,${encodeURIComponent(page)}`);
+  const screen = await createViewScreen({ page: windowPage } as AppWindow, {
+    ownWindow:
+      launch.headless === false ? { open: browser.bringToFront, close: browser.sendToBack } : undefined,
+  });
+  return {
+    browser,
+    view,
+    windowPage,
+    screen,
+    async close() {
+      await windowBrowser.close();
+      await browser.end();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export type WindowAndView = Awaited<ReturnType<typeof openWindowAndView>>;
