@@ -71,6 +71,8 @@ test('the page of a link that the user opened comes back after a modal, the agen
   await setBounds(BOUNDS);
   expect(await width(agentPage)).toBe(SHOWN);
   const userPage = await browser.showUserView();
+  await setBounds(BOUNDS);
+  expect(await width(userPage), 'an empty view covers nothing').toBe(PARKED);
   await userPage.goto('https://x.com/user');
   expect(app.events).toContainEqual(['browser-meta', { url: 'https://x.com/user' }]);
   await expect.poll(() => width(userPage)).toBe(SHOWN);
