@@ -5,6 +5,8 @@
 import { registerHooks } from 'node:module';
 import { setTimeout as pause } from 'node:timers/promises';
 
+export { setImmediate } from 'node:timers/promises';
+
 const PACE = Number(process.env.TARVO_PACE || 0.05);
 
 /** In place of the function of this name in `node:timers/promises`. */
@@ -14,7 +16,7 @@ export function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
 
 registerHooks({
   resolve(specifier, context, next) {
-    const isAgents = /\/src\/(agents|sites)\//.test(context.parentURL ?? '');
+    const isAgents = /\/src\/(agents|sites|engine)\//.test(context.parentURL ?? '');
     return isAgents && specifier === 'node:timers/promises'
       ? { url: import.meta.url, format: 'module-typescript', shortCircuit: true }
       : next(specifier, context);

@@ -17,6 +17,7 @@ const MAX_DEFERRALS = 6;
 interface Job {
   next: Ms | null;
   deferrals: number;
+  offeredAt: Ms;
 }
 
 export interface ClockServices {
@@ -77,7 +78,7 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
 
     for (const id of agentIds) jobs.delete(id);
     for (const { id, nextRunAt = null } of started) {
-      jobs.set(id, { next: nextRunAt, deferrals: 0 });
+      jobs.set(id, { next: nextRunAt, deferrals: 0, offeredAt: 0 });
       tell(id, nextRunAt);
       logMissed(id, missed.get(id), nextRunAt);
     }
@@ -126,8 +127,10 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
         ? nextRunOf(agent, now, runsOf(agent.id))
         : undefined,
     );
+    // The clock may have found them late a moment before the sleep was noticed.
+    const waiting = late.filter(({ id }) => now - (jobs.get(id) as Job).offeredAt > MINUTE_MS / 2);
     return () => {
-      for (const { id } of late) void offer(id);
+      for (const { id } of waiting) void offer(id);
     };
   }
 
@@ -135,6 +138,7 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
   async function offer(agentId: string): Promise<void> {
     const job = jobs.get(agentId);
     const planned = job?.next;
+    if (job) job.offeredAt = Date.now();
     const answer = await enqueueAgentRun(agentId);
     if (!job || jobs.get(agentId) !== job) return;
     const refused = answer?.ok === false && answer.deferred === true;

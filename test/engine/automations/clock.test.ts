@@ -177,6 +177,17 @@ test('after a night of sleep an hourly agent runs once, and again when it was bu
   expect(enqueueAgentRun.mock.calls).toEqual([['a'], ['a']]);
 });
 
+test('after a sleep an agent runs once, also when the clock notices before anybody else', async () => {
+  const { scheduler, tick, enqueueAgentRun, stored } = automations('2027-01-08T22:00', [hourly()]);
+  scheduler.start('a');
+  await tick('2027-01-09T07:30');
+  vi.setSystemTime(at('2027-01-09T07:30:04'));
+  scheduler.catchUp(['a'])();
+  await tick('2027-01-09T07:31');
+  expect(enqueueAgentRun).toHaveBeenCalledOnce();
+  expect(stored().nextRunAt).toBe(at('2027-01-09T08:30:04'));
+});
+
 test('an agent whose slots all lay in a long window comes back after it', async () => {
   const window = {
     id: 'r',
