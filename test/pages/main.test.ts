@@ -168,6 +168,15 @@ describe('the live browser', () => {
     await main.send('browser-meta', { url: 'https://www.reddit.com/r/SaaS' });
     await main.reads('#browser-url', 'https://www.reddit.com/r/SaaS');
     expect(await exists('#browser-host-empty')).toBe(false);
+
+    await main.send('agent-status', { agentId: 'maya', running: true });
+    await main.send('agent-status', { agentId: 'maya', running: false });
+    await main.reads('#browser-agent', 'Idle — no agent running');
+    await main.send('show-agent-browser', { agentId: null, label: 'Log in to Reddit', switchTab: true });
+    await main.send('agent-status', { agentId: 'maya', schedulerOn: false });
+    await main.reads('#browser-agent', 'Log in to Reddit');
+    await main.send('user-browser-session', { active: false, waiting: 0 });
+    await main.reads('#browser-agent', 'Idle — no agent running');
   });
 });
 
@@ -221,11 +230,20 @@ describe('the log', () => {
     await main.send('log-history', many);
     expect((await texts('.log-line')).length).toBe(1000);
     expect(await texts('.log-agent')).toEqual(['r Maya']);
-    const rest = await main.page.$eval(
-      '#browser-log-feed',
-      (feed) => feed.scrollHeight - feed.scrollTop - feed.clientHeight,
-    );
-    expect(rest).toBeLessThan(2);
+    const isAtEnd = () =>
+      main.page.$eval('#browser-log-feed', (feed) => {
+        const [panel, last] = [feed, feed.querySelector('.log-line:last-child')];
+        return (last?.getBoundingClientRect().bottom ?? 0) <= panel.getBoundingClientRect().bottom;
+      });
+    expect(await isAtEnd()).toBe(true);
+    await main.page.$eval('#browser-log-feed', (feed) => feed.scrollBy(0, -500));
+    expect(await isAtEnd()).toBe(false);
+    await say('A line that breaks when the panel becomes narrow again. '.repeat(9), 'maya');
+    expect(await isAtEnd()).toBe(true);
+    for (const _ of ['wide', 'narrow']) {
+      await main.click('[aria-label="Widen / narrow this panel"]');
+      expect(await isAtEnd()).toBe(true);
+    }
   });
 
   test('remembers how wide its panel is', async () => {

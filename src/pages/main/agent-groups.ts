@@ -1,6 +1,7 @@
 // Which agents act on their own, and which ask first.
 
 import { type Agent, runMode } from '../../shared/shared.ts';
+import { isLiveAgent } from './state.ts';
 
 export type AgentFilter = 'all' | 'auto' | 'human';
 
@@ -16,8 +17,7 @@ export function agentModeText(agent: Pick<Agent, 'platform' | 'approvalMode'>): 
 export function partitionAgents<A extends Agent>(agents: Iterable<A>): { auto: A[]; human: A[] } {
   const groups: { auto: A[]; human: A[] } = { auto: [], human: [] };
   for (const agent of agents) {
-    if (!agent.isDraft && !agent.isOutreachProfile)
-      groups[isHumanInLoop(agent) ? 'human' : 'auto'].push(agent);
+    if (isLiveAgent(agent)) groups[isHumanInLoop(agent) ? 'human' : 'auto'].push(agent);
   }
   return groups;
 }

@@ -4,7 +4,7 @@
 import { platformFacts, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
-import { agentChanged, isLiveAgent, patchAgent, readAgents, setAgents, state } from './state.ts';
+import { agentChanged, patchAgent, readAgent, readAgents, setAgents, state } from './state.ts';
 
 /** Several changes made through the management API at once give one reading. */
 const REFRESH_AFTER = 200;
@@ -15,19 +15,18 @@ export function startEvents(): void {
   tarvo.onInit(({ agents, user }) => {
     state.currentUser = user ?? null;
     setAgents(agents);
-    readDrafts();
   });
   onRuns();
   onLimits();
 
-  tarvo.onRedditPostRemoved(async ({ subreddit }) => {
-    await readAgents();
+  tarvo.onRedditPostRemoved(async ({ agentId, subreddit }) => {
+    await readAgent(agentId);
     showSimpleToast(
       `Reddit removed the post in r/${subreddit || 'unknown'}. Nurture stopped, and Tarvo saved the outcome for learning.`,
       7000,
     );
   });
-  tarvo.onRedditPostNurtureUpdated(readAgents);
+  tarvo.onRedditPostNurtureUpdated(({ agentId }) => readAgent(agentId));
 
   let refreshing: ReturnType<typeof setTimeout> | undefined;
   tarvo.onMcpMutated(() => {
@@ -41,18 +40,6 @@ export function startEvents(): void {
     day = todayKey();
     readAgents(); // counts of the day begin again
   }, NEW_DAY_WITHIN);
-}
-
-/** Also for agents that publish on their own: they may hold drafts from before. */
-function readDrafts(): void {
-  for (const agent of state.agentsMap.values()) {
-    if (!isLiveAgent(agent) || platformFacts(agent.platform)?.purpose === 'message') continue;
-    tarvo.getPendingBacklog(agent.id).then((drafts) => {
-      if (drafts.length === 0) return;
-      state.backlogDrafts.set(agent.id, drafts);
-      agentChanged(agent.id);
-    });
-  }
 }
 
 function onRuns(): void {

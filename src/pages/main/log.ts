@@ -45,23 +45,17 @@ export function clearFeed(feed: Feed): void {
 /** Lines of one agent stand together under its name. */
 export const logFeed = region((feed: Feed) => {
   const lines = feeds[feed];
-  return html`<div id=${feed} class="log-feed" role="log" aria-live="off" aria-label="Log" tabindex="0">
+  return html`<div id=${feed} class="log-feed" role="log" aria-live="off" aria-label="Log" tabindex="0"><div>
     ${lines.length === 0 ? html`<p class="faint">What your agents read, weigh and do shows here.</p>` : nothing}
     ${repeat(
       lines,
       ({ key }) => key,
       (line, index) => html`
         ${line.agentId && line.agentId !== lines[index - 1]?.agentId ? agentChip(line.agentId) : nothing}
-        <p class="log-line ${line.level} ${line.agentId ? 'of-agent' : ''}"><time>${timeOfDay(line.ts)}</time>${line.msg}</p>`,
+        <p class="log-line ${line.level} ${line.agentId ? 'of-agent' : ''}"><time>${timeOfDay(line.ts)}</time> ${line.msg}</p>`,
     )}
-  </div>`;
+  </div></div>`;
 });
-
-/** After a tab with a feed has come into view. */
-export function showNewestLines(): void {
-  const feed = document.getElementById(browserTabActive() ? 'browser-log-feed' : 'log-container');
-  if (feed) feed.scrollTop = feed.scrollHeight;
-}
 
 function keep(level: LogLevel, msg: string, agentId?: string, ts = Date.now()): void {
   const line = { key: ++count, level, msg, agentId, ts };
@@ -71,10 +65,11 @@ function keep(level: LogLevel, msg: string, agentId?: string, ts = Date.now()): 
   }
 }
 
+/** The one in view, down to its newest line. */
 function drawFeeds(): void {
-  if (browserTabActive()) logFeed.draw('browser-log-feed');
-  else if (state.tab === 'log') logFeed.draw('log-container');
-  showNewestLines();
+  const feed = browserTabActive() ? 'browser-log-feed' : 'log-container';
+  logFeed.draw(feed);
+  document.getElementById(feed)?.scrollTo(0, 0);
 }
 
 function agentChip(agentId: string) {

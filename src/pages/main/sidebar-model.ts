@@ -1,6 +1,7 @@
 // What the sidebar says about the agents, worked out from their records.
 
 import type { LiveAgent, PageUser } from '../../shared/shared.ts';
+import { isLiveAgent } from './state.ts';
 
 export type RowStatus = 'busy' | 'warn' | 'on' | 'off' | 'draft';
 
@@ -64,7 +65,7 @@ export function liveLine(agents: Iterable<Listed>, runningIds: ReadonlySet<strin
 }
 
 export function agentsSummary(agents: Iterable<Listed>): string {
-  const live = [...agents].filter((agent) => !agent.isDraft && !agent.isOutreachProfile);
+  const live = [...agents].filter(isLiveAgent);
   if (live.length === 0) return '';
   const scheduled = live.filter((agent) => agent.schedulerOn).length;
   return `${live.length} ${live.length === 1 ? 'agent' : 'agents'} · ${scheduled} scheduled`;

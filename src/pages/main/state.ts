@@ -1,7 +1,7 @@
 // What the main page knows of the agents. It comes with `init`, and events keep it fresh.
 // Who draws agents subscribes with `onAgentsChange` and draws its own regions.
 
-import type { AgentStatus, LiveAgent, PageUser, PendingDraft } from '../../shared/shared.ts';
+import type { AgentStatus, LiveAgent, PageUser } from '../../shared/shared.ts';
 
 export type TabKey = 'dashboard' | 'calendar' | 'browser' | 'outreach' | 'runs' | 'log';
 
@@ -20,8 +20,6 @@ export const state = {
   queuedRuns: new Map<string, 'queue' | 'user'>(),
   /** The last `status` event of each agent. */
   agentStatuses: new Map<string, AgentStatus>(),
-  /** Drafts that wait for the user's review. */
-  backlogDrafts: new Map<string, PendingDraft[]>(),
 };
 
 type Listener = (agentId: string | null) => void;
@@ -72,6 +70,6 @@ export function patchAgent(agentId: string, patch: Partial<LiveAgent>): void {
 }
 
 /** Neither a draft nor the e-mail workspace's business profile. */
-export function isLiveAgent(agent: LiveAgent): boolean {
+export function isLiveAgent(agent: Pick<LiveAgent, 'isDraft' | 'isOutreachProfile'>): boolean {
   return !agent.isDraft && !agent.isOutreachProfile;
 }

@@ -1,7 +1,7 @@
 // The tab of the terminal logs. Nothing in the sidebar leads to it.
 
 import { html } from 'lit-html';
-import { clearFeed, logFeed, showNewestLines } from './log.ts';
+import { clearFeed, logFeed } from './log.ts';
 import { type MainTab, tabHeader } from './tabs.ts';
 
 export const terminalTab: MainTab = {
@@ -12,7 +12,6 @@ export const terminalTab: MainTab = {
   content: () => html`
     ${tabHeader('Terminal Logs', undefined, html`<button class="button" @click=${clear}>Clear</button>`)}
     <div class="card terminal">${logFeed('log-container')}</div>`,
-  shown: showNewestLines,
 };
 
 /** Also for the next load of the page, which would bring the lines back. */

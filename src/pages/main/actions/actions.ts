@@ -3,16 +3,17 @@
 import { html, nothing } from 'lit-html';
 import { icon, region } from '../../kit/kit.ts';
 import { browserHost, setBrowserAiActive, syncBrowserBoundsSettled } from '../browser-view.ts';
-import { logFeed, showNewestLines } from '../log.ts';
+import { logFeed } from '../log.ts';
 import { liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { activateTab, type MainTab, tabNavigation } from '../tabs.ts';
 import './actions.css';
 
 const WIDE_KEY = 'tarvo.browserLogWide';
+const IDLE = 'Idle — no agent running';
 
 const browser = {
-  label: 'Idle — no agent running',
+  label: IDLE,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
 };
@@ -26,7 +27,6 @@ export const actionsTab: MainTab = {
       ? html`<i id="sb-nav-live" class="dot good live" role="img" aria-label="An agent is running" data-tip="An agent is running"></i>`
       : nothing,
   content: () => html`${bar()}${panes()}`,
-  shown: showNewestLines,
 };
 
 export function startActions(): void {
@@ -38,6 +38,12 @@ export function startActions(): void {
     setBrowserAiActive(true);
     if (switchTab !== false) activateTab('browser');
   });
+  tarvo.onAgentStatus(({ running }) => {
+    if (running === false) rest();
+  });
+  tarvo.onUserBrowserSession(({ active }) => {
+    if (!active) rest();
+  });
   tarvo.onBrowserMeta(({ url }) => {
     browser.url = !url || url.startsWith('data:') ? '' : url;
     bar.draw();
@@ -45,6 +51,13 @@ export function startActions(): void {
   tarvo.onStatus(({ status }) => {
     if (status !== 'needs-login') setBrowserAiActive(status === 'running');
   });
+}
+
+/** Who used the browser has finished. The page stays, to be looked at. */
+function rest(): void {
+  if (state.sidebarRunningIds.size > 0) return;
+  browser.label = IDLE;
+  bar.draw();
 }
 
 const bar = region(

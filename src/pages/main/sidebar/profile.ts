@@ -15,10 +15,14 @@ export const profile = region(() => {
     id: 'btn-profile',
     look: 'profile-button',
     upwards: true,
-    content: html`${avatar()}<span class="cut">${name || 'Account'}</span>${icon('chev')}`,
-    head: html`<div class="profile-head"><p class="cut">${name || 'Account'}</p><p class="cut dim">${email}</p></div><hr />`,
+    content: html`${avatar()}<span class="cut" data-tip=${name || nothing}>${name || 'Account'}</span>${icon('chev')}`,
+    head: html`<div class="profile-head">
+      <p class="cut" data-tip=${name || nothing}>${name || 'Account'}</p>
+      <p class="cut dim" data-tip=${email || nothing}>${email}</p>
+    </div><hr />`,
     items: () => [
       { label: 'AI settings', icon: 'cpu', run: openAiSettings },
+      'line',
       { label: "What's new", icon: 'gift', mark: newsDot(), run: openWhatsNew },
       { label: 'Give feedback', icon: 'heart', run: openFeedback },
       { label: 'Open data folder', icon: 'folder', run: () => tarvo.openDataDir() },
