@@ -39,6 +39,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     nextRunAt: 5,
     apiKey: 'k',
     automationSchedule: { id: 'recurring-a' },
+    ...{ rateLimitedUntil: 9, postFreqHrs: 8, preRateLimitFreqHrs: 4, preRateLimitFreqMinutes: 240 },
   });
   store.saveAgents([original]);
   const handlers = agentRequests(host, idleEngine, { paused: false });
@@ -57,9 +58,11 @@ test('a copy drafts for review and has no schedule; copies made at once are told
       automationSchedule: null,
       automationRevision: 1000,
       apiKey: 'k',
+      postFreqHrs: 4,
     },
     { id: 'agent-1001' },
   ]);
+  expect(store.loadAgents()[1]).not.toHaveProperty('preRateLimitFreqHrs');
   expect(events[0]).toEqual(['calendar-updated', { agentsChanged: true }]);
   expect(await ask(handlers, 'duplicate-agent', 'none')).toEqual({ ok: false, error: 'Agent not found' });
 });
