@@ -203,9 +203,9 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     );
     atWork.endRun(context);
 
-    if (!browser.legacy) {
-      await services.pageAborts.record(failure?.error, { usedBrowser }).catch(() => false);
-    }
+    // A run that was given up has lost its page already; the present one is the next run's.
+    const hasPage = usedBrowser && !life.killed;
+    await services.pageAborts.record(failure?.error, { usedBrowser: hasPage }).catch(() => false);
     host.trackEvent('agent_run_completed', {
       agent_id: agentId,
       platform: agent.platform,

@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { NavigationAbortedError } from '../../src/browser/browser.ts';
 import type { PageWork } from '../../src/engine/engine.ts';
 import { engine } from './setup.ts';
 
@@ -24,7 +25,7 @@ function endless(report?: (work: PageWork) => void) {
       await gone.promise.finally(() => clearInterval(noise));
     },
     started: started.promise,
-    letGo: () => gone.reject(new Error('Target closed')),
+    letGo: (error = new Error('Target closed')) => gone.reject(error),
   };
 }
 
@@ -82,6 +83,21 @@ test('a long run counts as running until its end', async () => {
   await done;
   expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
   expect(service.stopRun('a')).toEqual({ wasRunning: false });
+});
+
+test('what a lost page does to the run that hung on it costs the next run no page', async () => {
+  const cycles = [endless(), endless()];
+  const { engine: service, browser } = engine({ runCycle: (work) => cycles[0].runCycle(work) });
+  browser.recycleView.mockImplementation(async () =>
+    cycles.shift()?.letGo(new NavigationAbortedError('threads', 'https://www.threads.net/', 3, undefined)),
+  );
+  for (const agentId of ['a', 'b']) {
+    const hung = service.enqueueAgentRun(agentId, { force: true });
+    await cycles[0].started;
+    await pass(5);
+    await hung;
+  }
+  expect(browser.recycleView.mock.calls).toEqual([['stalled'], ['stalled']]);
 });
 
 test('a run that comes to its end late does not disturb the next one of its agent', async () => {
