@@ -1,5 +1,6 @@
-// Bundles the pages into build/pages: one script and one stylesheet a page, the fonts beside them.
-// Runs in some tens of milliseconds, so every start and every test run does it afresh when a source changed.
+// Bundles the pages into build/pages: one script and one stylesheet a page, the fonts beside them. All have
+// the same `page.html` with the content policy. Runs in some tens of milliseconds, so every start and
+// every test run does it afresh when a source changed.
 
 import { cpSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -11,7 +12,7 @@ const sources = join(root, 'src/pages');
 
 /** Tests bundle into a folder of their own, or other pages than the application's. */
 export async function buildPages({ from = sources, out = join(root, 'build/pages') } = {}) {
-  const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'index.html')));
+  const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'page.ts')));
   if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
   await build({
     entryPoints: pages.map((name) => ({ in: join(from, name, 'page.ts'), out: `${name}/page` })),
@@ -28,7 +29,7 @@ export async function buildPages({ from = sources, out = join(root, 'build/pages
   });
   for (const name of pages) {
     mkdirSync(join(out, name), { recursive: true });
-    cpSync(join(from, name, 'index.html'), join(out, name, 'index.html'));
+    cpSync(join(sources, 'page.html'), join(out, name, 'index.html'));
   }
   return out;
 }

@@ -47,7 +47,7 @@ export const menuButton = region((key: string, menu: MenuButton) => {
       @click=${(event: MouseEvent) => toggle(key, menu, event)}
     >${menu.content}</button>${
       isOpen
-        ? html`<div class="menu" role="menu" popover="manual" aria-label=${menu.label ?? nothing}>
+        ? html`<div class="menu" role="menu" popover="manual" aria-label=${menu.label ?? nothing} aria-labelledby=${(!menu.label && menu.id) || nothing}>
             ${menu.head ?? nothing}${menu.items().map(drawItem)}
           </div>`
         : nothing

@@ -31,6 +31,7 @@ const card = region(
   </main>`,
 );
 
+document.title = 'Tarvo AI — Sign In';
 tarvo.onAuthError(fail);
 startPage(card());
 

@@ -87,7 +87,8 @@ function dot({ status, title }: SidebarRow) {
 }
 
 function flag({ status }: SidebarRow) {
-  if (status === 'warn') return html`<span class="needs-you">Needs you</span>`;
+  // Its dot has said so.
+  if (status === 'warn') return html`<span class="needs-you" aria-hidden="true">Needs you</span>`;
   return status === 'draft' ? html`<span class="badge">Draft</span>` : nothing;
 }
 
