@@ -91,7 +91,8 @@ function buildSurface(
         close();
         keys.blur();
         host.removeAttribute('data-shown');
-        picture?.clearRect(0, 0, canvas.width, canvas.height);
+        // What stood here last must not show before the next picture has come.
+        canvas.style.opacity = '0';
         return { width: 0, height: 0 };
       }
       line.hidden = typeof look?.hint !== 'string';
@@ -126,6 +127,7 @@ function buildSurface(
       canvas.style.width = fits ? `${width}px` : '100%';
       canvas.style.height = fits ? `${height}px` : '100%';
       picture?.drawImage(image, 0, 0);
+      canvas.style.opacity = '';
       image.close();
     },
     setCursor(cursor) {
