@@ -1,8 +1,12 @@
 // Hands things over to the user's other programs: addresses to the browser, folders to the file
 // manager. Always as an argument of a program, never through a shell.
 
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { resolve } from 'node:path';
+import { findBrowser, rootSwitches } from './chromium.ts';
+
+/** A program that cannot open anything has said so by then; others may run as long as what they opened. */
+const REFUSAL_MS = 10_000;
 
 /** Opens an address in the user's own browser; false when it is no web address or nothing opens it. */
 export async function openAddress(address: string): Promise<boolean> {
@@ -12,7 +16,7 @@ export async function openAddress(address: string): Promise<boolean> {
     return startFirst([['rundll32.exe', 'url.dll,FileProtocolHandler', url.href]]);
   }
   if (process.platform === 'darwin') return startFirst([['open', url.href]]);
-  return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href]]);
+  return startFirst([...chosenBrowsers(url.href), ['xdg-open', url.href], ...anyBrowser(url.href)]);
 }
 
 /** Shows a folder in the file manager; false when nothing opens it. */
@@ -32,16 +36,30 @@ function chosenBrowsers(address: string): string[][] {
   });
 }
 
-/** True once one of the commands has started; it lives on without us. */
+/** For small desktops that know no browser, and for root, whom a browser refuses when it is started as usual. */
+function anyBrowser(address: string): string[][] {
+  try {
+    return [[findBrowser(), ...rootSwitches(), address]];
+  } catch {
+    return [];
+  }
+}
+
+/** True once one of the commands has done it; what it started lives on without us. */
 async function startFirst(commands: string[][]): Promise<boolean> {
   for (const [program, ...args] of commands) {
     const child = spawn(program, args, { detached: true, stdio: 'ignore' });
-    const started = await new Promise<boolean>((done) => {
-      child.once('spawn', () => done(true));
-      child.once('error', () => done(false));
-    });
     child.unref();
-    if (started) return true;
+    if (await opens(child)) return true;
   }
   return false;
+}
+
+function opens(child: ChildProcess): Promise<boolean> {
+  return new Promise((done) => {
+    setTimeout(done, REFUSAL_MS, true).unref();
+    child.once('error', () => done(false));
+    // The file manager of Windows ends with 1 whatever happened.
+    child.once('exit', (code) => done(code === 0 || process.platform === 'win32'));
+  });
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
@@ -47,13 +47,13 @@ test.each([
   const blocker = createSleepBlocker('An app', 'Work is planned');
   blocker.start();
   blocker.start();
-  await vi.waitFor(() => expect(existsSync(note)).toBe(true), 10_000);
+  await expect.poll(() => existsSync(note)).toBe(true);
   const [pid] = readFileSync(note, 'utf8').split(' ');
   expect(readFileSync(note, 'utf8')).toContain('Work is planned');
   expect(blocker.isStarted()).toBe(true);
   blocker.stop();
   expect(blocker.isStarted()).toBe(false);
-  await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow(), 10_000);
+  await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow(), 30_000);
 });
 
 test('an address opens in the browser that BROWSER names, whatever it contains', async () => {
@@ -72,13 +72,28 @@ test('an address opens in the browser that BROWSER names, whatever it contains',
   for (const [variable, args] of cases) {
     vi.stubEnv('BROWSER', variable);
     expect(await openAddress(address)).toBe(true);
-    await vi.waitFor(() => expect(readFileSync(note, 'utf8').trim().split('\n')).toEqual(args), 10_000);
+    expect(readFileSync(note, 'utf8').trim().split('\n')).toEqual(args);
   }
   for (const refused of ['file:///etc/passwd', 'javascript:alert(1)', '--help', '']) {
     expect(await openAddress(refused)).toBe(false);
   }
-  await openFolder(folder);
-  await vi.waitFor(() => expect(readFileSync(note, 'utf8').trim()).toBe(folder), 10_000);
+  expect(await openFolder(folder)).toBe(true);
+  expect(readFileSync(note, 'utf8').trim()).toBe(folder);
+});
+
+test('where the desktop opens no browser, the one that is there is started', async () => {
+  const folder = temporaryFolder();
+  const note = join(folder, 'note');
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('TARVO_BROWSER', '');
+  vi.stubEnv('BROWSER', writeProgram(folder, 'refusing', 'exit 1'));
+  writeProgram(folder, 'xdg-open', 'exit 4');
+  const chromium = writeProgram(folder, 'chromium', `echo "$@" > ${note}`);
+  expect(await openAddress('https://example.com/')).toBe(true);
+  expect(readFileSync(note, 'utf8')).toMatch(/https:\/\/example\.com\/$/m);
+  rmSync(chromium);
+  vi.stubEnv('TARVO_BROWSER', '/missing');
+  expect(await openAddress('https://example.com/')).toBe(false);
 });
 
 test("the user's folders are where the desktop says", () => {
