@@ -40,6 +40,15 @@ test('a browser left behind by a killed application makes room, and its logins a
   expect(statSync(profileDir).mode & 0o077).toBe(0);
 });
 
+test('an application that needed no browser still ends the one that was left behind', async () => {
+  const { open, port } = await place();
+  const orphan = open();
+  await orphan.start();
+  await orphan.disconnect();
+  await open().end();
+  await expect(fetch(`http://127.0.0.1:${port}/json/version`)).rejects.toThrow();
+});
+
 test('another program on the port is left alone, and the browser starts once the port is free', async () => {
   const { open, port } = await place();
   const other = createServer((_request, response) => response.end('mine')).listen(port, '127.0.0.1');

@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { refuseQuestions } from './permissions.ts';
-import { type BrowserProcess, type ProcessOptions, startProcess } from './process.ts';
+import { type BrowserProcess, endOrphan, type ProcessOptions, startProcess } from './process.ts';
 import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
 
 export { readCookies } from './earlier-profile.ts';
@@ -41,7 +41,7 @@ export interface BackgroundBrowser {
   version(): string | undefined;
   /** Lets go of the connection; the process and its lasting views stay. */
   disconnect(): Promise<void>;
-  /** Ends the process politely and for good. */
+  /** Ends the process politely and for good, also one that an earlier, killed application left behind. */
   end(): Promise<void>;
 }
 
@@ -248,7 +248,8 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async end() {
       ended = true;
       await self.disconnect();
-      await running?.end();
+      if (running) await running.end();
+      else await endOrphan(options.profileDir);
       running = null;
     },
   };

@@ -150,7 +150,7 @@ async function endChild(child: ChildProcess, exited: Promise<void>, port: number
  * Ends the browser that outlived an application which was killed: it still holds profile and port, and
  * a new one would only hand over to it. Nobody else's browser is touched.
  */
-async function endOrphan(profileDir: string): Promise<void> {
+export async function endOrphan(profileDir: string): Promise<void> {
   const endpoint = readOrNull(() => readFileSync(endpointFile(profileDir), 'utf8'));
   if (endpoint) await closeOver({ browserWSEndpoint: endpoint });
   rmSync(endpointFile(profileDir), { force: true });
