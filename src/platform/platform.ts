@@ -27,4 +27,9 @@ export { openAddress, openFolder } from './outside.ts';
 export { createSleepBlocker, type SleepBlocker, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';
 export { createViewScreen, type MeasuredArea, type ViewScreen } from './view/view.ts';
-export { type AppWindow, openWindow, type WindowOptions } from './window/window.ts';
+export {
+  type AppWindow,
+  openWindow,
+  UnreachableDisplayError,
+  type WindowOptions,
+} from './window/window.ts';

@@ -20,7 +20,7 @@ import {
   openFolder,
   type SecretBox,
 } from '../platform/platform.ts';
-import type { Handlers } from '../shared/shared.ts';
+import { type Handlers, messageOf } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
 import { createStore, type Host } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
@@ -58,7 +58,13 @@ export async function compose(surroundings: Surroundings) {
 
   // Services speak to the window whenever they like, also before there is one.
   let pages: Pages | undefined;
-  const emit: Host['emit'] = (event, payload) => pages?.window()?.send(event, payload);
+  const emit: Host['emit'] = (event, payload) => {
+    try {
+      pages?.window()?.send(event, payload);
+    } catch (error) {
+      console.error(`[window] ${event}: ${messageOf(error)}`);
+    }
+  };
   const log = createLog({
     emit,
     activeRun: (agentId) => engine.activeRun(agentId),

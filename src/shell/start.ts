@@ -37,12 +37,25 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   let app: Application | undefined;
   const lock = await takeInstanceLock(userDataDir, () => {
     app?.pages.comeForward().catch((error) => console.error(`[window] ${messageOf(error)}`));
+  }).catch((error) => {
+    throw new Error(`${NAME} cannot use its folder ${userDataDir}: ${messageOf(error)}.`);
   });
   if (!lock) return;
 
+  /** The log begins with the services. */
+  const warn = (msg: string) => (app ? app.host.sendLog({ level: 'warn', msg }) : troubles.push(msg));
+  process.on('warning', ({ name, message }) => name === UNREADABLE_FILE && warn(message));
+
   const registry = createRegistry();
-  const display = findDisplay();
-  const newWindow = () => openAppWindow(registry, { userDataDir, pagesDir }, display.headless);
+  const newWindow = async () => {
+    const window = await openAppWindow(registry, { userDataDir, pagesDir });
+    const { reason } = findDisplay();
+    if (reason) {
+      console.log(reason); // nobody sees the window with the log
+      warn(reason);
+    }
+    return window;
+  };
   // Begins before there is anybody to answer its pages; they come last.
   let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
   firstWindow.catch(() => {});
@@ -83,11 +96,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
     process.on(fault, (error) => console.error('[shell]', error));
   }
-  const warn = (msg: string) => host.sendLog({ level: 'warn', msg });
-  if (display.reason) troubles.push(display.reason);
   if (!secrets.available) troubles.push(NO_KEYCHAIN);
   troubles.forEach(warn);
-  process.on('warning', ({ name, message }) => name === UNREADABLE_FILE && warn(message));
   watchSleep(() => afterSleep(host, engine, browser));
   startTimedJobs(jobs);
   host.trackEvent('app_launched');

@@ -1,7 +1,13 @@
 // The application's window as the desktop shows it.
 
 import { join } from 'node:path';
-import { type AppWindow, findBrowser, openWindow } from '../platform/platform.ts';
+import {
+  type AppWindow,
+  findBrowser,
+  findDisplay,
+  openWindow,
+  UnreachableDisplayError,
+} from '../platform/platform.ts';
 import { methodChannels, subscriptionEvents } from '../shared/shared.ts';
 import type { Registry } from './registry.ts';
 
@@ -9,22 +15,31 @@ import type { Registry } from './registry.ts';
 export async function openAppWindow(
   registry: Registry,
   folders: { userDataDir: string; pagesDir: string },
-  headless: boolean,
 ): Promise<AppWindow> {
-  return openWindow({
-    browserPath: findBrowser(),
-    profileDir: join(folders.userDataDir, 'window'),
-    pagesDir: folders.pagesDir,
-    size: { width: 1500, height: 1000 },
-    minimum: { width: 860, height: 720 },
-    iconClass: 'tarvo-ai',
-    background: '#0f1115', // of the pages, so that nothing flashes
-    headless,
-    port: Number(process.env.TARVO_WINDOW_PORT) || undefined,
-    log: (message) => console.error(`[window] ${message}`),
-    globalName: 'tarvo',
-    methods: methodChannels,
-    subscriptions: subscriptionEvents,
-    handle: registry.answer,
-  });
+  const open = () =>
+    openWindow({
+      browserPath: findBrowser(),
+      profileDir: join(folders.userDataDir, 'window'),
+      pagesDir: folders.pagesDir,
+      size: { width: 1500, height: 1000 },
+      minimum: { width: 860, height: 720 },
+      iconClass: 'tarvo-ai',
+      background: '#0f1115', // of the pages, so that nothing flashes
+      headless: findDisplay().headless,
+      port: Number(process.env.TARVO_WINDOW_PORT) || undefined,
+      log: (message) => console.error(`[window] ${message}`),
+      globalName: 'tarvo',
+      methods: methodChannels,
+      subscriptions: subscriptionEvents,
+      handle: registry.answer,
+    });
+  try {
+    return await open();
+  } catch (error) {
+    if (!(error instanceof UnreachableDisplayError)) throw error;
+    // It is as good as none, for the agents' browser too.
+    delete process.env.DISPLAY;
+    delete process.env.WAYLAND_DISPLAY;
+    return open();
+  }
 }

@@ -54,6 +54,12 @@ export interface WindowOptions extends BridgeOptions {
   log(message: string): void;
 }
 
+/** What the environment calls a display does not answer. */
+export class UnreachableDisplayError extends Error {}
+
+/** A busy computer takes its time. */
+const START_MS = 120_000;
+
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   mkdirSync(options.profileDir, { recursive: true, mode: 0o700 });
   await freeProfile(options.profileDir);
@@ -66,31 +72,45 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   }
 }
 
-function launch(options: WindowOptions): Promise<Browser> {
+async function launch(options: WindowOptions): Promise<Browser> {
   const last = readPlace(placeFile(options));
   const { width, height } = last ?? options.size;
 
-  return puppeteer.launch({
-    executablePath: options.browserPath,
-    userDataDir: options.profileDir,
-    pipe: true,
-    headless: options.headless,
-    defaultViewport: null,
-    ignoreDefaultArgs: ['--enable-automation'], // puts a bar about test software above the page
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-    args: [
-      // A page loaded here would run before the bridge is there.
-      `--app=data:text/html;charset=utf-8,${encodeURIComponent(startPage(options.background))}`,
-      `--class=${options.iconClass}`,
-      `--window-size=${width},${height}`,
-      ...(last ? [`--window-position=${last.left},${last.top}`] : []),
-      ...(options.port ? [`--remote-debugging-port=${options.port}`] : []),
-      ...(options.headless ? ['--screen-info={1920x1080}'] : []),
-      ...rootSwitches(),
-    ],
-  });
+  try {
+    return await puppeteer.launch({
+      executablePath: options.browserPath,
+      userDataDir: options.profileDir,
+      pipe: true,
+      timeout: START_MS,
+      headless: options.headless,
+      defaultViewport: null,
+      ignoreDefaultArgs: ['--enable-automation'], // puts a bar about test software above the page
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      args: [
+        // A page loaded here would run before the bridge is there.
+        `--app=data:text/html;charset=utf-8,${encodeURIComponent(startPage(options.background))}`,
+        `--class=${options.iconClass}`,
+        `--window-size=${width},${height}`,
+        ...(last ? [`--window-position=${last.left},${last.top}`] : []),
+        ...(options.port ? [`--remote-debugging-port=${options.port}`] : []),
+        ...(options.headless ? ['--screen-info={1920x1080}'] : []),
+        ...rootSwitches(),
+      ],
+    });
+  } catch (error) {
+    throw inOwnWords(error as Error, options.browserPath);
+  }
+}
+
+/** The client library explains itself to people who write programs. */
+function inOwnWords({ message }: Error, browserPath: string): Error {
+  if (message.startsWith('Missing X server')) {
+    return new UnreachableDisplayError(`The display ${process.env.DISPLAY} cannot be reached.`);
+  }
+  const said = message.replace(/^Failed to launch.*?stderr:|TROUBLESHOOTING:.*$/gs, '').trim();
+  return new Error(`${browserPath} did not start${said ? `: ${said}` : '.'}`);
 }
 
 async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWindow> {

@@ -16,7 +16,10 @@ export interface Backend {
 
 /** The address of the backend: what `API_BASE_URL` says, else that of a service started for it on this computer. */
 export async function findBackend(env: NodeJS.ProcessEnv, dataDir: string): Promise<string> {
-  return normalizeBaseUrl(env.API_BASE_URL) || (await startAccountService(dataDir, env)).url;
+  const named = normalizeBaseUrl(env.API_BASE_URL);
+  if (named && !URL.canParse(named))
+    throw new Error(`API_BASE_URL names "${named}", but that is no address.`);
+  return named || (await startAccountService(dataDir, env)).url;
 }
 
 export function createBackend(baseUrl: string, timeoutMs: number): Backend {

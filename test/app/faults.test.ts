@@ -1,0 +1,50 @@
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launch, startApplication, temporaryUserData } from './application.ts';
+
+test('a taken port and a broken file cost what needs them, and are told in the log', async () => {
+  const other = createServer((socket) => socket.end()).listen(0, '127.0.0.1');
+  onTestFinished(() => void other.close());
+  await once(other, 'listening');
+  const port = (other.address() as { port: number }).port;
+  const userDataDir = temporaryUserData();
+  const dataDir = join(userDataDir, 'tarvo-ai');
+  mkdirSync(dataDir);
+  writeFileSync(join(dataDir, 'config.json'), '{"version": 2, "agents": [{"id": ');
+
+  const app = await startApplication({ userDataDir, env: { TARVO_DEBUG_PORT: String(port) } });
+  await app.signIn();
+  await expect.poll(app.output).toContain(`until port ${port} is free`);
+  expect(app.output()).toContain('config.json cannot be read');
+  expect(await app.ask('setDefaultAi', { aiProvider: 'ollama' })).toEqual({ ok: true });
+  const [kept] = readdirSync(dataDir).filter((name) => name.includes('unreadable'));
+  expect(readFileSync(join(dataDir, kept ?? ''), 'utf8')).toContain('"agents": [{"id": ');
+});
+
+test.each([
+  [
+    'without a browser',
+    { TARVO_BROWSER: '/nowhere/chromium' },
+    'TARVO_BROWSER names "/nowhere/chromium", but there is no such program.',
+  ],
+  ['with a browser that does not start', { TARVO_BROWSER: '/bin/false' }, '/bin/false did not start.'],
+  [
+    'with a backend that is none',
+    { API_BASE_URL: 'https://a b' },
+    'API_BASE_URL names "https://a b", but that',
+  ],
+  ['with a folder that is none', { TARVO_USER_DATA: '/dev/null' }, 'cannot use its folder /dev/null: '],
+])('%s the start ends with one sentence', async (_what, env, sentence) => {
+  const { exited, output } = await launch({ env });
+  expect(await exited).toEqual([1, null]);
+  expect(output()).toContain(sentence);
+});
+
+test('a display that cannot be reached is as good as none', async () => {
+  const app = await startApplication({ env: { TARVO_HEADLESS: '', DISPLAY: ':98765' } });
+  await app.shows('signin');
+  expect(app.output()).toContain('There is no display: running without windows.');
+});
