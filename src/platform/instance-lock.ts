@@ -18,7 +18,7 @@ export async function takeInstanceLock(
   dataDir: string,
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
-  mkdirSync(dataDir, { recursive: true });
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 }); // what lies in it is the user's alone
   const lock = lockFile(join(dataDir, 'instance.lock'));
   if (!lock) {
     await withAddress(dataDir, tellFirst);

@@ -20,8 +20,8 @@ export function agentsOfFile(file: Stored): Agent[] | undefined {
     if (!Array.isArray(file.agents)) return undefined;
     return file.agents.filter((agent) => agent && typeof agent === 'object').flatMap(splitXAgent);
   }
-  // Before there could be several agents, the file was the agent.
-  const { version = 1, ...agent } = file;
+  // Before there could be several agents, the file was the agent, on X without saying so.
+  const { version = 1, platform: _platform, defaults: _defaults, ...agent } = file;
   return version === 1 && agent.onboardingComplete ? [{ ...agent, id: 'agent-default' } as Agent] : undefined;
 }
 

@@ -106,30 +106,33 @@ export function collectEngagedLinkedInProfiles(
   const others = agentsOf(store, ['linkedin-comment'], exceptId).filter(
     (agent) => !slug(account) || slug(agent.linkedinHandle) === slug(account),
   );
-  const met = gather(store, others, (state: LinkedinCommentState) => [
-    // Older states have only the day's log.
-    ...state.log.map(({ at, author, targetText, postUrl, profileUrl }) => ({
-      at,
-      name: author,
-      text: targetText,
-      postUrl,
-      profileUrl: profileUrl as string | null | undefined,
-    })),
-    ...Object.values(state.interactedProfiles ?? {}),
-  ]).flatMap(({ at, profileUrl, name, text, postUrl }) => {
-    const person = linkedinSlug(profileUrl);
-    if (!profileUrl || !person || time(at) < Date.now() - MONTH) return [];
-    return { at, profileUrl: linkedinProfileUrl(person), name, text, postUrl };
-  });
+  const met = gather(store, others, (state: LinkedinCommentState) =>
+    [
+      // Older states have only the day's log.
+      ...state.log.map(({ at, author, targetText, postUrl, profileUrl }) => ({
+        at,
+        name: author,
+        text: targetText,
+        postUrl,
+        profileUrl,
+      })),
+      ...Object.values(state.interactedProfiles ?? {}),
+    ].flatMap(({ at, profileUrl, name, text, postUrl }) => {
+      const person = linkedinSlug(profileUrl);
+      if (!person || time(at) < Date.now() - MONTH) return [];
+      return {
+        at,
+        profileUrl: linkedinProfileUrl(person),
+        name: name ?? '',
+        hook: (text ?? '').slice(0, 1000),
+        sourceUrl: postUrl || null,
+        engagedAt: at,
+      };
+    }),
+  );
   return latest(met, 'profileUrl')
     .slice(0, MOST_PEOPLE)
-    .map(({ at, profileUrl, name, text, postUrl }) => ({
-      profileUrl,
-      name: name ?? '',
-      hook: (text ?? '').slice(0, 1000),
-      sourceUrl: postUrl || null,
-      engagedAt: at,
-    }));
+    .map(({ at: _at, ...person }) => person);
 }
 
 /** Everybody who wrote in the threads that the reply agents answered in, newest first. */

@@ -1,6 +1,6 @@
 // Where the application keeps its files, and the only writer of the agent store.
 
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretBox } from '../platform/platform.ts';
 import {
@@ -13,7 +13,7 @@ import {
   stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
-import { readJson, writeJson } from './json-file.ts';
+import { readJson, writeJson, writeWhole } from './json-file.ts';
 
 export {
   type Database,
@@ -82,10 +82,11 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     getStateFile(agentId, platform = '') {
       const key = stateFileKey(platform);
       const file = inDataDir(`${key}-state-${agentId}.json`);
-      // The one agent there was before agents had ids.
-      const legacy = inDataDir('twitter-state.json');
-      if (key === 'twitter' && agentId === 'agent-default' && !existsSync(file) && existsSync(legacy)) {
-        copyFileSync(legacy, file);
+      if (key === 'twitter' && agentId === 'agent-default' && !existsSync(file)) {
+        try {
+          // Of the one agent there was before agents had ids.
+          writeWhole(file, readFileSync(inDataDir('twitter-state.json')));
+        } catch {} // it may never have had one
       }
       return file;
     },

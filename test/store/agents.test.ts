@@ -49,8 +49,18 @@ test('an X agent that did both is two agents, and stays two once saved', () => {
 
 test('the file of the time before several agents becomes one agent', () => {
   const { store, put } = temporaryStore();
-  put('config.json', { onboardingComplete: true, personaName: 'Ada' });
-  expect(store.loadAgents()).toEqual([{ id: 'agent-default', onboardingComplete: true, personaName: 'Ada' }]);
+  put('config.json', {
+    version: 1,
+    onboardingComplete: true,
+    personaName: 'Ada',
+    platform: 'twitter',
+    defaults: { learningMode: 'off' },
+  });
+  const agents = [{ id: 'agent-default', onboardingComplete: true, personaName: 'Ada' }];
+  expect(store.loadAgents()).toEqual(agents);
+  store.saveAgents(store.loadAgents());
+  expect(store.loadAgents()).toEqual(agents);
+  expect(store.loadDefaults()).toEqual({ learningMode: 'off' });
 });
 
 test.each([

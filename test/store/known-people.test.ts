@@ -105,6 +105,7 @@ test('LinkedIn people come once whatever the writing of their address, for 30 da
       { linkedinHandle: 'me' },
     ],
     ['c', 'linkedin-comment', { interactedProfiles: { 1: person('/in/eve', 6) } }, { linkedinHandle: 'you' }],
+    ['broken', 'linkedin-comment', { interactedProfiles: { 1: null } }, { linkedinHandle: 'me' }],
   );
   const jose = { name: 'José', profileUrl: 'https://www.linkedin.com/in/jos%C3%A9/' };
   expect(collectEngagedLinkedInProfiles(store, 'ME', 'x')).toEqual([
