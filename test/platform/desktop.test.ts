@@ -42,7 +42,7 @@ async function setBounds(bounds: object): Promise<void> {
 /** Does something with the hand and waits until the page has seen it. */
 async function until(event: string, act: Promise<void>): Promise<void> {
   await act;
-  await vi.waitFor(async () => expect(await window.page.evaluate('seen.splice(0)')).toContain(event), 10_000);
+  await expect.poll(() => window.page.evaluate('seen.splice(0)')).toContain(event);
 }
 
 /** A place of the page on the screen. */
@@ -57,10 +57,12 @@ test('no key and no click leaves the page or opens another window', async () => 
   window.page.browser().on('targetcreated', (target) => targets.push(`${target.type()} ${target.url()}`));
   await window.page.evaluate('stays = true');
 
-  await vi.waitFor(async () => {
-    await desktop.click(...(await at(500, 350))); // falls flat until the window is there
-    expect(await window.page.evaluate('seen')).toContain('mousedown');
-  }, 10_000);
+  await expect
+    .poll(async () => {
+      await desktop.click(...(await at(500, 350))); // falls flat until the window is there
+      return window.page.evaluate('seen');
+    })
+    .toContain('mousedown');
   const keys = [
     ['F1', 'F3', 'F5', 'F12'].map((key) => [key]),
     [...'dfhjlnoprstuw'].map((key) => ['Control_L', key]),
@@ -107,27 +109,22 @@ test('zooming and resizing are reported once they have settled', async () => {
 
 test('the window is kept above its smallest size', async () => {
   await setBounds({ width: 500, height: 400 });
-  await vi.waitFor(
-    async () => expect(await bounds(window)).toMatchObject({ width: 860, height: 720 }),
-    10_000,
-  );
+  await expect.poll(() => bounds(window)).toMatchObject({ width: 860, height: 720 });
 });
 
 test('a minimised window comes back when it is called', async () => {
   await setBounds({ windowState: 'minimized' });
-  await vi.waitFor(async () => expect(await window.page.evaluate('document.hasFocus()')).toBe(false), 10_000);
+  const hasFocus = () => window.page.evaluate(() => document.hasFocus());
+  await expect.poll(hasFocus).toBe(false);
   await window.focus();
-  await vi.waitFor(async () => expect(await window.page.evaluate('document.hasFocus()')).toBe(true), 10_000);
-  expect((await bounds(window)).windowState).toBe('normal');
+  await expect.poll(hasFocus).toBe(true);
+  await expect.poll(() => bounds(window)).toMatchObject({ windowState: 'normal' });
 });
 
 test('the next start finds the window where it was', async () => {
   const place = { left: 120, top: 90, width: 900, height: 750 };
   const written = (text: string) =>
-    vi.waitFor(
-      () => expect(readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')).toContain(text),
-      10_000,
-    );
+    expect.poll(() => readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')).toContain(text);
   await setBounds(place);
   await written('"width":900');
   await setBounds({ windowState: 'maximized' });
@@ -139,7 +136,7 @@ test('the next start finds the window where it was', async () => {
 
   window = await opened.again();
   await window.load('page.html');
-  await vi.waitFor(async () => expect((await bounds(window)).windowState).toBe('maximized'), 10_000);
+  await expect.poll(() => bounds(window)).toMatchObject({ windowState: 'maximized' });
   await setBounds({ windowState: 'normal' });
-  await vi.waitFor(async () => expect(await bounds(window)).toMatchObject(place), 10_000);
+  await expect.poll(() => bounds(window)).toMatchObject(place);
 });

@@ -98,12 +98,12 @@ test('a page never gets the answer that another one asked for', async () => {
   const { promise: late, resolve: answerLate } = Promise.withResolvers();
   handle.mockImplementation((channel, payload) => (channel === 'slow-channel' ? late : payload));
   await inPage('app.slow(); undefined');
-  await vi.waitFor(() => expect(handle).toHaveBeenCalled());
+  await expect.poll(() => handle.mock.calls.length).toBe(1);
   await window.load('two.html');
   const { promise: own, resolve: answerOwn } = Promise.withResolvers();
   handle.mockImplementation(() => own);
   const answer = inPage('app.echo()');
-  await vi.waitFor(() => expect(handle).toHaveBeenCalledTimes(2));
+  await expect.poll(() => handle.mock.calls.length).toBe(2);
   answerLate('for the first page');
   await late;
   answerOwn('for the second page');

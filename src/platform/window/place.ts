@@ -111,10 +111,14 @@ export async function keepPlace(
   };
 }
 
-function centre(area: Bounds, { width, height }: Size): Bounds {
-  const left = area.left + Math.round((area.width - width) / 2);
-  const top = area.top + Math.round((area.height - height) / 2);
-  return { left, top, width, height };
+/** Not above where the window manager has put it: its title bar needs room too. */
+function centre(area: Bounds, { top, width, height }: Bounds): Bounds {
+  return {
+    left: area.left + Math.round((area.width - width) / 2),
+    top: Math.max(top, area.top + Math.round((area.height - height) / 2)),
+    width,
+    height,
+  };
 }
 
 function isSame(a: Bounds, b: Bounds): boolean {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { pressButton } from '../../account-service/press-button.ts';
 import { accountService } from '../../account-service/service.ts';
 import { launchTestBrowser } from '../../doubles/chromium.ts';
@@ -133,7 +133,7 @@ test('signing out ends the session here and at the backend', async () => {
   const known = app.session.getStoredToken() ?? '';
   expect(await app.ask('logout')).toEqual({ ok: true });
   expect([app.session.getStoredToken(), app.session.currentUser()]).toEqual([null, null]);
-  await vi.waitFor(async () => expect((await call('/llm/ping', known)).status).toBe(401));
+  await expect.poll(async () => (await call('/llm/ping', known)).status).toBe(401);
   expect(await app.ask('logout')).toEqual({ ok: true });
   expect(app.shown).toEqual(['main', 'sign-in', 'sign-in']);
   expect(await account(url, { host: app.host }).checkSession()).toBe(false);
