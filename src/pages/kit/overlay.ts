@@ -50,7 +50,10 @@ export function openOverlay(options: OverlayOptions): Overlay {
     id: options.id,
     options,
     element,
-    draw: () => void render(options.template(), element),
+    draw() {
+      // An answer may come after the user has closed what waited for it.
+      if (element.isConnected) render(options.template(), element);
+    },
     close() {
       if (!open.includes(overlay)) return;
       open.splice(open.indexOf(overlay), 1);
@@ -79,8 +82,8 @@ export function openOverlay(options: OverlayOptions): Overlay {
     if (options.closeBy?.backdrop && pressedBeside && event.target === element) overlay.askToClose();
   });
 
-  overlay.draw();
   document.body.append(element);
+  overlay.draw();
   open.push(overlay);
   blockWhatIsBelow();
   focusInto(element);
