@@ -16,8 +16,6 @@ export interface MainTab {
   mark?(): unknown;
   /** After every showing. */
   shown?(): void;
-  /** A click on its entry, before it shows. */
-  chosen?(): void;
   /** No entry in the sidebar. */
   unlisted?: boolean;
 }
@@ -36,10 +34,7 @@ export const tabNavigation = region(
         (tab) => html`<button
           class="nav-item"
           aria-current=${tab.key === state.tab ? 'page' : nothing}
-          @click=${() => {
-            tab.chosen?.();
-            activateTab(tab.key);
-          }}
+          @click=${() => activateTab(tab.key)}
         >${icon(tab.icon)}<span>${tab.label}</span>${tab.mark?.() ?? nothing}</button>`,
       )}
   </nav>`,
