@@ -1,3 +1,5 @@
+import type { IpcResult } from './requests/request.ts';
+
 /** Answers a failure of the handler as a refusal with its message; `more` is what such an answer carries besides. */
 export function orRefusal<Payload, Answer, More = unknown>(
   handler: (payload: Payload) => Answer,
@@ -10,6 +12,11 @@ export function orRefusal<Payload, Answer, More = unknown>(
       return { ok: false as const, error: messageOf(error), ...more };
     }
   };
+}
+
+/** The answer to a request; one that fails is refused with the message of its failure. */
+export function answerTo<T, F>(request: Promise<IpcResult<T, F>>): Promise<IpcResult<T, F>> {
+  return request.catch((error) => ({ ok: false, error: messageOf(error) }) as IpcResult<T, F>);
 }
 
 export function messageOf(error: unknown): string {

@@ -33,13 +33,15 @@ describe('a card', () => {
   test('counts the day against what the agent may do', async () => {
     const today = (platform: string, counts: object, limits: object = {}) =>
       agent(platform, { platform, ...limits, state: { date: '2026-03-05', log: [], ...counts } } as never);
-    await open([
+    const at = (day: number) => ({ lastActionAt: new Date(2026, 2, day, 9, 30, 5).toISOString() });
+    const agents = [
       today('reddit-post', { redditPostCount: 2 }, { postLimitPerDay: 5 }),
-      today('reddit-reply', { redditReplyCount: 7 }, { commentLimitPerDay: 5 }),
-      today('twitter-reply', { twitterReplyCount: 10 }),
+      today('reddit-reply', { redditReplyCount: 7, ...at(5) }, { commentLimitPerDay: 5 }),
+      today('twitter-reply', { twitterReplyCount: 10, ...at(4) }),
       today('twitter', { tweetCount: 30, twitterReplyCount: 5 }),
       today('twitter-dm', {}, { dailyProspectGoal: 40 }),
-    ]);
+    ];
+    await open(agents, { clock: new Date(2026, 2, 5, 12).getTime() });
     const cards = await main.page.$$eval('.agent-card', (all) =>
       all.map((one) => [
         one.querySelector('.today > p')?.textContent?.replace(/\s+/g, ' ').trim(),
@@ -49,8 +51,8 @@ describe('a card', () => {
     );
     const reached = 'Daily limit reached · resets tomorrow';
     expect(cards).toEqual([
-      ['7 / 5 replies Last action —', 100, reached],
-      ['10 / 30 replies Last action —', 33, null],
+      ['7 / 5 replies Last action 9:30:05 AM', 100, reached],
+      ['10 / 30 replies Last action Mar 4, 2026', 33, null],
       ['30+5 / 6+30 posts+replies Last action —', null, null],
       ['2 / 2 posts Last action —', 100, reached],
       ['0 / 25 DMs sent Last action —', 0, null],
@@ -222,14 +224,22 @@ describe('the menu of a card', () => {
   });
 
   test('deletes an agent only after a yes', async () => {
-    await open([maya, scout]);
+    await open([maya, scout], {
+      answers: { deleteAgent: () => Promise.reject(new Error('The disk is full.')) },
+    });
     await choose('maya', 'Delete');
     await main.reads('.question p', 'Delete this agent? This cannot be undone.');
     await answer('Cancel');
     await choose('maya', 'Delete');
     await answer('Delete');
+    await main.reads('.question p', /The disk is full\.$/);
+    await answer('OK');
+    expect(await shown('.agent-card')).toHaveLength(2);
+    main.answers.deleteAgent = { ok: true };
+    await choose('maya', 'Delete');
+    await answer('Delete');
     await main.reads('#agents-summary', '1 agent · 0 scheduled');
-    expect(await main.called('deleteAgent')).toEqual(['maya']);
+    expect(await main.called('deleteAgent')).toEqual(['maya', 'maya']);
     expect(await shown('.agent-card')).toEqual(['agent-card-scout']);
   });
 });

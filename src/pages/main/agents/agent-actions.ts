@@ -1,7 +1,7 @@
 // What the buttons and the menu of an agent's card do.
 
 import { html, nothing } from 'lit-html';
-import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 import {
   alertDialog,
   confirmDialog,
@@ -37,7 +37,8 @@ export function stopButton({ id }: LiveAgent) {
 export async function deleteAgent(agentId: string): Promise<void> {
   if (!(await confirmDialog('Delete this agent? This cannot be undone.', { yes: 'Delete', danger: true })))
     return;
-  await tarvo.deleteAgent(agentId);
+  const answer = await answerTo(tarvo.deleteAgent(agentId));
+  if (!answer.ok) return alertDialog(answer.error || 'Could not delete agent.');
   state.agentsMap.delete(agentId);
   agentChanged(null);
 }
@@ -56,7 +57,7 @@ function modeSwitch({ id, platform, approvalMode }: LiveAgent): MenuItem[] {
 }
 
 async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Promise<void> {
-  const answer = await tarvo.applyAgentPatch({ agentId, patch: { approvalMode } });
+  const answer = await answerTo(tarvo.applyAgentPatch({ agentId, patch: { approvalMode } }));
   if (!answer.ok) return alertDialog(answer.error || 'Could not change mode.');
   showSimpleToast(
     approvalMode === 'manual'
@@ -67,7 +68,7 @@ async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Pro
 }
 
 async function duplicate(agentId: string): Promise<void> {
-  const answer = await tarvo.duplicateAgent(agentId);
+  const answer = await answerTo(tarvo.duplicateAgent(agentId));
   if (!answer.ok) return alertDialog(answer.error || 'Could not duplicate agent.');
   showSimpleToast("Duplicated — set to manual approval so it won't post in parallel.");
   await readAgents();

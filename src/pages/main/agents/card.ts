@@ -84,5 +84,5 @@ function status(id: string, rateLimitedUntil: number): keyof typeof DOTS {
   if (state.queuedRuns.has(id)) return 'queued';
   const told = state.agentStatuses.get(id);
   if (state.sidebarRunningIds.has(id) || told === 'running') return 'running';
-  return rateLimitedUntil > Date.now() ? 'rate-limited' : (told ?? 'idle');
+  return rateLimitedUntil > Date.now() ? 'rate-limited' : told || 'idle';
 }

@@ -1,7 +1,7 @@
 // Stands under the card of an agent whose schedule was paused because it found nothing to read.
 
 import { html, nothing } from 'lit-html';
-import type { LiveAgent } from '../../../shared/shared.ts';
+import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { showSimpleToast, workButton } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
 
@@ -16,8 +16,8 @@ export function healthBanner({ id, healthPausedAt, healthReason, schedulerOn }: 
 
 async function retry(agentId: string): Promise<void> {
   const patch = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
-  const cleared = await tarvo.applyAgentPatch({ agentId, patch });
-  const answer = cleared.ok ? await tarvo.startScheduler(agentId) : cleared;
+  const cleared = await answerTo(tarvo.applyAgentPatch({ agentId, patch }));
+  const answer = cleared.ok ? await answerTo(tarvo.startScheduler(agentId)) : cleared;
   showSimpleToast(
     answer.ok
       ? 'Resumed. We will pause it again if discovery keeps coming back empty.'

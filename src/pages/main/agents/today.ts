@@ -1,8 +1,8 @@
 // What an agent did today, beside what it may do.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
-import { numberText, timeOfDay } from '../../kit/kit.ts';
+import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts, todayKey } from '../../../shared/shared.ts';
+import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
 
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
@@ -11,9 +11,7 @@ export function today(agent: LiveAgent): TemplateResult {
   return html`<div class="today">
     <p>
       <b id="stat-posts-${id}" class=${reached ? 'at-limit' : ''}>${count}</b> <span>/ ${limit} ${label}</span>
-      <span class="last">Last action <time id="stat-last-${id}">${
-        state?.lastActionAt ? timeOfDay(Date.parse(state.lastActionAt)) : '—'
-      }</time></span>
+      <span class="last">Last action ${lastAction(id, Date.parse(state?.lastActionAt ?? ''))}</span>
     </p>
     ${
       used === undefined
@@ -22,6 +20,14 @@ export function today(agent: LiveAgent): TemplateResult {
     }
     ${reached ? html`<p id="limit-note-${id}" class="limit-note">Daily limit reached · resets tomorrow</p>` : nothing}
   </div>`;
+}
+
+/** A time alone means today. */
+function lastAction(id: string, at: number) {
+  if (Number.isNaN(at)) return html`<time id="stat-last-${id}">—</time>`;
+  const [day, time] = [todayKey(at), timeOfDay(at)];
+  const text = day === todayKey() ? time : dayText(day);
+  return html`<time id="stat-last-${id}" data-tip="${dayText(day)}, ${time}">${text}</time>`;
 }
 
 /** An agent that both posts and replies shows two counts, which no single limit fits. */

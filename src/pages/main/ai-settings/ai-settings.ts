@@ -2,7 +2,7 @@
 // has answered with exactly the settings on screen.
 
 import { html, nothing } from 'lit-html';
-import { type AiProvider, type IpcResult, messageOf } from '../../../shared/shared.ts';
+import { type AiProvider, answerTo, type IpcResult } from '../../../shared/shared.ts';
 import { numberText, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { providerCard } from './card.ts';
 import { isVerified, newDraft } from './draft.ts';
@@ -36,7 +36,7 @@ export async function openAiSettings(): Promise<void> {
   };
 
   async function finish(request: Promise<IpcResult>): Promise<void> {
-    const answer = await request.catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    const answer = await answerTo(request);
     modal.close();
     if (!answer.ok) showSimpleToast(answer.error || 'The default could not be changed.');
     for (const listener of listeners) listener();

@@ -1,7 +1,7 @@
 // Saves actions, runs or their logs as a file that spreadsheets read.
 
 import { html, nothing } from 'lit-html';
-import { type AnalyticsRange, type ExportDataset, messageOf } from '../../../shared/shared.ts';
+import { type AnalyticsRange, answerTo, type ExportDataset } from '../../../shared/shared.ts';
 import { numberText, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { agentChoices, channelChoices, options, readOptions } from './choices.ts';
 import { RANGES } from './labels.ts';
@@ -60,9 +60,7 @@ export async function openExport(range: AnalyticsRange): Promise<void> {
   };
 
   const save = async () => {
-    const answer = await tarvo
-      .exportAnalyticsCsv(payload())
-      .catch((error) => ({ ok: false as const, error: messageOf(error), canceled: undefined }));
+    const answer = await answerTo(tarvo.exportAnalyticsCsv(payload()));
     if (answer.ok) {
       modal.close();
       showSimpleToast(`Exported ${numberText(answer.count)} rows.`);

@@ -1,16 +1,18 @@
 // Where the user heard of Tarvo AI, asked once.
 
 import { html, nothing } from 'lit-html';
+import { icon, logo, platformBrand } from '../../kit/kit.ts';
 
-const ANSWERS: [mark: string, label: string, value: string][] = [
-  ['🔍', 'Google', 'google'],
+/** The signs stand there as characters too, which not every computer can draw. */
+const ANSWERS: [sign: string, label: string, value: string, drawn?: unknown][] = [
+  ['🔍', 'Google', 'google', icon('search')],
   ['👽', 'Reddit', 'reddit'],
   ['𝕏', 'Twitter / X', 'twitter'],
   ['📸', 'Instagram', 'instagram'],
   ['📘', 'Facebook', 'facebook'],
-  ['🗣', 'A friend', 'friend'],
-  ['▶', 'YouTube', 'youtube'],
-  ['✦', 'Somewhere else', 'other'],
+  ['🗣', 'A friend', 'friend', icon('users')],
+  ['▶', 'YouTube', 'youtube', '▶'],
+  ['✦', 'Somewhere else', 'other', icon('sparkle')],
 ];
 const LONGEST = 80;
 
@@ -39,11 +41,11 @@ export function source({ draw, next, answered }: Question) {
   };
   return html`<div class="answers" role="group" aria-label="Where did you hear about us?">
       ${ANSWERS.map(
-        ([mark, label, value]) => html`<button
+        ([sign, label, value, drawn = logo(platformBrand(value))]) => html`<button
           class="card"
           aria-pressed=${chosen === value}
           @click=${() => choose(value)}
-        ><span aria-hidden="true">${mark}</span> ${label}</button>`,
+        ><span aria-hidden="true"><span class="unseen">${sign}</span>${drawn}</span> ${label}</button>`,
       )}
     </div>
     <div class="other">${
