@@ -10,7 +10,9 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface InstanceLock {
-  release(): Promise<void>;
+  /** For an application that is about to end: whoever starts now waits for that in place of calling it. */
+  hangUp(): void;
+  release(): void;
 }
 
 /** Null when the application already runs on this folder; that one's `onSecondStart` has been called then. */
@@ -19,10 +21,13 @@ export async function takeInstanceLock(
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 }); // what lies in it is the user's alone
-  const lock = lockFile(join(dataDir, 'instance.lock'));
-  if (!lock) {
-    await withAddress(dataDir, tellFirst);
-    return null;
+  const file = join(dataDir, 'instance.lock');
+  let lock = lockFile(file);
+  while (!lock) {
+    if (await withAddress(dataDir, reachFirst)) return null;
+    // It does not listen yet, or no longer.
+    await pause(50);
+    lock = lockFile(file);
   }
   const server = createServer((socket) => {
     socket.on('error', () => {});
@@ -35,10 +40,11 @@ export async function takeInstanceLock(
     await once(server, 'listening');
   });
   server.unref();
-  server.on('close', () => lock.close()); // the server also keeps the lock from being collected
   return {
-    async release() {
-      await once(server.close(), 'close');
+    hangUp: () => void server.close(),
+    release() {
+      server.close();
+      lock.close();
     },
   };
 }
@@ -56,22 +62,18 @@ function lockFile(path: string): DatabaseSync | null {
   }
 }
 
-async function tellFirst(address: string): Promise<void> {
-  // The first one may hold the lock for a moment before it listens.
-  for (let attempt = 0; attempt < 50; attempt++) {
-    const socket = connect(address);
-    const reached = await once(socket, 'connect').then(
-      () => true,
-      () => false,
-    );
-    socket.destroy();
-    if (reached) return;
-    await pause(50);
-  }
+async function reachFirst(address: string): Promise<boolean> {
+  const socket = connect(address);
+  const reached = await once(socket, 'connect').then(
+    () => true,
+    () => false,
+  );
+  socket.destroy();
+  return reached;
 }
 
 /** A socket's address may have a hundred characters, a folder's path has no such limit: a link shortens it. */
-async function withAddress(dataDir: string, use: (address: string) => Promise<void>): Promise<void> {
+async function withAddress<T>(dataDir: string, use: (address: string) => Promise<T>): Promise<T> {
   const folder = realpathSync(dataDir);
   if (process.platform === 'win32') {
     return use(`\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`);
@@ -79,7 +81,7 @@ async function withAddress(dataDir: string, use: (address: string) => Promise<vo
   const shortcut = mkdtempSync(join(tmpdir(), 'app-'));
   try {
     symlinkSync(folder, join(shortcut, 'd'));
-    await use(join(shortcut, 'd', 'instance.sock'));
+    return await use(join(shortcut, 'd', 'instance.sock'));
   } finally {
     rmSync(shortcut, { recursive: true });
   }

@@ -64,6 +64,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   const quit = async () => {
     if (leaving) return;
     leaving = true;
+    lock.hangUp();
     const goodbyes = [app?.browser.shutDown(), app?.pages.window()?.close()];
     await Promise.race([Promise.allSettled(goodbyes), wait(LONGEST_GOODBYE)]);
     process.exit();

@@ -27,8 +27,13 @@ test('a second start tells the first one, and a killed first one leaves no lock'
   expect(await takeInstanceLock(dataDir, () => {})).toBeNull();
   await expect.poll(() => told).toBe(1);
 
-  await lock?.release();
-  const next = await takeInstanceLock(dataDir, () => {});
+  lock?.hangUp();
+  let answered = false;
+  const waiting = takeInstanceLock(dataDir, () => {}).finally(() => (answered = true));
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(answered).toBe(false);
+  lock?.release();
+  const next = await waiting;
   expect(next).not.toBeNull();
-  await next?.release();
+  next?.release();
 });
