@@ -86,6 +86,7 @@ export async function startApplication(options: StartOptions = {}) {
   const window = await connect(launched.windowPort, launched);
   onTestFinished(() => window.disconnect());
   const [page] = await window.pages();
+  page.setDefaultTimeout(60_000); // other tests keep the machine busy
   page.setDefaultTimeout(100_000); // a busy machine takes its time
   return {
     ...launched,

@@ -1,0 +1,60 @@
+// The whole application with one agent, whose account is logged in on a stand-in of Reddit.
+
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import { onTestFinished, vi } from 'vitest';
+import type { Agent } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import { type Answerer, startLlm } from '../doubles/llm.ts';
+import { freePort } from '../doubles/port.ts';
+import { createReddit } from '../doubles/reddit/reddit.ts';
+import { serveSites } from '../doubles/sites.ts';
+import { startApplication, temporaryUserData } from './application.ts';
+
+export const THREAD = `
+## How do you find your first customers?
+r/SaaS by mila, 5h ago, 40 points
+
+- otto, 4h ago, 30 points: I called ninety people from the public register.
+- bea, 2h ago, 10 points: Did you ask anybody for money at all?
+`;
+/** What the agent writes to bea. */
+export const REPLY = 'Ask for money first.';
+
+const AGENT: Agent = {
+  ...{ id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true },
+  ...{ redditUsername: 'ada', keywords: ['customers'], subreddits: ['SaaS'], aiProvider: 'ollama' },
+};
+const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
+
+/** `write` gives the reply. */
+export async function startOnReddit(write: () => string | Promise<string> = () => REPLY) {
+  const reddit = createReddit({ threads: THREAD, thinks: 50 });
+  const sites = await serveSites({ 'reddit.com': reddit.site });
+  onTestFinished(sites.close);
+  const answer: Answerer = ({ user }) => {
+    if (user.includes('Write the reply.')) return write();
+    return user.includes('Return the numbers') ? '0' : '2';
+  };
+  const llm = await startLlm(answer);
+  onTestFinished(llm.close);
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const secrets = { available: false, seal: String, open: String };
+  createStore({ userDataDir, secrets }).saveAgents([AGENT]);
+  const port = String(await freePort());
+  const app = await startApplication({
+    userDataDir,
+    env: {
+      TARVO_DEBUG_PORT: port,
+      TARVO_BROWSER_ARGS: sites.browserArgs,
+      TARVO_PROVIDERS_URL: llm.url,
+      NODE_OPTIONS: `--import=${PACE}`,
+    },
+  });
+  await app.signIn();
+  const browserURL = `http://127.0.0.1:${port}`;
+  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
+  await browser.setCookie(reddit.session('ada'));
+  await browser.disconnect();
+  return { ...app, reddit };
+}
