@@ -77,7 +77,8 @@ export async function launch({ userDataDir = temporaryUserData(), args = [], env
     end,
     output: () => output,
     openedAddresses: () =>
-      existsSync(browserLog) ? readFileSync(browserLog, 'utf8').trim().split('\n') : [],
+      // The last line is empty, or still being written.
+      existsSync(browserLog) ? readFileSync(browserLog, 'utf8').split('\n').slice(0, -1) : [],
   };
 }
 
