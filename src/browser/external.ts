@@ -42,14 +42,17 @@ export function createExternalPages({ profileDir, port }: ExternalOptions): Exte
   };
   const browser = async (): Promise<Browser> => {
     connection ??= startAndConnect();
-    try {
-      const connected = await connection;
-      if (connected.connected) return connected;
-    } catch (error) {
-      connection = null;
+    const attempt = connection;
+    // Whoever waited for the same one may have made the next already.
+    const giveUp = () => {
+      if (connection === attempt) connection = null;
+    };
+    const connected = await attempt.catch((error) => {
+      giveUp();
       throw error;
-    }
-    connection = null;
+    });
+    if (connected.connected) return connected;
+    giveUp();
     return browser();
   };
   const known = new WeakSet<Page>();

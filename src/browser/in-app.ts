@@ -32,6 +32,8 @@ export function createInAppPages(
   let popups: Popups = 'here';
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
+  /** A login that the user gave up for another one goes on being waited for. */
+  let openLogins = 0;
 
   const keep = (which: Shown, view: KeptViewOptions['view']): KeptView => {
     const kept = keepView(browser, {
@@ -169,7 +171,14 @@ export function createInAppPages(
       };
       // Signing in through another account happens in a window of its own.
       allow('allow', 'Password manager, passkey or a second window needed?');
-      return { page: findAgentPage, leave: () => allow('here', '') };
+      openLogins++;
+      return {
+        page: findAgentPage,
+        leave() {
+          openLogins--;
+          if (openLogins === 0) allow('here', '');
+        },
+      };
     },
     openAddresses: browser.openAddresses,
     cookies: browser.cookies,

@@ -29,6 +29,8 @@ export interface UserBrowserSession {
   ready: Promise<void>;
   /** True once it has ended, for whatever reason. */
   done: boolean;
+  /** Automation is paused: there is no turn to wait for, and no agent that would be disturbed. */
+  refused?: boolean;
 }
 
 export interface UserSessions {
@@ -75,6 +77,8 @@ export function createInteractiveLogin(
     const session = beginUserBrowserSession({ label });
     try {
       await waitForTurn(host, session);
+      // The person left before the turn came, and the page still belongs to the agent at work there.
+      if (session.done && !session.refused) return false;
       host.showAgentBrowser(null, label);
       const room = await pages.enterLoginRoom();
       try {

@@ -65,7 +65,8 @@ export function createUserSessions(host: Host, queue: Queue, longestMs: number) 
       current = session;
       broadcast();
       const options = { capMs: longestMs, keepPage: true };
-      void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then(() => {
+      void queue.enqueueBrowserJob(agentId || 'user-session', hold(session), options).then((result) => {
+        session.refused = 'deferred' in result;
         // Refused, or held to the limit: nobody has ended it.
         end('done', session);
       });

@@ -25,8 +25,8 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     isLoggedInPage: (page) =>
       readPage(page, (dom) =>
         dom.findAll('a[href]').some((link) => {
-          const path = new URL((link as HTMLAnchorElement).href).pathname;
-          const isProfile = /profile/i.test(dom.labelOf(link)) && /^\/[^/]+\/?$/.test(path);
+          const { pathname } = link as HTMLAnchorElement;
+          const isProfile = /profile/i.test(dom.labelOf(link)) && /^\/[^/]+\/?$/.test(pathname);
           return isProfile && !link.closest('main') && dom.isVisible(link);
         }),
       ),

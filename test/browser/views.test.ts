@@ -32,7 +32,7 @@ let app: Application;
 let browser: AgentBrowser;
 let agentPage: Page;
 beforeAll(async () => {
-  app = await openApplication({ 'x.com': site });
+  app = await openApplication({ 'x.com': site, 'reddit.com': site });
   browser = app.start(sessions);
 });
 afterAll(async () => {
@@ -49,6 +49,8 @@ beforeEach(async () => {
 const setBounds = (bounds: typeof BOUNDS | null) =>
   browser.handlers['set-browser-bounds']?.(bounds, { via: 'app' });
 const setTrial = (on: boolean) => browser.handlers['set-trial-browser']?.(on, { via: 'app' });
+const logIn = (name: string, domain: string) =>
+  agentPage.browserContext().setCookie({ name, value: 'a', domain, path: '/' });
 const width = (page: Page) => page.evaluate(() => innerWidth);
 const [SHOWN, PARKED] = [BOUNDS.width, 1280];
 
@@ -97,12 +99,16 @@ test('a link into a new window opens where it was clicked, and nowhere from a hi
   await app.windowPage.mouse.click(BOUNDS.x + 20, BOUNDS.y + 20, { button: 'middle' });
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
 
+  await agentPage.goto('https://x.com/agent');
   const { page, close } = await browser.newHiddenPage();
   await page.goto('https://x.com/hidden');
-  await page.click('a');
-  const open = async () => (await page.browser().pages()).map((other) => other.url());
-  await expect.poll(open).not.toContain('https://x.com/opened/2');
-  expect(page.url()).toBe('https://x.com/hidden');
+  for (const rel of ['opener', 'noopener']) {
+    const closed = new Promise((resolve) => page.browser().once('targetdestroyed', resolve));
+    await page.$eval('a', (link, value) => link.setAttribute('rel', value), rel);
+    await page.click('a');
+    await closed;
+    expect([page.url(), agentPage.url()], rel).toEqual(['https://x.com/hidden', 'https://x.com/agent']);
+  }
   await close();
 });
 
@@ -141,7 +147,28 @@ test('two rebuilds at once give one new view, and whoever asks meanwhile gets th
   expect(addresses.filter((url) => url.startsWith('data:,'))).toHaveLength(1);
 });
 
+test('a login that was given up before its turn leaves the page to the agent; without agents it needs no turn', async () => {
+  const start = (end: Partial<UserBrowserSession>) => {
+    const login = browser.openLoginPage('reddit');
+    Object.assign(queue.session ?? {}, end);
+    queue.session?.giveTurn();
+    return login;
+  };
+  expect(await start({ done: true })).toBe(false);
+  expect(agentPage.url()).toBe('https://x.com/agent');
+
+  const login = start({ done: true, refused: true });
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/login/');
+  await logIn('reddit_session', '.reddit.com');
+  expect(await login).toBe(true);
+  await agentPage.browserContext().deleteMatchingCookies({ name: 'reddit_session', domain: '.reddit.com' });
+});
+
 test('a login waits for its turn and says so, and a pop-up of the site opens meanwhile', async () => {
+  const earlier = browser.openLoginPage('reddit');
+  queue.session?.giveTurn();
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/login/');
+  await agentPage.goto('https://x.com/agent');
   vi.mocked(app.host.sendLog).mockClear();
   const login = browser.openLoginPage('twitter').catch(() => false);
   await expect
@@ -150,10 +177,13 @@ test('a login waits for its turn and says so, and a pop-up of the site opens mea
   expect(agentPage.url()).toBe('https://x.com/agent');
   queue.session?.giveTurn();
   await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
+  await logIn('reddit_session', '.reddit.com');
+  expect(await earlier).toBe(true);
   await agentPage.click('a');
   const open = async () => (await agentPage.browser().pages()).map((other) => other.url());
   await expect.poll(open).toContain('https://x.com/opened');
-  await agentPage.browserContext().setCookie({ name: 'auth_token', value: 'a', domain: '.x.com', path: '/' });
+  expect(agentPage.url()).toBe('https://x.com/i/flow/login');
+  await logIn('auth_token', '.x.com');
   expect(await login).toBe(true);
   expect(queue.ended.at(-1)).toBe('login-settled');
 });

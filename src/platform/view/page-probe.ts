@@ -52,7 +52,8 @@ function probe() {
   return {
     cursorAt(x: number, y: number): string {
       const element = elementAt(x, y);
-      const cursor = element ? getComputedStyle(element).cursor : 'default';
+      // Before the name may stand pictures, which our window would load from wherever the page says.
+      const cursor = (element && getComputedStyle(element).cursor.match(/[\w-]+$/)?.[0]) ?? 'default';
       if (cursor !== 'auto') return cursor;
       return element instanceof HTMLElement && element.isContentEditable ? 'text' : 'default';
     },

@@ -108,7 +108,8 @@ export async function createViewScreen(
   async function bringBack(): Promise<void> {
     if (!away) return;
     away = false;
-    await ownWindow?.close();
+    // With the browser that window has gone too, and the view must leave the page all the same.
+    await quietly(ownWindow?.close());
   }
 
   /** Lays the page out for the area on the screen and has pictures of just that size sent. */

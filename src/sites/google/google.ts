@@ -18,9 +18,9 @@ export function newsSearchUrl(query: string, since: 'day' | 'week'): string {
 export function readNews(dom: Dom): NewsItem[] {
   const items = dom.findAll('a[href]').flatMap((link) => {
     const heading = dom.find('[role="heading"], h3', link);
-    const shown = new URL((link as HTMLAnchorElement).href);
+    const shown = URL.parse((link as HTMLAnchorElement).href);
     // Without scripts the links lead through Google.
-    const address = shown.pathname === '/url' ? shown.searchParams.get('q') : shown.href;
+    const address = shown?.pathname === '/url' ? shown.searchParams.get('q') : shown?.href;
     if (!heading || !address || !/^https?:\/\/(?!([\w-]+\.)*google\.[\w.]+\/)/.test(address)) return [];
     return [{ title: dom.textOf(heading), url: address, text: dom.textOf(link) }];
   });
