@@ -85,7 +85,6 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     clipboardSites: Object.values(platforms).flatMap(({ hosts }) =>
       hosts.flatMap((name) => [`https://${name}`, `https://www.${name}`]),
     ),
-    onLink: (url) => inApp.display.load(url),
   });
   const external = createExternalPages({ profileDir: join(store.dataDir, EXTERNAL_PROFILE), port });
   const inApp = createInAppPages(host, background, window);

@@ -35,8 +35,6 @@ export interface Display {
   isOnScreen(which: Shown): boolean;
   /** While a task waits for its turn, nothing of what others do is shown. */
   holdBack(on: boolean): void;
-  /** Loads an address in the displayed view, when the user sees it. */
-  load(url: string): void;
   setHint(hint: string): void;
   screen(): Promise<ViewScreen | null>;
 }
@@ -105,11 +103,6 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     holdBack(on) {
       heldBack = on;
       self.setBounds(bounds).catch(() => {}); // the window has gone
-    },
-    load(url) {
-      if (!self.isOnScreen(displayed)) return;
-      const loading = views[displayed].current()?.page.goto(url);
-      loading?.catch(() => {}); // the page says what is wrong
     },
     setHint(next) {
       hint = next;

@@ -96,20 +96,27 @@ test('a link into a new window opens where it was clicked, and nowhere from a hi
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
   await agentPage.goto('https://x.com/agent');
   await setBounds(BOUNDS);
-  await app.windowPage.mouse.click(BOUNDS.x + 20, BOUNDS.y + 20, { button: 'middle' });
-  await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
 
-  await agentPage.goto('https://x.com/agent');
   const { page, close } = await browser.newHiddenPage();
   await page.goto('https://x.com/hidden');
-  for (const rel of ['opener', 'noopener']) {
+  const visited: string[] = [];
+  agentPage.on('framenavigated', (frame) => visited.push(frame.url()));
+  const clicks = [
+    () => page.click('a'),
+    () => page.click('a', { button: 'middle' }),
+    () => page.$eval('a', (link) => void link.dispatchEvent(new MouseEvent('click', { ctrlKey: true }))),
+  ];
+  await page.$eval('a', (link) => link.setAttribute('href', '/unseen'));
+  for (const click of clicks) {
     const closed = new Promise((resolve) => page.browser().once('targetdestroyed', resolve));
-    await page.$eval('a', (link, value) => link.setAttribute('rel', value), rel);
-    await page.click('a');
+    await click();
     await closed;
-    expect([page.url(), agentPage.url()], rel).toEqual(['https://x.com/hidden', 'https://x.com/agent']);
   }
+  expect(page.url()).toBe('https://x.com/hidden');
   await close();
+
+  await app.windowPage.mouse.click(BOUNDS.x + 20, BOUNDS.y + 20, { button: 'middle' });
+  await expect.poll(() => visited).toEqual(['https://x.com/opened']);
 });
 
 test('a trial shows the agent page once it has the turn, and never longer', async () => {

@@ -19,8 +19,6 @@ const FIND_MS = 10_000;
 export interface BackgroundBrowserOptions extends ProcessOptions {
   /** Origins whose pages may use the clipboard; every other wish of a page is refused without a question. */
   clipboardSites?: string[];
-  /** The user clicked a link in a shown view as one does for a new window. */
-  onLink?(url: string): void;
 }
 
 export interface BackgroundBrowser {
@@ -161,7 +159,6 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     // A click with a key held down names no opener. Tabs of our own are no web pages.
     const isOurs = opener || current.popups.has(openerId) || (!openerId && isWebPage(window.url));
     if (!isOurs) return;
-    const url = opener ? opener.takeWantedWindow() : window.url;
     const asked = opener ? [opener] : [...current.views.values()];
     if (inFront || current.popups.has(openerId) || asked.some(({ popups }) => popups === 'allow')) {
       current.popups.add(targetId);
@@ -169,9 +166,10 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     }
     park(current);
     await current.session.send('Target.closeTarget', { targetId });
-    if (!isWebPage(url)) return;
-    if (!opener) options.onLink?.(url);
-    else if (opener.popups === 'here') await opener.load(url);
+    // Only where it was asked for: a page that nobody sees must not lead another one away.
+    const asker = opener ?? lastToWish(asked, window.url);
+    const url = asker?.wish?.url;
+    if (asker?.popups === 'here' && isWebPage(url)) await asker.load(url);
   }
 
   async function manage(current: Connection, page: Page, targetId: string, options: ViewOptions) {
@@ -254,6 +252,12 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     },
   };
   return self;
+}
+
+/** The view whose page asked for a window with this address. */
+function lastToWish(views: ManagedView[], url: string): ManagedView | undefined {
+  const when = ({ wish }: ManagedView) => (wish?.url === url ? wish.at : 0);
+  return views.filter(when).sort((one, other) => when(other) - when(one))[0];
 }
 
 const isWebPage = (url?: string): url is string => /^https?:/.test(url ?? '');

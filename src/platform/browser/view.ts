@@ -57,8 +57,8 @@ interface Keeper {
 
 export interface ManagedView extends View {
   lasting: boolean;
-  /** Address of the window that the page asked for last. */
-  takeWantedWindow(): string | undefined;
+  /** The window that the page asked for last. */
+  wish?: { url: string; at: number };
   load(url: string): Promise<void>;
   /** The tab is gone or out of reach. */
   markClosed(): void;
@@ -76,7 +76,6 @@ export async function manageView(
   const load = followLoading(client, targetId, options.onNavigated);
   let open = true;
   let painting = false;
-  let wantedWindow: string | undefined;
 
   const view: ManagedView = {
     targetId,
@@ -109,11 +108,6 @@ export async function manageView(
       await keeper.closeTarget(targetId).catch(() => {});
       if (!page.isClosed()) await patiently(closed);
     },
-    takeWantedWindow() {
-      const url = wantedWindow;
-      wantedWindow = undefined;
-      return url;
-    },
     async load(url) {
       await client.send('Page.navigate', { url });
     },
@@ -128,7 +122,10 @@ export async function manageView(
   };
 
   client.on('Page.windowOpen', ({ url }) => {
-    wantedWindow = url;
+    view.wish = { url, at: Date.now() };
+  });
+  client.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    if (disposition === 'newTab' || disposition === 'newWindow') view.wish = { url, at: Date.now() };
   });
   page.on('dialog', (dialog) => {
     const leaving = dialog.type() === 'beforeunload';
