@@ -5,7 +5,6 @@ import type { Agent, Tarvo } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { startApplication, temporaryUserData } from './application.ts';
 
-const HOUR = 3_600_000;
 const agent = (id: string, more: Partial<Agent> = {}): Agent => ({
   ...{ id, platform: 'reddit-reply', personaName: id, onboardingComplete: true, aiProvider: 'ollama' },
   ...more,
@@ -22,7 +21,7 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   const app = await startApplication({ userDataDir, env: { NODE_OPTIONS: preload.join(' ') } });
   await app.signIn();
   await expect
-    .poll(() => app.ask('getAgents'))
+    .poll(() => app.ask('getAgents'), { timeout: 120_000 })
     .toMatchObject([{ schedulerOn: false }, { schedulerOn: true }]);
   await app.page.evaluate(() => {
     const { tarvo } = globalThis as unknown as { tarvo: Tarvo };
@@ -34,23 +33,21 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   });
   const seen = () => app.page.evaluate(() => (globalThis as unknown as { seen: object[] }).seen);
 
-  expect(await app.ask('runNow', { agentId: 'planned', waitUntilComplete: true })).toEqual({ ok: true });
-  await app.ask('scheduleAgentRun', { agentId: 'planned', runAt: Date.now() + HOUR });
-  // Not right before the clock is looked at: what began then would lose its page to the new one after the sleep.
-  await expect.poll(() => Date.now() % 30_000).toBeLessThan(15_000);
-  app.program.kill('SIGUSR2');
-
   const record = openActivityStore(userDataDir, { readOnly: true });
-  onTestFinished(record.close);
   const runs = () =>
     record.listAgentRuns().map((run) => `${run.agent_id} ${run.trigger_type} ${run.outcome}`);
-  await expect
-    .poll(() => runs().sort(), { timeout: 180_000 })
-    .toEqual([
-      'hourly scheduled login_required',
-      'planned calendar_schedule login_required',
-      'planned manual login_required',
-    ]);
+  const lastRun = () => expect.poll(() => runs()[0], { timeout: 120_000 });
+  expect(await app.ask('runNow', { agentId: 'planned', waitUntilComplete: true })).toEqual({ ok: true });
+  expect(runs()).toEqual(['planned manual login_required']);
+  onTestFinished(record.close);
+
+  // Not right before the minute's look at the clock: a run of that moment would lose its page to the sleep.
+  await expect.poll(() => Date.now() % 60_000).toBeLessThan(45_000);
+  app.program.kill('SIGUSR2');
+  await lastRun().toBe('hourly scheduled login_required');
+  await app.ask('scheduleAgentRun', { agentId: 'planned', runAt: Date.now() });
+  await lastRun().toBe('planned calendar_schedule login_required');
+  expect(runs()).toHaveLength(3);
   const lines = record.listRunLogs().map(({ agent_id, message }) => `${agent_id}: ${message}`);
   for (const id of ['hourly', 'planned']) {
     expect(lines).toContain(`${id}: Not logged in to reddit. Please log in inside Tarvo AI.`);

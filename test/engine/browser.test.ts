@@ -15,6 +15,7 @@ beforeAll(async () => {
   application = await openApplication({}, ['email-outreach', 'reddit-dm']);
   signOut(application.host);
   browser = application.start();
+  await browser.ensureBrowserRunning();
 });
 afterAll(async () => {
   await browser.shutDown();
@@ -38,7 +39,7 @@ function engineFor(work: (page: Page) => unknown): Engine {
     outreach,
     activity,
     isPaused: () => false,
-    limits: { gapMs: 1 },
+    limits: { gapMs: 1, tickMs: 50 },
   });
 }
 
@@ -50,8 +51,9 @@ const errors = () =>
 
 test('a page that never answers is taken from its run, and the next run has a new one', async () => {
   // The watchdog's clock.
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
-  onTestFinished(() => void vi.useRealTimers());
+  const clock = performance.now.bind(performance);
+  let passed = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => clock() + passed);
   const hanging = Promise.withResolvers<void>();
   const engine = engineFor((page) => {
     hanging.resolve();
@@ -59,7 +61,7 @@ test('a page that never answers is taken from its run, and the next run has a ne
   });
   const hung = run(engine);
   await Promise.race([hanging.promise, hung]);
-  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  passed = 5 * 60_000;
   await hung;
   await vi.waitUntil(() => errors().length > 1, { timeout: 30_000 });
   expect(errors()).toEqual([
