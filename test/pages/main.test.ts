@@ -281,6 +281,16 @@ test('feedback is sent once it has words, and says when it was not', async () =>
   ]);
 });
 
+test('a long text is read to its end from the keyboard', async () => {
+  await open({ viewport: { width: 860, height: 500 } });
+  await openFromMenu('Terms and conditions');
+  await main.page.keyboard.press('End');
+  await main.page.waitForFunction(() => {
+    const last = document.querySelector('#terms-modal li:last-child');
+    return last && last.getBoundingClientRect().bottom < innerHeight;
+  });
+});
+
 describe("what's new", () => {
   const NEWS = '[aria-label="New in Tarvo AI"]';
 
