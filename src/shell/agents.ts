@@ -16,10 +16,10 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
   return {
     'get-agents': () => agentsWithLiveState(store.loadAgents(), automation),
     'get-agent-state'(id) {
-      const agent = findAgent(store, id) ?? ({ id, platform: 'twitter' } as Agent);
-      // An id becomes part of a file's name.
-      const isName = /^[\w.-]+$/.test(id);
-      return isName ? automation.loadAgentState(agent) : { date: todayKey(), log: [] };
+      const agent = findAgent(store, id);
+      // The id becomes part of a file's name.
+      if (!agent && !/^[\w.-]+$/.test(id)) return { date: todayKey(), log: [] };
+      return automation.loadAgentState(agent ?? { id, platform: 'twitter' });
     },
 
     'duplicate-agent'(id) {
