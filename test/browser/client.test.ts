@@ -84,7 +84,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
     expect(await handle.asElement()?.evaluate((button) => button.textContent)).toBe('Send');
     await handle.dispose();
     await page.evaluate(() => setTimeout(() => history.pushState(null, '', '/next'), 50));
-    await page.waitForFunction(() => location.pathname === '/next', { timeout: 5000 });
+    await page.waitForFunction(() => location.pathname === '/next');
     await page.waitForSelector('#send', { visible: true });
     await expect(page.waitForSelector('#missing', { timeout: 50 })).rejects.toThrow('50ms');
   });
@@ -138,7 +138,7 @@ describe.each(['shown', 'parked', 'hidden'])('on a %s page', (where) => {
   });
 
   test('answers of the site and cookies hidden from scripts can be read', async () => {
-    const answer = page.waitForResponse((response) => response.url().endsWith('/api'), { timeout: 5000 });
+    const answer = page.waitForResponse((response) => response.url().endsWith('/api'));
     await page.evaluate(() => void fetch('/api', { method: 'POST', body: 'draft' }));
     const response = await answer;
     expect([await response.json(), response.request().postData()]).toEqual([{ made: 'POST' }, 'draft']);

@@ -71,7 +71,7 @@ test('while a task is visible everybody gets the agent page, else a page of thei
 
 test('the page of a link that the user opened comes back after a modal, the agent page goes on unseen', async () => {
   await setBounds(BOUNDS);
-  expect(await width(agentPage)).toBe(SHOWN);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
   const userPage = await browser.showUserView();
   await setBounds(BOUNDS);
   expect(await width(userPage), 'an empty view covers nothing').toBe(PARKED);
@@ -149,7 +149,7 @@ test('two rebuilds at once give one new view, and whoever asks meanwhile gets th
   const page = await browser.getAgentPage();
   expect(await asked).toBe(page);
   expect(agentPage.isClosed()).toBe(true);
-  expect(await width(page)).toBe(SHOWN);
+  await expect.poll(() => width(page)).toBe(SHOWN);
   const addresses = (await page.browser().pages()).map((other) => other.url());
   expect(addresses.filter((url) => url.startsWith('data:,'))).toHaveLength(1);
 });

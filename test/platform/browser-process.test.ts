@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
-import { createBackgroundBrowser } from '../../src/platform/platform.ts';
+import { createBackgroundBrowser, findBrowser } from '../../src/platform/platform.ts';
 import { freePort } from '../doubles/port.ts';
 
 const COOKIE = {
@@ -47,6 +47,21 @@ test('an application that needed no browser still ends the one that was left beh
   await orphan.disconnect();
   await open().end();
   await expect(fetch(`http://127.0.0.1:${port}/json/version`)).rejects.toThrow();
+});
+
+test('the browser that has the logins stays the one that is started', async () => {
+  const { open, profileDir } = await place();
+  const [program, starts] = [join(profileDir, 'some-browser'), join(profileDir, 'starts')];
+  writeFileSync(program, `#!/bin/sh\necho started >> '${starts}'\nexec '${findBrowser()}' "$@"\n`, {
+    mode: 0o755,
+  });
+  vi.stubEnv('TARVO_BROWSER', program);
+  const first = open();
+  await first.start();
+  await first.end();
+  vi.stubEnv('TARVO_BROWSER', '');
+  await open().start();
+  expect(readFileSync(starts, 'utf8')).toBe('started\nstarted\n');
 });
 
 test('another program on the port is left alone, and the browser starts once the port is free', async () => {

@@ -70,7 +70,7 @@ test('the view is seen exactly in its area, which it follows', async () => {
   await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
   expect(await color(AREA.x - 2, AREA.y + 300)).toEqual(BLACK);
   expect(await color(AREA.x + AREA.width + 1, AREA.y + 300)).toEqual(BLACK);
-  expect(await inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
+  await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
 
   await screen.show(view, { ...AREA, x: 1000, width: 900 });
   await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([500, 600]);

@@ -192,10 +192,15 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       const { targetId, url } = await (await hostOf(current)).openTab();
       if (!viewOptions.lasting) passing.add(targetId);
       const isTab = (target: Target) => target.type() === 'page' && target.url() === url;
-      const target = await current.browser.waitForTarget(isTab, { timeout: FIND_MS });
-      const page = await target.page();
-      if (!page) throw new Error('Target closed');
-      return manage(current, page, targetId, viewOptions);
+      try {
+        const target = await current.browser.waitForTarget(isTab, { timeout: FIND_MS });
+        const page = await target.page();
+        if (!page) throw new Error('Target closed');
+        return await manage(current, page, targetId, viewOptions);
+      } catch (error) {
+        current.session.send('Target.closeTarget', { targetId }).catch(() => {}); // nobody else knows of it
+        throw error;
+      }
     },
     async findView(targetId, viewOptions) {
       const current = await connection();

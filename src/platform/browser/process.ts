@@ -46,7 +46,7 @@ export async function startProcess(options: ProcessOptions): Promise<BrowserProc
     );
   }
 
-  const child = spawn(findBrowser(), switches(options), { stdio: 'ignore' });
+  const child = spawn(chooseProgram(profileDir), switches(options), { stdio: 'ignore' });
   const exited = new Promise<void>((resolve) => {
     child.once('exit', () => resolve());
     child.once('error', () => resolve());
@@ -74,6 +74,19 @@ export async function startProcess(options: ProcessOptions): Promise<BrowserProc
 }
 
 const isOver = (child: ChildProcess) => !child.pid || child.exitCode !== null || child.signalCode !== null;
+
+/**
+ * The browser that was used last, unless another one is named: on some systems each seals its logins with a
+ * key of its own, and one that was installed since would find none.
+ */
+function chooseProgram(profileDir: string): string {
+  const file = join(profileDir, 'tarvo-program');
+  const last = readOrNull(() => readFileSync(file, 'utf8'));
+  const stays = last && !process.env.TARVO_BROWSER ? readOrNull(() => findBrowser(last)) : null;
+  const program = stays ?? findBrowser();
+  if (program !== last) writeFileSync(file, program);
+  return program;
+}
 
 function switches({
   profileDir,
