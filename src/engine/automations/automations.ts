@@ -8,6 +8,7 @@ import { createClock, type StartOptions } from './clock.ts';
 import { createOneOffRuns, type OneOffServices } from './one-off-runs.ts';
 import { type ReadCatalog, validateOperations } from './proposals.ts';
 import { scheduleRequests } from './requests.ts';
+import { loadRuns } from './runs-file.ts';
 import { createSchedules } from './schedules.ts';
 import { isPending } from './windows.ts';
 
@@ -105,7 +106,7 @@ export function createAutomations(
 }
 
 function hasRunsAhead(store: Pick<Store, 'loadScheduledRuns'>): boolean {
-  return Object.values(store.loadScheduledRuns())
+  return Object.values(loadRuns(store))
     .flat()
     .some((run) => run.scheduleKind === 'temporary' && isPending(run) && run.runAt >= Date.now());
 }

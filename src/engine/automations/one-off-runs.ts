@@ -7,7 +7,7 @@ import type { RunSummary } from '../at-work.ts';
 import type { RunAnswer, RunQueue } from '../queue.ts';
 import { dateAndTime } from './local-time.ts';
 import { MINUTE_MS } from './next-run.ts';
-import { changeRun, changeRuns, runsOf } from './runs-file.ts';
+import { changeRun, changeRuns, loadRuns, runsOf } from './runs-file.ts';
 
 const SCHEDULED_DEFER_MS = 5 * MINUTE_MS;
 const SCHEDULED_MAX_DEFER = 6;
@@ -83,7 +83,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     if (isPaused()) return;
 
     const now = Date.now();
-    const all = store.loadScheduledRuns();
+    const all = loadRuns(store);
     const due = entries(all).filter(({ run }) => run.status === 'scheduled' && run.runAt <= now);
     if (due.length === 0) return;
     const missed = missedRuns(
@@ -114,7 +114,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
 
   /** Runs that were under way when the application ended. */
   function settleAbandoned(): void {
-    for (const { agentId, run } of entries(store.loadScheduledRuns())) {
+    for (const { agentId, run } of entries(loadRuns(store))) {
       if (run.status === 'fired' && (run.firedAt ?? 0) < startedAt) finalizeScheduledRun(agentId, run.id);
     }
   }
@@ -166,9 +166,7 @@ const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
 const MISSED = 'Skipped after app resumed; missed runs are not replayed';
 
 function entries(all: Record<string, ScheduledRun[]>): { agentId: string; run: ScheduledRun }[] {
-  return Object.entries(all).flatMap(([agentId, runs]) =>
-    Array.isArray(runs) ? runs.map((run) => ({ agentId, run })) : [],
-  );
+  return Object.entries(all).flatMap(([agentId, runs]) => runs.map((run) => ({ agentId, run })));
 }
 
 /** Of the due runs of a window only the latest is made up for, and none once the window is over. */

@@ -1,18 +1,25 @@
-// The one-off runs of an agent in `scheduled-runs.json`. They stay there when they are done.
+// The one-off runs of all agents in `scheduled-runs.json`. They stay there when they are done.
 
 import type { ScheduledRun } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
 
-type RunsStore = Pick<Store, 'loadScheduledRuns' | 'saveScheduledRuns'>;
+type RunsReader = Pick<Store, 'loadScheduledRuns'>;
+type RunsStore = RunsReader & Pick<Store, 'saveScheduledRuns'>;
 
-export function runsOf(store: Pick<RunsStore, 'loadScheduledRuns'>, agentId: string): ScheduledRun[] {
+/** By agent. What is no run, whoever wrote it there, keeps nobody else's from being found. */
+export function loadRuns(store: RunsReader): Record<string, ScheduledRun[]> {
+  const lists = Object.entries(store.loadScheduledRuns()).filter(([, runs]) => Array.isArray(runs));
+  return Object.fromEntries(lists.map(([agentId, runs]) => [agentId, runs.filter((run) => run?.id)]));
+}
+
+export function runsOf(store: RunsReader, agentId: string): ScheduledRun[] {
   return readRuns(store)(agentId);
 }
 
 /** For whoever needs the runs of many agents. */
-export function readRuns(store: Pick<RunsStore, 'loadScheduledRuns'>): (agentId: string) => ScheduledRun[] {
-  const all = store.loadScheduledRuns();
-  return (agentId) => (Array.isArray(all[agentId]) ? all[agentId] : []);
+export function readRuns(store: RunsReader): (agentId: string) => ScheduledRun[] {
+  const all = new Map(Object.entries(loadRuns(store)));
+  return (agentId) => all.get(agentId) ?? [];
 }
 
 export function changeRuns(
@@ -20,8 +27,7 @@ export function changeRuns(
   agentId: string,
   change: (runs: ScheduledRun[]) => ScheduledRun[],
 ): void {
-  const runs = change(runsOf(store, agentId));
-  store.saveScheduledRuns({ ...store.loadScheduledRuns(), [agentId]: runs });
+  store.saveScheduledRuns({ ...loadRuns(store), [agentId]: change(runsOf(store, agentId)) });
 }
 
 /** Gives the changed run; undefined when it is gone. A setting changed to undefined is removed. */

@@ -60,6 +60,21 @@ test('a stored time ahead stays at a start; one that passed is logged with the n
   });
 });
 
+test('one damaged entry of a file stops no schedule', async () => {
+  const { scheduler, tick, enqueueAgentRun } = automations(
+    '2027-01-08T10:30',
+    [
+      agent({ automationSchedule: rule() }),
+      agent({ id: 'b', automationSchedule: { type: 'recurring' } as never }),
+    ],
+    { a: [null], b: 'none' } as never,
+  );
+  scheduler.startAll(['a', 'b']);
+  for (const job of scheduler.jobs) job.run();
+  await tick('2027-01-08T11:00');
+  expect(enqueueAgentRun.mock.calls).toEqual([['a']]);
+});
+
 test('who cannot run is not watched', () => {
   const future = { id: 'b', platform: 'mastodon', schedulerOn: true } as unknown as Agent;
   const { scheduler, store, lines } = automations('2027-01-08T10:30', [hourly(), future]);
