@@ -185,8 +185,10 @@ describe('the log', () => {
 
   test('groups lines by agent and shows texts as they are', async () => {
     await open();
+    await say('earlier', 'maya');
     await main.send('log-history', [{ level: 'warn', msg: 'earlier', agentId: 'maya', ts: 0 }]);
     await navigate('Actions');
+    expect(await texts('.log-line')).toHaveLength(1);
     for (const [msg, by] of [
       ['1', 'maya'],
       ['2', 'scout'],

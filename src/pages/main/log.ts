@@ -26,6 +26,7 @@ let count = 0;
 export function startLog(): void {
   tarvo.onLog(({ level, msg, agentId, ts }) => appendLog(level, msg, agentId, ts));
   tarvo.onLogHistory((entries) => {
+    for (const lines of Object.values(feeds)) lines.length = 0; // some came by themselves already
     for (const { level, msg, agentId, ts } of entries) keep(level, msg, agentId, ts);
     drawFeeds();
   });
