@@ -110,12 +110,18 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 /** What a valid session opens. */
 async function enter({ host, browser, engine, pages }: Application): Promise<void> {
   await pages.openDashboard();
-  try {
+  const attempt = async (work: () => unknown) => {
+    try {
+      await work();
+    } catch (error) {
+      host.sendLog({ level: 'error', msg: messageOf(error) });
+    }
+  };
+  await attempt(async () => {
     // The user's own Chrome opens when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
-  } catch (error) {
-    host.sendLog({ level: 'error', msg: messageOf(error) });
-  }
-  engine.startSchedulersAfterInit();
+  });
+  // A disk that is full must not end the application.
+  await attempt(engine.startSchedulersAfterInit);
 }
