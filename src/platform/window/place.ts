@@ -1,7 +1,7 @@
 // Where the window stands on the screen. The browser does not remember it for a window of this
 // kind, and knows no minimum size.
 
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { CDPSession, Page } from 'puppeteer-core';
 
 export interface Size {
@@ -80,7 +80,8 @@ export async function keepPlace(
     const maximized = state === 'maximized';
     const next = { ...(maximized && saved ? saved : place), maximized };
     if (saved && isSame(saved, next) && saved.maximized === maximized) return;
-    writeFileSync(file, JSON.stringify(next));
+    writeFileSync(`${file}.new`, JSON.stringify(next));
+    renameSync(`${file}.new`, file);
     saved = next;
   };
 
