@@ -28,7 +28,7 @@ export type RunResult =
   | 'nothing_selected'
   | 'no_discovery';
 
-export interface RunReport {
+export interface RunFacts {
   runError?: unknown;
   rateLimited?: boolean;
   sawLoginWall?: boolean;
@@ -38,7 +38,7 @@ export interface RunReport {
 }
 
 /** One word for what a run did. A wall or a limit explains an empty yield, so they come first. */
-export function deriveRunOutcome(run: RunReport): RunResult {
+export function deriveRunOutcome(run: RunFacts): RunResult {
   const { posts = 0, replies = 0, yieldState = {} } = run;
   if (run.runError) return 'error';
   if (run.rateLimited) return 'rate_limited';

@@ -4,7 +4,7 @@ import {
   deriveRunOutcome,
   draftsCap,
   nextHealthState,
-  type RunReport,
+  type RunFacts,
   runMode,
 } from '../../src/shared/shared.ts';
 
@@ -31,7 +31,7 @@ test.each([
   expect(draftsCap({ reviewDraftCap: stored as number })).toBe(cap);
 });
 
-test.each<[string, RunReport]>([
+test.each<[string, RunFacts]>([
   ['error', { runError: new Error('gone'), sawLoginWall: true }],
   ['rate_limited', { rateLimited: true, sawLoginWall: true, posts: 2 }],
   ['login_wall', { sawLoginWall: true, yieldState: { sawYield: true, scraped: 0 } }],
