@@ -50,7 +50,9 @@ export function createInAppPages(
         if (!display.isOnScreen(which)) return;
         const reload = async () => {
           const { page } = await kept.get();
-          if (/^https?:/.test(url)) await page.goto(url);
+          // An agent at work there knows itself where to go on.
+          const isFree = which === 'user' || !working;
+          if (isFree && /^https?:/.test(url)) await page.goto(url);
         };
         reload().catch(() => {}); // whoever uses the view next starts it again
       },

@@ -82,8 +82,14 @@ export function createInteractiveLogin(
       host.showAgentBrowser(null, label);
       const room = await pages.enterLoginRoom();
       try {
-        await load(await room.page(), platforms[platform].loginPage);
-        const loggedIn = await waitForLogin(async () => logins.isLoggedIn(platform, await room.page()));
+        const { loginPage } = platforms[platform];
+        await load(await room.page(), loginPage);
+        const loggedIn = await waitForLogin(async () => {
+          const page = await room.page();
+          // After sleep or a crash the view is a new, empty one. Once the session is over it is an agent's.
+          if (!session.done && !/^https?:/.test(page.url())) await load(page, loginPage);
+          return logins.isLoggedIn(platform, page);
+        });
         logins.persistPlatformLoginStatus(platform, loggedIn, { source: 'login-flow' });
         return loggedIn;
       } finally {

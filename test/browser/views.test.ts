@@ -17,6 +17,7 @@ const queue = {
 const sessions: UserSessions = {
   beginUserBrowserSession({ label }) {
     const { promise: ready, resolve: giveTurn } = Promise.withResolvers<void>();
+    if (queue.session) queue.session.done = true;
     queue.session = { ready, done: false, label, giveTurn };
     return queue.session;
   },
@@ -183,6 +184,9 @@ test('a login waits for its turn and says so, and a pop-up of the site opens mea
     .toEqual(['An agent is finishing up — your login page opens as soon as it does.']);
   expect(agentPage.url()).toBe('https://x.com/agent');
   queue.session?.giveTurn();
+  await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
+  await browser.recycleView('resume');
+  agentPage = await browser.getAgentPage();
   await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
   await logIn('reddit_session', '.reddit.com');
   expect(await earlier).toBe(true);
