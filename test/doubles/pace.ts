@@ -1,6 +1,6 @@
 // For a whole application whose agents should not take as long as people do:
-// `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between the steps on a page
-// shrink, to a twentieth or to the part that `TARVO_PACE` names.
+// `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between their steps and
+// between their runs shrink, to a twentieth or to the part that `TARVO_PACE` names.
 
 import { registerHooks } from 'node:module';
 import { setTimeout as pause } from 'node:timers/promises';
