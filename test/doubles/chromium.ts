@@ -3,6 +3,9 @@
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { findBrowser, rootSwitches } from '../../src/platform/platform.ts';
 
+/** Without them each page gets a process of its own, which takes three times the work. */
+const ONE_PROCESS = ['--disable-back-forward-cache', '--disable-features=RenderDocument'];
+
 /** Close it in `afterAll`, or declare it with `await using`. Its profile is temporary. */
 export function launchTestBrowser(options: LaunchOptions = {}): Promise<Browser> {
   return puppeteer.launch({
@@ -10,6 +13,6 @@ export function launchTestBrowser(options: LaunchOptions = {}): Promise<Browser>
     pipe: true,
     defaultViewport: { width: 1500, height: 1000 },
     ...options,
-    args: [...rootSwitches(), ...(options.args ?? [])],
+    args: [...rootSwitches(), ...ONE_PROCESS, ...(options.args ?? [])],
   });
 }

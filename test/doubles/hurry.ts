@@ -3,15 +3,22 @@
 //   vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 //   beforeEach(() => hurry(page));
 
-import type { Page } from 'puppeteer-core';
+import type { HTTPRequest, Page } from 'puppeteer-core';
 import { vi } from 'vitest';
 
 const PATIENCE_MS = 10_000;
 
 let page: Page | undefined;
 let ahead = 0;
+/** Nothing was done to the page since. */
+let isSettled = false;
+/** The page asked for something since it was drawn. */
+let hasAsked = false;
+/** What the page waits for. */
+const awaited = new Set<HTTPRequest>();
 
 export function hurry(on: Page): void {
+  if (page !== on) watch(on);
   page = on;
   ahead = 0;
   const now = Date.now.bind(Date);
@@ -21,30 +28,47 @@ export function hurry(on: Page): void {
 /** In place of the function of this name in `node:timers/promises`. */
 export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   ahead += ms;
-  if (ms >= 250 && page) await settle(page);
+  if (ms >= 250 && page && !isSettled) {
+    await settle(page);
+    isSettled = true;
+    // Whoever does something to the page waits for it, and so leaves this turn of the event loop.
+    setImmediate(() => {
+      isSettled = false;
+    });
+  }
   return value;
 }
 
 /** The page drew itself, got every answer that it waited for, and asks for nothing more. */
 async function settle(page: Page): Promise<void> {
-  let asked = true;
-  const note = () => {
-    asked = true;
-  };
-  page.on('request', note);
-  while (asked) {
-    asked = false;
+  const end = performance.now() + PATIENCE_MS;
+  do {
+    hasAsked = false;
     await draw(page);
-    await page.waitForNetworkIdle({ idleTime: 20, timeout: PATIENCE_MS }).catch(() => {});
-    await draw(page);
-  }
-  page.off('request', note);
+    while (awaited.size > 0 && performance.now() < end) await later(2);
+  } while (hasAsked && performance.now() < end);
 }
 
 async function draw(page: Page): Promise<void> {
   const drawn = page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
-  const late = new Promise((resolve) => globalThis.setTimeout(resolve, PATIENCE_MS));
-  await Promise.race([drawn.catch(() => {}), late]);
+  await Promise.race([drawn.catch(() => {}), later(PATIENCE_MS)]);
+}
+
+const later = (ms: number) => new Promise((resolve) => globalThis.setTimeout(resolve, ms));
+
+function watch(page: Page): void {
+  awaited.clear();
+  page.on('request', (request) => {
+    hasAsked = true;
+    awaited.add(request);
+  });
+  page.on('requestfinished', (request) => awaited.delete(request));
+  page.on('requestfailed', (request) => awaited.delete(request));
+  // Of what a page asked for before it was left, nobody hears again.
+  page.on('framenavigated', (frame) => {
+    if (frame !== page.mainFrame()) return;
+    for (const request of awaited) if (!request.isNavigationRequest()) awaited.delete(request);
+  });
 }

@@ -322,7 +322,8 @@ test('an account that cannot be looked at is held back by nothing', async () => 
 test('typing has the pace of a person and gets faster in long texts', async () => {
   const { page } = setup;
   expect([0, 800, 1200, 1600, 5000].map(site.typePaceMultiplier)).toEqual([1, 1, 0.75, 0.5, 0.5]);
-  await show('<textarea autofocus></textarea>');
+  await show('<textarea></textarea>');
+  await page.focus('textarea');
   vi.spyOn(Math, 'random').mockReturnValue(0.5);
   const began = Date.now();
   await site.humanType(page, 'Hé 👍,\nyou');

@@ -112,11 +112,15 @@ const file = (name: string) => new URL(`client/${name}`, import.meta.url);
 let script: string | undefined;
 
 function asset(name: string): SiteAnswer {
-  if (name === 'site.css') return { headers: { 'content-type': 'text/css' }, body: readFileSync(file(name)) };
+  const [type, body] = name === 'site.css' ? ['css', readFileSync(file(name))] : ['javascript', readScript()];
+  return { headers: { 'content-type': `text/${type}`, 'cache-control': 'max-age=3600' }, body };
+}
+
+function readScript(): string {
   script ??= buildSync({
     ...{ entryPoints: [file('site.ts').pathname], bundle: true, format: 'esm', write: false },
   }).outputFiles[0].text;
-  return { headers: { 'content-type': 'text/javascript' }, body: script };
+  return script;
 }
 
 function writtenBy(name: string, posts: Post[]) {
