@@ -90,12 +90,15 @@ export function createLogins(host: Host, platforms: PlatformLogins): Logins {
   return logins;
 }
 
+/** Whether the platform gets it: one that its earlier domain has kept is no login any more. */
 export function hasSessionCookie(
-  { hosts, cookie }: PlatformLogin,
+  { loginPage, cookie }: PlatformLogin,
   cookies: { name: string; value: string; domain: string }[],
 ): boolean {
+  const { hostname } = new URL(loginPage);
   return cookies.some(
-    ({ name, value, domain }) => name === cookie && value !== '' && isUnder(hosts, domain.replace(/^\./, '')),
+    ({ name, value, domain }) =>
+      name === cookie && value !== '' && isUnder([domain.replace(/^\./, '')], hostname),
   );
 }
 

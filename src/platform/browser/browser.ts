@@ -75,6 +75,16 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
 
   async function connect(): Promise<Connection> {
     const browser = await reachProcess();
+    try {
+      return await prepare(browser);
+    } catch (error) {
+      // Half a connection would go on closing windows.
+      await browser.disconnect();
+      throw error;
+    }
+  }
+
+  async function prepare(browser: Browser): Promise<Connection> {
     const session = await browser.target().createCDPSession();
     const current: Connection = { browser, session, host: null, views: new Map(), popups: new Set() };
     active = current;
