@@ -109,7 +109,6 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 
 /** What a valid session opens. */
 async function enter({ host, browser, engine, pages }: Application): Promise<void> {
-  await pages.openDashboard();
   const attempt = async (work: () => unknown) => {
     try {
       await work();
@@ -117,11 +116,13 @@ async function enter({ host, browser, engine, pages }: Application): Promise<voi
       host.sendLog({ level: 'error', msg: messageOf(error) });
     }
   };
+  // Before the page asks for the agents: it would show them as paused until their browser is up. A disk
+  // that is full must not end the application.
+  await attempt(engine.startSchedulersAfterInit);
+  await pages.openDashboard();
   await attempt(async () => {
     // The user's own Chrome opens when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
   });
-  // A disk that is full must not end the application.
-  await attempt(engine.startSchedulersAfterInit);
 }
