@@ -55,7 +55,9 @@ export function createConfig(file: string, secrets: SecretBox): Config {
   return {
     loadAgents() {
       const { agents, changed } = upgradeAgents(openAgents(read()));
-      if (changed) saveAgents(agents);
+      try {
+        if (changed) saveAgents(agents);
+      } catch {} // the disk may be full: the next reading upgrades them again
       return agents;
     },
     saveAgents,

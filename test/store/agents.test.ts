@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmdirSync, statSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { keychain, temporaryStore } from './temporary.ts';
@@ -110,6 +110,17 @@ test.each([
   const written = statSync(path('config.json'), { bigint: true });
   expect(store.loadAgents()).toMatchObject([expected]);
   expect(statSync(path('config.json'), { bigint: true })).toEqual(written);
+});
+
+test('agents that cannot be written back are there all the same, and written later', () => {
+  const { store, put, path, json } = temporaryStore();
+  put('config.json', { version: 2, agents: [agent('a', 'email-outreach')] });
+  mkdirSync(path('config.json.new')); // in the way of every write
+  expect(store.loadAgents()).toMatchObject([{ isOutreachProfile: true }]);
+  expect(() => store.saveAgents([])).toThrow();
+  rmdirSync(path('config.json.new'));
+  store.loadAgents();
+  expect(json('config.json').agents).toMatchObject([{ isOutreachProfile: true }]);
 });
 
 test('a watch linked from a post agent moves to the reply agent of the same account', () => {
