@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
@@ -47,6 +49,18 @@ test('an application that needed no browser still ends the one that was left beh
   await orphan.disconnect();
   await open().end();
   await expect(fetch(`http://127.0.0.1:${port}/json/version`)).rejects.toThrow();
+});
+
+test('an application that leaves without a goodbye takes its browser with it', async () => {
+  const { profileDir, port } = await place();
+  const leaver = join(import.meta.dirname, 'hasty-leaver.ts');
+  await once(spawn(process.execPath, [leaver, profileDir, String(port)], { stdio: 'inherit' }), 'exit');
+  const answers = () =>
+    fetch(`http://127.0.0.1:${port}/json/version`).then(
+      () => true,
+      () => false,
+    );
+  await expect.poll(answers).toBe(false);
 });
 
 test('the browser that has the logins stays the one that is started', async () => {

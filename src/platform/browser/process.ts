@@ -52,6 +52,7 @@ export async function startProcess(options: ProcessOptions): Promise<BrowserProc
     child.once('error', () => resolve());
   });
   const end = () => endChild(child, exited, port);
+  endWithUs(child, exited);
   try {
     const browser = await firstConnection(child, port);
     // Nobody guards the port between our look at it and the browser's: make sure who answers there.
@@ -144,6 +145,15 @@ async function browserPid(browser: Browser): Promise<number | undefined> {
   const session = await browser.target().createCDPSession();
   const { processInfo } = await session.send('SystemInfo.getProcessInfo');
   return processInfo.find(({ type }) => type === 'browser')?.id;
+}
+
+/** For an application that leaves while its browser still comes up, or in a hurry. */
+function endWithUs(child: ChildProcess, exited: Promise<void>): void {
+  // Any signal ends a process outright on Windows, and a second one does so everywhere: logins would be lost.
+  if (process.platform === 'win32') return;
+  const leave = () => child.killed || child.kill(POLITELY);
+  process.once('exit', leave);
+  exited.then(() => process.off('exit', leave));
 }
 
 async function endChild(child: ChildProcess, exited: Promise<void>, port: number): Promise<void> {
