@@ -22,7 +22,7 @@ export function withCdpTimeout<T>(
       reject(new CdpTimeoutError(label, ms));
       onStall?.(label);
     }, ms);
-    operation()
+    Promise.try(operation)
       .then(resolve, reject)
       .finally(() => clearTimeout(timer));
   });
