@@ -81,7 +81,9 @@ test('a check answers for every agent, whatever the agent page shows', async () 
   const page = await browser.getAgentPage();
   const outdated = { name: 'sessionid', value: 'a', domain: '.threads.net', path: '/' };
   await page.browserContext().setCookie(outdated);
-  expect(await browser.checkAgentLoginOnPage('threads-reply', page, 'trial')).toMatchObject({ loggedIn: false });
+  expect(await browser.checkAgentLoginOnPage('threads-reply', page, 'trial')).toMatchObject({
+    loggedIn: false,
+  });
   const [x, , reddit, email] = app.store.loadAgents();
   expect(x).toMatchObject({
     loggedIn: true,
