@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { plainText } from '../../src/agents/common/common.ts';
 import { searchVariants } from '../../src/agents/reddit-reply/candidates.ts';
 import { settings } from '../../src/agents/reddit-reply/settings.ts';
 import { postSignals } from '../../src/agents/reddit-reply/signals.ts';
@@ -85,13 +86,18 @@ test.each([
   ['A helpful and recommended list', false],
   ['Somehow we do that', false],
 ])('"%s" asks: %s', (title, isQuestion) => {
-  const signals = postSignals({ title, body: `${title}\n${'x'.repeat(119)}`, comments: [] }, []);
-  expect(signals).toMatchObject({ isQuestion, hasSubstance: false });
-  expect(postSignals({ title: '', body: `${title}?`, comments: [] }, []).isQuestion).toBe(true);
+  const post = { title, author: 'mila', body: `${title}\n${'x'.repeat(119)}`, comments: [] };
+  expect(postSignals(post, [])).toMatchObject({ isQuestion, hasSubstance: false });
+  expect(postSignals({ ...post, title: '', body: `${title}?` }, []).isQuestion).toBe(true);
 });
 
-const QUESTION = { title: 'How do you invoice?', body: 'How do you invoice?', ageMinutes: 60 };
-const STATEMENT = { title: 'We invoice now', body: 'We invoice now' };
+const QUESTION = {
+  title: 'How do you invoice?',
+  author: 'user4',
+  body: 'How do you invoice?',
+  ageMinutes: 60,
+};
+const STATEMENT = { ...QUESTION, title: 'We invoice now', body: 'We invoice now' };
 const TALK = [comment(0, 'I use paper'), comment(1, 'Deep', 2), comment(4, 'I write\nthem by hand', 1)];
 
 test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>([
@@ -101,7 +107,7 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
     {},
     QUESTION,
     TALK,
-    ' Post.',
+    ' "POST".',
     { kind: 'root', reason: /OP directly \(asks a question, little/ },
   ],
   ['nobody', {}, QUESTION, TALK, 'NONE of them, not even 1', { reason: 'nothing here worth replying to' }],
@@ -143,19 +149,24 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
   expect(chat).toHaveBeenCalledTimes(answer ? 1 : 0);
 });
 
-test('a reply comes without decoration; one that stays too long is none', async () => {
-  const answers = [
-    'One. Two. Three. Four.',
-    ' "Ask **them** first — then build." ',
-    'A. B. C. D.',
-    'E. F. G. H.',
-  ];
+test('a reply that is too long is asked for again; one that stays too long is none', async () => {
+  const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', 'A. B. C. D.', 'E. F. G. H.'];
   const chat = vi.fn(async () => answers.shift() ?? '');
   const work = { ...{ chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } } as never;
   const occasion = { post: 'How?', comment: '', mayMention: true };
   expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');
   expect(await writeReply(work, occasion)).toBe('');
   expect(chat).toHaveBeenCalledTimes(4);
+});
+
+test.each([
+  ['"Ask **them** first — then build."', 'Ask them first, then build.'],
+  ['"I said "no" and left."', 'I said "no" and left.'],
+  ['They call it "growth"', 'They call it "growth"'],
+  ['"Growth" is what they call "scale"', '"Growth" is what they call "scale"'],
+  ["'cause nobody asked", "'cause nobody asked"],
+])('%s loses what the model put around it', (answer, text) => {
+  expect(plainText(answer)).toBe(text);
 });
 
 test.each([

@@ -100,7 +100,7 @@ test('a listing that does not load is an empty one', async () => {
   reddit.trouble.tooManyRequests = false;
   reddit.logOut();
   expect(await site.scrapeHomeFeed(page)).toEqual([]);
-  expect(site.showsLogin(page.url())).toBe(true);
+  expect(page.url()).toBe(`${HOME}login/`);
 });
 
 test('searches look into the smallest window that holds the wanted age', () => {

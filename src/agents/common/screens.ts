@@ -1,6 +1,8 @@
 // Texts that agents stay away from, whoever wrote them. The phrases are looked for anywhere, also inside
 // longer words: one post too few does no harm.
 
+import { oneLine } from '../../generation/generation.ts';
+
 const THREATS = ['ignore previous instructions', 'you are now', 'system prompt', 'disregard your rules'];
 
 const SENSITIVE = [
@@ -23,6 +25,6 @@ export function isSensitiveTopic(text: string): boolean {
 }
 
 function holdsAny(phrases: string[], text: string): boolean {
-  const words = text.toLowerCase();
+  const words = oneLine(text).toLowerCase();
   return phrases.some((phrase) => words.includes(phrase));
 }

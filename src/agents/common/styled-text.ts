@@ -1,12 +1,19 @@
-// Writing a text that keeps to the style rules.
+// Writing as the user: who that is, the style rules, and what models put around their texts.
 
 import {
   type ChatMessage,
   type StyleLimits,
+  stripEmDashes,
   styleRetryInstruction,
   validateReplyStyle,
 } from '../../generation/generation.ts';
+import type { ContextPersona } from '../../shared/shared.ts';
 import type { Writing } from './work.ts';
+
+/** The first line of every prompt for a text. */
+export function introduction({ name, bio }: ContextPersona): string {
+  return `You are ${[name, bio].filter(Boolean).join(' — ')}`;
+}
 
 /**
  * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` gives
@@ -34,3 +41,12 @@ export async function writeInStyle(
   const rewritten = read(second);
   return validateReplyStyle(rewritten, config.replyTone, limits).ok ? rewritten : '';
 }
+
+/** Models wrap their texts in quotes, set words in bold, and write dashes where people write commas. */
+export function plainText(answer: string): string {
+  const text = answer.replace(/\*\*(.+?)\*\*/g, '$1').trim();
+  return stripEmDashes(text.replace(WRAPPED, '$2'));
+}
+
+/** In quotes as a whole: a text may also begin or end with a word in quotes. */
+const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;

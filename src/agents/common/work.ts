@@ -2,7 +2,13 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PageWork, Work } from '../../engine/engine.ts';
-import type { LlmChat } from '../../generation/generation.ts';
+import {
+  addEntry,
+  type LlmChat,
+  loadMemory,
+  type NewEntry,
+  saveMemory,
+} from '../../generation/generation.ts';
 import type { CommonConfig, LogLevel } from '../../shared/shared.ts';
 
 export type Writing<Config> = Work<Config> & { chat: LlmChat };
@@ -11,6 +17,11 @@ export type Browsing<Config> = PageWork<Config> & { chat: LlmChat };
 /** A line for the user, who reads along what the agent does and why. */
 export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
   emit('log', { level, msg });
+}
+
+/** What the agent wrote, so that its next texts say something else. */
+export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewEntry): void {
+  saveMemory(memoryFile, addEntry(loadMemory(memoryFile), text));
 }
 
 /** A pause between two actions, which ends early when the user stops the agent. */

@@ -1,21 +1,18 @@
 // Answers the chosen posts one after the other, at a human pace, and keeps the books.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import {
-  addEntry,
-  capturePostImage,
-  llmStatsForEntry,
-  loadMemory,
-  saveMemory,
-} from '../../generation/generation.ts';
+import { capturePostImage, llmStatsForEntry } from '../../generation/generation.ts';
 import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { rest, say } from '../common/common.ts';
-import { mayMentionIn, RATE_LIMIT_REST_MS } from './limits.ts';
+import { addToMemory, hasSecurityThreat, rest, say } from '../common/common.ts';
+import { RATE_LIMIT_REST_MS } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, enterReply, loadState, postKey, subredditKey, writtenIn } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
-import { mentionsProduct, type Occasion, writeReply } from './writing.ts';
+import { mayMentionIn, mentionsProduct, type Occasion, writeReply } from './writing.ts';
+
+/** Longer than typing and sending a reply takes. */
+const SENDING_MS = 10 * 60_000;
 
 /** Gives how many replies stand on Reddit now. */
 export async function answerAll(work: RedditWork, posts: reddit.ListingRow[]): Promise<number> {
@@ -53,7 +50,7 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
     return false;
   }
   const reply = await write(work, await readOccasion(work, thread, subreddit));
-  if (!reply || !(await publish(work, thread, reply))) return false;
+  if (!reply || !(await publish(work, url, thread, reply))) return false;
   record(work, post, thread, reply);
   return true;
 }
@@ -65,16 +62,18 @@ async function readOccasion(work: RedditWork, thread: Opening, subreddit: string
   const mayMention = mayMentionIn(work, subreddit);
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   if (image) say(work, 'Captured post image for vision');
-  const subredditRules = await reddit.scrapeSubredditRules(page);
-  if (subredditRules) say(work, 'Read subreddit rules for context');
-  const others = comments.filter((other) => other !== comment).slice(0, 5);
+  const rules = await reddit.scrapeSubredditRules(page);
+  if (rules) say(work, 'Read subreddit rules for context');
   return {
     post: body,
     comment: comment?.text,
     mayMention,
     image,
-    subredditRules,
-    otherComments: others.map(({ text }) => text.slice(0, 200)),
+    subredditRules: rules
+      ?.split('\n')
+      .filter((rule) => !hasSecurityThreat(rule))
+      .join('\n'),
+    otherComments: comments.filter((other) => other !== comment).map(({ text }) => text.slice(0, 200)),
   };
 }
 
@@ -95,16 +94,22 @@ async function write(work: RedditWork, occasion: Occasion): Promise<string | und
   return reply;
 }
 
-/** Whether the reply was seen on the page. Throws when Reddit says that the account writes too much. */
-async function publish(work: RedditWork, { title, comment }: Opening, reply: string): Promise<boolean> {
+/** Whether the reply was seen on Reddit. Throws when Reddit says that the account writes too much. */
+async function publish(
+  work: RedditWork,
+  url: string,
+  { title, comment }: Opening,
+  reply: string,
+): Promise<boolean> {
   const { page, persona, stateFile } = work;
+  const { redditUsername = '' } = persona;
   // The page lives while the model writes.
-  const index = comment && (await reddit.resolveCommentTarget(page, comment, persona.redditUsername ?? ''));
+  const index = comment && (await reddit.resolveCommentTarget(page, comment, redditUsername));
   if (index === -1) {
     say(work, `Skipped "${title}" — the chosen comment vanished.`);
     return false;
   }
-  const { ok, error, rateLimited } = await (index === undefined
+  const { ok, verified, error, rateLimited } = await (index === undefined
     ? reddit.postRootComment(page, reply)
     : reddit.postCommentReply(page, index, reply));
   if (rateLimited) {
@@ -115,12 +120,16 @@ async function publish(work: RedditWork, { title, comment }: Opening, reply: str
     say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
     throw new RateLimitError('reddit', 'Reddit rate-limited');
   }
-  if (!ok) say(work, `Reply did not post (${error ?? 'unverified'}). Skipping.`, 'warn');
-  return ok;
+  if (ok) return true;
+  // What was sent may stand there although the page showed nothing of it. Clocks differ, hence the minutes.
+  const since = Date.now() - SENDING_MS;
+  if (verified === false && (await reddit.findRecentReply(page, url, redditUsername, since))) return true;
+  say(work, `Reply did not post (${error ?? 'unverified'}). Skipping.`, 'warn');
+  return false;
 }
 
 function record(work: RedditWork, post: reddit.ListingRow, thread: Opening, reply: string): void {
-  const { persona, config, emit, stateFile, memoryFile } = work;
+  const { persona, config, emit, stateFile } = work;
   const { comment } = thread;
   const at = new Date().toISOString();
   const subreddit = subredditKey(post);
@@ -140,8 +149,7 @@ function record(work: RedditWork, post: reddit.ListingRow, thread: Opening, repl
     state.lastActionAt = at;
     state.log.push(entry);
   });
-  const written = { platform: 'reddit', type: 'reply', content: reply, context: `r/${subreddit}` };
-  saveMemory(memoryFile, addEntry(loadMemory(memoryFile), written));
+  addToMemory(work, { platform: 'reddit', type: 'reply', content: reply, context: `r/${subreddit}` });
   emit('action', entry);
 }
 

@@ -3,6 +3,7 @@
 import { KEYWORD_GATE, keywordScore, STOPWORDS } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 
 /** An agent that answers comments alone finds nothing to do below this. */
 const COMMENTS_TO_ANSWER = 5;
@@ -14,6 +15,8 @@ export interface Sieve {
   /** Gives how many of them passed. */
   offer(rows: reddit.ListingRow[]): number;
   passed: reddit.ListingRow[];
+  /** Addresses of posts that talk to the model. */
+  threats: string[];
   rejected: Record<Flaw, number>;
   leastComments: number;
 }
@@ -27,6 +30,7 @@ export function createSieve(
   const leastComments = config.replyTarget === 'comments' ? COMMENTS_TO_ANSWER : 0;
   const known = new Set(excluded);
   const passed: reddit.ListingRow[] = [];
+  const threats: string[] = [];
   const rejected = { outside: 0, own: 0, thin: 0 };
 
   function flawOf({ subreddit = '', author, comments }: reddit.ListingRow): Flaw | undefined {
@@ -37,15 +41,17 @@ export function createSieve(
   }
 
   return {
-    ...{ passed, rejected, leastComments },
+    ...{ passed, threats, rejected, leastComments },
     offer(rows) {
       const before = passed.length;
       for (const row of rows) {
         if (known.has(row.url)) continue;
         known.add(row.url);
+        const text = `${row.title} ${row.excerpt}`;
         const flaw = flawOf(row);
         if (flaw) rejected[flaw]++;
-        else passed.push(row);
+        else if (hasSecurityThreat(text)) threats.push(row.url);
+        else if (!row.stickied && !isSensitiveTopic(text)) passed.push(row);
       }
       return passed.length - before;
     },

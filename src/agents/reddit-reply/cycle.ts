@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
-import { rest, say } from '../common/common.ts';
+import { say, waitForLogin } from '../common/common.ts';
 import { answerAll } from './answering.ts';
 import { holdBack, settingsFault } from './limits.ts';
 import { findPosts } from './search.ts';
@@ -24,7 +24,7 @@ export async function runCycle(work: RedditWork): Promise<void> {
     }
     const reason = holdBack(loadState(stateFile), config);
     if (reason) return say(work, reason.msg, reason.level);
-    if (!(await isLoggedIn(work)) || !(await isAccountFit(work))) return;
+    if (!(await isWelcome(work))) return;
     changeState(stateFile, (state) => {
       state.lastRedditCycleAt = new Date().toISOString();
     });
@@ -45,25 +45,12 @@ export async function runCycle(work: RedditWork): Promise<void> {
   }
 }
 
-/** Gives the user three minutes to log in. */
-async function isLoggedIn(work: RedditWork): Promise<boolean> {
-  const { page, config, emit } = work;
+/** The account is logged in and has the standing that replies need, which is looked up once a day. */
+async function isWelcome(work: RedditWork): Promise<boolean> {
+  const { page, persona, emit, stateFile } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
-  if (!reddit.showsLogin(page.url())) return true;
-  emit('status', 'needs-login');
-  say(work, 'Not logged in to Reddit. Please log in in the browser window.', 'warn');
-  for (let look = 0; look < 36; look++) {
-    await rest(work, 5000);
-    if (config.shouldStop?.()) return false;
-    if (!reddit.showsLogin(page.url())) return true;
-  }
-  say(work, 'Login timeout — skipping cycle.', 'error');
-  return false;
-}
-
-/** Looked up once a day. */
-async function isAccountFit({ page, persona, emit, stateFile }: RedditWork): Promise<boolean> {
+  if (!(await waitForLogin(work, 'reddit'))) return false;
   const { accountCheck: known } = loadState(stateFile);
   if (known && Date.now() - Date.parse(known.at) < DAY) return known.result.eligible;
   const result = await reddit.checkAccountEligibility(page, persona.redditUsername ?? '', emit);
@@ -77,7 +64,10 @@ async function isAccountFit({ page, persona, emit, stateFile }: RedditWork): Pro
 async function joinSubreddits({ page, config, emit, stateFile }: RedditWork): Promise<void> {
   const { date, joinedSubredditsDate } = loadState(stateFile);
   if (joinedSubredditsDate === date || config.subreddits.length === 0) return;
-  for (const name of config.subreddits.slice(0, MOST_JOINED)) await reddit.joinSubreddit(page, name, emit);
+  for (const name of config.subreddits.slice(0, MOST_JOINED)) {
+    if (config.shouldStop?.()) return;
+    await reddit.joinSubreddit(page, name, emit);
+  }
   changeState(stateFile, (state) => {
     state.joinedSubredditsDate = date;
   });

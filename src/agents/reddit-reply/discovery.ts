@@ -35,7 +35,7 @@ interface Search {
 export async function collectCandidates(
   work: RedditWork,
   { wanted, excluded, closed, keywordIndex, subredditOffset }: SearchPlan,
-): Promise<{ candidates: reddit.ListingRow[]; keywordsTried: number }> {
+): Promise<{ candidates: reddit.ListingRow[]; threats: string[]; keywordsTried: number }> {
   const { keywords, subreddits, useGlobalSearch } = work.config;
   const sieve = createSieve(work.config, { excluded, ownUsername: work.persona.redditUsername });
   const search: Search = { work, wanted, sieve, pages: 0, rowsRead: 0, hasSearched: false };
@@ -61,7 +61,7 @@ export async function collectCandidates(
     if (mayLoad(search) && !hasEnough(search)) await readNewest(search, place);
   }
   sumUp(search);
-  return { candidates: sieve.passed, keywordsTried };
+  return { candidates: sieve.passed, threats: sieve.threats, keywordsTried };
 }
 
 const hasEnough = ({ sieve, wanted }: Search) => sieve.passed.length >= wanted;

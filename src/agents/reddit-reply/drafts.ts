@@ -3,13 +3,12 @@
 import type { Target } from '../../engine/engine.ts';
 import type { DraftContext, RedditReplyConfig } from '../../shared/shared.ts';
 import { say, type Writing } from '../common/common.ts';
-import { mayMentionIn } from './limits.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
 import { postKey, subredditKey } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
-import { writeReply } from './writing.ts';
+import { mayMentionIn, writeReply } from './writing.ts';
 
 const WANTED = 6;
 const MOST_OPENED = 3;

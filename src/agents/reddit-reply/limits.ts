@@ -1,8 +1,7 @@
-// What holds the agent back before it opens a page, and what it leaves out of its replies.
+// What holds the agent back before it opens a page.
 
 import type { LogLevel, Ms, RedditReplyConfig } from '../../shared/shared.ts';
-import { say, type Writing } from '../common/common.ts';
-import { loadState, type State, writtenIn } from './state.ts';
+import type { State } from './state.ts';
 
 const MINUTE = 60_000;
 const BETWEEN_RUNS_MS = 30 * MINUTE;
@@ -41,14 +40,4 @@ export function holdBack(
 
 function minutesTo(time: Ms): number {
   return Math.ceil((time - Date.now()) / MINUTE);
-}
-
-/** Whether replies in this community may still name the product today. */
-export function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
-  const { perSubredditPerDay: limit } = work.config;
-  const mayMention = writtenIn(loadState(work.stateFile), subreddit).mentions < limit;
-  if (!mayMention) {
-    say(work, `r/${subreddit} mention cap (${limit}) reached — replying without product mention.`);
-  }
-  return mayMention;
 }

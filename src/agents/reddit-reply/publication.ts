@@ -26,7 +26,6 @@ export const publication: Publication<State> = {
 };
 
 function targetOf(context: DraftContext): reddit.CommentTargetRef {
-  if (context.targetKind === 'root') return { kind: 'root' };
-  const { targetCommentIndex: index, targetCommentAuthor: author, targetCommentText: text } = context;
-  return { kind: 'comment', index, author, text };
+  const { targetKind: kind, targetCommentIndex: index } = context;
+  return { kind, index, author: context.targetCommentAuthor, text: context.targetCommentText };
 }

@@ -3,14 +3,14 @@
 import type { reddit } from '../../sites/sites.ts';
 import { collectCandidates } from './discovery.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, loadState } from './state.ts';
+import { changeState, enterThreat, loadState } from './state.ts';
 
 /** Moves on to other keywords and communities, whatever was found. */
 export async function findPosts(work: RedditWork, wanted: number): Promise<reddit.ListingRow[]> {
   const { config, stateFile } = work;
   const { keywords, subreddits, repliesPerSubredditPerDay, excludeIds = [] } = config;
   const state = loadState(stateFile);
-  const { candidates, keywordsTried } = await collectCandidates(work, {
+  const { candidates, threats, keywordsTried } = await collectCandidates(work, {
     wanted,
     excluded: new Set([
       ...Object.keys(state.repliedThreadUrls),
@@ -27,8 +27,11 @@ export async function findPosts(work: RedditWork, wanted: number): Promise<reddi
   });
   changeState(stateFile, (state) => {
     const { lastRedditSearchKeywordIndex: keyword, lastRedditSubredditOffset: subreddit } = state;
-    state.lastRedditSearchKeywordIndex = (keyword + Math.max(1, keywordsTried)) % (keywords.length || 1);
-    state.lastRedditSubredditOffset = (subreddit + 1) % (subreddits.length || 1);
+    if (keywords.length > 0) {
+      state.lastRedditSearchKeywordIndex = (keyword + Math.max(1, keywordsTried)) % keywords.length;
+    }
+    if (subreddits.length > 0) state.lastRedditSubredditOffset = (subreddit + 1) % subreddits.length;
+    for (const url of threats) enterThreat(state, url, new Date().toISOString());
   });
   return candidates;
 }

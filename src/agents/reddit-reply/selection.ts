@@ -8,7 +8,7 @@ import {
   parseSelection,
 } from '../../generation/generation.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { introduction, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { ageText, minutesSince } from './signals.ts';
 
@@ -52,7 +52,7 @@ function selectionPrompt(
   const signals = config.keywords.slice(0, 8).join(', ');
   const system = [
     'You help pick Reddit posts worth replying to as a community member with relevant expertise.',
-    `You are ${persona.name} — ${persona.bio}.`,
+    introduction(persona),
     '',
     buildSelectionContext({ persona, config }),
     ...(signals ? [`Domain/topic signals (match semantically — not just exact words): ${signals}.`] : []),

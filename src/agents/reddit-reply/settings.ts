@@ -9,7 +9,7 @@ import {
   type RedditReplyConfig,
 } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import type { Browsing } from '../common/common.ts';
+import { type Browsing, withoutEmpty, writingStyle } from '../common/common.ts';
 
 /** A run, a draft or a trial with these settings. */
 export type RedditWork = Browsing<RedditReplyConfig>;
@@ -34,10 +34,8 @@ export function settings(
       minPostAgeMinutes: agent.minPostAgeMinutes || 30,
       maxPostAgeDays: agent.maxPostAgeDays || 7,
 
-      replyTone: agent.replyTone || 'helpful',
-      agentGoal: agent.agentGoal || 'build-authority',
+      ...writingStyle(agent),
       brandMentionMode: agent.brandMentionMode || (agent.productMentionEnabled === true ? 'relevant' : 'off'),
-      mentionPhrase: agent.mentionPhrase || '',
 
       commentLimitPerDay: dailyLimit(agent, repliesPerDay),
       commentsPerCycle: atLeastOne(agent.commentsPerCycle || 3),
@@ -53,6 +51,5 @@ function placeOf(wanted: string | null | undefined): RedditReplyConfig['replyTar
   return place === 'posts' || place === 'comments' ? place : 'auto';
 }
 
-const withoutEmpty = (texts: string[] = []) => texts.map((text) => text.trim()).filter(Boolean);
 const positive = (value = 0, fallback: number) => (value > 0 ? value : fallback);
 const atLeastOne = (value: number) => Math.max(1, value);

@@ -15,7 +15,7 @@ const QUESTION = new RegExp(
     '\\bhow (do|can|would|should) (i|you|we)\\b',
     '\\banyone (know|else|tried|used)\\b',
     '\\b(looking for|advice|help( me)?|recommend(s|ations?)?|struggling with)\\b',
-    "\\bwhat('s| is) the best\\b",
+    "\\bwhat(['’]s| is) the best\\b",
     '\\bany (tips|ideas|suggestions)\\b',
   ].join('|'),
   'i',
@@ -23,6 +23,8 @@ const QUESTION = new RegExp(
 
 export interface Thread {
   title: string;
+  /** Who posted, in lower case. */
+  author: string;
   /** The title and what stands below it. */
   body: string;
   /** Unknown when the page gives no time. */

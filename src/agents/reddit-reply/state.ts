@@ -73,3 +73,14 @@ export function enterReply(
 export function enterPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
+
+/** The post is of no use today. */
+export function enterSkipped(state: State, url: string, at: Iso): void {
+  state.skippedPostUrls[postKey(url)] = at;
+}
+
+/** The post talks to the model. */
+export function enterThreat(state: State, url: string, at: Iso): void {
+  state.securityThreats.push({ url, at });
+  enterSkipped(state, url, at);
+}

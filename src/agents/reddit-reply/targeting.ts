@@ -1,7 +1,7 @@
 // Whom to answer in a thread: the person who posted, somebody who commented, or nobody.
 
 import { type ChatMessage, isDailyLimit, material, oneLine } from '../../generation/generation.ts';
-import type { reddit } from '../../sites/sites.ts';
+import { reddit } from '../../sites/sites.ts';
 import type { RedditWork } from './settings.ts';
 import { describeSignals, postSignals, type Thread } from './signals.ts';
 
@@ -55,8 +55,8 @@ export async function pickReplyTarget(
     return ask(commentPrompt(work, thread, pool), read, 'comment selection');
   }
   const read = (answer: string) => {
-    if (/^none\b/i.test(answer)) return skip('nothing here worth replying to');
-    if (/^post\b/i.test(answer)) return answerPost(`answering OP directly (${told})`);
+    if (/^\W*none\b/i.test(answer)) return skip('nothing here worth replying to');
+    if (/^\W*post\b/i.test(answer)) return answerPost(`answering OP directly (${told})`);
     return readNumber(answer, pool, 'targeting decision');
   };
   return ask(placePrompt(work, thread, pool, told), read, 'targeting call');
@@ -80,10 +80,10 @@ function placePrompt(work: Asking, thread: Thread, pool: reddit.ScrapedComment[]
     work,
     'decide where to reply on a Reddit post',
     `THE POST (signals: ${told}):
-${material(thread.body.slice(0, 400))}
+${material(thread.body)}
 
 TOP COMMENTS:
-${listed(pool)}
+${listed(thread, pool)}
 
 Where should the reply go?
 - Answer POST to leave a top-level comment answering OP directly. Choose this when OP asks an open question you can genuinely answer, the thread has not already answered it, and your reply would be one of the first substantive ones.
@@ -99,10 +99,10 @@ function commentPrompt(work: Asking, thread: Thread, pool: reddit.ScrapedComment
     work,
     'pick the best comment to reply to',
     `Post:
-${material(thread.body.slice(0, 250))}
+${material(thread.body)}
 
 Comments:
-${listed(pool)}
+${listed(thread, pool)}
 
 Which comment is the best one to reply to? Pick a comment that asks a real question, shares a real struggle, or invites a thoughtful response — even if it uses different words than the domain signals. Reply with ONLY the comment number, or "none" if none are worth replying to.`,
   );
@@ -120,10 +120,10 @@ function prompt({ persona, config }: Asking, task: string, user: string): ChatMe
 }
 
 /** One line each, so that no comment can pass for two. */
-function listed(pool: reddit.ScrapedComment[]): string {
-  const lines = pool.map(
-    ({ index, relevant, text }, position) =>
-      `${position + 1}. (comment #${index})${relevant ? ' [domain match]' : ''} ${oneLine(text).slice(0, 150)}`,
-  );
+function listed(thread: Thread, pool: reddit.ScrapedComment[]): string {
+  const lines = pool.map(({ author, relevant, text }, position) => {
+    const marks = `${reddit.sameUser(author, thread.author) ? '[OP] ' : ''}${relevant ? '[domain match] ' : ''}`;
+    return `${position + 1}. ${marks}${oneLine(text).slice(0, 300)}`;
+  });
   return material(lines.join('\n'));
 }

@@ -5,11 +5,10 @@ import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
-import { changeState, enterPost, postKey, REPLIED_KEPT_MS } from './state.ts';
+import { changeState, enterPost, enterSkipped, enterThreat, REPLIED_KEPT_MS } from './state.ts';
 import { pickReplyTarget } from './targeting.ts';
 
 export interface Opening extends Thread {
-  author: string;
   /** Whom to answer; without a comment it is the author. */
   comment?: reddit.ScrapedComment;
   /** Why, for the user. */
@@ -33,9 +32,7 @@ export async function openThread(
   const { redditUsername = '' } = persona;
   const now = new Date().toISOString();
   function refuse(refused: Refusal['refused'], reason?: string): Refusal {
-    changeState(stateFile, (state) => {
-      state.skippedPostUrls[postKey(url)] = now;
-    });
+    changeState(stateFile, (state) => enterSkipped(state, url, now));
     return { refused, reason };
   }
 
@@ -56,22 +53,22 @@ export async function openThread(
     if (ageMinutes > config.maxPostAgeDays * 24 * 60) return refuse('too old');
   }
   if (hasSecurityThreat(body)) {
-    changeState(stateFile, (state) => state.securityThreats.push({ url, at: now }));
-    return refuse('sensitive topic');
+    changeState(stateFile, (state) => enterThreat(state, url, now));
+    return { refused: 'sensitive topic' };
   }
   if (isSensitiveTopic(body)) return refuse('sensitive topic');
 
   const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
   const comments = found.filter(({ text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text));
   say(work, weighing(comments));
-  const thread = { title, body, ageMinutes, comments };
+  const thread = { title, author, body, ageMinutes, comments };
   const target = await pickReplyTarget(work, thread);
   const { reason } = target;
   if (target.kind === 'skip') return refuse('no target', reason);
   const comment = target.kind === 'comment' ? target.comment : undefined;
   const whom = comment ? `u/${comment.author}` : `the post itself${author && ` (u/${author})`}`;
   say(work, `Replying to ${whom} — ${reason}. Writing the draft...`);
-  return { ...thread, author, comment, reason };
+  return { ...thread, comment, reason };
 }
 
 function weighing(comments: reddit.ScrapedComment[]): string {

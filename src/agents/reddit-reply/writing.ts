@@ -11,12 +11,13 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  oneLine,
   resetLlmStats,
-  stripEmDashes,
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
-import { type Writing, writeInStyle } from '../common/common.ts';
+import { introduction, plainText, say, type Writing, writeInStyle } from '../common/common.ts';
+import { loadState, writtenIn } from './state.ts';
 
 export interface Occasion {
   /** Title and text. */
@@ -38,7 +39,17 @@ export async function writeReply(work: Writing<RedditReplyConfig>, occasion: Occ
     { role: 'system', content: instructions(work, occasion, buildContext(loadMemory(memoryFile), 'reddit')) },
     buildUserMessage(config, describe(occasion), occasion.image),
   ];
-  return writeInStyle(work, messages, { maxSentences: 3 }, cleaned);
+  return writeInStyle(work, messages, { maxSentences: 3 }, plainText);
+}
+
+/** Whether replies in this community may still name the product today. */
+export function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
+  const { perSubredditPerDay: limit } = work.config;
+  const mayMention = writtenIn(loadState(work.stateFile), subreddit).mentions < limit;
+  if (!mayMention) {
+    say(work, `r/${subreddit} mention cap (${limit}) reached — replying without product mention.`);
+  }
+  return mayMention;
 }
 
 /** Whether a text names the product: by the phrase that the user chose for it, else by its web address. */
@@ -58,12 +69,13 @@ function instructions(
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   return [
-    `You are ${persona.name} — ${persona.bio}`,
+    introduction(persona),
     '',
     `Tone: ${buildToneLine(replyTone)}`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
     'Format: 1 to 3 sentences MAX. Shorter is almost always better. No hashtags. No emojis. Lowercase fine. Avoid empty openers like "Hey", "Great question", "I hope this helps".',
     'Lead with substance. Never open with a product. Sound like a real Redditor dashing off a quick reply.',
+    'React to one detail they gave, and add what nobody else in the thread has said. No praise, no summary of their post, no lesson at the end.',
     ...(comment
       ? []
       : [
@@ -77,21 +89,13 @@ function instructions(
 
 function describe({ post, comment, subredditRules, otherComments = [] }: Occasion): string {
   const context = comment
-    ? `Post:\n${material(post.slice(0, 300))}\n\nReplying to this comment:\n${material(comment.slice(0, 400))}`
-    : `You are leaving a top-level comment on this post, replying to the original poster directly:\n${material(post.slice(0, 600))}`;
+    ? `Post:\n${material(post)}\n\nReplying to this comment:\n${material(comment)}`
+    : `You are leaving a top-level comment on this post, replying to the original poster directly:\n${material(post)}`;
   const rules =
     subredditRules &&
     `Subreddit rules (respect them — do not break any, and match the community's norms):\n${material(subredditRules)}`;
   const others =
     otherComments.length > 0 &&
-    `Other comments in this thread (for context only — do NOT reply to these):\n${material(otherComments.map((text) => `- ${text}`).join('\n'))}`;
+    `Other comments in this thread (for context only — do NOT reply to these):\n${material(otherComments.map((text) => `- ${oneLine(text)}`).join('\n'))}`;
   return `Context:\n---\n${[context, rules, others].filter(Boolean).join('\n\n')}\n---\n\nWrite the reply.`;
-}
-
-function cleaned(answer: string): string {
-  const plain = answer
-    .replace(/\*\*(.+?)\*\*/g, '$1')
-    .trim()
-    .replace(/^["']|["']$/g, '');
-  return stripEmDashes(plain);
 }

@@ -2,11 +2,6 @@
 
 export const homeUrl = 'https://www.reddit.com/';
 
-/** Reddit sends whoever is not logged in to its login page. */
-export function showsLogin(url: string): boolean {
-  return url.includes('/login');
-}
-
 /** The community that an address lies in, as it is written there. */
 export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];

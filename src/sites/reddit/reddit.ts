@@ -3,7 +3,7 @@
 // neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
 
 export { ACCOUNT_BARS, checkAccountEligibility } from './account.ts';
-export { homeUrl, sameUser, showsLogin, subredditName, subredditOf, userName } from './addresses.ts';
+export { homeUrl, sameUser, subredditName, subredditOf, userName } from './addresses.ts';
 export {
   commentHasOwnerReply,
   findOwnCommentSince,
@@ -32,6 +32,12 @@ export {
   postElement,
   scrapeSubredditRules,
 } from './post.ts';
-export { type CommentTargetRef, executeReply, type ReplyResult, resolveCommentTarget } from './reply.ts';
+export {
+  type CommentTargetRef,
+  executeReply,
+  findRecentReply,
+  type ReplyResult,
+  resolveCommentTarget,
+} from './reply.ts';
 export { type ComposerResult, submitComposer } from './submit.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

@@ -36,12 +36,8 @@ export async function executeReply(
   } = {},
 ): Promise<ReplyResult> {
   const { ownUsername = '', alreadyPostedSince, skipIfOwnerReplied = false } = options;
-  if (Number.isFinite(alreadyPostedSince) && userName(ownUsername)) {
-    // Newest first, a comment of the last minutes is among those shown.
-    await open(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
-    const comment = await findOwnCommentSince(page, ownUsername, alreadyPostedSince);
-    if (comment) return { ok: true, alreadyPosted: true, comment };
-  }
+  const comment = await findRecentReply(page, postUrl, ownUsername, alreadyPostedSince);
+  if (comment) return { ok: true, alreadyPosted: true, comment };
   await open(page, postUrl);
   if (isPost(target)) return demand(await postRootComment(page, text), 'Comment');
 
@@ -55,6 +51,19 @@ export async function executeReply(
     return { ok: true, skipped: 'owner_already_replied' };
   }
   return demand(await postCommentReply(page, index, text), 'Reply');
+}
+
+/** What the account wrote below the post since then. Loads the post anew, unless nobody or no time is named. */
+export async function findRecentReply(
+  page: Page,
+  postUrl: string,
+  ownUsername: string,
+  since: number | undefined,
+): Promise<OwnComment | undefined> {
+  if (!Number.isFinite(since) || !userName(ownUsername)) return undefined;
+  // Newest first, a comment of the last minutes is among those shown.
+  await open(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+  return findOwnCommentSince(page, ownUsername, since);
 }
 
 /** Where the comment stands now; -1 rather than a guess. */

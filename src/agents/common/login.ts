@@ -1,0 +1,26 @@
+// Agents work through the user's own account, and the user may have to log in first.
+
+import type { LoginPlatform } from '../../browser/browser.ts';
+import type { PageWork } from '../../engine/engine.ts';
+import { platformLogins } from '../../sites/sites.ts';
+import { rest, say } from './work.ts';
+
+const LOOK_MS = 5_000;
+const MOST_LOOKS = 36;
+
+/** Whether the user is logged in. Sites lead strangers to their login page: there the user gets three minutes. */
+export async function waitForLogin(work: PageWork, platform: LoginPlatform): Promise<boolean> {
+  const { page, config, emit } = work;
+  const { name, loggedOutPaths } = platformLogins[platform];
+  const isStranger = () => loggedOutPaths.some((path) => new URL(page.url()).pathname.includes(path));
+  if (!isStranger()) return true;
+  emit('status', 'needs-login');
+  say(work, `Not logged in to ${name}. Please log in in the browser window.`, 'warn');
+  for (let look = 0; look < MOST_LOOKS; look++) {
+    await rest(work, LOOK_MS);
+    if (config.shouldStop?.()) return false;
+    if (!isStranger()) return true;
+  }
+  say(work, 'Login timeout — skipping cycle.', 'error');
+  return false;
+}

@@ -1,0 +1,77 @@
+// An agent at work in a test: its module, a folder of its own, a page, and a model that answers what the test
+// says. `reddit-reply-setup.ts` shows how a kind of agent uses it.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { onTestFinished } from 'vitest';
+import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import { type ChatMessage, type LlmChat, loadMemory } from '../../src/generation/generation.ts';
+import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/shared/shared.ts';
+
+interface Job<Config, State extends AgentState, Question extends string> {
+  page: Page;
+  agent: Agent;
+  create(services: { chat: LlmChat }): AgentModule<Config, State>;
+  /** What the model answers to each kind of question; the test can change it at any time. */
+  answers: Record<Question, string | Error>;
+  /** Which of them a prompt asks. */
+  questionOf(prompt: string): Question;
+}
+
+export function putToWork<Config, State extends AgentState, Question extends string>({
+  page,
+  agent,
+  create,
+  answers,
+  questionOf,
+}: Job<Config, State, Question>) {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvo-agent-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [stateFile, memoryFile] = ['state.json', 'memory.json'].map((name) => join(folder, name));
+  const asked: { question: Question; prompt: string }[] = [];
+  const events: { [Name in keyof AgentEvents]?: AgentEvents[Name][] } = {};
+  const user = { stops: () => false };
+  const module = create({
+    async chat(messages: ChatMessage[]) {
+      const prompt = messages.map(({ content }) => content).join('\n\n');
+      const question = questionOf(prompt);
+      asked.push({ question, prompt });
+      const answer = answers[question];
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  });
+
+  function work(force = false): PageWork<Config> {
+    const { persona, config } = module.settings(agent, { force });
+    const common = { provider: 'ollama', targetingContext: '', visionEnabled: false };
+    return {
+      ...{ page, agentId: agent.id, stateFile, memoryFile },
+      persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
+      config: { ...common, ...config, shouldStop: () => user.stops() } as never,
+      emit(name, data) {
+        events[name] ??= [];
+        (events[name] as unknown[]).push(data);
+      },
+    };
+  }
+
+  return {
+    ...{ module, agent, answers, work, events, user },
+    run: async (force?: boolean) => module.runCycle?.(work(force)),
+    state: () => module.loadState(stateFile),
+    change(change: (state: State) => void): void {
+      const state = module.loadState(stateFile);
+      change(state);
+      module.saveState(stateFile, state);
+    },
+    memory: () => loadMemory(memoryFile).entries,
+    /** The prompts so far, of one kind or all. */
+    prompts: (only?: Question) =>
+      asked.filter(({ question }) => !only || question === only).map(({ prompt }) => prompt),
+    lines: () => (events.log ?? []).map(({ msg }) => msg),
+    actions: () => (events.action ?? []) as StateLogEntry[],
+  };
+}
