@@ -118,7 +118,8 @@ test('an older comment of the account, or a missing name, does not stop a retry'
     created: Date.now() - 2 * HOUR,
     text: 'Hello',
   });
-  await reply(ROOT, 'New', { alreadyPostedSince: Date.now() - HOUR });
+  // As old drafts name the post.
+  await reply({ index: -1, author: '', text: '' }, 'New', { alreadyPostedSince: Date.now() - HOUR });
   await reply(ROOT, 'Newer', { alreadyPostedSince: Date.now() - HOUR, ownUsername: '' });
   expect(written()).toEqual(['Hello', 'New', 'Newer']);
 });
