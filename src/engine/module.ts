@@ -163,8 +163,9 @@ export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Publication<State extends AgentState> {
   /**
-   * Brings the text out exactly as it stands. Refusals that are to be expected are answers. An item with
-   * `_firstAttemptAt` may be out already: that is looked up before anything is typed.
+   * Brings the text out exactly as it stands. Refusals that are to be expected are answers; any other failure
+   * throws a sentence for the user. An item with `_firstAttemptAt` may be out already: that is looked up
+   * before anything is typed.
    */
   publish(page: Page, agent: Agent, item: PublishItem): Promise<IpcResult<Published>>;
   /** Enters what went out into the state, but for the counters and the log, whose entry it gives. */

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { readStanding } from '../../src/sites/reddit/account.ts';
 import { reddit as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
@@ -309,6 +310,14 @@ test.each([
     expect(emit).toHaveBeenCalledTimes(result.eligible ? 0 : 1);
   },
 );
+
+test.each([
+  ['Post karma 7 Comment karma 1,234 Cake day Jun 5, 2020', 1234],
+  ['7 Post karma -1,234 Comment karma Jun 5, 2020 Cake day', -1234],
+  ['Karma 7', undefined],
+])('"%s" tells the karma of comments: %s', (profile, commentKarma) => {
+  expect(readStanding(profile).commentKarma).toBe(commentKarma);
+});
 
 test('an account that cannot be looked at is held back by nothing', async () => {
   const { page, reddit, sites } = setup;
