@@ -70,6 +70,31 @@ test('an answer to the post stands below the post', async () => {
   expect(post.comments.at(-1)).toMatchObject({ text: 'Ask for money first.', parent: undefined });
 });
 
+test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
+  await setup.page.goto(address());
+  await setup.page.evaluate(() => {
+    addEventListener(
+      'keyup',
+      (event) => event.key === 'f' && (event.composedPath()[0] as HTMLElement).blur(),
+      true,
+    );
+  });
+  expect(await site.postCommentReply(setup.page, 2, 'Ask for money first, for a start.')).toMatchObject({
+    ok: true,
+  });
+  expect(written()).toEqual(['Ask for money first, for a start.']);
+});
+
+test('half an answer is not sent', async () => {
+  await setup.page.goto(address());
+  await setup.page.evaluate(() => {
+    addEventListener('keydown', (event) => 'xyz'.includes(event.key) && event.preventDefault(), true);
+  });
+  const answer = site.postCommentReply(setup.page, 2, 'Ask for money first. xyz xyz');
+  expect(await answer).toEqual({ ok: false, error: 'composer-disturbed' });
+  expect(written()).toEqual([]);
+});
+
 test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)', async (whom) => {
   setup.reddit.trouble.loses = 'keys';
   const target = typeof whom === 'string' ? to(by(whom)) : whom;

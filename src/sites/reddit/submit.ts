@@ -11,12 +11,13 @@ export interface ComposerResult {
   verified?: boolean;
   /** Reddit says that the account posts too fast. */
   rateLimited?: true;
-  /** Nothing was typed. */
+  /** Nothing was sent. */
   error?:
     | 'reply-button-not-found'
     | 'composer-not-found'
     | 'root-composer-not-found'
-    | 'composer-not-focused';
+    | 'composer-not-focused'
+    | 'composer-disturbed';
 }
 
 export interface SubmitOutcome {
@@ -28,6 +29,8 @@ export interface SubmitOutcome {
 
 /** Where an answer's first words stand. */
 interface Sighting extends Omit<SubmitOutcome, 'verified'> {
+  /** What has the keyboard holds the text to its last word: half an answer must not go out. */
+  isWhole: boolean;
   /** How many comments hold them. */
   comments: number;
   /** How often they stand outside all composers. */
@@ -44,6 +47,7 @@ export async function submitComposer(page: Page, text: string): Promise<Composer
   await pause(300);
   await humanType(page, text);
   await pause(600);
+  if (!(await readPage(page, sight, text)).isWhole) return { ok: false, error: 'composer-disturbed' };
 
   await pressShortcut(page, 'Enter');
   let outcome = await awaitSubmitOutcome(page, text, 3000, 300, before);
@@ -105,7 +109,11 @@ function sight(dom: Dom, text: string): Sighting {
   const count = (written: string) => (opening ? plain(written).split(opening).length - 1 : 0);
   const all = dom.allText();
   const bodies = dom.findAll('shreddit-comment > [slot="comment"]');
+  const writing = dom.focused();
+  const written = writing instanceof HTMLTextAreaElement ? writing.value : dom.linesOf(writing);
+  const letters = (text: string) => plain(text).replace(/[^\p{L}\p{N}]/gu, '');
   return {
+    isWhole: letters(written).endsWith(letters(text).slice(-20)),
     rateLimited: /doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit/i.test(
       all,
     ),

@@ -1,7 +1,8 @@
 // Typing as people do.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { KeyInput, Page } from 'puppeteer-core';
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
+import { findElement } from '../page-functions.ts';
 
 const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
@@ -10,13 +11,30 @@ const TYPE_RAMP_FLOOR = 0.5;
 /** What this system holds down for shortcuts. */
 const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
 
-/** Types into whatever has the keyboard; a line break is the Enter key. */
+/**
+ * Types into what has the keyboard now; a line break is the Enter key. Somebody who watches may click
+ * elsewhere meanwhile: the rest would be shortcuts of the page, so the keyboard is brought back first.
+ */
 export async function humanType(page: Page, text: string): Promise<void> {
+  const editor = await findElement(page, (dom) => dom.focused());
   for (const [position, character] of [...text].entries()) {
+    if (editor && (await takeKeyboard(editor))) {
+      await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
+    }
     await page.keyboard.type(character);
     const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
     await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
   }
+}
+
+/** True when it had to be taken from something else. */
+function takeKeyboard(editor: ElementHandle<Element>): Promise<boolean> {
+  return editor.evaluate((element) => {
+    const root = element.getRootNode() as Document | ShadowRoot;
+    if (element.contains(root.activeElement)) return false;
+    (element as HTMLElement).focus({ preventScroll: true });
+    return true;
+  });
 }
 
 /** Long texts get faster, down to half the pauses, so that they do not hold the browser for minutes. */
