@@ -4,12 +4,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { AgentBrowser } from '../../src/browser/browser.ts';
 import { createAutomations } from '../../src/engine/automations/automations.ts';
-import { type AgentModule, createActivity, createEngine } from '../../src/engine/engine.ts';
-import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
-import { createStore, type Host } from '../../src/store/store.ts';
+import { plainEngine, plainHost } from '../../test/doubles/engine.ts';
 import { compared } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
@@ -41,7 +38,8 @@ async function besideFive(name: string, many: () => unknown, few: () => unknown,
 
 /** Each call is a minute later, and the first `due` agents are to run. */
 function minuteOf(agents: number, due: number, userDataDir: string): () => void {
-  const host = hostWith(agents, userDataDir, (i) => (i < due ? 1 / 60 : 168));
+  const host = plainHost(userDataDir);
+  host.store.saveAgents(sample(agents, (i) => (i < due ? 1 / 60 : 168)));
   const { startAll, jobs } = createAutomations(host, {
     enqueueAgentRun: async () => ({ ok: true }),
     withdraw: () => {},
@@ -58,45 +56,15 @@ function minuteOf(agents: number, due: number, userDataDir: string): () => void 
 }
 
 function runOf(agents: number, userDataDir: string): () => Promise<unknown> {
-  const nothing = () => {};
-  const browser = {
-    ensureBrowserRunning: async () => {},
-    getPaintingAgentPage: async () => ({}),
-    checkAgentLoginOnPage: async () => ({ required: false }),
-    restAgentPage: nothing,
-  } as unknown as AgentBrowser;
-  const module: AgentModule = {
-    settings: () => ({ config: {} as never }),
-    loadState: () => ({ date: '', log: [] }),
-    saveState: nothing,
-    runCycle: async ({ emit }) => emit('yield', { scraped: 5, filtered: 1 }),
-  };
-  const host = hostWith(agents, userDataDir);
-  const outreach = openOutreach(userDataDir);
-  const engine = createEngine(host, {
-    modules: { 'threads-reply': module as never },
-    browser,
-    outreach,
-    activity: createActivity(host, { outreach }),
-    isPaused: () => false,
-  });
+  const { engine, store } = plainEngine(userDataDir, async ({ emit }) =>
+    emit('yield', { scraped: 5, filtered: 1 }),
+  );
+  store.saveAgents(sample(agents));
   return () => engine.enqueueAgentRun('agent-1', { force: true });
 }
 
-function hostWith(agents: number, userDataDir: string, hours = (_index: number) => 4): Host {
-  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
-  const store = createStore({ userDataDir, secrets });
-  store.saveAgents(Array.from({ length: agents }, (_, i) => agent(`agent-${i}`, hours(i))));
-  const nothing = () => {};
-  return {
-    store,
-    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
-    sendLog: nothing,
-    emit: nothing,
-    broadcastCalendarUpdate: nothing,
-    trackEvent: nothing,
-    showAgentBrowser: nothing,
-  } as unknown as Host;
+function sample(agents: number, hours = (_index: number) => 4): Agent[] {
+  return Array.from({ length: agents }, (_, i) => agent(`agent-${i}`, hours(i)));
 }
 
 function agent(id: string, postFreqHrs: number): Agent {

@@ -16,6 +16,8 @@ import { signInBeforehand } from '../sandbox/sign-in.ts';
 import type { Measurement } from './bench.ts';
 
 const root = join(import.meta.dirname, '../..');
+/** The agents' browser starts after the window. */
+const SETTLED_MS = 15_000;
 const REST_MS = 10_000;
 
 export async function bench(): Promise<Measurement[]> {
@@ -40,6 +42,7 @@ async function measureStart(folder: string): Promise<Measurement[]> {
 
   const app = await startApplication(userDataDir, held);
   const bare = await startBare(folder);
+  await wait(SETTLED_MS);
   const before = [cpuSeconds(app.pid), cpuSeconds(bare.pid)];
   await wait(REST_MS);
   const load = [cpuSeconds(app.pid), cpuSeconds(bare.pid)].map(

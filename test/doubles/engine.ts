@@ -7,18 +7,7 @@ import { createStore, type Host } from '../../src/store/store.ts';
 
 /** Its Threads agents work as given; everything it keeps lies in the folder. */
 export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModule['runCycle']>) {
-  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
-  const store = createStore({ userDataDir, secrets });
-  const nothing = () => {};
-  const host = {
-    store,
-    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
-    sendLog: nothing,
-    emit: nothing,
-    broadcastCalendarUpdate: nothing,
-    trackEvent: nothing,
-    showAgentBrowser: nothing,
-  } as unknown as Host;
+  const host = plainHost(userDataDir);
   const browser = {
     ensureBrowserRunning: async () => {},
     getPaintingAgentPage: async () => ({}),
@@ -40,5 +29,21 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
     activity,
     isPaused: () => false,
   });
-  return { engine, store, activity };
+  return { engine, store: host.store, activity };
 }
+
+/** A store, and nobody who listens. */
+export function plainHost(userDataDir: string): Host {
+  const secrets = { available: true, seal: (text: string) => text, open: (sealed: string) => sealed };
+  return {
+    store: createStore({ userDataDir, secrets }),
+    session: { getStoredToken: () => null, withTarvoAi: (config: unknown) => config },
+    sendLog: nothing,
+    emit: nothing,
+    broadcastCalendarUpdate: nothing,
+    trackEvent: nothing,
+    showAgentBrowser: nothing,
+  } as unknown as Host;
+}
+
+function nothing(): void {}
