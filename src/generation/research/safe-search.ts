@@ -3,7 +3,7 @@
 
 const BLOCKED = [
   // sexual content
-  words('porn|porno|pornography|xxx|nsfw|hentai|erotica?|nudes|onlyfans|blowjobs?|camgirls?|upskirt'),
+  words('porn|porno|pornography|x{3}|nsfw|hentai|erotica?|nudes|onlyfans|blowjobs?|camgirls?|upskirt'),
   words('(sex|nude|naked) (tapes?|videos?|cams?|chats?|pics?|pictures?|photos?|leaks?|scenes?|toys?)'),
   words('escort (services?|girls?|agency|agencies)|incest|bestiality|rape (videos?|fantas(y|ies))'),
   // abuse of children
