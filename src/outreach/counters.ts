@@ -1,6 +1,6 @@
 // What an agent has done today and how many pages it may still load.
 
-import { normHandle, todayKey } from '../shared/shared.ts';
+import { normHandle, type OutreachStats, todayKey } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { DAY, isoTime, localDay } from './values.ts';
 
@@ -13,16 +13,11 @@ export interface DailyStats {
   pages_visited: number;
 }
 
-export interface OutreachStats {
-  /** Messages drafted today, whatever became of them. */
-  queuedToday: number;
-  sentToday: number;
-  pending: number;
-  approved: number;
-  sent: number;
-  skipped: number;
-  pagesToday: number;
-}
+/** What the store knows of the numbers that the pages show. */
+export type MessageCounts = Pick<
+  OutreachStats,
+  'queuedToday' | 'sentToday' | 'pending' | 'approved' | 'sent' | 'skipped' | 'pagesToday'
+>;
 
 export function createCounters({ getDb }: Connection) {
   const count = (sql: string, ...values: string[]) => getDb().get<{ n: number }>(sql, ...values)?.n ?? 0;
@@ -129,7 +124,7 @@ export function createCounters({ getDb }: Connection) {
       return [...new Set(agentIds)].reduce((sum, agentId) => sum + unnamed(agentId), named);
     },
 
-    stats(agentId: string): OutreachStats {
+    stats(agentId: string): MessageCounts {
       const byStatus = getDb().all<{ status: string; n: number }>(
         'SELECT status, count(*) n FROM messages WHERE agent_id = ? GROUP BY status',
         agentId,

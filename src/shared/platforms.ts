@@ -269,14 +269,27 @@ export function platformLabel(key: Key): string {
   return key ? (platformFacts(key)?.label ?? key) : PLATFORMS.twitter.label;
 }
 
+/**
+ * Kinds that only a later version knows belong to a site all the same, by the first word of their key;
+ * "github" names where the texts come from.
+ */
+const RELATIVES = new Map<string, PlatformFacts>(
+  KEYS.filter((key) => key !== 'github-twitter').map((key) => [key.split('-')[0], PLATFORMS[key]]),
+);
+
+function relative(key: Key): PlatformFacts | undefined {
+  return platformFacts(key) ?? RELATIVES.get(key?.split('-')[0] ?? '');
+}
+
 /** The activity channel of an agent. */
 export function platformChannel(key: Key): string {
-  return platformFacts(key)?.channel ?? (key || 'other');
+  return relative(key)?.channel ?? (key || 'other');
 }
 
 /** The key under which what an agent learned is filed. */
 export function normalizePlatform(key: Key): string {
-  return key ? (platformFacts(key)?.learningKey ?? key) : 'twitter';
+  if (!key) return 'twitter';
+  return platformFacts(key)?.learningKey ?? /^(threads|linkedin|reddit)(?=-)/.exec(key)?.[0] ?? key;
 }
 
 /** What the agent's state file is named after. */
@@ -289,7 +302,7 @@ export function stateFileKey(key: Key): string {
 export function platformCharLimitMain(
   agent: Pick<Agent, 'platform' | 'twitterPremium'> | null | undefined,
 ): number | undefined {
-  const facts = platformFacts(agent?.platform);
+  const facts = relative(agent?.platform);
   return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
 }
 

@@ -74,3 +74,20 @@ test.each([
 ] as const)('%s with %j may do %i a day', (platform, settings, expected) => {
   expect(dailyLimit(settings, PLATFORMS[platform].today[0])).toBe(expected);
 });
+
+test('a kind that only a later version knows still belongs to its site', () => {
+  const told = ['twitter-poll', 'threads-poll', 'linkedin-poll', 'instagram-reel', 'github-star'].map(
+    (key) => [
+      platformChannel(key),
+      normalizePlatform(key),
+      platformCharLimitMain({ platform: key as 'twitter' }),
+    ],
+  );
+  expect(told).toEqual([
+    ['x', 'twitter-poll', 280],
+    ['threads', 'threads', 500],
+    ['linkedin', 'linkedin', 3000],
+    ['instagram', 'instagram-reel', 2200],
+    ['github-star', 'github-star', undefined],
+  ]);
+});

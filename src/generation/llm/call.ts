@@ -1,6 +1,6 @@
 // What goes into a model call and what comes out of it.
 
-import type { LlmUsage } from '../../shared/shared.ts';
+import type { AiSettings, LlmUsage } from '../../shared/shared.ts';
 
 export interface ChatMessage {
   role: 'system' | 'user' | 'assistant';
@@ -16,23 +16,9 @@ export type ContentPart =
   | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } };
 
 /** The settings of a call: an agent's `config` holds them all. */
-export interface LlmCallConfig {
+export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEnabled'> {
   /** `tarvo-ai`, `openai`, `claude`, `openrouter` or `gemini`; anything else is the local Ollama server. */
   provider?: string;
-  apiKey?: string;
-  /** An endpoint in place of OpenAI's or Anthropic's. */
-  customBaseUrl?: string;
-
-  /** An empty model id takes the provider's default; the names are for labels. */
-  openaiModel?: string;
-  openaiModelName?: string;
-  claudeModel?: string;
-  claudeModelName?: string;
-  openrouterModel?: string;
-  openrouterModelName?: string;
-  geminiModel?: string;
-  geminiModelName?: string;
-  ollamaModel?: string;
 
   /** Session and address of the hosted model, for an agent's calls. */
   tarvoAiToken?: string;

@@ -146,6 +146,7 @@ export type CandidateStatus =
   | 'contacted';
 
 export interface OutreachStats {
+  /** Messages drafted today, whatever became of them. */
   queuedToday: number;
   sentToday: number;
   pending: number;
