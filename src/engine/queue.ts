@@ -39,6 +39,7 @@ export interface RunQueue {
 }
 
 export interface JobOptions {
+  /** `Infinity` for a job that watches over itself. */
   capMs?: number;
   /** A job given up leaves its page to the next item; else that one gets a new page. */
   keepPage?: boolean;
@@ -194,6 +195,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       const withdrawn = items.filter((item) => !('job' in item) && item.agentId === agentId);
       for (const item of withdrawn) {
         items.splice(items.indexOf(item), 1);
+        host.emit('agent-status', { agentId, queued: false });
         (item as WaitingRun).settle(undefined);
       }
       if (withdrawn.length > 0) services.onWaiting();

@@ -47,10 +47,13 @@ export async function watch(
   return done || !result ? undefined : result;
 }
 
-/** Waits at most so long; true when the promise settled, however it did. */
+/** A timer cannot hold more, and would ring at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** Waits at most so long, `Infinity` included; true when the promise settled, however it did. */
 export async function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {
   const { promise: late, resolve } = Promise.withResolvers<boolean>();
-  const timer = setTimeout(resolve, ms, false);
+  const timer = ms <= LONGEST_TIMER_MS ? setTimeout(resolve, ms, false) : undefined;
   const settled = promise.then(
     () => true,
     () => true,

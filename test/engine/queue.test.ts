@@ -57,12 +57,13 @@ test('an agent is neither run twice at once nor queued twice, and what waits kee
 
 test('a stopped agent gives up its place in the queue, but not its other jobs', async () => {
   const first = task();
-  const { engine: service, runs } = engine();
+  const { engine: service, runs, sent } = engine();
   const held = service.enqueueBrowserJob('x', first.run);
   const run = service.enqueueAgentRun('a');
   const job = service.enqueueBrowserJob('a', async () => ({ ok: true, posted: 1 }));
   expect(service.stopRun('a')).toEqual({ wasRunning: false });
   expect(await run).toBeUndefined();
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', queued: false });
   first.end();
   await held;
   expect(await job).toEqual({ ok: true, posted: 1 });
@@ -89,6 +90,13 @@ test.each([
   });
   expect(await failed).toEqual({ ok: false, error });
   expect(await next).toEqual({ ok: true, pagesReplaced: error.includes('timed out') ? 1 : 0 });
+});
+
+test('a job without a limit takes its time', async () => {
+  const { engine: service, browser } = engine();
+  const job = () => new Promise<{ ok: true }>((resolve) => setTimeout(resolve, 20, { ok: true }));
+  expect(await service.enqueueBrowserJob('dm-send', job, { capMs: Infinity })).toEqual({ ok: true });
+  expect(browser.recycleView).not.toHaveBeenCalled();
 });
 
 test('a job that was given up before it had its page does not get that of the next one', async () => {

@@ -112,7 +112,7 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
   ): void {
     const agent = knownAgent(agentId);
     const rule = recurringRule(agent);
-    if (scheduleId === rule?.id || scheduleId === continuousId(agentId)) {
+    if ((rule && scheduleId === rule.id) || scheduleId === continuousId(agentId)) {
       expectRevision(rule?.revision ?? (agent.automationRevision || 1), expectedRevision);
       mutateRecurring(agentId, action, rule);
     } else {
