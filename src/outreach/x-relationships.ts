@@ -82,7 +82,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       const account = normalize(wish.account);
       const handle = normalize(wish.handle);
       const { agentId, messageId = null, engage = false, follow = false, legacy = false } = wish;
-      if (!valid(account) || !valid(handle) || account === handle) return null;
+      if (!valid(wish.account) || !valid(wish.handle) || account === handle) return null;
       const existing = get(account, handle);
       if (existing) return existing;
       const now = clock();

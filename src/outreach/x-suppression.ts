@@ -31,7 +31,7 @@ const ROUTES = new Set([
 /** Null for what cannot be a handle. */
 export function normalizeXHandle(raw: unknown): string | null {
   const handle = normalize(raw);
-  return valid(handle) && !ROUTES.has(handle) ? handle : null;
+  return valid(raw) && !ROUTES.has(handle) ? handle : null;
 }
 
 /** From a handle or the address of a profile; posts and other pages below a profile are refused. */

@@ -42,6 +42,7 @@ test.each([
   ['x.com/%E0%A4%A', null],
   ['Home', null],
   ['not-a-handle', null],
+  ['@@alice', null],
   ['a'.repeat(16), null],
 ])('%s names the X person %s', (text, handle) => {
   expect(parseXHandle(text)).toBe(handle);

@@ -18,7 +18,8 @@ const begin = (x: Store, handle: string, more = {}) =>
 
 test('an account begins three relationships a day, with people it can name', () => {
   const { x, clock } = temporaryStore();
-  for (const handle of ['shop', 'a'.repeat(16), 'not-a-handle', '']) expect(begin(x, handle)).toBeNull();
+  for (const handle of ['shop', 'a'.repeat(16), 'not-a-handle', '@@ann', ''])
+    expect(begin(x, handle)).toBeNull();
   expect(begin(x, 'ann', { follow: false })).toBeNull();
   expect(begin(x, '@Ann')).toMatchObject({
     account: 'shop',
