@@ -128,6 +128,7 @@ describe('a reply', () => {
     ['Sorry, unable to help.', 'Sorry, unable to help.'],
     ['Here: {"reply": "cut off in the mid', 'the answer could not be read'],
     ["{'reply': 'in the wrong quotes'}", 'the answer could not be read'],
+    ['{"reply": {"text": "one level too deep"}}', 'the answer could not be read'],
   ])('is declined by %j', (answer, reason) => {
     expect(parseReplyEnvelope(answer)).toEqual({ reply: '', reason });
   });

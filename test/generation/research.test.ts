@@ -135,6 +135,7 @@ test('a search without a source still gives its summary, and one without results
 
 test.each([
   [' "city bridge opening 2026". ', 'city bridge opening 2026'],
+  ['новости стартапов недели', 'новости стартапов недели'],
   ['NONE', null],
   ['none.', null],
   ['', null],

@@ -33,6 +33,7 @@ test.each([
   { tone: '20-30 words', text: ' ', violations: ['the reply is empty', 'it has 0 words, minimum 20'] },
   { tone: 'up to 500 words', text: 'x'.repeat(151), violations: ['it has 151 characters, maximum 150'] },
   { tone: undefined, text: 'x'.repeat(150), violations: [] },
+  { tone: 'max 5 words', text: 'यह एक अच्छा विचार है', violations: [] },
 ])('tone "$tone" gives $violations', ({ tone, text, violations }) => {
   const check = validateReplyStyle(text, tone, LIMITS);
   expect(check).toMatchObject({ ok: violations.length === 0, violations });
@@ -53,6 +54,8 @@ test.each([
   ['We write C++ here', ['c++'], 1],
   ['Vitamin c', ['c++'], 0],
   ['Of and to', ['how to'], 0],
+  ['日本の起業家のSaaS企業', ['起業', 'saas'], 1],
+  ['마케팅을 배우자', ['마케팅'], 1],
   ['', ['run'], 0],
   ['', [], 1],
   ['', [' '], 1],

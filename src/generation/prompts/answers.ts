@@ -14,8 +14,11 @@ export interface ReplyEnvelope {
 
 export function parseReplyEnvelope(answer: string): ReplyEnvelope {
   const envelope = readJsonObject(answer);
-  if (!envelope && /\{\s*["'“]?reply["'”]?\s*:/i.test(answer)) {
-    // Cut off or malformed: as a whole it would be published with its braces.
+  const isMalformed = envelope
+    ? typeof (envelope.reply ?? '') !== 'string'
+    : /\{\s*["'“]?reply["'”]?\s*:/i.test(answer);
+  if (isMalformed) {
+    // Cut off, say: as a whole it would be published with its braces.
     return { reply: '', reason: 'the answer could not be read' };
   }
   const reply = String(envelope ? (envelope.reply ?? '') : answer).trim();

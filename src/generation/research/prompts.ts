@@ -42,7 +42,7 @@ Answer with ONLY JSON: {"pick": <its number, or -1 if none is about the topic>, 
   );
 }
 
-const NOTES = `Take notes for somebody who will write a short post. In 2 to 4 plain sentences say what happened, who is behind it, and the number or detail that makes it worth talking about. Only what stands there; no opinion and no advice.`;
+const NOTES = `Take notes for somebody who will write a short post. In 2 to 4 plain sentences say what happened, who is behind it, and the number or detail that makes it worth talking about. Report only what the source says, without opinion or advice.`;
 
 export function articlePrompt(query: string, title: string, text: string): ChatMessage[] {
   return ask(
@@ -74,7 +74,8 @@ export function withoutQuotes(answer: string): string {
 
 /** The model has nothing to say; some give their reasons for it. */
 export function isNone(answer: string): boolean {
-  return /^\W*(none\W*)?$/i.test(answer) || /^\W*NONE\b/.test(answer);
+  const said = answer.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '');
+  return /^(none)?$/i.test(said) || /^NONE\b/.test(said);
 }
 
 function ask(system: string, user: (string | false | undefined)[]): ChatMessage[] {

@@ -28,7 +28,14 @@ function shareOf(words: string[], text: string): number {
 }
 
 /** What may stand between the words of a keyword, and around them where a user quotes one. */
-const GAP = '[\\s,/"“”–-]+';
+const GAP = '[\\s,\\/"“”–\\-]+';
+
+/**
+ * What no word may stand directly beside. Chinese, Japanese, Thai and their like set no spaces between
+ * words, and Korean joins particles to them: there a word counts wherever it occurs.
+ */
+const LETTER =
+  '[[\\p{L}\\p{M}\\p{N}]--[\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}\\p{scx=Thai}\\p{scx=Laoo}\\p{scx=Khmr}\\p{scx=Mymr}]]';
 
 function partsOf(keyword: string): string[] {
   return keyword.split(new RegExp(GAP)).filter(Boolean);
@@ -39,5 +46,5 @@ function occurs(words: string[], text: string): boolean {
   const last = words.at(-1) ?? '';
   const ending = last.length >= 3 ? `(${RegExp.escape(last.slice(-1))}?(s|es|ed|ing|er|ers))?` : '';
   const phrase = words.map((word) => RegExp.escape(word)).join(GAP);
-  return new RegExp(`(?<![\\p{L}\\p{N}])${phrase}${ending}(?![\\p{L}\\p{N}])`, 'iu').test(text);
+  return new RegExp(`(?<!${LETTER})${phrase}${ending}(?!${LETTER})`, 'iv').test(text);
 }

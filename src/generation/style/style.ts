@@ -82,7 +82,7 @@ function countsOf(tone: string, unit: string): { least?: number; most: number } 
   return found && { most: Number(found[1]) };
 }
 
-/** Runs of letters and digits, joined by an apostrophe. */
+/** Runs of letters and digits, joined by an apostrophe. Many scripts write vowels as marks on a letter. */
 function countWords(text: string): number {
-  return text.match(/[\p{L}\p{N}]+(['’][\p{L}\p{N}]+)*/gu)?.length ?? 0;
+  return text.match(/[\p{L}\p{M}\p{N}]+(['’][\p{L}\p{M}\p{N}]+)*/gu)?.length ?? 0;
 }
