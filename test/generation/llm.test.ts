@@ -209,9 +209,10 @@ describe('answers', () => {
     ['<think>Hm.\nHm.</think>\n Hello', 'Hello'],
     ['Hello <THINK>a</THINK>you', 'Hello you'],
     ['<think>I thought so long that', ''],
-  ])('of Ollama come without thoughts: %j', async (content, expected) => {
+  ])('come without thoughts, whoever serves the model: %j', async (content, expected) => {
     models.answer = () => content;
     expect(await asMain({ provider: 'ollama' })).toBe(expected);
+    expect(await asAgent('x', { provider: 'openai', customBaseUrl: `${models.url}/v1` })).toBe(expected);
   });
 
   test('of Claude are the first text, never nothing', async () => {

@@ -4,7 +4,7 @@ import { bearer, errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
 import type { Service } from './error-texts.ts';
-import { type ProviderCall, THINKING_TOKENS } from './provider-call.ts';
+import { type ProviderCall, THINKING_TOKENS, withoutThoughts } from './provider-call.ts';
 
 interface Request {
   model: string;
@@ -70,7 +70,11 @@ export async function chatCompletions(
       const answer = `unexpected response ${JSON.stringify(completion)}`;
       throw llmError(texts.unreadable(service, status, answer), { status });
     }
-    return { text: content.trim(), model: completion.model || call.model, usage: readUsage(completion) };
+    return {
+      text: withoutThoughts(content),
+      model: completion.model || call.model,
+      usage: readUsage(completion),
+    };
   }
 }
 
@@ -97,7 +101,7 @@ function thinkingUsedTheBudget({ choices, usage }: Completion): boolean {
   const { prompt_tokens = 0, completion_tokens = 0, total_tokens = 0 } = usage ?? {};
   const thoughts =
     usage?.completion_tokens_details?.reasoning_tokens || total_tokens - prompt_tokens - completion_tokens;
-  return thoughts > 0 || !choices[0].message?.content;
+  return thoughts > 0 || !withoutThoughts(String(choices[0].message?.content ?? ''));
 }
 
 function withThinkingTokens(request: Request): Request | null {

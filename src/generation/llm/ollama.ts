@@ -3,7 +3,7 @@
 import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
 import { type Answer, llmError } from './call.ts';
-import type { ProviderCall } from './provider-call.ts';
+import { type ProviderCall, withoutThoughts } from './provider-call.ts';
 
 interface Reply {
   error?: unknown;
@@ -39,9 +39,4 @@ export async function ollamaChat(call: ProviderCall): Promise<Answer> {
     model: reply.model || model,
     usage: { inputTokens: reply.prompt_eval_count ?? 0, outputTokens: reply.eval_count ?? 0 },
   };
-}
-
-/** Some models think aloud although asked not to; a thought cut off by the budget has no end. */
-function withoutThoughts(text: string): string {
-  return text.replace(/<think>[\s\S]*?(<\/think>|$)/gi, '').trim();
 }

@@ -29,3 +29,8 @@ export function splitSystem(messages: ChatMessage[]): { system: string; rest: Ch
     rest: messages.filter((message) => !isSystem(message)),
   };
 }
+
+/** Some models think aloud although asked not to; a thought cut off by the budget has no end. */
+export function withoutThoughts(text: string): string {
+  return text.replace(/<think>[\s\S]*?(<\/think>|$)/gi, '').trim();
+}
