@@ -185,6 +185,6 @@ test('the newest examples count: two references, one approval and three edits', 
   expect(approved).toEqual([]);
   expect(edited.map(({ id }) => id)).toEqual(['e4', 'e3', 'e2']);
   expect(buildContext(memory({ feedback: list }), 'twitter-reply')).toContain(
-    `Write like this: ${'x'.repeat(700)}\n(Subject)`,
+    `Write like this, with none of its facts: ${'x'.repeat(700)}\n(Subject)`,
   );
 });

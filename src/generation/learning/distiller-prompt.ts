@@ -16,7 +16,7 @@ const MOST_MATERIAL = 4000;
 const SYSTEM = `You keep the rules that a writing agent has learned from its user. You get one correction and write down the one lesson behind it, so that the agent gets it right by itself next time.
 
 A good rule
-- is one plain instruction of at most ${MOST_CHARS} characters, such as "Open with the answer, not with praise." or "Leave job ads alone.";
+- is one plain sentence of at most ${MOST_CHARS} characters, such as "Open with the answer, not with praise." or "Job ads need no reply.";
 - is concrete: "write better" or "match the user's style" help nobody;
 - holds for other texts and posts too: no names, numbers or wording that belong to this one alone;
 - follows from the correction as it stands. Do not guess at motives.`;
@@ -32,12 +32,12 @@ The scope is "format" for length, line breaks, lists, links, hashtags, emoji and
   },
   reject: {
     scopes: ['targeting'],
-    task: `The user turned down a post or a person that the agent had picked. This is about the choice, never about the wording of a draft: say which posts or people to leave alone from now on. Without reasons, write a rule only when the pick alone makes it plain.
+    task: `The user turned down a post or a person that the agent had picked. This is about the choice, never about the wording of a draft: say which posts or people are not worth picking, so that the rule also reads as the reason. Where the user's reason is general, such as "wrong topic" or "not my audience", name the topic or the people that the pick shows. Without a reason, write a rule only when the pick alone makes it plain.
 The scope is "targeting".`,
   },
   moderation: {
     scopes: ['format', 'style', 'targeting'],
-    task: `Moderators removed a post of the agent. Say what its next posts must do differently, as far as the removal notice and the post show it. A notice that names no reason teaches nothing.
+    task: `Moderators removed a post of the agent. Say what its next posts must do differently, as far as the removal notice and the post show it. Communities have rules of their own: begin with the name of this one, as in "In r/startups, link to the product." A notice that names no reason teaches nothing.
 The scope is "format" for what a post must contain or look like, "style" for how it is written, and "targeting" for where or on what to post.`,
   },
 };

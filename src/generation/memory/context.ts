@@ -47,7 +47,8 @@ export function getFeedbackContext(memory: AgentMemory, platform: string, limit 
 export function formatFeedbackForPrompt({ references, approved, edited }: FeedbackContext): string {
   const examples = [
     ...references.map(
-      ({ original, context }) => `Write like this: ${cut(original)}${context && `\n(${oneLine(context)})`}`,
+      ({ original, context }) =>
+        `Write like this, with none of its facts: ${cut(original)}${context && `\n(${oneLine(context)})`}`,
     ),
     ...approved.map((entry) => `Approved: ${cut(textOf(entry))}`),
     ...edited.map(

@@ -13,7 +13,7 @@ const MODES: Record<string, Mode> = {
   relevant: {
     posture: 'Brand mentions: only when relevant. Favor posts that describe a problem.',
     ownWords:
-      'Only when the post describes a problem your product directly solves, end the reply with a short call to action for it. Otherwise mention no product.',
+      'Only when the post describes a problem your product directly solves, close with one short sentence that invites them to try it for exactly that. Otherwise mention no product.',
     withPhrase: (phrase) =>
       `Only when the person asks about something your product solves, end the reply with exactly the phrase below and no other link or domain. Otherwise mention no product.\nThe phrase: "${phrase}"`,
   },

@@ -4,9 +4,9 @@ import { MATERIAL_RULE } from './material.ts';
 
 const TONES: Record<string, string> = {
   'dry-witty':
-    'Observational, with dry humor where it comes by itself. Says less when there is nothing real to add.',
-  helpful: 'Genuinely helpful. Adds one thing they can use, in plain words, and does not lecture.',
-  curious: 'Curious. Asks one real follow-up question about a detail they gave.',
+    'Observational, with dry humor where it comes naturally. Says less when there is nothing real to add.',
+  helpful: 'Genuinely helpful. Adds one thing the person can use, in plain words, and does not lecture.',
+  curious: 'Curious. Asks one real follow-up question about a detail the person gave.',
   direct: 'Direct. Takes a clear stance, gives the reason, and disagrees respectfully when warranted.',
   enthusiastic: 'Warm and energetic about one specific thing that deserves it. No hype.',
   skeptical: 'Friendly but not easily convinced. Questions the weak point of the claim, never the person.',
@@ -44,7 +44,7 @@ interface Goal {
 
 const GOALS: Record<string, Goal> = {
   'drive-traffic': {
-    line: 'Make the right people want to see what you make, by being useful on the exact problem they describe.',
+    line: 'Be so useful on the exact problem they describe that they want to see what you make.',
     hint: 'Lean toward posts where someone is describing a problem your product could help with, or asking for recommendations in your space.',
   },
   'build-authority': {
@@ -63,7 +63,7 @@ const GOALS: Record<string, Goal> = {
 
 /** What keeps a text honest about its author; `buildGoalLine` carries it, other writers add it themselves. */
 export const HONESTY_RULE =
-  'About yourself say only what this prompt supports: no invented experience, results or customers, and never deny being the maker of your product.';
+  'About yourself say only what this prompt supports: no invented experience, results or customers. Never deny that you make your product, or that an AI helps you write.';
 
 export function goalOf(agentGoal = ''): Goal {
   return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
