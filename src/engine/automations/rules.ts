@@ -60,6 +60,7 @@ export function normalizeTemporary(
   input: Partial<TemporaryInput>,
   agentId: string,
   previous?: Pick<TemporaryWindow, 'id' | 'revision'>,
+  now: Ms = Date.now(),
 ): WindowSettings {
   // A time that is no number arrives from the page as null, and would count as 0.
   const startsAt = Number(input.startsAt ?? NaN);
@@ -72,7 +73,7 @@ export function normalizeTemporary(
     throw new Error('This window would create more than 500 runs; shorten it or reduce the frequency');
   }
   return {
-    id: previous?.id ?? `temporary-${agentId}-${Date.now()}-${Math.floor(Math.random() * 1000)}`,
+    id: previous?.id ?? `temporary-${agentId}-${now}-${Math.floor(Math.random() * 1000)}`,
     type: 'temporary',
     enabled: input.enabled !== false,
     startsAt,

@@ -98,8 +98,9 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
     const previous = scheduleId ? findWindow(agentId, scheduleId) : undefined;
     if (scheduleId && !previous) throw new Error('Temporary schedule not found');
     expectRevision(previous?.revision ?? 0, expectedRevision);
-    const window = normalizeTemporary(input, agentId, previous);
-    const runs = runsOfWindow(agentId, window, Date.now());
+    const now = unusedTime(agentId);
+    const window = normalizeTemporary(input, agentId, previous, now);
+    const runs = runsOfWindow(agentId, window, now);
     changeWindow(agentId, window.id, () => [], runs);
     return { ...window, occurrences: runs.map(({ id, runAt }) => ({ id, runAt })) };
   }
@@ -146,6 +147,14 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
       seriesUpdatedAt: updatedAt,
     };
     changeWindow(agentId, window.id, (run) => (action === 'cancel' ? [] : [{ ...run, ...settings }]));
+  }
+
+  /** Windows and their runs are named after it, and a proposal can plan several at once. */
+  function unusedTime(agentId: string): Ms {
+    const times = new Set(runsOf(store, agentId).map(({ createdAt }) => createdAt));
+    let now = Date.now();
+    while (times.has(now)) now++;
+    return now;
   }
 
   const findWindow = (agentId: string, scheduleId: string) =>

@@ -118,6 +118,16 @@ test('agreed changes are made in their order', async () => {
   expect(store.loadAgents()[1]).toMatchObject({ schedulerOn: false, automationSchedule: { enabled: false } });
 });
 
+test('windows that are planned together have runs of their own', async () => {
+  const { apply, store } = three();
+  const tomorrow = { ...today, startsAt: today.startsAt + 24 * HOUR, endsAt: today.endsAt + 24 * HOUR };
+  const create = { type: 'create_temporary_window', agentId: 'b' };
+  await apply({ ...create, schedule: today }, { ...create, schedule: tomorrow });
+  const runs = store.loadScheduledRuns().b;
+  expect(runs).toHaveLength(4);
+  expect(new Set(runs.map(({ id }) => id)).size).toBe(4);
+});
+
 test('steady automation keeps its cadence when none is proposed, a doubled one until the rest is over', async () => {
   const { apply, store } = three();
   const [a, b, r] = store.loadAgents();
