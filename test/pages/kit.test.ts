@@ -88,6 +88,15 @@ describe('a modal', () => {
     expect(await exists('#form-modal')).toBe(true);
   });
 
+  test('stays when Escape ends the writing of a word in another script', async () => {
+    await sample.click('#open-plain');
+    await sample.page.focus('#form-name');
+    const client = await sample.page.createCDPSession();
+    await client.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+    await sample.page.keyboard.press('Escape');
+    expect(await exists('#form-modal')).toBe(true);
+  });
+
   test('holds the keyboard and gives it back, also through a second one on top', async () => {
     await sample.page.focus('#open-plain');
     await sample.page.keyboard.press('Enter');

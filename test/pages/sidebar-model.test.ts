@@ -97,6 +97,7 @@ test.each([
   ['linkedin-post', {}, 3000, 17],
   ['facebook', {}, 8000, 17],
   ['email-outreach', {}, null, 17],
+  ['github-twitter', {}, null, 17],
 ] as const)(
   'a text on %s with %o may have %s characters, and this one counts %s',
   (platform, fields, limit, length) => {

@@ -108,7 +108,8 @@ function focusInto(element: HTMLElement): void {
 
 function onKey(event: KeyboardEvent): void {
   const top = open.at(-1);
-  if (!top || event.defaultPrevented) return;
+  // While characters are being composed, Escape and Tab belong to the list of suggestions.
+  if (!top || event.defaultPrevented || event.isComposing) return;
   if (event.key === 'Escape') {
     event.preventDefault();
     if (top.options.closeBy?.escape) top.askToClose();

@@ -1,6 +1,6 @@
 // How long a text may be, and how long the site will find it.
 
-import { type Agent, platformCharLimitMain, platformFacts } from '../../shared/shared.ts';
+import { type Agent, platformCharLimitMain } from '../../shared/shared.ts';
 
 type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 
@@ -16,7 +16,7 @@ export function platformCharLimit(agent: Writer | null | undefined): number | nu
 
 export function effectiveLength(text: string | null | undefined, agent: Writer | null | undefined): number {
   const plain = text?.length ?? 0;
-  if (platformFacts(agent?.platform)?.channel !== 'x') return plain;
+  if (!agent?.platform?.startsWith('twitter')) return plain;
   const links = text?.match(URL_RE) ?? [];
   return Math.max(
     0,
