@@ -78,6 +78,7 @@ export interface Engine
   isAtWork(agentId?: string): boolean;
   /** Waiting runs of the agent are dropped; a running one ends after the person it is busy with. */
   stopRun(agentId: string): { wasRunning: boolean };
+  /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
   isStopRequested(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
@@ -184,7 +185,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       continuations.cancel(agentId);
       return { wasRunning };
     },
-    isStopRequested: atWork.isStopRequested,
+    isStopRequested: (agentId) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId),
     lastRun: atWork.lastRun,
     activeRun: atWork.activeRun,
 

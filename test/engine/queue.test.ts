@@ -62,6 +62,7 @@ test('a stopped agent gives up its place in the queue, but not its other jobs', 
   const run = service.enqueueAgentRun('a');
   const job = service.enqueueBrowserJob('a', async () => ({ ok: true, posted: 1 }));
   expect(service.stopRun('a')).toEqual({ wasRunning: false });
+  expect(service.isStopRequested('a')).toBe(false);
   expect(await run).toBeUndefined();
   expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', queued: false });
   first.end();
