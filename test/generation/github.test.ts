@@ -33,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(() => github.close());
 
-/** A real repository; each text is a commit, "tag: …" tags the one before it. */
+/** A real repository; each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
 function repository(...steps: string[]): string {
   const folder = temporaryFolder();
   const git = (...args: string[]) =>
@@ -42,7 +42,12 @@ function repository(...steps: string[]): string {
   git('config', 'log.showSignature', 'true');
   for (const step of steps) {
     const [, tag, message] = /^tag: (\S+) ?(.*)/.exec(step) ?? [];
-    if (!tag) git('commit', '--quiet', '--allow-empty', '--message', step);
+    if (step === 'merge') {
+      git('checkout', '--quiet', '-b', 'side');
+      git('commit', '--quiet', '--allow-empty', '--message', 'On the side');
+      git('checkout', '--quiet', 'main');
+      git('merge', '--quiet', '--no-ff', '--message', 'Merge side', 'side');
+    } else if (!tag) git('commit', '--quiet', '--allow-empty', '--message', step);
     else if (message) git('tag', '--annotate', tag, '--message', message);
     else git('tag', tag);
   }
@@ -157,6 +162,8 @@ test('a post is written about the newest commits and the release among them', as
   const single = await brief({ githubRepoPath: repository('Only one', 'tag: v0') });
   expect(single.lines[1]).toBe('info: Found 1 new commit + release v0 — generating GitHub post');
   expect(single.text).toBe('New release tag: v0\nCommit: Only one');
+  const merged = await brief({ githubRepoPath: repository('One', 'merge', 'tag: v2') });
+  expect(merged.text).toBe('New release tag: v2\nCommit: On the side\nCommit: One');
   const remote = await brief({ githubSource: 'remote', githubRepoUrl: 'ada/tool' });
   expect(remote.text).toBe('Commit: Add dark mode\nCommit: Fix login');
 });

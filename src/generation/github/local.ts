@@ -11,7 +11,7 @@ export interface Tag {
   name: string;
   /** Empty for a plain tag. */
   message: string;
-  /** The commit it points to. */
+  /** Its newest commit, merges left out as everywhere. */
   sha: string;
 }
 
@@ -46,7 +46,9 @@ export async function newestTag(folder: string): Promise<Tag | null> {
   if (!answer) return null;
   const [name, type, subject, target, own] = answer.split('\0');
   // A tag with a message is an object of its own, and of a plain one git gives the commit's text.
-  return { name, message: type === 'tag' ? subject : '', sha: target || own };
+  const commit = ['--no-merges', '--no-show-signature', '--max-count=1', '--format=%H', target || own];
+  const sha = await git(folder, 'log', ...commit).catch(() => '');
+  return { name, message: type === 'tag' ? subject : '', sha };
 }
 
 /** The newest commit; empty when there is none yet. Throws when the folder belongs to no repository. */
