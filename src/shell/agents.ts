@@ -1,7 +1,7 @@
 // Agents as a whole: listing them as they are now, copying and deleting them, and automation that was
 // paused for this session.
 
-import { type Agent, type Handlers, todayKey } from '../shared/shared.ts';
+import { type Agent, type Handlers, messageOf, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Automation, agentsWithLiveState } from './automation.ts';
 
@@ -63,7 +63,12 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
     'resume-automation-session'() {
       if (automation.queue().running) return { ok: false, error: 'Wait for the current work to finish' };
       session.paused = false;
-      automation.startSchedulersAfterInit();
+      try {
+        automation.startSchedulersAfterInit();
+      } catch (error) {
+        session.paused = true;
+        return { ok: false, error: messageOf(error) };
+      }
       return { ok: true };
     },
   };

@@ -98,9 +98,14 @@ test('paused automation is resumed only between runs', async () => {
     queued: 2,
   });
   running = false;
+  startSchedulersAfterInit.mockImplementationOnce(() => {
+    throw new Error('The disk is full');
+  });
+  expect(await ask(handlers, 'resume-automation-session')).toEqual({ ok: false, error: 'The disk is full' });
+  expect(pause.paused).toBe(true);
   expect(await ask(handlers, 'resume-automation-session')).toEqual({ ok: true });
   expect(pause.paused).toBe(false);
-  expect(startSchedulersAfterInit).toHaveBeenCalledOnce();
+  expect(startSchedulersAfterInit).toHaveBeenCalledTimes(2);
 });
 
 test('after a sleep everybody who came due is named, and only who has no fixed hours runs late', async () => {
