@@ -37,6 +37,19 @@ test('an agent that shall ask first keeps its schedule, and every page hears of 
   });
 });
 
+test('an agent that always asks first keeps the mode on its record', async () => {
+  const { apply, store, host } = setup();
+  const post = { id: 'post', platform: 'reddit-post', approvalMode: 'manual' } as Agent;
+  store.saveAgents([post]);
+  const patch = { approvalMode: 'auto', healthPausedAt: null };
+  expect(await apply({ agentId: 'post', patch })).toMatchObject({ ok: true, agent: post });
+  expect(host.trackEvent).toHaveBeenCalledWith('agent_ai_edited', {
+    agent_id: 'post',
+    fields: ['healthPausedAt'],
+    voice_profile_regenerated: false,
+  });
+});
+
 test.each([
   [{ agentId: 'ada', patch: ['approvalMode'] }, 'Invalid patch'],
   [{ agentId: 'bob', patch: { approvalMode: 'manual' } }, 'Agent not found'],

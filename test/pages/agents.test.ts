@@ -125,6 +125,9 @@ describe('a card', () => {
     await reads('');
     await tell({ running: false });
     await reads('Paused');
+    expect(await main.page.$eval('.next', (it) => it.checkVisibility({ visibilityProperty: true }))).toBe(
+      true,
+    );
   });
 
   test('of one agent is all that an event about it touches', async () => {

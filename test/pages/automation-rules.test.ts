@@ -97,6 +97,12 @@ describe('the automation row', () => {
       ['● Scheduled → Pause', `${weekdays} · posts live · 2 one-time`],
     ],
     [
+      'a rule paused by itself, and a window',
+      { schedulerOn: true, automationSchedule: rule({ enabled: false }) },
+      [soon],
+      ['● Paused → Resume', `${weekdays} · posts live · 1 one-time`, `Next: ${dateTimeLabel(5 * MINUTE)}`],
+    ],
+    [
       'a cadence and windows of an agent that must be reviewed',
       { schedulerOn: true, platform: 'reddit-dm', approvalMode: 'auto' },
       [soon],

@@ -60,11 +60,11 @@ function name({ id, personaName }: LiveAgent, badge: unknown) {
   return html`<h3 id="agent-name-${id}"><span data-tip=${text}>${text}</span>${badge}</h3>`;
 }
 
-/** The agent's own account as its site writes it; empty while it has none. */
+/** The agent's own account as its site writes it, and people may have typed it; empty while it has none. */
 function account(agent: LiveAgent): string {
-  const { setting, prefix } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
-  const handle = setting && agent[setting];
-  return handle ? `${prefix}${handle}` : '';
+  const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
+  const handle = (setting && agent[setting]) || '';
+  return !handle || handle.startsWith(prefix) ? handle : prefix + handle;
 }
 
 const DOTS = {

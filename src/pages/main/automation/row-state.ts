@@ -39,7 +39,7 @@ export function rowState(agent: RowAgent, windows: TemporaryWindow[]): RowState 
   const shown = (active.length > 0 ? active : windows).toSorted(
     (a, b) => (a.nextRunAt ?? 0) - (b.nextRunAt ?? 0),
   );
-  const next = active.length > 0 && !agent.schedulerOn ? shown[0].nextRunAt : null;
+  const next = active.length > 0 && !isOn(agent) ? shown[0].nextRunAt : null;
   const common = {
     isLit: windows.length > 0 ? active.length > 0 : isOn(agent),
     needsSchedule: !rule && !agent.schedulerOn && windows.length === 0,

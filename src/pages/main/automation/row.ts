@@ -15,7 +15,7 @@ export function automationRow(agent: LiveAgent): TemplateResult {
   const { id, personaName } = agent;
   const { word, isLit, needsSchedule, summary, oneTime, action } = rowState(agent, windowsAhead(id));
   const edit = () => openEditor(agent);
-  return html`<div class="well automation">
+  return html`<div class="well automation ${word === 'Paused' ? 'paused' : ''}">
     <button class="edit" data-auto-manage=${id} aria-label="Schedule automation of ${personaName || 'this agent'}" data-tip="Schedule automation" @click=${edit}></button>
     <p class="state">
       <i class="dot ${isLit ? 'good' : ''}"></i>
