@@ -29,6 +29,7 @@ test.each([
     text: "Don't do it. Ever.",
     violations: ['it has 4 words, maximum 3', 'it has 2 sentences, maximum 1'],
   },
+  { tone: 'Max 3 words per sentence', text: 'One two. Three four.', violations: [] },
   { tone: 'a single-line joke', text: 'One\n\ntwo', violations: ['it has 2 lines, maximum 1'] },
   { tone: '20-30 words', text: ' ', violations: ['the reply is empty', 'it has 0 words, minimum 20'] },
   { tone: 'up to 500 words', text: 'x'.repeat(151), violations: ['it has 151 characters, maximum 150'] },

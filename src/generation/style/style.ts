@@ -70,12 +70,15 @@ function limitsIn(tone = ''): StyleLimits {
   };
 }
 
+/** "12 words per sentence" says nothing about the whole text. */
+const NOT_OF_A_PART = '(?! (?:per|an?|(?:in|for) (?:an?|each|every)) (?:sentence|line|paragraph)\\b)';
+
 /** "20-30 words", "3 to 4 short sentences", "no more than 15 words". */
 function countsOf(tone: string, unit: string): { least?: number; most: number } | null {
-  const range = new RegExp(`(\\d+)\\s*(?:-|–|—|to)\\s*(\\d+) ${unit}\\b`, 'i').exec(tone);
+  const range = new RegExp(`(\\d+)\\s*(?:-|–|—|to)\\s*(\\d+) ${unit}\\b${NOT_OF_A_PART}`, 'i').exec(tone);
   if (range) return { least: Number(range[1]), most: Number(range[2]) };
   const most = new RegExp(
-    `\\b(?:under|at most|max|maximum|max of|no more than|up to) (\\d+) ${unit}\\b`,
+    `\\b(?:under|at most|max|maximum|max of|no more than|up to) (\\d+) ${unit}\\b${NOT_OF_A_PART}`,
     'i',
   );
   const found = most.exec(tone);
