@@ -29,7 +29,8 @@ const TEST_COMMANDS = {
 export function setUp({ forTests = false } = {}) {
   if (!packagesMatch() || !existsSync(runtime)) {
     console.log('Installing packages…');
-    npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
+    // Also where NODE_ENV or npm's settings leave development packages out: the bundler is one.
+    npm('ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error');
     if (!existsSync(runtime))
       fail('The package "node" did not bring its runtime. Run "npm ci" and read what it says.');
   }
@@ -85,9 +86,14 @@ function npm(...args) {
   if (result.status !== 0) fail('The packages could not be installed; npm says why above.');
 }
 
-// The application itself knows where browsers are; ask it with its own runtime.
+// The application itself knows where browsers are, and reads the settings file that may name one; ask it
+// with its own runtime.
 function findBrowser() {
-  const source = `import { findBrowser } from './src/platform/platform.ts'; try { console.log(findBrowser()); } catch {}`;
+  const source = `
+    import { findBrowser } from './src/platform/platform.ts';
+    import { loadEnvFile } from './src/shell/env-file.ts';
+    loadEnvFile('.env');
+    try { console.log(findBrowser()); } catch {}`;
   const result = spawnSync(runtime, ['--input-type=module', '-e', source], { cwd: root, encoding: 'utf8' });
   return result.stdout?.trim() || undefined;
 }
