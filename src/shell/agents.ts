@@ -38,6 +38,10 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
         nextRunAt: null,
         automationSchedule: null,
         rateLimitedUntil: null,
+        // It has not searched in vain itself.
+        healthPausedAt: null,
+        healthReason: null,
+        zeroYieldStreak: 0,
         // During a rest the original is slowed down, and what it returns to belongs to that rest.
         postFreqHrs: original.preRateLimitFreqHrs || original.postFreqHrs,
         preRateLimitFreqHrs: undefined,

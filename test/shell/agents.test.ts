@@ -39,6 +39,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     nextRunAt: 5,
     apiKey: 'k',
     automationSchedule: { id: 'recurring-a' },
+    ...{ healthPausedAt: 3, healthReason: 'No posts.', zeroYieldStreak: 6 },
     ...{ rateLimitedUntil: 9, postFreqHrs: 8, preRateLimitFreqHrs: 4, preRateLimitFreqMinutes: 240 },
   });
   store.saveAgents([original]);
@@ -56,6 +57,9 @@ test('a copy drafts for review and has no schedule; copies made at once are told
       schedulerOn: false,
       nextRunAt: null,
       automationSchedule: null,
+      healthPausedAt: null,
+      healthReason: null,
+      zeroYieldStreak: 0,
       automationRevision: 1000,
       apiKey: 'k',
       postFreqHrs: 4,
