@@ -35,6 +35,10 @@ test('settings are complete and within the limits, whatever is stored', () => {
     ...{ subreddits: ['SaaS', 'startups'], keywords: ['a'], triggerKeywords: ['a'] },
     ...{ brandMentionMode: 'relevant', force: true },
   });
+  const odd = { keywords: null, triggerKeywords: 'invoices', subreddits: ['SaaS', null, 1] };
+  expect(settings(agent(odd as never)).config).toMatchObject({
+    ...{ keywords: [], triggerKeywords: [], subreddits: ['SaaS', '1'] },
+  });
 });
 
 test('a new day begins at zero and forgets what is old, and nothing else', () => {

@@ -223,6 +223,19 @@ test('where the product was named often enough replies go on without it', async 
   expect(written()).toHaveLength(2);
 });
 
+test('a reply stands below its post, wherever somebody who watches went meanwhile', async () => {
+  const [other] = setup.reddit.write(OTHER_THREAD.replace('SaaS', 'startups'));
+  const elsewhere = `https://www.reddit.com/r/startups/comments/${other.id}/`;
+  const agent = redditReplyAgent(setup);
+  agent.answers.place = 'POST';
+  Object.defineProperty(agent.answers, 'reply', {
+    get: () => setup.page.goto(elsewhere).then(() => 'Ask for money first.'),
+  });
+  await agent.run();
+  expect(other.comments).toHaveLength(1);
+  expect(post.comments.at(-1)).toMatchObject({ author: 'ada', text: 'Ask for money first.' });
+});
+
 test('a reply that got lost is not reported as posted, and is written again', async () => {
   setup.reddit.trouble.loses = 'comment';
   const agent = redditReplyAgent(setup);

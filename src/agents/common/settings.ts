@@ -12,6 +12,7 @@ export function writingStyle(agent: Agent, defaultTone = 'helpful') {
   };
 }
 
-export function withoutEmpty(texts: string[] = []): string[] {
-  return texts.map((text) => text.trim()).filter(Boolean);
+/** The texts of a list as it is stored: files of other versions hold other things as well. */
+export function withoutEmpty(texts: unknown): string[] {
+  return Array.isArray(texts) ? texts.map((text) => String(text ?? '').trim()).filter(Boolean) : [];
 }

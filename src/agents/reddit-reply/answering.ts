@@ -49,8 +49,12 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
     else if (refused !== 'sensitive topic') say(work, `Skipped (${refused}): "${title}"`);
     return false;
   }
+  // While the model thinks, whoever watches can go elsewhere.
+  await reddit.returnToPost(work.page, url);
   const reply = await write(work, await readOccasion(work, thread, subreddit));
-  if (!reply || !(await publish(work, url, thread, reply))) return false;
+  if (!reply) return false;
+  await reddit.returnToPost(work.page, url);
+  if (!(await publish(work, url, thread, reply))) return false;
   record(work, post, thread, reply);
   return true;
 }
@@ -59,6 +63,7 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
 async function readOccasion(work: RedditWork, thread: Opening, subreddit: string): Promise<Occasion> {
   const { page, config } = work;
   const { body, comment, comments } = thread;
+  const others = comments.filter((other) => other !== comment).slice(0, 5);
   const mayMention = mayMentionIn(work, subreddit);
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   if (image) say(work, 'Captured post image for vision');
@@ -73,7 +78,7 @@ async function readOccasion(work: RedditWork, thread: Opening, subreddit: string
       ?.split('\n')
       .filter((rule) => !hasSecurityThreat(rule))
       .join('\n'),
-    otherComments: comments.filter((other) => other !== comment).map(({ text }) => text.slice(0, 200)),
+    otherComments: others.map(({ text }) => text.slice(0, 200)),
   };
 }
 

@@ -24,7 +24,7 @@ export function settings(
   return {
     persona: { redditUsername: agent.redditUsername || '', productDesc: agent.productDesc || '' },
     config: {
-      subreddits: withoutEmpty((agent.subreddits ?? []).map(reddit.subredditName)),
+      subreddits: withoutEmpty(withoutEmpty(agent.subreddits).map(reddit.subredditName)),
       useGlobalSearch: agent.useGlobalSearch === true,
       keywords,
       triggerKeywords: triggerKeywords.length > 0 ? triggerKeywords : keywords,

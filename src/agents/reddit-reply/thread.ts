@@ -1,6 +1,5 @@
 // Opens a post that looked promising and finds out whether there is anybody to answer.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
@@ -36,8 +35,7 @@ export async function openThread(
     return { refused, reason };
   }
 
-  await reddit.navigate(page, url, { timeout: 30_000 });
-  await pause(4000);
+  await reddit.openPost(page, url);
   const post = await reddit.inspectPost(page, redditUsername);
   if (post.skip) return refuse(post.skip);
   // A reply that could not be confirmed may stand here all the same.

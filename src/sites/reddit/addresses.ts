@@ -7,6 +7,12 @@ export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];
 }
 
+/** Whether both addresses lead to one post, whatever else they say. */
+export function isSamePost(one: string, other: string): boolean {
+  const [id, otherId] = [one, other].map((url) => /\/comments\/([^/?#]+)/.exec(url)?.[1]);
+  return id !== undefined && id === otherId;
+}
+
 /** A community's name without "r/" before it. */
 export function subredditName(name: string): string {
   return name

@@ -36,8 +36,10 @@ export {
   type CommentTargetRef,
   executeReply,
   findRecentReply,
+  openPost,
   type ReplyResult,
   resolveCommentTarget,
+  returnToPost,
 } from './reply.ts';
 export { type ComposerResult, submitComposer } from './submit.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

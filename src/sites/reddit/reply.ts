@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { sameUser, userName } from './addresses.ts';
+import { isSamePost, sameUser, userName } from './addresses.ts';
 import { commentHasOwnerReply, findOwnCommentSince, type OwnComment, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
@@ -38,7 +38,7 @@ export async function executeReply(
   const { ownUsername = '', alreadyPostedSince, skipIfOwnerReplied = false } = options;
   const comment = await findRecentReply(page, postUrl, ownUsername, alreadyPostedSince);
   if (comment) return { ok: true, alreadyPosted: true, comment };
-  await open(page, postUrl);
+  await openPost(page, postUrl);
   if (isPost(target)) return demand(await postRootComment(page, text), 'Comment');
 
   const index = await resolveCommentTarget(page, target, ownUsername);
@@ -62,7 +62,7 @@ export async function findRecentReply(
 ): Promise<OwnComment | undefined> {
   if (!Number.isFinite(since) || !userName(ownUsername)) return undefined;
   // Newest first, a comment of the last minutes is among those shown.
-  await open(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+  await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
   return findOwnCommentSince(page, ownUsername, since);
 }
 
@@ -89,6 +89,17 @@ export async function resolveCommentTarget(
     (byAuthor.length === 1 ? byAuthor[0] : undefined) ??
     (there && (!userName(author) || byAuthor.includes(there)) ? there : undefined);
   return found?.index ?? -1;
+}
+
+/** Whoever watches can click elsewhere before anything is read: then the post is loaded once more. */
+export async function openPost(page: Page, url: string): Promise<void> {
+  await open(page, url);
+  await returnToPost(page, url);
+}
+
+/** Loads the post again when the page shows something else by now. */
+export async function returnToPost(page: Page, url: string): Promise<void> {
+  if (!isSamePost(page.url(), url)) await open(page, url);
 }
 
 async function open(page: Page, url: string): Promise<void> {
