@@ -38,7 +38,7 @@ export async function startDuckDuckGo(): Promise<DuckDuckGoDouble> {
     double.queries.push(searchParams.get('q') ?? '');
     const robot = double.suspicious || !/^Mozilla/.test(headers['user-agent'] ?? '');
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' });
-    response.end(robot ? CHALLENGE : double.results.map(asResult).join('\n'));
+    response.end(robot ? CHALLENGE : [ADVERT, ...double.results.map(asResult)].join('\n'));
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const double: DuckDuckGoDouble = {
@@ -55,6 +55,10 @@ export async function startDuckDuckGo(): Promise<DuckDuckGoDouble> {
 }
 
 const CHALLENGE = '<div class="anomaly-modal__title">Unfortunately, bots use DuckDuckGo too.</div>';
+
+const ADVERT = `<div class="result results_links result--ad"><h2 class="result__title">
+  <a rel="nofollow" class="result__a" href="https://duckduckgo.com/y.js?ad_domain=shop.example&amp;ad_type=txad">Buy now</a></h2>
+  <a class="result__snippet" href="https://duckduckgo.com/y.js?ad_domain=shop.example">Cheap</a></div>`;
 
 function asResult({ url, title, text }: Result): string {
   const link = `//duckduckgo.com/l/?uddg=${encodeURIComponent(url)}&amp;rut=1`;

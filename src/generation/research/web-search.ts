@@ -68,6 +68,8 @@ export function createWebSearch(options: {
 }
 
 const LINK = /<a\b([^>]*\bclass="[^"]*\bresult__a\b[^"]*"[^>]*)>([\s\S]*?)<\/a>/g;
+/** Advertisements look like results, but for where they lead. */
+const ADVERT = /^https:\/\/duckduckgo\.com\/y\.js\b/;
 const SNIPPET = /class="[^"]*\bresult__snippet\b[^"]*"[^>]*>([\s\S]*?)<\/a>/;
 
 function readResults(html: string, most: number): SearchResult[] {
@@ -80,7 +82,7 @@ function readResults(html: string, most: number): SearchResult[] {
       url: addressOf(/\bhref="([^"]*)"/.exec(attributes)?.[1] ?? ''),
     };
   });
-  return results.filter(({ title, snippet }) => title || snippet).slice(0, most);
+  return results.filter(({ title, snippet, url }) => (title || snippet) && !ADVERT.test(url)).slice(0, most);
 }
 
 /** The links lead through the search service. */
