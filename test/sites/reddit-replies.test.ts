@@ -56,11 +56,11 @@ async function leaveUnsent(text: string, comment?: Comment): Promise<void> {
 test('an answer stands below its comment as it was meant, whatever waits in the composers', async () => {
   await leaveUnsent('Old', by('bea'));
   await leaveUnsent('Older', by('otto'));
-  const text = '**Money** first.\n\n- it hurts\nit works';
+  const text = '**Money** first.\n\n- it hurts\nit works\n\nSo ask.';
   expect(await site.postCommentReply(setup.page, 2, text)).toEqual({ ok: true, verified: true });
   expect(post.comments.at(-1)).toMatchObject({
     parent: by('bea').id,
-    text: '**Money** first.\n\n- it hurts\n- it works',
+    text: '**Money** first.\n\n- it hurts\n- it works\n\nSo ask.',
   });
 });
 

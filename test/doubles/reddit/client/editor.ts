@@ -39,15 +39,17 @@ export function written(editor: HTMLElement): string {
     const text = [...node.childNodes].map(inline).join('') || (node instanceof Text ? node.data : '');
     return node instanceof Element && node.matches('b, strong') && text.trim() ? `**${text}**` : text;
   };
-  const blocks = [...editor.children].map((child) => {
-    // The browser puts lists into the paragraph that they began as.
-    const block = child.querySelector('ul, ol, blockquote') ?? child;
+  // The browser puts lists into the paragraph that they began as, with all that follows them.
+  const blocks = [...editor.children].flatMap((child) =>
+    child.querySelector(':scope > :is(ul, ol)') ? [...child.children] : child,
+  );
+  const texts = blocks.map((block) => {
     const items = [...block.children].filter((child) => child.matches('li, p'));
     if (block.matches('ul')) return items.map((item) => `- ${inline(item)}`).join('\n');
     if (block.matches('ol')) return items.map((item, at) => `${at + 1}. ${inline(item)}`).join('\n');
     return block.matches('blockquote') ? `> ${inline(block)}` : inline(block);
   });
-  return blocks
+  return texts
     .filter((text) => text.trim())
     .join('\n\n')
     .replaceAll('\u00a0', ' ')
