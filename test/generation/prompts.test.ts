@@ -111,6 +111,7 @@ describe('a reply', () => {
     ['  Just text.  ', 'Just text.'],
     ["I can't help but smile at this.", "I can't help but smile at this."],
     ['As an AI founder I see this weekly.', 'As an AI founder I see this weekly.'],
+    ['We sell it as an AI assistant.', 'We sell it as an AI assistant.'],
     ['Our support was unable to reply to all.', 'Our support was unable to reply to all.'],
   ])('is read from %j', (answer, reply) => {
     expect(parseReplyEnvelope(answer)).toEqual({ reply, reason: '' });
@@ -126,6 +127,8 @@ describe('a reply', () => {
     ["I'm currently unable to assist.", "I'm currently unable to assist."],
     ["I'm sorry, I can't comment on this.", "I'm sorry, I can't comment on this."],
     ['Sorry, unable to help.', 'Sorry, unable to help.'],
+    ['I cannot generate a reply to this post.', 'I cannot generate a reply to this post.'],
+    ["I'm just an AI model and see no post.", "I'm just an AI model and see no post."],
     ['Here: {"reply": "cut off in the mid', 'the answer could not be read'],
     ["{'reply': 'in the wrong quotes'}", 'the answer could not be read'],
     ['{"reply": {"text": "one level too deep"}}', 'the answer could not be read'],

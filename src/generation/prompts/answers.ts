@@ -29,14 +29,19 @@ export function parseReplyEnvelope(answer: string): ReplyEnvelope {
 const CANNOT =
   "(can['’]t|cannot|can not|(won['’]t|will not) be able to|(am|['’]m) (\\w+ )?(unable|not able) to)";
 
-/** The model speaks about itself. Its own "can't help but smile" and "as an AI founder" are fine. */
+/** The model speaks about itself. The user's "can't help but smile" and "as an AI founder" are fine. */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)\b/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
-  new RegExp(`\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist|comment on th(is|at))\\b`, 'i'),
+  new RegExp(
+    `\\bi ?${CANNOT} (help(?! but\\b)|respond|reply|assist|(comment on|engage with) th(is|at))\\b`,
+    'i',
+  ),
+  new RegExp(`\\bi ?${CANNOT} (write|generate|create|provide) a(ny)? (reply|response|comment)\\b`, 'i'),
   /^\W*(sorry\W+)?unable to (help|respond|reply|assist)\b/i,
-  /\bas an ai( i\b|,| (language )?(model|assistant)\b)/i,
+  /\bas an ai( (language )?(model|assistant))?,? (i|my)\b/i,
+  /\bi( am|['’]m)( just| only)? an ai (language )?(model|assistant)\b/i,
   /\bi( am|['’]m) sorry,? but i\b/i,
 ];
 
