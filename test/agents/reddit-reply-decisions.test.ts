@@ -169,6 +169,7 @@ test.each([
   ['They call it "growth"', 'They call it "growth"'],
   ['"Growth" is what they call "scale"', '"Growth" is what they call "scale"'],
   ["'cause nobody asked", "'cause nobody asked"],
+  ["I'm sorry, but I can't help with that.", ''],
 ])('%s loses what the model put around it', (answer, text) => {
   expect(plainText(answer)).toBe(text);
 });

@@ -2,6 +2,7 @@
 
 import {
   type ChatMessage,
+  isRefusal,
   type StyleLimits,
   stripEmDashes,
   styleRetryInstruction,
@@ -42,10 +43,13 @@ export async function writeInStyle(
   return validateReplyStyle(rewritten, config.replyTone, limits).ok ? rewritten : '';
 }
 
-/** Models wrap their texts in quotes, set words in bold, and write dashes where people write commas. */
+/**
+ * Models wrap their texts in quotes, set words in bold, and write dashes where people write commas. Empty
+ * when they decline to write.
+ */
 export function plainText(answer: string): string {
   const text = answer.replace(/\*\*(.+?)\*\*/g, '$1').trim();
-  return stripEmDashes(text.replace(WRAPPED, '$2'));
+  return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
 }
 
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */

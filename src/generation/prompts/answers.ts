@@ -45,7 +45,8 @@ const REFUSALS = [
   /\bi( am|['’]m) sorry,? but i\b/i,
 ];
 
-function isRefusal(reply: string): boolean {
+/** The model declines instead of writing; such a text is never published. */
+export function isRefusal(reply: string): boolean {
   return REFUSALS.some((pattern) => pattern.test(reply));
 }
 

@@ -2,6 +2,7 @@
 // they ask for.
 
 export {
+  isRefusal,
   parseReplyEnvelope,
   parseTaggedBlock,
   REPLY_ENVELOPE_RULE,
