@@ -109,12 +109,12 @@ export function collectEngagedLinkedInProfiles(
   const met = gather(store, others, (state: LinkedinCommentState) =>
     [
       // Older states have only the day's log.
-      ...state.log.map(({ at, author, targetText, postUrl, profileUrl }) => ({
+      ...state.log.map(({ at, author, targetText, postUrl, profileUrl, thread }) => ({
         at,
         name: author,
-        text: targetText,
+        text: targetText || thread?.[0]?.text,
         postUrl,
-        profileUrl,
+        profileUrl: profileUrl || thread?.[0]?.profileUrl,
       })),
       ...Object.values(state.interactedProfiles ?? {}),
     ].flatMap(({ at, profileUrl, name, text, postUrl }) => {
@@ -169,7 +169,9 @@ export function collectRecentRedditThreads(store: Files, limit = 20): RecentRedd
 
 function agentsOf(store: Files, platforms: PlatformKey[], exceptId?: string): Agent[] {
   try {
-    return store.loadAgents().filter(({ id, platform }) => platforms.includes(platform) && id !== exceptId);
+    // The agent of the time before there were several works on X and has no platform.
+    const isOneOf = ({ platform = 'twitter' }: Partial<Agent>) => platforms.includes(platform);
+    return store.loadAgents().filter((agent) => isOneOf(agent) && agent.id !== exceptId);
   } catch {
     return [];
   }

@@ -15,10 +15,10 @@ const start = Date.now() - 24 * 3600_000;
 const at = (hour: number) => new Date(start + hour * 3600_000).toISOString();
 
 /** A store with agents whose state files hold what is given; a text is written as it stands. */
-function agents(...list: [id: string, platform: string, state: unknown, more?: object][]) {
+function agents(...list: [id: string, platform: string | undefined, state: unknown, more?: object][]) {
   const { store, put } = temporaryStore();
   store.saveAgents(list.map(([id, platform, , more]) => ({ id, platform, ...more }) as Agent));
-  for (const [id, platform, state] of list) put(`${platform}-state-${id}.json`, state);
+  for (const [id, platform, state] of list) put(`${platform ?? 'twitter'}-state-${id}.json`, state);
   return store;
 }
 
@@ -27,9 +27,10 @@ test('X handles of the other agents come once each; a broken file costs only its
     ['a', 'twitter-post', { interactedUsers: ['@Ada', 'bob '] }],
     ['b', 'twitter-reply', '{"interactedUsers": ["lost'],
     ['c', 'twitter-reply', { interactedUsers: ['ada', 'Cy'] }],
+    ['agent-default', undefined, { interactedUsers: ['dot'] }],
     ['me', 'twitter-reply', { interactedUsers: ['mine'] }],
   );
-  expect(collectEngagedHandles(store, 'me')).toEqual(['ada', 'bob', 'cy']);
+  expect(collectEngagedHandles(store, 'me')).toEqual(['ada', 'bob', 'cy', 'dot']);
 });
 
 test('Instagram agents on one account share people, with what was said where it is known', () => {
@@ -100,7 +101,10 @@ test('LinkedIn people come once whatever the writing of their address, for 30 da
       'b',
       'linkedin-comment',
       {
-        log: [{ author: 'José', at: at(5), profileUrl: '/in/josé', targetText: 'newer', postUrl: '/feed/1' }],
+        log: [
+          { author: 'José', at: at(5), profileUrl: '/in/josé', targetText: 'newer', postUrl: '/feed/1' },
+          { author: 'Kim', at: at(4), thread: [{ role: 'parent', profileUrl: '/in/kim', text: 'hers' }] },
+        ],
       },
       { linkedinHandle: 'me' },
     ],
@@ -110,6 +114,13 @@ test('LinkedIn people come once whatever the writing of their address, for 30 da
   const jose = { name: 'José', profileUrl: 'https://www.linkedin.com/in/jos%C3%A9/' };
   expect(collectEngagedLinkedInProfiles(store, 'ME', 'x')).toEqual([
     { ...jose, hook: 'newer', sourceUrl: '/feed/1', engagedAt: at(5) },
+    {
+      name: 'Kim',
+      profileUrl: 'https://www.linkedin.com/in/kim/',
+      hook: 'hers',
+      sourceUrl: null,
+      engagedAt: at(4),
+    },
   ]);
   expect(collectEngagedLinkedInProfiles(store, '', 'b')).toMatchObject([
     { engagedAt: at(6) },
