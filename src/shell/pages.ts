@@ -85,16 +85,18 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     });
 
   const openOnboarding: Pages['openOnboarding'] = async (agentId) => {
-    let agent = agentId ? findAgent(host.store, agentId) : undefined;
+    const agent = agentId ? findAgent(host.store, agentId) : undefined;
     if (agent?.platform === 'email-outreach') return openDashboard(agent.id, { openOutreach: true });
-    if (agent?.schedulerOn) {
-      automation.stopAgentScheduler(agent.id);
-      agent = findAgent(host.store, agent.id);
-    }
-    const init = agent
-      ? ({ ...agent, isNew: false } as Agent & { isNew: false })
-      : ({ agentId: `agent-${Date.now()}`, isNew: true } as const);
-    return show('onboarding', () => host.emit('onboarding-init', init));
+    if (agent?.schedulerOn) automation.stopAgentScheduler(agent.id);
+    const id = agent?.id ?? `agent-${Date.now()}`;
+    return show('onboarding', () => {
+      // As it is stored now: the page may have saved it before it crashed.
+      const stored = findAgent(host.store, id);
+      const init = stored
+        ? ({ ...stored, isNew: false } as Agent & { isNew: false })
+        : ({ agentId: id, isNew: true } as const);
+      host.emit('onboarding-init', init);
+    });
   };
 
   /** The page that asked ends with the answer, so nobody waits for the next one. */

@@ -94,11 +94,17 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
   expect(loaded.at(-1)).toBe('main/index.html');
 });
 
-test('a crashed page is loaded again and greeted again', async () => {
-  const { pages, events, listeners, loaded } = testPages();
+test('a crashed page is loaded again, and greeted with what it had saved', async () => {
+  const { pages, store, events, listeners, loaded } = testPages();
   await pages.openOnboarding();
+  const [, { agentId }] = events[0] as [string, { agentId: string }];
   listeners.crashed?.();
   await expect.poll(() => events.length).toBe(2);
   expect(events[1]).toEqual(events[0]);
   expect(loaded.filter((page) => page === 'onboarding/index.html')).toHaveLength(2);
+
+  store.saveAgents([{ id: agentId, platform: 'linkedin-post', isDraft: true } as Agent]);
+  listeners.crashed?.();
+  await expect.poll(() => events.length).toBe(3);
+  expect(events[2]).toMatchObject(['onboarding-init', { id: agentId, isDraft: true, isNew: false }]);
 });
