@@ -6,7 +6,7 @@ const LOCAL_HOST = /^(localhost|127(\.\d+){3}|0\.0\.0\.0|\[::1\]|::1|[^/:]+\.loc
 export function normalizeBaseUrl(typed: unknown): string {
   const address = String(typed ?? '')
     .trim()
-    .replace(/(?<!:\/*)\/+$/, '');
+    .replace(/^https?:\/*$|\/+$/i, '');
   if (!address || /^[a-z][a-z\d+.-]*:\/\//i.test(address)) return address;
   const [host] = address.split('/');
   return `${LOCAL_HOST.test(host) ? 'http' : 'https'}://${address}`;

@@ -19,7 +19,7 @@ test.each([
   ['api.example.com/v1', 'https://api.example.com/v1'],
   ['localhost.example.com', 'https://localhost.example.com'],
   ['http://api.example.com/', 'http://api.example.com'],
-  ['http://', 'http://'],
+  ['http://', ''],
   ['  ', ''],
   [undefined, ''],
 ])('the endpoint %j is called at %j', (typed, address) => {
