@@ -85,6 +85,19 @@ test('somebody who clicks elsewhere while an answer is typed neither cuts it sho
   expect(written()).toEqual(['Ask for money first, for a start.']);
 });
 
+test('when the composer is closed while an answer is typed, the rest does not vote', async () => {
+  await setup.page.goto(address());
+  await setup.page.evaluate(() => {
+    const close = ({ key }: KeyboardEvent) =>
+      key === 'f' && document.querySelector('shreddit-comment shreddit-composer')?.remove();
+    addEventListener('keyup', close, true);
+  });
+  expect(await site.postCommentReply(setup.page, 2, 'Ask first. Aa a zzz a')).toEqual({
+    ...{ ok: false, error: 'composer-disturbed' },
+  });
+  expect([post.score, written()]).toEqual([40, []]);
+});
+
 test('half an answer is not sent', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {

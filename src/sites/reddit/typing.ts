@@ -13,27 +13,28 @@ const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
 
 /**
  * Types into what has the keyboard now; a line break is the Enter key. Somebody who watches may click
- * elsewhere meanwhile: the rest would be shortcuts of the page, so the keyboard is brought back first.
+ * elsewhere meanwhile: the rest would be shortcuts of the page, so the keyboard is brought back first. When
+ * what was typed into is gone, the rest stays untyped.
  */
 export async function humanType(page: Page, text: string): Promise<void> {
   const editor = await findElement(page, (dom) => dom.focused());
   for (const [position, character] of [...text].entries()) {
-    if (editor && (await takeKeyboard(editor))) {
-      await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
-    }
+    const keyboard = editor && (await takeKeyboard(editor).catch(() => 'gone'));
+    if (keyboard === 'gone') return;
+    if (keyboard === 'back') await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
     await page.keyboard.type(character);
     const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
     await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
   }
 }
 
-/** True when it had to be taken from something else. */
-function takeKeyboard(editor: ElementHandle<Element>): Promise<boolean> {
+function takeKeyboard(editor: ElementHandle<Element>): Promise<'there' | 'back' | 'gone'> {
   return editor.evaluate((element) => {
     const root = element.getRootNode() as Document | ShadowRoot;
-    if (element.contains(root.activeElement)) return false;
+    const isThere = () => element.contains(root.activeElement);
+    if (isThere()) return 'there';
     (element as HTMLElement).focus({ preventScroll: true });
-    return true;
+    return isThere() ? 'back' : 'gone';
   });
 }
 
