@@ -2,7 +2,7 @@
 // each is told once it has loaded.
 
 import type { AppWindow } from '../platform/platform.ts';
-import type { Agent, Handlers, LogEntry, PageUser, UpdateStatus } from '../shared/shared.ts';
+import type { Agent, Handlers, LogEntry, UpdateStatus } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Automation, agentsWithLiveState } from './automation.ts';
 
@@ -70,13 +70,16 @@ export function createPages(host: Host, options: PagesOptions): Pages {
   const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) =>
     show('main', () => {
       const shown = again;
+      const user = host.session.currentUser();
       host.emit('init', {
         agents: agentsWithLiveState(host.store.loadAgents(), automation),
-        user: host.session.currentUser() as PageUser | null,
+        user,
         highlightAgentId: highlight,
         openOutreachAgentId: openOutreach ? highlight : null,
         openActionsAgentId: openActions ? highlight : null,
       });
+      // The notice went with the page that was open when the session ended.
+      if (!user) host.emit('session-expired', undefined);
       if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());
       if (options.updateStatus().state !== 'idle') host.emit('update-status', options.updateStatus());
       setTimeout(() => {

@@ -30,7 +30,7 @@ function testPages(more: Partial<PagesOptions> = {}) {
     onClosed: () => {},
     ...more,
   });
-  return { pages, store, events, loaded, listeners };
+  return { pages, host, store, events, loaded, listeners };
 }
 
 test('the main page begins with agents and user; log, update and intro only when there are any', async () => {
@@ -92,6 +92,16 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
     ['init', { openOutreachAgentId: 'mail' }],
   ]);
   expect(loaded.at(-1)).toBe('main/index.html');
+});
+
+test('a session that ended is told to each main page that opens', async () => {
+  const { pages, host, events } = testPages();
+  host.session.currentUser = () => null;
+  await pages.openDashboard();
+  expect(events).toMatchObject([
+    ['init', { user: null }],
+    ['session-expired', undefined],
+  ]);
 });
 
 test('a crashed page is loaded again, and greeted with what it had saved', async () => {
