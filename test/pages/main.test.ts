@@ -349,6 +349,9 @@ test('paused automation stays announced until it could be resumed', async () => 
   });
   await main.click('.session-paused button');
   await main.reads('.toast', 'Wait for the current work to finish');
+  main.answers.resumeAutomationSession = () => Promise.reject(new Error('The disk is full.'));
+  await main.click('.session-paused button:enabled');
+  await main.reads('.toast', /The disk is full\./);
   main.answers.resumeAutomationSession = { ok: true };
   await main.click('.session-paused button:enabled');
   await main.page.waitForSelector('.session-paused', { hidden: true });

@@ -1,6 +1,7 @@
 // What concerns the whole application stands above the page, not over it.
 
 import { html, nothing } from 'lit-html';
+import { answerTo } from '../../shared/shared.ts';
 import { region, showSimpleToast, workButton } from '../kit/kit.ts';
 import { syncBrowserBounds } from './browser-view.ts';
 
@@ -35,7 +36,7 @@ export function startBanners(): void {
 }
 
 async function resume(): Promise<void> {
-  const answer = await tarvo.resumeAutomationSession();
+  const answer = await answerTo(tarvo.resumeAutomationSession());
   if (answer.ok) {
     paused = false;
     pausedBanner.draw();
