@@ -14,6 +14,11 @@ const sources = join(root, 'src/pages');
 export async function buildPages({ from = sources, out = join(root, 'build/pages') } = {}) {
   const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'page.ts')));
   if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
+  // Before the scripts, whose age tells whether a page is complete.
+  for (const name of pages) {
+    mkdirSync(join(out, name), { recursive: true });
+    cpSync(join(sources, 'page.html'), join(out, name, 'index.html'));
+  }
   await build({
     entryPoints: pages.map((name) => ({ in: join(from, name, 'page.ts'), out: `${name}/page` })),
     outdir: out,
@@ -27,10 +32,6 @@ export async function buildPages({ from = sources, out = join(root, 'build/pages
     assetNames: 'assets/[name]',
     logLevel: 'error',
   });
-  for (const name of pages) {
-    mkdirSync(join(out, name), { recursive: true });
-    cpSync(join(sources, 'page.html'), join(out, name, 'index.html'));
-  }
   return out;
 }
 
