@@ -16,9 +16,10 @@ const LAST_DAY = 14;
 /** The agent's next run after `after`, given the one-off runs it has; null when there is none in sight. */
 export function nextRunOf(agent: Agent, after: Ms, runs: ScheduledRun[]): Ms | null {
   const rule = recurringRule(agent);
-  return rule
-    ? computeNextRecurringAt(rule, after, temporaryGroups(runs, after))
-    : computeNextContinuousAt(agent, after);
+  if (!rule) return computeNextContinuousAt(agent, after);
+  // A window that was cancelled or cut short leaves behind what ran, but no claim to the rest of its time.
+  const windows = temporaryGroups(runs, after).filter(({ occurrences }) => occurrences.length > 0);
+  return computeNextRecurringAt(rule, after, windows);
 }
 
 export function recurringRule({ automationSchedule: rule }: Agent): AutomationSchedule | undefined {

@@ -177,6 +177,18 @@ test('what ran stays when its window is changed, with the settings of its time',
   );
 });
 
+test('a rule takes over again from a window that was cancelled after its first run', async () => {
+  const { ask, scheduler, fireRuns } = automations(NOW, [
+    agent({ automationSchedule: rule(), schedulerOn: true }),
+  ]);
+  const answer = await ask('save-temporary-automation', { agentId: 'a', schedule: window });
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T14:00'));
+  await fireRuns('2027-01-08T11:00:30');
+  const scheduleId = answer?.ok ? answer.schedule.id : '';
+  await ask('mutate-automation-schedule', { agentId: 'a', scheduleId, action: 'cancel' });
+  expect(scheduler.live('a').nextRunAt).toBe(at('2027-01-08T12:00'));
+});
+
 test('a window may have 500 runs', async () => {
   const { ask, runs } = automations(NOW, [agent()]);
   const schedule = { ...window, frequencyMinutes: 1, endsAt: window.startsAt + 499 * MINUTE };
