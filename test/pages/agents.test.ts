@@ -61,13 +61,14 @@ describe('a card', () => {
 
   test('says who the agent is, in words that stay words', async () => {
     const name = `"<b>Ada's</b>" & co`;
-    const fields = { personaName: name, linkedinHandle: '<i>ada', webResearchEnabled: true } as const;
-    await open([agent('a', { ...fields, platform: 'linkedin-post' }), half, profile]);
+    const fields = { personaName: name, linkedinHandle: '@<i>ada', webResearchEnabled: true } as const;
+    await open([agent('a', { ...fields, platform: 'linkedin-post' }), maya, half, profile]);
     await main.reads(`${card('a')} h3`, `${name}Research`);
     expect(await main.page.$eval(`${card('a')} h3 span`, (it) => (it as HTMLElement).dataset.tip)).toBe(name);
     await main.reads(`${card('a')} .meta`, 'LinkedIn Post · @<i>ada · auto-posts');
+    await main.reads(`${card('maya')} .meta`, 'Reddit Reply · u/maya_builds · auto-posts');
     await main.reads(`#drafts-grid ${card('half')} h3`, 'Unnamed AgentDraft');
-    expect(await texts('.agent-card h3')).toHaveLength(2);
+    expect(await texts('.agent-card h3')).toHaveLength(3);
     await main.click(`${card('half')} button::-p-text(Finish setup)`);
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
