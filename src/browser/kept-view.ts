@@ -37,7 +37,7 @@ export function keepView(browser: BackgroundBrowser, options: KeptViewOptions): 
     return opening;
   };
   const openAnew = async (last: View | null) => {
-    await last?.close();
+    if (last) await browser.closeView(last);
     view = await browser.openView(viewOptions());
     await options.onOpened(view);
     return view;

@@ -27,6 +27,8 @@ export interface BackgroundBrowser {
   openView(options: ViewOptions): Promise<View>;
   /** A lasting view after the connection was lost; null when its tab is gone or does not answer. */
   findView(targetId: string, options: ViewOptions): Promise<View | null>;
+  /** Ends a lasting view whatever it is doing, also after the connection was lost. */
+  closeView(view: View): Promise<void>;
   /** Addresses of all open pages, windows that pages opened included. */
   openAddresses(): Promise<string[]>;
   cookies(): Promise<CookieData[]>;
@@ -222,6 +224,12 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       if (page) return manage(current, page, targetId, viewOptions);
       await current.session.send('Target.closeTarget', { targetId }).catch(() => {});
       return null;
+    },
+    async closeView(view) {
+      await view.close();
+      const { session } = await connection();
+      // A view that was let go of with its connection has only forgotten its tab.
+      await session.send('Target.closeTarget', { targetId: view.targetId }).catch(() => {});
     },
     async openAddresses() {
       const { browser } = await connection();
