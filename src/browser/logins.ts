@@ -30,9 +30,12 @@ export type LoginCheck =
 const LOOK_MS = 5_000;
 const PLATFORMS: LoginPlatform[] = ['instagram', 'linkedin', 'threads', 'reddit', 'facebook'];
 
-/** The platform whose login an agent of this kind uses; undefined when it needs none. */
-export function loginPlatform(key: PlatformKey): LoginPlatform | undefined {
-  if (key === 'github-twitter' || key.startsWith('twitter')) return 'twitter';
+/**
+ * The platform whose login an agent of this kind uses; undefined when it needs none. Agents from before there
+ * were several platforms name none and are on X.
+ */
+export function loginPlatform(key: PlatformKey | undefined): LoginPlatform | undefined {
+  if (!key || key === 'github-twitter' || key.startsWith('twitter')) return 'twitter';
   return PLATFORMS.find((platform) => key === platform || key.startsWith(`${platform}-`));
 }
 

@@ -31,9 +31,11 @@ export function createTrialView(
       display.holdBack(true);
       session.ready.then(() => {
         if (current !== session) return;
-        // A session can end before the trial does: the page then belongs to the next run.
-        showTaskWhile(() => !session.done);
-        if (!session.done) display.display('agent');
+        // A session can end before the trial does: the page then belongs to the next run. While automation is
+        // paused there is none.
+        const isOurs = () => !session.done || session.refused === true;
+        showTaskWhile(isOurs);
+        if (isOurs()) display.display('agent');
         display.holdBack(false);
       });
     },

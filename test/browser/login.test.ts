@@ -4,6 +4,9 @@ import type { Channel, PayloadOf } from '../../src/shared/shared.ts';
 import { logInToX, xLogin } from '../doubles/x-login.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
+/** The one agent there was before agents could be on other platforms than X. */
+const NO_PLATFORM = undefined as never;
+
 let app: Application;
 let browser: AgentBrowser;
 beforeAll(async () => {
@@ -12,6 +15,7 @@ beforeAll(async () => {
     'github-twitter',
     'reddit-reply',
     'email-outreach',
+    NO_PLATFORM,
   ]);
   browser = app.start();
 });
@@ -32,6 +36,7 @@ const ON_X = [
   ['github-twitter', true],
   ['reddit-reply', undefined],
   ['email-outreach', undefined],
+  [NO_PLATFORM, true],
 ];
 const NOT_SEEN = 'Still not seeing a login cookie. Please complete login in the browser tab.';
 

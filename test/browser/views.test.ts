@@ -140,6 +140,14 @@ test('a trial shows the agent page once it has the turn, and never longer', asyn
   const after = await handle.newPage();
   expect(after).not.toBe(agentPage);
   await after.close();
+
+  setTrial(true);
+  await setBounds(BOUNDS);
+  Object.assign(queue.session ?? {}, { done: true, refused: true });
+  queue.session?.giveTurn();
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  expect(await handle.newPage(), 'while automation is paused').toBe(agentPage);
+  setTrial(false);
 });
 
 test('two rebuilds at once give one new view, and whoever asks meanwhile gets that one', async () => {
@@ -153,6 +161,13 @@ test('two rebuilds at once give one new view, and whoever asks meanwhile gets th
   await expect.poll(() => width(page)).toBe(SHOWN);
   const addresses = (await page.browser().pages()).map((other) => other.url());
   expect(addresses.filter((url) => url.startsWith('data:,'))).toHaveLength(1);
+});
+
+test('after sleep nothing is left of the old view', async () => {
+  await browser.forgetConnection();
+  await browser.recycleView('resume');
+  const page = await browser.getAgentPage();
+  expect((await page.browser().pages()).map((other) => other.url())).not.toContain('https://x.com/agent');
 });
 
 test('a login that was given up before its turn leaves the page to the agent; without agents it needs no turn', async () => {
