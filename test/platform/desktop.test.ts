@@ -10,7 +10,7 @@ const PAGE = `<title>Page</title>
   <a href="other.html">here</a><a id="blank" href="other.html" target="_blank">there</a>
   <script>
     seen = [];
-    for (const type of ['keydown', 'mousedown', 'resize']) addEventListener(type, (event) => seen.push(event.key ?? type));
+    for (const type of ['keydown', 'mousedown']) addEventListener(type, (event) => seen.push(event.key ?? type));
   </script>`;
 
 let desktop: Desktop;
@@ -89,8 +89,10 @@ test('no key and no click leaves the page or opens another window', async () => 
   await desktop.click(...(await at(500, 350)), 8); // the mouse's "back"
 
   // The browser takes its keys in order: once it has answered this one, it has seen all of them.
-  await until('resize', desktop.press('F11'));
-  await until('resize', desktop.press('F11'));
+  for (const windowState of ['fullscreen', 'normal']) {
+    await desktop.press('F11');
+    await expect.poll(() => bounds(window)).toMatchObject({ windowState });
+  }
   expect(targets).toEqual([]);
   expect(await window.page.evaluate('stays && document.title')).toBe('Page');
 });
@@ -123,12 +125,14 @@ test('a minimised window comes back when it is called', async () => {
 
 test('the next start finds the window where it was', async () => {
   const place = { left: 120, top: 90, width: 900, height: 750 };
-  const written = (text: string) =>
-    expect.poll(() => readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')).toContain(text);
+  const written = (place: object) =>
+    expect
+      .poll(() => JSON.parse(readFileSync(join(opened.folder, 'profile/window-place.json'), 'utf8')))
+      .toMatchObject(place);
   await setBounds(place);
-  await written('"width":900');
+  await written(place);
   await setBounds({ windowState: 'maximized' });
-  await written('"maximized":true');
+  await written({ ...place, maximized: true });
   const closed = new Promise<void>((resolve) => window.onClosed(resolve));
   await window.page.close(); // as the close button does
   await closed;

@@ -47,6 +47,13 @@ const typeUntilSeen = (key: string) =>
       return typed();
     })
     .toContain(key);
+/** Until it arrives: then the window with the view has the keyboard. */
+const typeIntoView = async () => {
+  await view.page.setContent('<input id="name" autofocus style="width:300px;height:60px">');
+  await view.page.focus('#name');
+  await expect.poll(() => press('x').then(typedIntoView)).toContain('x');
+};
+const typedIntoView = () => view.page.$eval('#name', (field) => (field as HTMLInputElement).value);
 const windowState = async () => {
   const session = await view.page.createCDPSession();
   const { bounds } = await session.send('Browser.getWindowForTarget');
@@ -81,20 +88,13 @@ test('whatever the pages do, the user goes on typing', async () => {
 });
 
 test("the browser's own window comes to the front and goes back, with what was typed there", async () => {
-  await view.page.setContent('<input id="name" autofocus style="width:300px;height:60px">');
   const size = await windowPage.evaluate(() => ({ vw: innerWidth, vh: innerHeight }));
   expect(await screen.show(view, { ...AREA, ...size })).toBe(true);
   const toWindow = [AREA.x + AREA.width - 60, AREA.y + AREA.height - 14] as const;
   await windowPage.mouse.click(...toWindow);
   await expect.poll(windowState).toBe('normal');
   await expect.poll(() => view.page.evaluate(() => innerWidth)).not.toBe(AREA.width);
-  await view.page.focus('#name');
-  await expect
-    .poll(async () => {
-      await press('x');
-      return view.page.$eval('#name', (field) => (field as HTMLInputElement).value);
-    })
-    .toContain('x');
+  await typeIntoView();
 
   const back = [AREA.x + AREA.width / 2, AREA.y + AREA.height / 2 + 8] as const;
   // Again until it works: the way back appears a moment after the window has.
@@ -105,7 +105,7 @@ test("the browser's own window comes to the front and goes back, with what was t
     })
     .toBe('minimized');
   await expect.poll(() => view.page.evaluate(() => innerWidth)).toBe(AREA.width);
-  expect(await view.page.$eval('#name', (field) => (field as HTMLInputElement).value)).toContain('x');
+  expect(await typedIntoView()).toContain('x');
 });
 
 test('a window that the user closes takes the view with it, and the next one works', async () => {
@@ -113,7 +113,7 @@ test('a window that the user closes takes the view with it, and the next one wor
     lost = resolve;
   });
   await browser.bringToFront(view);
-  await expect.poll(windowState).toBe('normal');
+  await typeIntoView();
   await desktop.press('Alt_L', 'F4');
   await gone;
   const next = await browser.openView({ popups: 'here' });

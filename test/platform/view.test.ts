@@ -19,6 +19,9 @@ const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><styl
       addEventListener(type, (event) => seen.push(type + ' ' + event.target.id));
   </script>`;
 
+const GREEN = [0, 4, 0];
+const BLACK = [0, 0, 0];
+
 let opened: WindowAndView;
 let windowPage: Page;
 let screen: ViewScreen;
@@ -38,6 +41,7 @@ beforeEach(async () => {
   await view.page.setContent(PAGE);
   await inView('scrollTo(0, 0)');
   expect(await screen.show(view, AREA)).toBe(true);
+  await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
 });
 
 const clickAt = (x: number, y: number, options = {}) =>
@@ -65,9 +69,6 @@ const cursor = async () => {
 };
 
 test('the view is seen exactly in its area, which it follows', async () => {
-  const GREEN = [0, 4, 0];
-  const BLACK = [0, 0, 0];
-  await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
   expect(await color(AREA.x - 2, AREA.y + 300)).toEqual(BLACK);
   expect(await color(AREA.x + AREA.width + 1, AREA.y + 300)).toEqual(BLACK);
   await expect.poll(() => inView('[innerWidth, innerHeight]')).toEqual([800, 600]);
@@ -115,7 +116,7 @@ test('the pointer clicks, selects words, scrolls and changes its look', async ()
 
 test('a drop-down list opens over the view, and a choice counts once', async () => {
   await clickAt(50, 70);
-  await expect.poll(() => color(AREA.x + 60, AREA.y + 95)).not.toEqual([0, 4, 0]);
+  await expect.poll(() => color(AREA.x + 60, AREA.y + 95)).not.toEqual(GREEN);
   await windowPage.keyboard.press('ArrowDown');
   await windowPage.keyboard.press('Enter');
   await expect
@@ -125,7 +126,7 @@ test('a drop-down list opens over the view, and a choice counts once', async () 
 
 test('the user answers what the page asks', async () => {
   await clickAt(30, 210);
-  await expect.poll(() => color(AREA.x + 780, AREA.y + 20)).not.toEqual([0, 4, 0]);
+  await expect.poll(() => color(AREA.x + 780, AREA.y + 20)).not.toEqual(GREEN);
   await windowPage.keyboard.type('Grace');
   await windowPage.keyboard.press('Enter');
   await expect.poll(() => inView('window.answer')).toBe('Grace');

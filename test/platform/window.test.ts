@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Frame } from 'puppeteer-core';
@@ -120,8 +121,13 @@ test('of several pages the last one stays, and only pages of the folder load', a
 });
 
 test('a window that closes while it loads a page is no failure', async () => {
-  const other = await openTestWindow(PAGES);
-  const loading = other.window.load('one.html');
+  const silent = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => void silent.close());
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const other = await openTestWindow({ 'endless.html': `<script src="http://127.0.0.1:${port}"></script>` });
+  const loading = other.window.load('endless.html');
+  await once(silent, 'connection');
   await other.window.page.close();
   expect(await loading).toBe(false);
   await other.remove();
