@@ -3,6 +3,7 @@ import { RateLimitError } from '../../src/browser/browser.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { communities } from '../doubles/reddit/communities.ts';
+import { postUrl } from '../doubles/reddit/content.ts';
 import type { Comment, Post } from '../doubles/reddit/reddit.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { redditReplyAgent } from './reddit-reply-setup.ts';
@@ -223,17 +224,40 @@ test('where the product was named often enough replies go on without it', async 
   expect(written()).toHaveLength(2);
 });
 
+function whileWriting(agent: Run['agent'], happens: () => Promise<unknown>): void {
+  Object.defineProperty(agent.answers, 'reply', { get: () => happens().then(() => 'Ask for money first.') });
+}
+
 test('a reply stands below its post, wherever somebody who watches went meanwhile', async () => {
   const [other] = setup.reddit.write(OTHER_THREAD.replace('SaaS', 'startups'));
-  const elsewhere = `https://www.reddit.com/r/startups/comments/${other.id}/`;
   const agent = redditReplyAgent(setup);
   agent.answers.place = 'POST';
-  Object.defineProperty(agent.answers, 'reply', {
-    get: () => setup.page.goto(elsewhere).then(() => 'Ask for money first.'),
+  whileWriting(agent, () => setup.page.goto(`https://www.reddit.com/r/startups/comments/${other.id}/`));
+  await agent.run();
+  expect(written()).toEqual([post.comments.at(-1)]);
+});
+
+test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {
+  const agent = redditReplyAgent(setup);
+  agent.answers.place = '3';
+  whileWriting(agent, () => {
+    setup.reddit.delete(by('bea'));
+    return setup.page.reload();
   });
   await agent.run();
-  expect(other.comments).toHaveLength(1);
-  expect(post.comments.at(-1)).toMatchObject({ author: 'ada', text: 'Ask for money first.' });
+  expect(written()).toEqual([]);
+  expect(Object.keys(agent.state().skippedPostUrls)).toEqual([expect.stringContaining(post.id)]);
+});
+
+test('a post that the user turns down while a run is under way gets no answer', async () => {
+  const [other] = setup.reddit.write(OTHER_THREAD);
+  const agent = redditReplyAgent(setup);
+  whileWriting(agent, async () => {
+    const rejected = `https://www.reddit.com${postUrl(other)}`;
+    agent.change((state) => agent.module.answers?.remember(state, { postUrl: rejected }, ago(0)));
+  });
+  await agent.run();
+  expect(written()).toEqual([post.comments.at(-1)]);
 });
 
 test('a reply that got lost is not reported as posted, and is written again', async () => {

@@ -7,7 +7,15 @@ import { reddit } from '../../sites/sites.ts';
 import { addToMemory, hasSecurityThreat, rest, say } from '../common/common.ts';
 import { RATE_LIMIT_REST_MS } from './limits.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, enterReply, loadState, postKey, subredditKey, writtenIn } from './state.ts';
+import {
+  changeState,
+  enterReply,
+  enterSkipped,
+  loadState,
+  postKey,
+  subredditKey,
+  writtenIn,
+} from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 import { mayMentionIn, mentionsProduct, type Occasion, writeReply } from './writing.ts';
 
@@ -111,6 +119,7 @@ async function publish(
   // The page lives while the model writes.
   const index = comment && (await reddit.resolveCommentTarget(page, comment, redditUsername));
   if (index === -1) {
+    changeState(stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
     say(work, `Skipped "${title}" — the chosen comment vanished.`);
     return false;
   }

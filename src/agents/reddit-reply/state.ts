@@ -31,7 +31,7 @@ function asOfToday(stored: Partial<State>): State {
     joinedSubredditsDate: stored.joinedSubredditsDate ?? null,
     repliedThreadUrls: youngerThan(REPLIED_KEPT_MS, times),
     skippedPostUrls: youngerThan(SKIPPED_KEPT_MS, stored.skippedPostUrls),
-    perSubredditCount: Object.fromEntries(communities.filter(([, { date }]) => date === today)),
+    perSubredditCount: Object.fromEntries(communities.filter(([, written]) => written?.date === today)),
     rateLimitedUntil: stored.rateLimitedUntil ?? null,
     accountCheck: stored.accountCheck ?? null,
     log: stored.log ?? [],

@@ -4,7 +4,15 @@ import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
-import { changeState, enterPost, enterSkipped, enterThreat, REPLIED_KEPT_MS } from './state.ts';
+import {
+  changeState,
+  enterPost,
+  enterSkipped,
+  enterThreat,
+  loadState,
+  postKey,
+  REPLIED_KEPT_MS,
+} from './state.ts';
 import { pickReplyTarget } from './targeting.ts';
 
 export interface Opening extends Thread {
@@ -35,6 +43,8 @@ export async function openThread(
     return { refused, reason };
   }
 
+  // The user may have turned it down since it was found.
+  if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
   await reddit.openPost(page, url);
   const post = await reddit.inspectPost(page, redditUsername);
   if (post.skip) return refuse(post.skip);
