@@ -43,7 +43,9 @@ export function setUp({ forTests = false } = {}) {
   }
   if (missing.length > 0) installSystemPackages(missing);
   browser ||= findBrowser();
-  if (browser !== known) writeFileSync(stampFile, JSON.stringify({ browser }));
+  try {
+    if (browser !== known) writeFileSync(stampFile, JSON.stringify({ browser }));
+  } catch {} // somebody else installed the packages; then the next start looks again
 }
 
 /** Runs a command in the foreground with our own runtime and tools first on the path. */
