@@ -161,6 +161,18 @@ test('a crashed page is reported, and loading brings the window back', async () 
   expect(await inPage(`app.echo('back')`)).toBe('back');
 });
 
+test('the shortcuts for editing are those of the key, whatever script it types', async () => {
+  await inPage(`stopped = {};
+    addEventListener('keydown', (event) => { stopped[event.key] = event.defaultPrevented; });`);
+  for (const [key, letter] of ['vv', 'мV', 'ωV', 'tt', 'еT', 'τT']) {
+    const windowsVirtualKeyCode = letter.toUpperCase().charCodeAt(0);
+    await window.client.send('Input.dispatchKeyEvent', {
+      ...{ type: 'rawKeyDown', modifiers: 2, key, windowsVirtualKeyCode },
+    });
+  }
+  expect(await inPage('stopped')).toEqual({ v: false, м: false, ω: false, t: true, е: true, τ: true });
+});
+
 test('the main process reads and writes the clipboard', async () => {
   await window.clipboard.writeText('draft\n😀');
   expect(await window.clipboard.readText()).toBe('draft\n😀');

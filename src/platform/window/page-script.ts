@@ -116,8 +116,10 @@ function stayOnPage(): void {
     'keydown',
     (event) => {
       const chord = mac ? event.metaKey : event.ctrlKey && !event.getModifierState('AltGraph');
-      const harmless = editing.test(event.key) || more.test(event.key);
-      const browserChord = chord && (!harmless || (event.shiftKey && /^(a|c|Delete)$/i.test(event.key)));
+      // On a Russian or Greek keyboard the shortcuts are those of the Latin letters on the same keys.
+      const key = /^[ -~]+$/.test(event.key) ? event.key : String.fromCharCode(event.keyCode);
+      const harmless = editing.test(key) || more.test(key);
+      const browserChord = chord && (!harmless || (event.shiftKey && /^(a|c|Delete)$/i.test(key)));
       if (
         browserChord ||
         /^F(\d|10|12)$/.test(event.key) ||
