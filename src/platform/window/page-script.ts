@@ -123,7 +123,7 @@ function stayOnPage(): void {
       if (
         browserChord ||
         /^F(\d|10|12)$/.test(event.key) ||
-        (event.altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key)) ||
+        (event.altKey && !mac && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key)) || // words on a Mac
         (event.shiftKey && event.key === 'Escape')
       ) {
         event.preventDefault();
