@@ -78,6 +78,15 @@ describe('the state of the agents', () => {
     await main.reads('#sb-agents', /New one/);
   });
 
+  test('the end of a run whose agent was deleted meanwhile changes nothing', async () => {
+    await open({ answers: { getAgents: [maya] } });
+    await main.send('agent-status', { agentId: 'scout', running: true });
+    await main.send('mcp-mutated', { path: '/v1/agents' });
+    await main.reads('#agents-summary', '1 agent · 1 scheduled');
+    await main.send('agent-status', { agentId: 'scout', running: false });
+    expect(await texts('.agent-row')).toEqual(['r Maya']);
+  });
+
   test('a burst of outside changes gives one reading', async () => {
     await open({ answers: { getAgents: [maya] }, clock: 0 });
     for (let change = 0; change < 5; change++) {

@@ -1,5 +1,6 @@
 // A region is a piece of a page that is drawn on its own, wherever it stands in the templates.
 
+import type { ChildPart } from 'lit-html';
 import { AsyncDirective } from 'lit-html/async-directive.js';
 import { type DirectiveResult, directive } from 'lit-html/directive.js';
 
@@ -15,6 +16,12 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
 
   class Place extends AsyncDirective {
     keys: Keys | undefined;
+    part: ChildPart | undefined;
+
+    override update(part: ChildPart, keys: Keys) {
+      this.part = part;
+      return this.render(...keys);
+    }
 
     override render(...keys: Keys) {
       this.keys = keys;
@@ -32,7 +39,9 @@ export function region<Keys extends unknown[]>(template: (...keys: Keys) => unkn
     }
 
     draw() {
-      if (this.keys) this.setValue(template(...this.keys));
+      // `repeat` does not tell a region that was an item by itself when it takes it away.
+      if (!this.part?.parentNode) places.delete(this);
+      else if (this.keys) this.setValue(template(...this.keys));
     }
   }
 
