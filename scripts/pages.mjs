@@ -2,7 +2,15 @@
 // the same `page.html` with the content policy. Runs in some tens of milliseconds, so every start and
 // every test run does it afresh when a source changed.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -15,11 +23,9 @@ export async function buildPages({ from = sources, out = join(root, 'build/pages
   const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'page.ts')));
   if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
   // Before the scripts, whose age tells whether a page is complete.
-  for (const name of pages) {
-    mkdirSync(join(out, name), { recursive: true });
-    cpSync(join(sources, 'page.html'), join(out, name, 'index.html'));
-  }
-  await build({
+  const frame = readFileSync(join(sources, 'page.html'));
+  for (const name of pages) replace(join(out, name, 'index.html'), frame);
+  const { outputFiles } = await build({
     entryPoints: pages.map((name) => ({ in: join(from, name, 'page.ts'), out: `${name}/page` })),
     outdir: out,
     bundle: true,
@@ -31,8 +37,17 @@ export async function buildPages({ from = sources, out = join(root, 'build/pages
     loader: { '.woff2': 'file', '.svg': 'text', '.png': 'file' },
     assetNames: 'assets/[name]',
     logLevel: 'error',
+    write: false,
   });
+  for (const { path, contents } of outputFiles) replace(path, contents);
   return out;
+}
+
+/** At one stroke: another application that starts just now may be reading the file. */
+function replace(path, contents) {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(`${path}.${process.pid}`, contents);
+  renameSync(`${path}.${process.pid}`, path);
 }
 
 function isFresh(target) {

@@ -86,8 +86,9 @@ export async function startApplication(options: StartOptions = {}) {
   const launched = await launch(options);
   const window = await connect(launched.windowPort, launched);
   onTestFinished(() => window.disconnect());
-  const [page] = await window.pages();
-  page.setDefaultTimeout(60_000); // other tests keep the machine busy
+  // The port may be there before the window is.
+  const shown = await window.waitForTarget((target) => target.type() === 'page', { timeout: 100_000 });
+  const page = (await shown.page()) as Page;
   page.setDefaultTimeout(100_000); // a busy machine takes its time
   return {
     ...launched,

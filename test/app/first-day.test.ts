@@ -20,7 +20,7 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   written.resolve(REPLY);
   await shows(`${card}:not(.is-running)`, 'Start');
   await shows(card, 'Paused');
-  expect(await page.$eval('#stat-posts-a', (count) => count.textContent)).toBe('1');
+  await expect.poll(() => page.$eval('#stat-posts-a', (count) => count.textContent)).toBe('1');
 
   await click(`${card} [aria-label="Automation options"]`);
   await click('.menu ::-p-text(Schedule automation…)');
