@@ -18,7 +18,7 @@ const replies: [about: RegExp, reply: string][] = [
   ],
   [
     /60 days late|late invoice|late fee|argue about invoices/i,
-    'Ask for the payment run, not for the payment. "Which day does your run go out, and when do you need the invoice for it?" is a question that accounts departments like to answer. With two of my clients it took a month off the wait.',
+    'Ask for the payment run, not for the payment: "Which day does your run go out, and when do you need the invoice for it?" is a question that accounts departments like to answer. With two of my clients it took a month off the wait.',
   ],
   [
     /finding work|pipeline/i,

@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { Publication, PublishItem } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
+import { settings } from './settings.ts';
 import { enterReply, type State } from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
@@ -20,7 +21,9 @@ export const publication: Publication<State> = {
 
   record(state, agent, { type, content, context }, at) {
     const { author, subreddit, postUrl: url = '' } = context;
-    enterReply(state, { url, subreddit, mentionsProduct: mentionsProduct(content, agent) }, at);
+    const { persona, config } = settings(agent);
+    const product = mentionsProduct(content, { ...persona, ...config });
+    enterReply(state, { url, subreddit, mentionsProduct: product }, at);
     return { type, author, reply: content, subreddit, url, repliedToUrl: url, at };
   },
 };
