@@ -32,7 +32,9 @@ export function setUp({ forTests = false } = {}) {
     // Also where NODE_ENV or npm's settings leave development packages out: the bundler is one.
     npm('ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error');
     if (!existsSync(runtime))
-      fail('The package "node" did not bring its runtime. Run "npm ci" and read what it says.');
+      fail(
+        'npm is set to ignore install scripts, so the runtime is missing. Run "npm rebuild node --ignore-scripts=false", then start again.',
+      );
   }
 
   const known = readJson(stampFile)?.browser;
