@@ -9,6 +9,7 @@ import { postSignals } from '../../src/agents/reddit-reply/signals.ts';
 import { changeState, loadState } from '../../src/agents/reddit-reply/state.ts';
 import { pickReplyTarget } from '../../src/agents/reddit-reply/targeting.ts';
 import { mentionsProduct, writeReply } from '../../src/agents/reddit-reply/writing.ts';
+import type { ChatMessage } from '../../src/generation/generation.ts';
 import type { Agent, ContextConfig } from '../../src/shared/shared.ts';
 
 const agent = (settings: Partial<Agent> = {}): Agent => ({ id: 'a', platform: 'reddit-reply', ...settings });
@@ -154,8 +155,11 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
 });
 
 test('a reply that is too long is asked for again; one that stays too long is none', async () => {
-  const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', 'A. B. C. D.', 'E. F. G. H.'];
-  const chat = vi.fn(async () => answers.shift() ?? '');
+  const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', '', 'E. F. G. H.'];
+  const chat = vi.fn(async (messages: ChatMessage[]) => {
+    expect(messages.filter(({ content }) => !content)).toEqual([]);
+    return answers.shift() ?? '';
+  });
   const work = { ...{ chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } } as never;
   const occasion = { post: 'How?', comment: '', mayMention: true };
   expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');

@@ -34,7 +34,8 @@ export async function writeInStyle(
   const second = await chat(
     [
       ...messages,
-      { role: 'assistant', content: first },
+      // Providers refuse messages that say nothing.
+      ...(first ? [{ role: 'assistant' as const, content: first }] : []),
       { role: 'user', content: styleRetryInstruction(check) },
     ],
     config,
