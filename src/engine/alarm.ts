@@ -22,7 +22,13 @@ export function createAlarms() {
     const look = () => {
       if (Date.now() < at) return set(agentId, at, ring);
       timers.delete(agentId);
-      ring();
+      try {
+        ring();
+      } catch (error) {
+        // The disk may be full: nobody else would ring again.
+        console.error(`[alarm] ${agentId}: ${(error as Error).message}`);
+        set(agentId, Date.now() + LOOK_MS, ring);
+      }
     };
     timers.set(agentId, setTimeout(look, Math.max(0, Math.min(left, LOOK_MS))).unref());
   }

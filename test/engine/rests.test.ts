@@ -92,6 +92,19 @@ test('a rest ends on time although the computer slept through most of it', async
   expect(isOn()).toBe(true);
 });
 
+test('a rest whose end cannot be noted ends as soon as it can', async () => {
+  const { run, isOn, store } = limited({});
+  await run();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
+    throw new Error('ENOSPC');
+  });
+  await vi.advanceTimersByTimeAsync(24 * HOUR);
+  expect(isOn()).toBe(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(isOn()).toBe(true);
+});
+
 test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
   const {
     engine: service,
