@@ -114,7 +114,7 @@ describe('a card', () => {
     await reads('Next run in 0s');
     await tell({ queued: true, waitingForUser: true });
     await reads("Waiting — you're using the browser");
-    await tell({ queued: true });
+    await main.send('user-browser-session', { active: false, waiting: 0 });
     await reads('Queued…');
     await tell({ queued: false, schedulerOn: true });
     await reads('Calculating next run…');

@@ -63,6 +63,15 @@ function onRuns(): void {
       else patchAgent(agentId, { schedulerOn, nextRunAt });
     },
   );
+  tarvo.onUserBrowserSession(({ active }) => {
+    if (active) return;
+    // What still waits does so for the runs before it.
+    for (const [agentId, why] of state.queuedRuns) {
+      if (why !== 'user') continue;
+      state.queuedRuns.set(agentId, 'queue');
+      agentChanged(agentId);
+    }
+  });
   tarvo.onStatus(({ agentId, status }) => {
     state.agentStatuses.set(agentId, status);
     agentChanged(agentId);
