@@ -202,13 +202,15 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     async openView(viewOptions) {
       const current = await connection();
       const { targetId, url } = await (await hostOf(current)).openTab();
-      if (!viewOptions.lasting) passing.add(targetId);
+      passing.add(targetId);
       const isTab = (target: Target) => target.type() === 'page' && target.url() === url;
       try {
         const target = await current.browser.waitForTarget(isTab, { timeout: FIND_MS });
         const page = await target.page();
         if (!page) throw new Error('Target closed');
-        return await manage(current, page, targetId, viewOptions);
+        const view = await manage(current, page, targetId, viewOptions);
+        if (viewOptions.lasting) passing.delete(targetId);
+        return view;
       } catch (error) {
         current.session.send('Target.closeTarget', { targetId }).catch(() => {}); // nobody else knows of it
         throw error;
