@@ -173,6 +173,23 @@ test('the shortcuts for editing are those of the key, whatever script it types',
   expect(await inPage('stopped')).toEqual({ v: false, м: false, ω: false, t: true, е: true, τ: true });
 });
 
+test('words can be dragged into a field, and nothing else anywhere', async () => {
+  await inPage(`document.body.innerHTML = '<textarea style="position: fixed; inset: 0 0 auto; height: 99px">';
+    left = [];
+    addEventListener('drop', (event) => { left.push(!event.defaultPrevented); });`);
+  const drop = async (y: number, mimeType: string) => {
+    const data = { items: [{ mimeType, data: 'https://example.com/' }], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await window.client.send('Input.dispatchDragEvent', { type, x: 50, y, data });
+    }
+  };
+  await drop(50, 'text/uri-list');
+  await drop(300, 'text/plain');
+  await drop(50, 'text/plain');
+  await expect.poll(() => inPage('document.querySelector("textarea").value')).toBe('https://example.com/');
+  expect(await inPage('left')).toEqual([false, false, true]);
+});
+
 test('the main process reads and writes the clipboard', async () => {
   await window.clipboard.writeText('draft\n😀');
   expect(await window.clipboard.readText()).toBe('draft\n😀');

@@ -98,9 +98,13 @@ function stayOnPage(): void {
   addEventListener('click', onLink, true);
   addEventListener('auxclick', onLink, true);
 
-  for (const type of ['dragover', 'drop']) {
+  for (const type of ['dragover', 'drop'] as const) {
     addEventListener(type, (event) => {
-      if (!event.defaultPrevented) event.preventDefault();
+      const target = event.composedPath()[0];
+      // Words may be dragged into a field; a link or a file would be opened.
+      const isText = event.dataTransfer?.types.every((kind) => kind === 'text/plain' || kind === 'text/html');
+      if (!event.defaultPrevented && !(isText && target instanceof Element && target.matches(':read-write')))
+        event.preventDefault();
     });
   }
 
