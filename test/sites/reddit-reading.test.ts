@@ -91,6 +91,16 @@ test('a feed is scrolled until there is enough, and a few times at most', async 
   expect(await site.scrapeListing(page, { scrolls: 2 })).toHaveLength(3);
 });
 
+test('links that people post are no posts of the listing', async () => {
+  await show(`
+    <a href="https://reddit.com.example/r/SaaS/comments/trap/">reddit.com.example/r/SaaS</a>
+    <a href="/r/SaaS/comments/known/title/answer/">Somebody's answer below a post</a>
+    <a href="/r/SaaS/comments/known/comment/answer/">The same in the present form</a>
+    <a href="/r/SaaS/comments/known/title/?share=1">The title of a post</a>`);
+  const rows = await site.scrapeListing(setup.page, { subreddit: 'saas' });
+  expect(rows.map(({ url }) => url)).toEqual([`${HOME}r/SaaS/comments/known/title/`]);
+});
+
 test('a listing that does not load is an empty one', async () => {
   const { page, reddit, sites } = setup;
   reddit.write('## How do I find users for my tool?\nr/SaaS by mila, 5h ago, 148 points\n');

@@ -122,6 +122,9 @@ function readListing(dom: Dom, subreddit?: string): ListingRow[] {
   return links.flatMap((link) => {
     // The highlights of a community are old announcements.
     if (dom.enclosing('community-highlight-carousel', link)) return [];
+    // People link to whatever they like: to strangers' sites, and to single comments of posts known already.
+    const isPost = link.host === location.host && /\/comments\/[^/]+(\/[^/]*)?\/?$/.test(link.pathname);
+    if (!isPost) return [];
     const url = link.href.split(/[?#]/)[0];
     const title = dom.textOf(link);
     if (!url || title.length < 15 || !/[a-z]/i.test(title)) return [];
