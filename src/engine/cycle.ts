@@ -2,6 +2,7 @@
 // how its failures are told apart.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 import { effectiveAi, isDailyLimit } from '../generation/generation.ts';
@@ -210,9 +211,12 @@ export function createCycle(host: Host, services: CycleServices) {
   };
 }
 
-/** Without the message, which can hold addresses and texts of people. */
+const ROOT = new URL('../../', import.meta.url);
+
+/** Without the message, which can hold addresses and texts of people, and without the user's name in paths. */
 function firstFrames(stack = ''): string {
-  const frames = stack.split('\n').filter((line) => /^\s+at /.test(line));
+  const inside = stack.replaceAll(ROOT.href, '').replaceAll(fileURLToPath(ROOT), '');
+  const frames = inside.split('\n').filter((line) => /^\s+at /.test(line));
   return frames
     .slice(0, 3)
     .map((line) => line.trim())

@@ -59,7 +59,7 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   expect(service.isAtWork()).toBe(false);
 });
 
-test('a failure reaches the maker without its message', async () => {
+test('a failure reaches the maker without its message and the folders of the user', async () => {
   const { engine: service, host } = engine({ runCycle: fails(new Error('ada@example.com\nwrote this')) });
   await service.enqueueAgentRun('a');
   const [, properties] =
@@ -67,6 +67,7 @@ test('a failure reaches the maker without its message', async () => {
   expect(properties).toMatchObject({ agent_id: 'a', platform: 'threads-reply', error_name: 'Error' });
   expect(properties?.error_stack_head).toMatch(/^at .* \| at /);
   expect(properties?.error_stack_head).not.toMatch(/example|wrote/);
+  expect(properties?.error_stack_head).not.toContain(process.cwd());
 });
 
 test('a run in review mode drafts; without a place for drafts it says so and does nothing', async () => {
