@@ -54,10 +54,17 @@ export function errorMessage(error: unknown, otherwise?: string): string {
   return String(message || otherwise || type || JSON.stringify(error));
 }
 
-/** Takes a key that a server repeats in its error out of the text. */
-export function withoutSecret(text: string, secret: string | undefined): string {
-  // Local bridges take any short word as a key; such a word is no secret and may well be in a sentence.
-  return secret && secret.length >= 8 ? text.replaceAll(secret, '•••') : text;
+/** Local bridges take any short word as a key; such a word is no secret and may well be in a sentence. */
+const SHORTEST_SECRET = 8;
+
+/** Takes a key that a server repeats in its error out of the text, which may have been cut in the middle of it. */
+export function withoutSecret(text: string, secret = ''): string {
+  if (secret.length < SHORTEST_SECRET) return text;
+  const whole = text.replaceAll(secret, '•••');
+  for (let length = secret.length - 1; length >= SHORTEST_SECRET; length--) {
+    if (whole.endsWith(secret.slice(0, length))) return `${whole.slice(0, -length)}•••`;
+  }
+  return whole;
 }
 
 /** Texts cut in the middle of an emoji are refused by some services. */

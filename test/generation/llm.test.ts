@@ -284,6 +284,12 @@ describe('failures', () => {
     await expect(asMain({ provider: 'openai', apiKey: 'sk-secret-key' })).rejects.toThrow(
       'OpenAI 401: Bad key "Bearer •••"',
     );
+    // Long answers are cut, if need be in the middle of the key.
+    const blank = 'x'.repeat(85);
+    models.answer = ({ headers }) => ({ status: 502, body: `${blank} ${headers['x-api-key']}` });
+    await expect(asMain({ provider: 'claude', apiKey: 'sk-secret-key-of-ada' })).rejects.toThrow(
+      `Claude parse: ${blank} •••`,
+    );
     for (const config of [
       { apiKey: 'sk-secret\nkey' },
       { apiKey: 'k', customBaseUrl: 'http://me:secret@host' },
