@@ -108,6 +108,9 @@ function onPath(command) {
 
 function installSystemPackages(names) {
   const byHand = `Please install ${names.join(', ')}, then start again.`;
+  if (names.includes('chromium') && isUbuntu()) {
+    fail('Tarvo AI needs Google Chrome or Edge. Please install one of them, then start again.');
+  }
   if (!existsSync('/etc/debian_version') || !onPath('apt-get')) {
     fail(
       names.includes('chromium')
@@ -127,6 +130,11 @@ function installSystemPackages(names) {
   console.log(`Installing ${names.join(', ')}…`);
   const install = () => apt('install', '-y', '--no-install-recommends', ...names);
   if (!install() && !(apt('update') && install())) fail(byHand);
+}
+
+/** Its Chromium is a snap, which may not read the hidden folder in which profiles lie. */
+function isUbuntu() {
+  return existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'));
 }
 
 function fail(sentence) {
