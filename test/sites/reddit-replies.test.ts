@@ -129,6 +129,9 @@ test.each(['comment', 'answer'] as const)(
     expect(written()).toEqual(sent);
 
     setup.reddit.trouble.loses = undefined;
+    // Meanwhile the thread got busy: newest first, the comment that was answered is far down.
+    const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
+    post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
     const retry = await reply(to(by('bea')), undefined, { alreadyPostedSince: began });
     expect(written()).toEqual(['Ask for money first.']);
     const { id, created } = by('ada');

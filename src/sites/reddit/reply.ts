@@ -38,7 +38,6 @@ export async function executeReply(
   const { ownUsername = '', alreadyPostedSince, skipIfOwnerReplied = false } = options;
   const comment = await findRecentReply(page, postUrl, ownUsername, alreadyPostedSince);
   if (comment) return { ok: true, alreadyPosted: true, comment };
-  await openPost(page, postUrl);
   if (isPost(target)) return demand(await postRootComment(page, text), 'Comment');
 
   const index = await resolveCommentTarget(page, target, ownUsername);
@@ -53,16 +52,21 @@ export async function executeReply(
   return demand(await postCommentReply(page, index, text), 'Reply');
 }
 
-/** What the account wrote below the post since then. Loads the post anew, unless nobody or no time is named. */
+/** Opens the post and gives what the account wrote there since then; nothing when no name or time is given. */
 export async function findRecentReply(
   page: Page,
   postUrl: string,
   ownUsername: string,
   since: number | undefined,
 ): Promise<OwnComment | undefined> {
-  if (!Number.isFinite(since) || !userName(ownUsername)) return undefined;
-  // Newest first, a comment of the last minutes is among those shown.
-  await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+  if (Number.isFinite(since) && userName(ownUsername)) {
+    // Newest first, a comment of the last minutes is among those shown.
+    await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+    const comment = await findOwnCommentSince(page, ownUsername, since);
+    if (comment) return comment;
+  }
+  await openPost(page, postUrl);
+  // Unless it answers an older one.
   return findOwnCommentSince(page, ownUsername, since);
 }
 
