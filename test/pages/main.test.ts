@@ -76,6 +76,9 @@ describe('the state of the agents', () => {
     await open({ answers: { getAgents: [maya, agent('new', { personaName: 'New one' })] } });
     await main.send('agent-status', { agentId: 'new', schedulerOn: true, nextRunAt: 1 });
     await main.reads('#sb-agents', /New one/);
+    main.answers.getAgents = [maya, agent('newer', { personaName: 'Newer one' })];
+    await main.send('reddit-post-nurture-updated', { agentId: 'newer' });
+    await main.reads('#sb-agents', /Newer one/);
   });
 
   test('the end of a run whose agent was deleted meanwhile changes nothing', async () => {

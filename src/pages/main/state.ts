@@ -49,11 +49,11 @@ export async function readAgents(): Promise<void> {
   if (read === reads) setAgents(agents);
 }
 
-/** Reads one agent again; the others are neither changed nor drawn. */
+/** Reads one agent again; the others are neither changed nor drawn, unless it came or went. */
 export async function readAgent(agentId: string): Promise<void> {
   const agents = await tarvo.getAgents();
   const agent = agents.find(({ id }) => id === agentId);
-  if (!agent) return setAgents(agents);
+  if (!agent || !state.agentsMap.has(agentId)) return setAgents(agents);
   state.agentsMap.set(agentId, agent);
   agentChanged(agentId);
 }
