@@ -2,7 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { View, ViewScreen } from '../../src/platform/platform.ts';
+import { serveLoopback, type View, type ViewScreen } from '../../src/platform/platform.ts';
 import { openWindowAndView, type WindowAndView } from './shown-view.ts';
 
 const AREA = { x: 200, y: 100, width: 800, height: 600, vw: 1500, vh: 1000 };
@@ -59,12 +59,16 @@ const color = async (x: number, y: number) => {
   }, picture);
 };
 
-/** The canvas lies where the page's own scripts do not reach. */
-const cursor = async () => {
+/** All of the window's page, also where its own scripts do not reach. */
+const windowNodes = async () => {
   const session = await windowPage.createCDPSession();
   await session.send('DOM.enable');
   const { nodes } = await session.send('DOM.getFlattenedDocument', { depth: -1, pierce: true });
   await session.detach();
+  return nodes;
+};
+const cursor = async () => {
+  const nodes = await windowNodes();
   return nodes.find(({ localName }) => localName === 'canvas')?.attributes?.join(' ');
 };
 
@@ -124,12 +128,18 @@ test('a drop-down list opens over the view, and a choice counts once', async () 
     .toEqual(['blue', 'input color', 'change color']);
 });
 
-test('the user answers what the page asks', async () => {
+test('the user answers what the page asks, and sees who asks', async () => {
+  const server = await serveLoopback(() => ({ headers: { 'content-type': 'text/html' }, body: PAGE }));
+  await view.page.goto(server.url);
   await clickAt(30, 210);
-  await expect.poll(() => color(AREA.x + 780, AREA.y + 20)).not.toEqual(GREEN);
+  const { host } = new URL(server.url);
+  const texts = async () => (await windowNodes()).map(({ nodeValue }) => nodeValue);
+  await expect.poll(texts).toEqual(expect.arrayContaining([`${host} says`, 'Your name?']));
   await windowPage.keyboard.type('Grace');
   await windowPage.keyboard.press('Enter');
   await expect.poll(() => inView('window.answer')).toBe('Grace');
+  await view.page.goto('about:blank');
+  await server.close();
 });
 
 test("the window's page and the view's page notice nothing of each other", async () => {

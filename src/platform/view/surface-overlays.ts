@@ -91,7 +91,7 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
     question?.remove();
     question = null;
   };
-  const ask = ({ kind, text, value }: Question) => {
+  const ask = ({ kind, site, text, value }: Question) => {
     const field = element('input');
     field.value = value ?? '';
     field.hidden = kind !== 'prompt';
@@ -104,7 +104,10 @@ export function createOverlays({ stage, keys, element, button }: Parts, post: Po
     const ok = element('button', 'primary', 'OK');
     const cancel = button('Cancel', '', () => answer(false));
     cancel.hidden = kind === 'alert';
-    const form = element('form', '', '', element('p', '', text), field, element('div', '', '', cancel, ok));
+    // In the application's look a stranger's question would pass for its own.
+    const asker = element('b', '', `${site || 'This page'} says`);
+    const buttons = element('div', '', '', cancel, ok);
+    const form = element('form', '', '', asker, element('p', '', text), field, buttons);
     form.addEventListener('submit', (event) => {
       event.preventDefault();
       answer(true);

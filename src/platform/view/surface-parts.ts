@@ -46,6 +46,8 @@ export interface OpenList extends Area {
 
 export interface Question {
   kind: 'alert' | 'confirm' | 'prompt';
+  /** The site that asks; empty for a page of none. */
+  site: string;
   text: string;
   value?: string;
 }
@@ -90,6 +92,7 @@ button.primary { background: #7c8cff; border-color: #7c8cff; color: #0d1022; fon
 .list .group { color: #a4abb8; font-weight: 600; }
 .question { position: absolute; inset: 0; display: grid; place-items: center; background: #0f1115b0; }
 .question form { display: grid; gap: 12px; width: min(420px, 90%); box-sizing: border-box; padding: 16px; background: #181b21; border: 1px solid #272c35; border-radius: 12px; }
+.question b { overflow-wrap: anywhere; }
 .question p { margin: 0; max-height: 240px; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
 .question input { font: inherit; color: inherit; height: 32px; padding: 0 10px; border: 1px solid #353b47; border-radius: 8px; background: #13161b; }
 .question div { display: flex; justify-content: flex-end; gap: 8px; }

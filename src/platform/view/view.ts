@@ -241,10 +241,11 @@ export async function createViewScreen(
 
   /** In the browser's own window the browser asks by itself. */
   async function askUser(): Promise<void> {
-    const dialog = shown?.dialog;
+    const { dialog, view } = shown ?? {};
     if (!dialog || away) return;
     const kind = dialog.type() as 'alert' | 'confirm' | 'prompt';
-    await call('ask', { kind, text: dialog.message(), value: dialog.defaultValue() });
+    const site = URL.parse(view?.page.url() ?? '')?.host ?? '';
+    await call('ask', { kind, site, text: dialog.message(), value: dialog.defaultValue() });
   }
 
   async function hide(): Promise<void> {
