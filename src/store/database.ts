@@ -1,6 +1,7 @@
 // SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
 // prepared once, changes that happen whole or not at all, and upgrades of older files.
 
+import { existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -52,6 +53,8 @@ export interface DatabaseOptions {
 const BUSY_TIMEOUT = 5000;
 
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
+  // SQLite lets others on this computer read the files that it makes; those beside this one follow its mode.
+  if (!options.readOnly && !existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });
   const connection = new DatabaseSync(file, {
     timeout: BUSY_TIMEOUT,
     readOnly: options.readOnly ?? false,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -26,6 +26,13 @@ test('records and lists bind alike; absent values are stored as NULL and flags a
     { id: 1, name: 'Ada', open: 1 },
     { id: 2, name: null, open: 0 },
   ]);
+  db.close();
+});
+
+test('only the user reads the files', () => {
+  const db = open();
+  const modes = readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777);
+  expect(modes).toEqual([0o600, 0o600, 0o600]);
   db.close();
 });
 
