@@ -88,6 +88,7 @@ async function startApplication(userDataDir: string, held: string): Promise<Runn
       env: {
         ...process.env,
         NODE_COMPILE_CACHE: join(root, 'build/compiled'),
+        TARVO_ENV_FILE: '',
         API_BASE_URL: '',
         DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
         TARVO_HEADLESS: '1',

@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { loadEnvFile } from './env-file.ts';
 
 const root = join(import.meta.dirname, '../..');
-const trouble = loadEnvFile(join(root, '.env'));
+// Its settings win over the environment, so whoever starts a second application apart from it names another.
+const trouble = loadEnvFile(process.env.TARVO_ENV_FILE ?? join(root, '.env'));
 
 // Only now: modules may read the environment when they load.
 const { start } = await import('./start.ts');

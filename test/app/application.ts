@@ -46,6 +46,7 @@ export async function launch({ userDataDir = temporaryUserData(), args = [], env
     env: {
       ...process.env,
       NODE_COMPILE_CACHE: join(import.meta.dirname, '../../build/compiled'),
+      TARVO_ENV_FILE: '',
       API_BASE_URL: '',
       DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
       TARVO_USER_DATA: userDataDir,
