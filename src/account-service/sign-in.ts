@@ -73,7 +73,7 @@ function startAgain(status: number): LoopbackAnswer {
 
 /** The full name where the system has one, else the name of the login. */
 function nameOfUser(): string {
-  const { username } = userInfo();
+  const username = loginName();
   try {
     const entry = readFileSync('/etc/passwd', 'utf8')
       .split('\n')
@@ -81,5 +81,13 @@ function nameOfUser(): string {
     return entry?.split(':')[4].split(',')[0].trim() || username;
   } catch {
     return username;
+  }
+}
+
+function loginName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return process.env.USER || 'User'; // in a container the user may be a mere number
   }
 }
