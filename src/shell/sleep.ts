@@ -10,9 +10,14 @@ export async function afterSleep(
   browser: Pick<AgentBrowser, 'legacy' | 'forgetConnection' | 'recycleView'>,
 ): Promise<void> {
   automation.releaseRuns();
+  const now = Date.now();
+  // Who rests because the site asked for it has missed nothing.
   const pastDue = host.store
     .loadAgents()
-    .filter(({ schedulerOn, nextRunAt }) => schedulerOn && nextRunAt && nextRunAt <= Date.now());
+    .filter(
+      ({ schedulerOn, nextRunAt, rateLimitedUntil }) =>
+        schedulerOn && nextRunAt && nextRunAt <= now && (rateLimitedUntil ?? 0) <= now,
+    );
   // A recurring rule never runs late: its next time is inside its own hours. The others get their next time
   // before anything is waited for, or the clock would offer them meanwhile.
   const late = pastDue.filter((agent) => !agent.automationSchedule);

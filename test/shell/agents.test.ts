@@ -121,6 +121,7 @@ test('after a sleep everybody who came due is named, and only who has no fixed h
     agent('b', { ...due, automationSchedule: rule }),
     agent('c', { ...due, schedulerOn: false }),
     agent('d', { ...due, nextRunAt: Date.now() + 60_000 }),
+    agent('e', { ...due, rateLimitedUntil: Date.now() + 60_000 }),
   ]);
   const runLate = vi.fn();
   const catchUp = vi.fn(() => runLate);
