@@ -285,6 +285,24 @@ test('a reply that the page did not show is found among many others, and not wri
   expect(written()).toHaveLength(1);
 });
 
+test('a run that was cut off while it sent a reply is not repeated', async () => {
+  post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...by('bea'), id: `other${id}` })));
+  const agent = redditReplyAgent(setup);
+  agent.answers.place = 'POST';
+  const { keyboard } = setup.page;
+  const press = keyboard.press.bind(keyboard);
+  const cut = vi.spyOn(keyboard, 'press').mockImplementation(async (key, options) => {
+    await press(key, options);
+    if (key === 'Enter') throw new Error('Target closed');
+  });
+  onTestFinished(() => cut.mockRestore());
+  await expect(agent.run()).rejects.toThrow('Target closed');
+  await expect.poll(() => written()).toHaveLength(1);
+  cut.mockRestore();
+  await agent.run(true);
+  expect(agent.prompts('reply')).toHaveLength(1);
+});
+
 test('an account that writes too much rests, also from forced runs', async () => {
   setup.reddit.trouble.writesTooMuch = true;
   const agent = redditReplyAgent(setup);

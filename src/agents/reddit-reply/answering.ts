@@ -9,11 +9,13 @@ import { RATE_LIMIT_REST_MS } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import {
   changeState,
+  enterPost,
   enterReply,
   enterSkipped,
   loadState,
   postKey,
   subredditKey,
+  takeBack,
   writtenIn,
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
@@ -123,21 +125,25 @@ async function publish(
     say(work, `Skipped "${title}" — the chosen comment vanished.`);
     return false;
   }
+  // Before the first key: a run that is cut off from here on may have sent its reply all the same.
+  const attempt = new Date().toISOString();
+  changeState(stateFile, (state) => enterPost(state, url, attempt));
   const { ok, verified, error, rateLimited } = await (index === undefined
     ? reddit.postRootComment(page, reply)
     : reddit.postCommentReply(page, index, reply));
-  if (rateLimited) {
-    const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
-    changeState(stateFile, (state) => {
-      state.rateLimitedUntil = until;
-    });
-    say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
-    throw new RateLimitError('reddit', 'Reddit rate-limited');
-  }
   if (ok) return true;
   // What was sent may stand there although the page showed nothing of it. Clocks differ, hence the minutes.
   const since = Date.now() - SENDING_MS;
   if (verified === false && (await reddit.findRecentReply(page, url, redditUsername, since))) return true;
+  const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
+  changeState(stateFile, (state) => {
+    takeBack(state, url, attempt);
+    if (rateLimited) state.rateLimitedUntil = until;
+  });
+  if (rateLimited) {
+    say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
+    throw new RateLimitError('reddit', 'Reddit rate-limited');
+  }
   say(work, `Reply did not post (${error ?? 'unverified'}). Skipping.`, 'warn');
   return false;
 }

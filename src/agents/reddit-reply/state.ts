@@ -74,6 +74,11 @@ export function enterPost(state: State, url: string | undefined, at: Iso): void 
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
 
+/** Nothing stands below the post after all. What was entered at another time stays. */
+export function takeBack(state: State, url: string, at: Iso): void {
+  if (state.repliedThreadUrls[postKey(url)] === at) delete state.repliedThreadUrls[postKey(url)];
+}
+
 /** The post is of no use today. */
 export function enterSkipped(state: State, url: string, at: Iso): void {
   state.skippedPostUrls[postKey(url)] = at;
