@@ -77,7 +77,12 @@ describe('the state of the agents', () => {
     await main.send('agent-status', { agentId: 'new', schedulerOn: true, nextRunAt: 1 });
     await main.reads('#sb-agents', /New one/);
     main.answers.getAgents = [maya, agent('newer', { personaName: 'Newer one' })];
-    await main.send('reddit-post-nurture-updated', { agentId: 'newer' });
+    await main.send('reddit-post-nurture-updated', {
+      agentId: 'newer',
+      postUrl: 'https://www.reddit.com/r/SaaS/comments/1/',
+      active: false,
+      reason: 'manual',
+    });
     await main.reads('#sb-agents', /Newer one/);
   });
 
