@@ -52,6 +52,7 @@ export interface Cycle {
   /** The run held that page. */
   usedBrowser: boolean;
   shouldStop(): boolean;
+  mayPublish(): boolean;
 }
 
 export function createCycle(host: Host, services: CycleServices) {
@@ -136,7 +137,7 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   async function runModule(cycle: Cycle, module: AgentModule, page: Page): Promise<void> {
-    const { agent, options, emit, report, shouldStop } = cycle;
+    const { agent, options, emit, report, shouldStop, mayPublish } = cycle;
     const { id: agentId, platform } = agent;
     if (!module.runCycle) throw new Error('This agent only drafts for review.');
     const { persona, config } = services.buildAgentContext(agent, options);
@@ -150,7 +151,7 @@ export function createCycle(host: Host, services: CycleServices) {
       stateFile,
       memoryFile: host.store.getMemoryFile(agentId),
       persona,
-      config: { ...config, shouldStop, onStall },
+      config: { ...config, shouldStop, mayPublish, onStall },
       emit,
       page,
     });

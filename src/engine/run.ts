@@ -122,9 +122,15 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
         if (platform) browser.persistPlatformLoginStatus(platform, false, { source: 'agent-run' });
       },
     });
-    const shouldStop = () => life.killed || atWork.isStopRequested(agentId);
-    const ownPage = pageWhile(() => !life.killed, browser);
-    const cycle = { agent, module, options, emit, report, browser: ownPage, usedBrowser: false, shouldStop };
+    // Whoever switches to review is told that nothing goes out unseen from then on.
+    const mayPublish = () =>
+      runMode(agent) === 'review' || runMode(findAgent(host.store, agentId)) === 'publish';
+    const shouldStop = () => life.killed || atWork.isStopRequested(agentId) || !mayPublish();
+    const cycle = {
+      ...{ agent, module, options, emit, report, shouldStop, mayPublish },
+      browser: pageWhile(() => !life.killed, browser),
+      usedBrowser: false,
+    };
     try {
       await performCycle(cycle);
     } finally {

@@ -32,7 +32,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
   const [stateFile, memoryFile] = ['state.json', 'memory.json'].map((name) => join(folder, name));
   const asked: { question: Question; prompt: string }[] = [];
   const events: { [Name in keyof AgentEvents]?: AgentEvents[Name][] } = {};
-  const user = { stops: () => false };
+  const user = { stops: () => false, reviews: () => false };
   const module = create({
     async chat(messages: ChatMessage[]) {
       const prompt = messages.map(({ content }) => content).join('\n\n');
@@ -50,7 +50,11 @@ export function putToWork<Config, State extends AgentState, Question extends str
     return {
       ...{ page, agentId: agent.id, stateFile, memoryFile },
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
-      config: { ...common, ...config, shouldStop: () => user.stops() } as never,
+      config: {
+        ...{ ...common, ...config },
+        shouldStop: () => user.stops(),
+        mayPublish: () => !user.reviews(),
+      } as never,
       emit(name, data) {
         events[name] ??= [];
         (events[name] as unknown[]).push(data);

@@ -206,6 +206,14 @@ test('a stopped run finishes the reply at hand and takes on nobody else', async 
   expect(written()).toHaveLength(1);
 });
 
+test('a reply that is written while the user switches to review is not sent', async () => {
+  const agent = redditReplyAgent(setup);
+  agent.user.reviews = () => agent.prompts('reply').length > 0;
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.state().repliedThreadUrls).toEqual({});
+});
+
 test('where the product was named often enough replies go on without it', async () => {
   const agent = redditReplyAgent(setup, { brandMentionMode: 'relevant', mentionPhrase: 'Billy does that' });
   agent.change(({ date, perSubredditCount }) => {

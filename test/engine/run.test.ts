@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import { changeAgent } from '../../src/store/store.ts';
 import { agent, engine, module, outreach } from './setup.ts';
 
 const dailyLimit = () => Object.assign(new Error('Nothing left'), { code: 'tarvo-ai-daily-limit' });
@@ -197,6 +198,23 @@ test('an agent that is stopped ends between two people', async () => {
   await run;
   expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
   expect(service.isStopRequested('a')).toBe(false);
+});
+
+test('a run that publishes ends once the user wants to review; one that only drafts goes on', async () => {
+  const seen: unknown[] = [];
+  const { engine: service, store } = engine({
+    agents: [agent('a'), agent('b', { platform: 'reddit-dm' })],
+    modules: { 'reddit-dm': module(({ config }) => seen.push(config.shouldStop?.())) as never },
+    runCycle({ config }) {
+      const look = () => seen.push(config.mayPublish?.(), config.shouldStop?.());
+      look();
+      changeAgent(store, 'a', () => ({ approvalMode: 'manual' }));
+      look();
+    },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  await service.enqueueAgentRun('b', { force: true });
+  expect(seen).toEqual([true, false, false, true, false]);
 });
 
 test('agents that run often keep quiet at night and pause now and then, unless they have hours of their own', async () => {

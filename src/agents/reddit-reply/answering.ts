@@ -63,6 +63,10 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
   await reddit.returnToPost(work.page, url);
   const reply = await write(work, await readOccasion(work, thread, subreddit));
   if (!reply) return false;
+  if (work.config.mayPublish?.() === false) {
+    say(work, 'This agent asks first now: the reply was not sent.');
+    return false;
+  }
   await reddit.returnToPost(work.page, url);
   if (!(await publish(work, url, thread, reply))) return false;
   record(work, post, thread, reply);

@@ -65,6 +65,8 @@ export interface CommonConfig extends LlmSettings {
   onStall?(label: string): void;
   /** True once the user wants the work to end; asked between its steps. */
   shouldStop?(): boolean;
+  /** False once the user wants to review what this agent writes; asked before anything goes out. */
+  mayPublish?(): boolean;
   /** Kind of work, reported with a call to the hosted model. */
   purpose?: string;
 }
