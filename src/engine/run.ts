@@ -123,9 +123,10 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       },
     });
     // Whoever switches to review is told that nothing goes out unseen from then on.
-    const mayPublish = () =>
-      runMode(agent) === 'review' || runMode(findAgent(host.store, agentId)) === 'publish';
-    const shouldStop = () => life.killed || atWork.isStopRequested(agentId) || !mayPublish();
+    const asksNow = () =>
+      runMode(agent) === 'publish' && runMode(findAgent(host.store, agentId)) === 'review';
+    const mayPublish = () => !life.killed && !asksNow();
+    const shouldStop = () => atWork.isStopRequested(agentId) || !mayPublish();
     const cycle = {
       ...{ agent, module, options, emit, report, shouldStop, mayPublish },
       browser: pageWhile(() => !life.killed, browser),
