@@ -43,7 +43,8 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
         }),
       );
     }
-    if (toConsole) console.log(`${line.level ?? 'info'}: ${line.msg}`);
+    // Titles of strangers' posts are in it, and a terminal obeys control characters.
+    if (toConsole) console.log(`${line.level ?? 'info'}: ${line.msg.replace(/\p{Cc}+/gu, ' ')}`);
     emit('log', line);
   };
 

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
@@ -64,6 +64,14 @@ test('the log keeps the last 300 lines and files those of a running agent with i
     runId: 'r1',
     ts: 5,
   });
+});
+
+test('the console gets the log without what would steer a terminal', () => {
+  const print = vi.spyOn(console, 'log').mockImplementation(() => {});
+  onTestFinished(() => print.mockRestore());
+  const log = createLog({ emit() {}, activeRun: () => undefined, recordRunLog() {}, toConsole: true });
+  log.sendLog({ level: 'info', msg: 'Picked: "\x1b]0;Trap\x07"\nerror: none' });
+  expect(print.mock.calls).toEqual([['info: Picked: " ]0;Trap " error: none']]);
 });
 
 test('an update waits for running agents, and is installed once', async () => {
