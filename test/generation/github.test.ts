@@ -36,8 +36,12 @@ afterAll(() => github.close());
 /** A real repository; each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
 function repository(...steps: string[]): string {
   const folder = temporaryFolder();
+  // Commits of the same second have no order.
+  let seconds = 1_700_000_000;
   const git = (...args: string[]) =>
-    execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args]);
+    execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], {
+      env: { ...process.env, GIT_COMMITTER_DATE: `${++seconds} +0000` },
+    });
   git('init', '--quiet', '--initial-branch=main');
   git('config', 'log.showSignature', 'true');
   for (const step of steps) {
