@@ -61,7 +61,9 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
     { agentId, status: 'needs-login' },
     { agentId, running: false, stopping: false },
   ];
-  const ofAgent = (id: string) => events.filter((event) => 'agentId' in event && event.agentId === id);
+  // When the next run is, is told whenever it is known.
+  const ofAgent = (id: string) =>
+    events.filter((event) => 'agentId' in event && event.agentId === id && !('nextRunAt' in event));
   expect(ofAgent('planned')).toEqual([...course('planned'), ...course('planned')]);
   expect(ofAgent('hourly').slice(-5)).toEqual(course('hourly'));
   expect(events).toContainEqual({
