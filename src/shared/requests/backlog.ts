@@ -1,12 +1,6 @@
-// Drafts waiting for review, items and runs planned for later, and the calendar.
+// Drafts waiting for review, items planned for later, and the calendar.
 
-import type {
-  CalendarEvent,
-  DraftType,
-  PendingDraft,
-  ScheduledItem,
-  ScheduledRun,
-} from '../records/records.ts';
+import type { CalendarEvent, DraftType, PendingDraft, ScheduledItem } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
 
 /** What is needed of a draft or of a scheduled item to publish it or to write it anew. */
@@ -53,7 +47,6 @@ export const backlogRequests = {
   'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>().as(
     'executeBacklogItem',
   ),
-
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).as('getScheduledItems'),
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>().as('saveScheduledItem'),
   'update-scheduled-item': answers<{ agentId: string; id: string; content: string }>().as(
@@ -69,24 +62,11 @@ export const backlogRequests = {
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
   'retry-scheduled-item': answers<Pending>().as('retryScheduledItem'),
   'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
-
-  'schedule-agent-run': answers<{ agentId: string; runAt: number }, { run: ScheduledRun }>().as(
-    'scheduleAgentRun',
-  ),
-  /** `converted`: the run became a scheduled item. */
-  'cancel-scheduled-run': answers<{ agentId: string; id: string; reason?: 'converted' }>().as(
-    'cancelScheduledRun',
-  ),
-  'reschedule-scheduled-run': answers<{ agentId: string; id: string; runAt: number }>().as(
-    'rescheduleScheduledRun',
-  ),
-  'run-scheduled-run-now': answers<{ agentId: string; id: string }>().as('runScheduledRunNow'),
   /** Every agent and all time where nothing narrower is asked. */
   'get-calendar-events': answersBare<
     { from?: number; to?: number; agentIds?: string[] } | undefined,
     CalendarEvent[]
   >([]).as('getCalendarEvents'),
-
   'regen-backlog-item': answers<
     { agentId: string; item: Pick<DraftItem, 'id' | 'type' | 'content' | 'context'> },
     { content: string; title?: string; flairId?: string; flairName?: string; rationale?: string }
@@ -100,7 +80,6 @@ export const backlogRequests = {
     Edited
   >().as('patchPendingItem'),
   'approve-pending-item': answers<Pending>().as('approvePendingItem'),
-
   /** `item` is there when a planned run was turned into the draft. */
   'generate-run-draft': answers<
     { agentId: string; runId?: string; scheduledAt?: number },
@@ -110,5 +89,4 @@ export const backlogRequests = {
   'get-backlog-slot': answers<{ agentId: string; type: DraftType }, { scheduledAt: number }>().as(
     'getBacklogSlot',
   ),
-  'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

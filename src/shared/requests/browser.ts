@@ -32,4 +32,5 @@ export const browserRequests = {
     string,
     { platform: string | null; loggedIn: boolean | null; checkedAt?: string; required: boolean }
   >().internal(),
+  'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

@@ -62,7 +62,6 @@ export const builderRequests = {
   >().as('applyAgentPatch'),
   'save-onboarding-config': answers<OnboardingConfig, SavedAgent>().as('saveOnboardingConfig'),
   'complete-onboarding': answers<OnboardingConfig, SavedAgent>().as('completeOnboarding'),
-
   'scrape-product-site': answers<string, ScrapedSite>().as('scrapeProductSite'),
   /** Rejects with the reason when no profile could be written. */
   'generate-persona': answersBare<

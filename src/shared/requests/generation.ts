@@ -1,6 +1,6 @@
-// Language models and their catalogues, GitHub material, and what agents learn from corrections.
+// Language models, their catalogues and default settings, GitHub material, and what agents learn from corrections.
 
-import type { FeedbackEntry, LearnedRule, LearningMode } from '../records/records.ts';
+import type { DefaultAiSettings, FeedbackEntry, LearnedRule, LearningMode } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
 
 export interface ModelChoice {
@@ -99,4 +99,14 @@ export const generationRequests = {
   'mark-target-rejected': answers<{ agentId: string; url: string; author?: string }>().as(
     'markTargetRejected',
   ),
+  'test-ollama': answers<string, { joke: string }>().as('testOllama'),
+  'test-tarvo-ai': answers<undefined, { joke: string }>().as('testTarvoAi'),
+  /** Refused without a text when signed out. */
+  'get-tarvo-ai-status': answers<undefined, { dailyCap: number; usedToday: number; model: string }>().as(
+    'getTarvoAiStatus',
+  ),
+  'get-default-ai': answersBare<undefined, DefaultAiSettings | null>(null).as('getDefaultAi'),
+  /** Replaces the stored settings whole. */
+  'set-default-ai': answers<DefaultAiSettings>().as('setDefaultAi'),
+  'clear-default-ai': answers<undefined>().as('clearDefaultAi'),
 };

@@ -2,6 +2,9 @@
 // a row gives the channel, the page method, the payload and the answer. A service answers channels
 // with `Handlers`, a page calls `Tarvo`, and the bridge builds `tarvo` from the two maps below.
 
+import { agentsRequests } from './agents.ts';
+import { analyticsRequests } from './analytics.ts';
+import { automationRequests } from './automation.ts';
 import { backlogRequests } from './backlog.ts';
 import { browserRequests } from './browser.ts';
 import { builderRequests } from './builder.ts';
@@ -27,6 +30,9 @@ import { trialRequests } from './trials.ts';
 export const requests = {
   ...shellRequests,
   ...browserRequests,
+  ...agentsRequests,
+  ...automationRequests,
+  ...analyticsRequests,
   ...generationRequests,
   ...outreachRequests,
   ...engineRequests,
@@ -46,6 +52,7 @@ export const requests = {
   ...managementRequests,
 };
 
+export type * from './analytics.ts';
 export type * from './backlog.ts';
 export type * from './browser.ts';
 export type * from './builder.ts';

@@ -1,14 +1,6 @@
-// Account, usage, updates, automation on and off, and the agents as a whole.
+// Account, usage and updates, and the pages of the window.
 
-import type { Agent, AutomationSchedule } from '../records/records.ts';
 import { answers, answersBare } from './request.ts';
-import type {
-  AutomationOperation,
-  RecurringInput,
-  SavedWindow,
-  ScheduleCatalog,
-  TemporaryInput,
-} from './schedules.ts';
 
 export interface UpdateStatus {
   state: 'idle' | 'downloading' | 'ready' | 'waiting-idle' | 'error';
@@ -40,31 +32,14 @@ export const shellRequests = {
   'install-update-now': answers<undefined, { deferred?: boolean }, { reason: 'not-ready' }>().as(
     'installUpdateNow',
   ),
-  'get-automation-session-state': answersBare<
-    undefined,
-    { paused: boolean; running: boolean; queued: number }
-  >({ paused: false, running: false, queued: 0 }).as('getAutomationSessionState'),
-  'resume-automation-session': answers<undefined>().as('resumeAutomationSession'),
-  'start-scheduler': answers<string>().as('startScheduler'),
-  'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
-  'save-recurring-automation': answers<
-    { agentId: string; schedule: RecurringInput; expectedRevision?: number },
-    { schedule: AutomationSchedule; catalog: ScheduleCatalog }
-  >().as('saveRecurringAutomation'),
-  'save-temporary-automation': answers<
-    { agentId: string; schedule: TemporaryInput; scheduleId?: string; expectedRevision?: number },
-    { schedule: SavedWindow; catalog: ScheduleCatalog }
-  >().as('saveTemporaryAutomation'),
-  'mutate-automation-schedule': answers<
-    { agentId: string; scheduleId: string; action: 'pause' | 'resume' | 'cancel'; expectedRevision?: number },
-    { catalog: ScheduleCatalog }
-  >().as('mutateAutomationSchedule'),
-  'apply-automation-changes': answers<
-    { operations: AutomationOperation[] },
-    { results: unknown[]; catalog: ScheduleCatalog },
-    { catalog: ScheduleCatalog }
-  >().as('applyAutomationChanges'),
-  'wake-reset': answers<{ agentIds: string[]; runNow: boolean }>().as('wakeReset'),
-  'duplicate-agent': answers<string, { agentId: string; agent: Agent }>().as('duplicateAgent'),
-  'delete-agent': answers<string>().as('deleteAgent'),
+  'open-dashboard': answers<string | undefined>().as('openDashboard'),
+  'open-dashboard-outreach': answers<string>().as('openDashboardOutreach'),
+  'open-dashboard-actions': answers<string>().as('openDashboardActions'),
+  'open-onboarding': answers<string | undefined>().as('openOnboarding'),
+  'add-agent': answers<undefined>().as('addAgent'),
+  'mark-intro-seen': answers<undefined>().as('markIntroSeen'),
+  'mark-source-asked': answers<string>().as('markSourceAsked'),
+  'open-data-dir': answers<undefined>().as('openDataDir'),
+  'open-url': answers<string>().as('openUrl'),
+  'clear-log-history': answers<undefined>().as('clearLogHistory'),
 };

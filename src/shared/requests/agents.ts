@@ -1,0 +1,11 @@
+// The agents as a whole.
+
+import type { Agent, AgentState, LiveAgent } from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+
+export const agentsRequests = {
+  'get-agents': answersBare<undefined, LiveAgent[]>([]).as('getAgents'),
+  'get-agent-state': answersBare<string, AgentState>({ date: '', log: [] }).as('getAgentState'),
+  'duplicate-agent': answers<string, { agentId: string; agent: Agent }>().as('duplicateAgent'),
+  'delete-agent': answers<string>().as('deleteAgent'),
+};

@@ -1,0 +1,55 @@
+// When agents run: schedules, runs planned once, and automation on and off for the session.
+
+import type { AutomationSchedule, ScheduledRun } from '../records/records.ts';
+import { answers, answersBare } from './request.ts';
+import type {
+  AutomationOperation,
+  RecurringInput,
+  SavedWindow,
+  ScheduleCatalog,
+  TemporaryInput,
+} from './schedules.ts';
+
+export const automationRequests = {
+  'start-scheduler': answers<string>().as('startScheduler'),
+  'stop-scheduler': answers<string>().as('stopScheduler'),
+  'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
+  /** Of every agent when none is named. */
+  'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>().as(
+    'getAutomationCatalog',
+  ),
+  'save-recurring-automation': answers<
+    { agentId: string; schedule: RecurringInput; expectedRevision?: number },
+    { schedule: AutomationSchedule; catalog: ScheduleCatalog }
+  >().as('saveRecurringAutomation'),
+  'save-temporary-automation': answers<
+    { agentId: string; schedule: TemporaryInput; scheduleId?: string; expectedRevision?: number },
+    { schedule: SavedWindow; catalog: ScheduleCatalog }
+  >().as('saveTemporaryAutomation'),
+  'mutate-automation-schedule': answers<
+    { agentId: string; scheduleId: string; action: 'pause' | 'resume' | 'cancel'; expectedRevision?: number },
+    { catalog: ScheduleCatalog }
+  >().as('mutateAutomationSchedule'),
+  'apply-automation-changes': answers<
+    { operations: AutomationOperation[] },
+    { results: unknown[]; catalog: ScheduleCatalog },
+    { catalog: ScheduleCatalog }
+  >().as('applyAutomationChanges'),
+  'schedule-agent-run': answers<{ agentId: string; runAt: number }, { run: ScheduledRun }>().as(
+    'scheduleAgentRun',
+  ),
+  /** `converted`: the run became a scheduled item. */
+  'cancel-scheduled-run': answers<{ agentId: string; id: string; reason?: 'converted' }>().as(
+    'cancelScheduledRun',
+  ),
+  'reschedule-scheduled-run': answers<{ agentId: string; id: string; runAt: number }>().as(
+    'rescheduleScheduledRun',
+  ),
+  'run-scheduled-run-now': answers<{ agentId: string; id: string }>().as('runScheduledRunNow'),
+  'get-automation-session-state': answersBare<
+    undefined,
+    { paused: boolean; running: boolean; queued: number }
+  >({ paused: false, running: false, queued: 0 }).as('getAutomationSessionState'),
+  'resume-automation-session': answers<undefined>().as('resumeAutomationSession'),
+  'wake-reset': answers<{ agentIds: string[]; runNow: boolean }>().as('wakeReset'),
+};
