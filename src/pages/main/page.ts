@@ -1,11 +1,11 @@
 // The main page. Each subject is a file or folder of its own beside this one, and comes in here: its tab in
-// the list of tabs, its start (subscriptions, first requests) in the list below it. What opens from the menu
-// under the user's name stands in `sidebar/profile.ts`.
+// the list of tabs, its start (subscriptions, first requests) in the list below it. What it shows on the cards
+// of agents stands in `on-cards.ts`, what opens from the menu under the user's name in `sidebar/profile.ts`.
 
 import { html } from 'lit-html';
 import { startPage } from '../kit/kit.ts';
 import { actionsTab, startActions } from './actions/actions.ts';
-import { agentsTab, startAgents } from './agents/agents.ts';
+import { agentsTab, setOnCards, startAgents } from './agents/agents.ts';
 import { startAiSettings } from './ai-settings/ai-settings.ts';
 import { analyticsTab, startAnalytics } from './analytics/analytics.ts';
 import { startAutomation } from './automation/automation.ts';
@@ -15,6 +15,7 @@ import { startEvents } from './events.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLog } from './log.ts';
+import { onCards } from './on-cards.ts';
 import { outreachTab } from './outreach/outreach.ts';
 import { startSaveDialog } from './save-dialog.ts';
 import { scheduleTab } from './schedule/schedule.ts';
@@ -28,6 +29,7 @@ import { startWhatsNew } from './whats-new/whats-new.ts';
 import './page.css';
 
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
+setOnCards(onCards);
 
 startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);

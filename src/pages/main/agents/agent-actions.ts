@@ -1,34 +1,15 @@
-// What the buttons and the menu of an agent's card do.
+// What can be done with any agent from its card.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
-import {
-  alertDialog,
-  confirmDialog,
-  icon,
-  type MenuItem,
-  menuButton,
-  showSimpleToast,
-} from '../../kit/kit.ts';
+import { alertDialog, confirmDialog, type MenuItem, showSimpleToast } from '../../kit/kit.ts';
 import { agentChanged, readAgent, readAgents, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
-
-export function actionsMenu(agent: LiveAgent) {
-  return html`<span id="overflow-menu-${agent.id}">${menuButton(`agent-${agent.id}`, {
-    content: icon('more'),
-    label: 'More actions',
-    items: () => [
-      ...modeSwitch(agent),
-      { label: 'Duplicate', icon: 'copy', run: () => duplicate(agent.id) },
-      { label: 'Delete', icon: 'trash', danger: true, run: () => deleteAgent(agent.id) },
-    ],
-  })}</span>`;
-}
 
 /** A run that writes to people ends after the person in hand. */
 export function stopButton({ id }: LiveAgent) {
   const run = state.dmRunState.get(id);
-  if (!run) return nothing;
+  if (!run) return undefined;
   return html`<button class="button danger" ?disabled=${run === 'stopping'} @click=${() => stop(id)}>${
     run === 'stopping' ? 'Stopping…' : 'Stop'
   }</button>`;
@@ -44,16 +25,22 @@ export async function deleteAgent(agentId: string): Promise<void> {
 }
 
 /** Agents that must be reviewed have no choice. */
-function modeSwitch({ id, platform, approvalMode }: LiveAgent): MenuItem[] {
-  if (platformFacts(platform)?.reviewOnly) return [];
+export function modeItem({ id, platform, approvalMode }: LiveAgent): MenuItem | undefined {
+  if (platformFacts(platform)?.reviewOnly) return undefined;
   const isManual = approvalMode === 'manual';
-  return [
-    {
-      label: isManual ? 'Switch to auto-publish' : 'Switch to review',
-      icon: 'swap',
-      run: () => changeMode(id, isManual ? 'auto' : 'manual'),
-    },
-  ];
+  return {
+    label: isManual ? 'Switch to auto-publish' : 'Switch to review',
+    icon: 'swap',
+    run: () => changeMode(id, isManual ? 'auto' : 'manual'),
+  };
+}
+
+export function duplicateItem({ id }: LiveAgent): MenuItem {
+  return { label: 'Duplicate', icon: 'copy', run: () => duplicate(id) };
+}
+
+export function deleteItem({ id }: LiveAgent): MenuItem {
+  return { label: 'Delete', icon: 'trash', danger: true, run: () => deleteAgent(id) };
 }
 
 async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Promise<void> {

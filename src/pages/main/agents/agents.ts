@@ -13,6 +13,10 @@ import { agentCard } from './card.ts';
 import { setFilter, showAgentCard, view } from './view.ts';
 import './agents.css';
 
+export { deleteItem, duplicateItem, modeItem, stopButton } from './agent-actions.ts';
+export { researchBadge } from './card.ts';
+export { type CardLists, type DayCount, type ForAgent, setOnCards } from './card-lists.ts';
+export { healthBanner } from './health-banner.ts';
 export { showAgentCard } from './view.ts';
 
 export const agentsTab: MainTab = {

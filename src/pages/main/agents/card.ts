@@ -2,12 +2,12 @@
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
-import { appLogo, platformBrand, platformTile, region } from '../../kit/kit.ts';
+import { appLogo, icon, menuButton, platformBrand, platformTile, region } from '../../kit/kit.ts';
 import { agentModeText } from '../agent-groups.ts';
 import { automationRow } from '../automation/automation.ts';
 import { state } from '../state.ts';
-import { actionsMenu, deleteAgent, stopButton } from './agent-actions.ts';
-import { healthBanner } from './health-banner.ts';
+import { deleteAgent } from './agent-actions.ts';
+import { badges, banners, buttons, menuItems } from './card-lists.ts';
 import { today } from './today.ts';
 import { view } from './view.ts';
 
@@ -18,15 +18,13 @@ export const agentCard = region((agentId: string) => {
 });
 
 function fullCard(agent: LiveAgent) {
-  const { id, platform, webResearchEnabled } = agent;
+  const { id, platform } = agent;
   const running = state.sidebarRunningIds.has(id);
   const marks = `${running ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
-  const researches =
-    webResearchEnabled && ['twitter-post', 'threads-post', 'linkedin-post'].includes(platform);
   const meta = [platformLabel(platform), account(agent), agentModeText(agent)].filter(Boolean).join(' · ');
   return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
-      <header>${tile(agent, statusDot(agent))}<span class="actions">${stopButton(agent)}${actionsMenu(agent)}</span></header>
-      ${name(agent, researches ? html`<span class="badge" data-tip="Web research enabled">Research</span>` : nothing)}
+      <header>${tile(agent, statusDot(agent))}<span class="actions">${buttons(agent)}${menu(agent)}</span></header>
+      ${name(agent, badges(agent))}
       <div class="meta">
         <span class="cut" data-tip=${meta}>${meta}</span>
         <span class="working" role="status">${running ? html`${appLogo(14)}Working…` : nothing}</span>
@@ -34,7 +32,7 @@ function fullCard(agent: LiveAgent) {
       ${today(agent)}
       ${automationRow(agent)}
     </article>
-    ${healthBanner(agent)}`;
+    ${banners(agent)}`;
 }
 
 function draftCard(agent: LiveAgent) {
@@ -49,6 +47,21 @@ function draftCard(agent: LiveAgent) {
       <button class="button" @click=${() => tarvo.openOnboarding(id)}>Finish setup</button>
     </footer>
   </article>`;
+}
+
+function menu(agent: LiveAgent) {
+  return html`<span id="overflow-menu-${agent.id}">${menuButton(`agent-${agent.id}`, {
+    content: icon('more'),
+    label: 'More actions',
+    items: () => menuItems(agent),
+  })}</span>`;
+}
+
+/** The agent reads up before it writes. */
+export function researchBadge({ platform, webResearchEnabled }: LiveAgent) {
+  return webResearchEnabled && ['twitter-post', 'threads-post', 'linkedin-post'].includes(platform)
+    ? html`<span class="badge" data-tip="Web research enabled">Research</span>`
+    : undefined;
 }
 
 function tile({ platform }: LiveAgent, dot: unknown = nothing) {

@@ -1,13 +1,13 @@
 // Stands under the card of an agent whose schedule was paused because it found nothing to read.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { showSimpleToast, workButton } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
 
 export function healthBanner({ id, healthPausedAt, healthReason, schedulerOn }: LiveAgent) {
   // A pause that the user has ended may still be on record.
-  if (!healthPausedAt || schedulerOn) return nothing;
+  if (!healthPausedAt || schedulerOn) return undefined;
   return html`<div class="banner waiting">
     <p><b>Paused — not finding posts</b> ${healthReason || 'Discovery returned nothing several runs in a row.'}</p>
     ${workButton({ label: 'Try again', look: 'small', run: () => retry(id) })}

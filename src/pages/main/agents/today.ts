@@ -3,10 +3,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts, todayKey } from '../../../shared/shared.ts';
 import { dayText, numberText, timeOfDay } from '../../kit/kit.ts';
+import { dayCount } from './card-lists.ts';
 
 export function today(agent: LiveAgent): TemplateResult {
   const { id, state } = agent;
-  const { count, limit, label, used } = usage(agent);
+  const { count, limit, label, used, note } = usage(agent);
   const reached = used !== undefined && used >= 1;
   return html`<div class="today">
     <p>
@@ -19,6 +20,7 @@ export function today(agent: LiveAgent): TemplateResult {
         : html`<progress id="stat-bar-${id}" class="progress" max="100" value=${Math.min(100, Math.round(100 * used))} aria-label="Used of today's limit"></progress>`
     }
     ${reached ? html`<p id="limit-note-${id}" class="limit-note">Daily limit reached · resets tomorrow</p>` : nothing}
+    ${note ? html`<p id="warmup-${id}" class="count-note">${note}</p>` : nothing}
   </div>`;
 }
 
@@ -30,8 +32,22 @@ function lastAction(id: string, at: number) {
   return html`<time id="stat-last-${id}" data-tip="${dayText(day)}, ${time}">${text}</time>`;
 }
 
+interface Usage {
+  count: string;
+  limit: string;
+  label: string;
+  /** Share of the limit. */
+  used?: number;
+  note?: unknown;
+}
+
 /** An agent that both posts and replies shows two counts, which no single limit fits. */
-function usage(agent: LiveAgent) {
+function usage(agent: LiveAgent): Usage {
+  const told = dayCount(agent);
+  if (told) {
+    const { count, limit, label, note } = told;
+    return { count: numberText(count), limit: numberText(limit), label, used: count / limit, note };
+  }
   const counted = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).today;
   const counts = counted.map(({ count }) => (count && agent.state?.[count]) || 0);
   const limits = counted.map((limit) => dailyLimit(agent, limit));

@@ -1,0 +1,31 @@
+// What stands on the cards of agents, each list in the order in which it shows. A subject adds its own with
+// one entry: a function that gets the agent, and answers undefined where there is nothing to show.
+//
+//   export function draftsButton({ id }: LiveAgent) {
+//     const count = drafts.get(id)?.length;
+//     return count
+//       ? html`<button class="icon-button" aria-label="Review approvals" data-tip="Review approvals" @click=${() => review(id)}>
+//           ${icon('inbox')}<span class="badge number">${count}</span>
+//         </button>`
+//       : undefined;
+//   }
+//
+// When its answer has changed, the subject calls `agentChanged(id)`, which draws this one card again.
+
+import {
+  type CardLists,
+  deleteItem,
+  duplicateItem,
+  healthBanner,
+  modeItem,
+  researchBadge,
+  stopButton,
+} from './agents/agents.ts';
+
+export const onCards: CardLists = {
+  badges: [researchBadge],
+  buttons: [stopButton],
+  menu: [modeItem, duplicateItem, deleteItem],
+  counts: [],
+  banners: [healthBanner],
+};
