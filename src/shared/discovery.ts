@@ -17,6 +17,24 @@ function isLinkedinSource(name: string): name is LinkedinSource {
   return LINKEDIN_DISCOVERY_SOURCES.includes(name as LinkedinSource);
 }
 
+/** What an Instagram agent looks for: the first of its lists that holds anything, never a mixture. */
+export function resolveInstagramDiscoveryTerms(
+  agent: Pick<Agent, 'instagramDiscoveryTerms' | 'dmKeywords' | 'icpProfile'>,
+): string[] {
+  const lists = [agent.instagramDiscoveryTerms, agent.dmKeywords, agent.icpProfile?.searchKeywords];
+  return lists.map(normalizeInstagramDiscoveryTerms).find((terms) => terms.length > 0) ?? [];
+}
+
+/** Up to twelve phrases that differ in more than their case. */
+export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
+  const terms = new Map<string, string>();
+  for (const entry of Array.isArray(stored) ? stored : []) {
+    const term = typeof entry === 'string' ? entry.replace(/\s+/g, ' ').trim().slice(0, 160).trim() : '';
+    if (term && !terms.has(term.toLowerCase())) terms.set(term.toLowerCase(), term);
+  }
+  return [...terms.values()].slice(0, 12);
+}
+
 /** Own hashtags, then what the outreach agents on the same account look for. */
 export function instagramCommentDiscoveryTerms(agent: Agent, agents: readonly Agent[]): string[] {
   const account = normHandle(agent.instagramHandle);

@@ -31,3 +31,11 @@ export function linkedinSlug(address: unknown): string | undefined {
 export function linkedinProfileUrl(slug: string): string {
   return `https://www.linkedin.com/in/${encodeURIComponent(slug)}/`;
 }
+
+/** A community's name on Reddit, without "r/" before it. */
+export function subredditName(name: string): string {
+  return name
+    .trim()
+    .replace(/^\/?r\//i, '')
+    .trim();
+}

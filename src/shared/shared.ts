@@ -15,5 +15,6 @@ export * from './platforms.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';
+export * from './settings/settings.ts';
 export * from './terms-version.ts';
 export * from './token-overlap.ts';

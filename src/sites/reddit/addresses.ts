@@ -1,5 +1,7 @@
 // Addresses and names on Reddit.
 
+export { subredditName } from '../../shared/shared.ts';
+
 export const homeUrl = 'https://www.reddit.com/';
 
 /** The community that an address lies in, as it is written there. */
@@ -11,14 +13,6 @@ export function subredditOf(url: string): string | undefined {
 export function isSamePost(one: string, other: string): boolean {
   const [id, otherId] = [one, other].map((url) => /\/comments\/([^/?#]+)/.exec(url)?.[1]);
   return id !== undefined && id === otherId;
-}
-
-/** A community's name without "r/" before it. */
-export function subredditName(name: string): string {
-  return name
-    .trim()
-    .replace(/^\/?r\//i, '')
-    .trim();
 }
 
 /** A user's name without "u/" before it. */

@@ -1,0 +1,34 @@
+// The agent behind a business profile, which writes e-mails.
+
+import type { Agent, EmailSequenceStep, EmailSource } from '../records/records.ts';
+import { IDENTITY, OUTREACH } from './common.ts';
+import { data, flag, list, number, persona, text } from './setting.ts';
+
+const SOURCES: EmailSource[] = ['google-local', 'product-hunt', 'hacker-news', 'github'];
+
+export const emailOutreach = {
+  ...IDENTITY,
+  proofPoints: persona(text()),
+  offer: persona(text()),
+  ...OUTREACH,
+  campaignId: data<string | null | undefined>(undefined),
+  emailAccountId: data<string | null | undefined>(undefined),
+  emailSequence: data<EmailSequenceStep[] | null | undefined>(undefined, {
+    from: ({ emailSequence }: Agent) => (Array.isArray(emailSequence) ? emailSequence : undefined),
+  }),
+  discoverySources: list(SOURCES),
+  localSearchQueries: list(),
+  listMode: text('exclusive'),
+  emailTone: text('warm and direct'),
+  contactQualityRules: text(),
+  goodEmailExample: text(),
+  badEmailExample: text(),
+  allowRoleAddresses: flag(),
+  followUpEnabled: flag(true),
+  dailyDraftGoal: number(10),
+  prospectsPerCycle: number(3),
+  minFitScore: number(45),
+  maxPagesPerCycle: number(20),
+  maxPagesPerDay: number(60),
+  maxPerDomain: number(2),
+};

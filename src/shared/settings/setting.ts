@@ -1,0 +1,118 @@
+// How one setting of an agent is described: what kind of value it holds, what counts while nothing is
+// stored, and within which limits a run reads it.
+
+import type { Agent } from '../records/records.ts';
+
+export interface SettingFacts<Value = unknown> {
+  kind: 'text' | 'list' | 'number' | 'flag' | 'choice' | 'data';
+  /** What counts while nothing is stored. */
+  unset: Value;
+  /** Where more than the stored value decides: what to take in its place. */
+  from?(agent: Agent): unknown;
+  /** Where a run finds it, when not in its configuration; `no`: whoever needs it reads the agent. */
+  run?: 'persona' | 'both' | 'no';
+
+  /** A run reads lower and higher numbers as these; without `least` a number below 0 counts as unset. */
+  least?: number;
+  most?: number;
+  /** A stored 0 is meant, and does not count as unset. */
+  zero?: true;
+  /** What can be chosen; anything else counts as unset. */
+  options?: readonly string[];
+  /** Brings an entry of a list to the form in which it is kept; one that comes out empty is dropped. */
+  clean?(entry: string): string;
+}
+
+type More = Partial<Omit<SettingFacts, 'kind' | 'unset'>>;
+
+/** What the user writes. */
+export const text = (unset = '', more?: More): SettingFacts<string> => ({ kind: 'text', unset, ...more });
+
+/** Several texts, without empty ones. */
+export const list = <Entry extends string = string>(
+  unset: Entry[] = [],
+  more?: More,
+): SettingFacts<Entry[]> => ({
+  kind: 'list',
+  unset,
+  ...more,
+});
+
+export const number = (unset: number, more?: More): SettingFacts<number> => ({
+  kind: 'number',
+  unset,
+  ...more,
+});
+
+/** On only when it was switched on; with `true`, off only when it was switched off. */
+export const flag = (unset = false, more?: More): SettingFacts<boolean> => ({ kind: 'flag', unset, ...more });
+
+/** One of several. */
+export const choice = <Option extends string>(
+  options: readonly Option[],
+  unset: Option = options[0],
+  more?: More,
+): SettingFacts<Option> => ({ kind: 'choice', options, unset, ...more });
+
+/** Whatever is stored, empty or not. */
+export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => ({
+  kind: 'data',
+  unset,
+  ...more,
+});
+
+/** Read by others than runs. */
+export const aside = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
+  ...setting,
+  run: 'no',
+});
+/** Says who the agent speaks as. */
+export const persona = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
+  ...setting,
+  run: 'persona',
+});
+/** The same, and needed among the other settings too. */
+export const alsoPersona = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
+  ...setting,
+  run: 'both',
+});
+
+/** The value that counts for the agent. A list is a new one each time, for the receiver to change. */
+export function valueFor<Value>(setting: SettingFacts<Value>, agent: Agent, name: string): Value {
+  const value = meant(setting, setting.from ? setting.from(agent) : agent[name]) ?? setting.unset;
+  return (Array.isArray(value) ? [...value] : value) as Value;
+}
+
+/** Undefined for what does not count as set; files of other versions hold other things as well. */
+function meant(setting: SettingFacts, stored: unknown): unknown {
+  switch (setting.kind) {
+    case 'text':
+      return typeof stored === 'string' && stored ? stored : undefined;
+    case 'flag':
+      return typeof stored === 'boolean' ? stored : undefined;
+    case 'choice':
+      return setting.options?.find((option) => option === String(stored).toLowerCase());
+    case 'list':
+      return Array.isArray(stored) ? cleaned(setting, stored) : undefined;
+    case 'number':
+      return numberOf(setting, stored);
+    case 'data':
+      return stored;
+  }
+}
+
+function numberOf({ least, most = Infinity, zero }: SettingFacts, stored: unknown): number | undefined {
+  const number = stored === null || stored === '' ? NaN : Number(stored);
+  if (!Number.isFinite(number) || (number === 0 && !zero) || (number < 0 && least === undefined)) {
+    return undefined;
+  }
+  return Math.min(Math.max(number, least ?? 0), most);
+}
+
+const cleaned = ({ clean }: SettingFacts, stored: unknown[]) =>
+  clean ? withoutEmpty(withoutEmpty(stored).map(clean)) : withoutEmpty(stored);
+
+/** The texts of a list as it is stored, trimmed. */
+export function withoutEmpty(texts: unknown): string[] {
+  return Array.isArray(texts) ? texts.map((text) => String(text ?? '').trim()).filter(Boolean) : [];
+}

@@ -1,0 +1,74 @@
+// What can be set about each kind of agent: one description for the set-up of an agent, for what is stored
+// and for what a run reads. A new setting is one entry in the file of its site.
+
+import type {
+  Agent,
+  AgentSettings,
+  ContextPersona,
+  PlatformConfigs,
+  PlatformKey,
+} from '../records/records.ts';
+import { emailOutreach } from './email.ts';
+import { linkedinComment, linkedinOutreach, linkedinPost } from './linkedin.ts';
+import { facebook, instagram, instagramDm } from './meta.ts';
+import { redditDm, redditPost, redditReply } from './reddit.ts';
+import { type SettingFacts, valueFor } from './setting.ts';
+import { threadsFeed } from './threads.ts';
+import { xDm, xFeed } from './x.ts';
+
+export { type SettingFacts, withoutEmpty } from './setting.ts';
+
+/** What a run reads as it stands on the agent. E-mail and LinkedIn sources have one name, but two meanings. */
+type RunName<Key extends PlatformKey> = Exclude<
+  keyof PlatformConfigs[Key] & keyof AgentSettings,
+  Key extends 'linkedin-outreach' ? 'discoverySources' : never
+>;
+
+/** The part of a run's configuration that comes from the agent's own settings. */
+export type RunSettings<Key extends PlatformKey> = Pick<PlatformConfigs[Key], RunName<Key>>;
+
+/** Each setting that runs read has to be here, with a value of the right type. */
+type Described = {
+  [Key in PlatformKey]: { [Name in RunName<Key>]-?: SettingFacts<PlatformConfigs[Key][Name]> } & {
+    [Name in keyof AgentSettings]?: SettingFacts;
+  };
+};
+
+export const SETTINGS = {
+  twitter: xFeed,
+  'twitter-post': xFeed,
+  'twitter-reply': xFeed,
+  'github-twitter': xFeed,
+  'twitter-dm': xDm,
+  'threads-post': threadsFeed,
+  'threads-reply': threadsFeed,
+  instagram,
+  'instagram-dm': instagramDm,
+  facebook,
+  'linkedin-post': linkedinPost,
+  'linkedin-comment': linkedinComment,
+  'linkedin-outreach': linkedinOutreach,
+  'reddit-reply': redditReply,
+  'reddit-post': redditPost,
+  'reddit-dm': redditDm,
+  'email-outreach': emailOutreach,
+} satisfies Described;
+
+/**
+ * The agent's settings as a run reads them, each with its default and within its limits. What depends on
+ * the run or on other agents is added by the agent's own module.
+ */
+export function readSettings<Key extends PlatformKey>(
+  kind: Key,
+  agent: Agent,
+): { persona: Partial<ContextPersona>; config: RunSettings<Key> } {
+  const persona: Record<string, unknown> = {};
+  const config: Record<string, unknown> = {};
+  for (const [name, setting] of Object.entries<SettingFacts>(SETTINGS[kind])) {
+    if (setting.run === 'no') continue;
+    const value = valueFor(setting, agent, name);
+    if (setting.run) persona[name] = value;
+    if (setting.run !== 'persona') config[name] = value;
+  }
+  return { persona, config: config as RunSettings<Key> };
+}
