@@ -6,9 +6,11 @@ import { createBrowser } from '../browser/browser.ts';
 import { createBuilder } from '../builder/builder.ts';
 import { createActivity, createEngine } from '../engine/engine.ts';
 import {
+  createCompanyWriter,
   createGithubRequests,
   createLearning,
   createLlm,
+  createSiteReader,
   sweepVisionCache,
   visionCacheDir,
 } from '../generation/generation.ts';
@@ -111,6 +113,7 @@ export async function compose(surroundings: Surroundings) {
     beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
     endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
   });
+  const company = createCompanyWriter(host, { llm: models.llm, scrapeSite: createSiteReader(browser) });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { outreach, chooseSavePath: saving.chooseSavePath });
   const engine = createEngine(host, {
@@ -143,6 +146,7 @@ export async function compose(surroundings: Surroundings) {
     models.handlers,
     learning.handlers,
     createGithubRequests({ pickFolder: async (title) => (await pages?.window()?.pickFolder(title)) ?? null }),
+    company.handlers,
     browser.handlers,
     engine.handlers,
     activity.handlers,

@@ -1,0 +1,88 @@
+// What the user's company is about: its site, the voice in which it speaks, and whom it wants to reach.
+// The texts are written before an agent has a model of its own, so the account's backend names one.
+
+import { type Handlers, messageOf, type VoiceProfile } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { Llm, LlmCallConfig } from '../llm/llm.ts';
+import type { Prompt } from '../prompts/prompts.ts';
+import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
+import type { ScrapeSite } from './site.ts';
+import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
+
+export { createSiteReader, type ScrapeSite } from './site.ts';
+export type { VoiceInput } from './voice-prompt.ts';
+
+export interface CompanyWriter {
+  /** Throws a sentence for the user when no profile could be written. */
+  generateVoiceProfile(input: VoiceInput): Promise<VoiceProfile>;
+  handlers: Handlers;
+}
+
+const ATTEMPTS = 2;
+
+export function createCompanyWriter(
+  { session }: Pick<Host, 'session'>,
+  { llm, scrapeSite }: { llm: Llm; scrapeSite: ScrapeSite },
+): CompanyWriter {
+  async function personaSettings(token: string): Promise<LlmCallConfig> {
+    const settings = await session.apiGet<LlmCallConfig & { ok?: boolean; error?: string }>(
+      '/config/persona-key',
+      token,
+    );
+    if (settings.ok === false) throw new Error(settings.error || 'No language model is available right now.');
+    return settings.provider === 'claude'
+      ? { ...settings, model: 'claude-sonnet-4-6', maxTokens: 4_000, timeoutMs: 60_000 }
+      : settings;
+  }
+
+  /** Asks once more when an answer is of no use. */
+  async function ask<T>(
+    { system, user }: Prompt,
+    settings: LlmCallConfig,
+    read: (answer: string) => T,
+  ): Promise<T> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        const messages = [
+          { role: 'system' as const, content: system },
+          { role: 'user' as const, content: user },
+        ];
+        return read(await llm(messages, { ...settings }));
+      } catch (error) {
+        if (attempt === ATTEMPTS) throw error;
+      }
+    }
+  }
+
+  async function generateVoiceProfile(input: VoiceInput): Promise<VoiceProfile> {
+    const token = session.getStoredToken();
+    if (!token) throw new Error('Not authenticated');
+    return ask(buildVoiceProfilePrompts(input), await personaSettings(token), (answer) => {
+      const profile = parseVoiceProfileResponse(answer);
+      if (!profile) throw new Error('Voice profile response could not be parsed');
+      return profile;
+    });
+  }
+
+  return {
+    generateVoiceProfile,
+    handlers: {
+      'scrape-product-site': scrapeSite,
+      'generate-persona': generateVoiceProfile,
+      async 'generate-icp-profile'({ productUrl, ...wishes }) {
+        const token = session.getStoredToken();
+        if (!token) return { ok: false, error: 'Sign in required' };
+        const site = await scrapeSite(productUrl);
+        if (!site.ok) return { ok: false, error: `Could not read that site: ${site.error}` };
+        try {
+          const settings = await personaSettings(token);
+          const icpProfile = await ask(buildIcpPrompts(site, wishes), settings, readIcpProfile);
+          const { url, title, description } = site;
+          return { ok: true, icpProfile, scrapedSite: { url, title, description } };
+        } catch (error) {
+          return { ok: false, error: messageOf(error) || 'ICP generation failed' };
+        }
+      },
+    },
+  };
+}

@@ -1,0 +1,129 @@
+// Reads the site of the user's product, so that nobody has to describe it: in a page of the browser that
+// nobody sees, and without one where that fails.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { HTTPRequest, Page } from 'puppeteer-core';
+import { type HiddenPage, withCdpTimeout } from '../../browser/browser.ts';
+import { type IpcResult, messageOf, type ScrapedSite } from '../../shared/shared.ts';
+import { type Dom, readPage } from '../../sites/sites.ts';
+import { hasContent, MOST_BODY, MOST_HEADINGS, type PageFacts } from './html.ts';
+import { isInsideAddress, leadsInside } from './network.ts';
+import { LEADS_INSIDE, NOTHING_READABLE, scrapeSiteViaHttp } from './plain-read.ts';
+
+/** Never throws. */
+export type ScrapeSite = (address: string) => Promise<IpcResult<Omit<ScrapedSite, 'ok'>>>;
+
+export interface SiteReaderOptions {
+  newHiddenPage(): Promise<HiddenPage>;
+  buildChromeUA(): string;
+  /** Which addresses lie in the user's own network. */
+  isInside?(address: string): boolean;
+}
+
+const LOAD_MS = 15_000;
+const READ_MS = 5_000;
+/** How long a page that scripts draw may take until it shows something. */
+const DRAWN_MS = 3_000;
+const LEAST_DRAWN = 200;
+
+export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
+  const { newHiddenPage, buildChromeUA, isInside = isInsideAddress } = options;
+
+  return async (address) => {
+    const typed = typeof address === 'string' ? address.trim() : '';
+    if (!typed) return { ok: false, error: 'URL required' };
+    const url = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
+    // Who names an address of their own network means it; nobody else may lead there.
+    const mayEnter = await leadsInside(url, isInside);
+    const isForbidden = async (next: string) => !mayEnter && (await leadsInside(next, isInside));
+    try {
+      return { ok: true, url, ...(await readInBrowser(url, isForbidden)) };
+    } catch (failure) {
+      try {
+        const facts = await scrapeSiteViaHttp(url, { userAgent: buildChromeUA(), isForbidden });
+        return { ok: true, url, ...facts };
+      } catch (error) {
+        return { ok: false, error: messageOf(failure) || messageOf(error) };
+      }
+    }
+  };
+
+  async function readInBrowser(
+    url: string,
+    isForbidden: (url: string) => Promise<boolean>,
+  ): Promise<PageFacts> {
+    const { page, close } = await newHiddenPage();
+    try {
+      const refused = await guard(page, isForbidden);
+      const response = await page
+        .goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS })
+        .catch((error) => {
+          throw refused.yes ? new Error(LEADS_INSIDE) : error;
+        });
+      const status = response?.status() ?? 0;
+      if (status >= 400) throw new Error(`HTTP ${status}`);
+      await untilDrawn(page);
+      if (refused.yes) throw new Error(LEADS_INSIDE);
+      const read = () => readPage(page, readFacts, MOST_HEADINGS, MOST_BODY);
+      const facts = await withCdpTimeout(read, READ_MS, 'read page');
+      if (!hasContent(facts)) throw new Error(NOTHING_READABLE);
+      return facts;
+    } finally {
+      await close().catch(() => {});
+    }
+  }
+}
+
+/** Keeps the page itself out of the user's network, wherever redirects and scripts lead it. */
+async function guard(page: Page, isForbidden: (url: string) => Promise<boolean>) {
+  const refused = { yes: false };
+  await page.setRequestInterception(true);
+  page.on('request', async (request: HTTPRequest) => {
+    const isPage = request.isNavigationRequest() && request.frame() === page.mainFrame();
+    if (isPage && (await isForbidden(request.url()))) {
+      refused.yes = true;
+      await request.abort('accessdenied').catch(() => {});
+    } else {
+      await request.continue().catch(() => {});
+    }
+  });
+  return refused;
+}
+
+/** Many sites are empty until their scripts have drawn them; a short one is done when it keeps still. */
+async function untilDrawn(page: Page): Promise<void> {
+  const end = Date.now() + DRAWN_MS;
+  for (let still = 0, before = 0; still < 5 && Date.now() < end; await pause(100)) {
+    const length = await readPage(page, (dom) => dom.allText().length).catch(() => 0);
+    if (length >= LEAST_DRAWN) return;
+    still = length > 0 && length === before ? still + 1 : 0;
+    before = length;
+  }
+}
+
+function readFacts(dom: Dom, mostHeadings: number, mostBody: number): PageFacts {
+  const meta = (name: string) =>
+    document
+      .querySelector<HTMLMetaElement>(`meta[name="${name}" i], meta[property="${name}" i]`)
+      ?.content.trim() ?? '';
+  const single = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+  const body = document.body?.cloneNode(true) as HTMLElement | undefined;
+  for (const element of body?.querySelectorAll('script, style, noscript, nav, footer') ?? [])
+    element.remove();
+  // A copy has no lines of its own: what stands in two blocks must not run together.
+  const blocks =
+    'address, article, aside, br, dd, div, dt, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th';
+  for (const element of body?.querySelectorAll(blocks) ?? []) element.before(' ');
+  return {
+    title: document.title.trim(),
+    description: meta('description') || meta('og:description'),
+    ogTitle: meta('og:title'),
+    ogSiteName: meta('og:site_name'),
+    headings: dom
+      .findAll('h1, h2')
+      .map((heading) => single(heading.textContent))
+      .filter(Boolean)
+      .slice(0, mostHeadings),
+    bodyText: single(body?.textContent).slice(0, mostBody),
+  };
+}
