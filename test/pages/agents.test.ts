@@ -232,7 +232,7 @@ describe('the menu of a card', () => {
       answers: { deleteAgent: () => Promise.reject(new Error('The disk is full.')) },
     });
     await choose('maya', 'Delete');
-    await main.reads('.question p', 'Delete this agent? This cannot be undone.');
+    await main.reads('.question p', 'Delete Maya? This cannot be undone.');
     await answer('Cancel');
     await choose('maya', 'Delete');
     await answer('Delete');

@@ -227,7 +227,7 @@ describe('what is stored', () => {
     await keep('secret');
     expect(await shown()).toBe('••••••');
     await keep('sk-123456789');
-    expect(await shown()).toBe(`sk-123${'•'.repeat(6)}6789`);
+    expect(await shown()).toBe(`sk-1${'•'.repeat(6)}89`);
     const key = `sk-proj-${'x'.repeat(28)}abcd`;
     await keep(key);
     expect(await shown()).toBe(`sk-pro${'•'.repeat(30)}abcd`);

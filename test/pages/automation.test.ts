@@ -292,7 +292,7 @@ describe('the editor', () => {
     await main.reads(`${modal} li:nth-of-type(2)`, /^One-time .* Edit Pause Cancel$/);
 
     await main.click(`${modal} li:nth-of-type(2) .danger`);
-    await main.reads('.question .modal-body', 'Cancel this automation schedule?');
+    await main.reads('.question .modal-body', /^Cancel this automation schedule\? \S/);
     await main.click('.question button::-p-text(Keep it)');
     await gone('.question');
     expect(main.count('mutateAutomationSchedule')).toBe(0);

@@ -173,6 +173,34 @@ describe('a menu', () => {
     await sample.page.keyboard.press('Escape');
     expect(await focused()).toBe('open-menu');
   });
+
+  test('closes when the page moves under it', async () => {
+    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView());
+    await sample.click('#open-menu');
+    await inPage(`document.querySelector('.sample').scrollBy(0, -40)`);
+    await gone('.menu');
+  });
+});
+
+test('a key that is held down answers no question, and Enter destroys nothing', async () => {
+  const { keyboard } = sample.page;
+  const hold = () => keyboard.down('Enter');
+  await sample.page.focus('#open-menu');
+  await hold();
+  await hold();
+  expect(await exists('.menu')).toBe(true);
+  await keyboard.up('Enter');
+  await keyboard.press('Escape');
+
+  await inPage(`document.title = ''`);
+  await sample.page.focus('#open-confirm');
+  await hold();
+  await sample.page.waitForSelector('.question');
+  await hold();
+  expect(await exists('.question')).toBe(true);
+  await keyboard.up('Enter');
+  await keyboard.press('Enter');
+  await sample.page.waitForFunction(() => document.title === 'false');
 });
 
 test('a second toast stays for its own time', async () => {
@@ -228,4 +256,15 @@ test('a tooltip shows for the pointer and for the keyboard', async () => {
   await sample.page.keyboard.up('Shift');
   await sample.page.keyboard.press('Tab');
   await sample.reads('.tip:popover-open', 'More actions');
+});
+
+test('a tooltip repeats only what is cut off', async () => {
+  await inPage(`document.querySelector('.sample').insertAdjacentHTML('afterbegin',
+    '<p data-tip="Scheduled"><span id="name" class="cut" data-tip="Maya for Northwind" style="display: block">Maya for Northwind</span></p>')`);
+  await sample.page.hover('#name');
+  await sample.reads('.tip:popover-open', 'Scheduled');
+  await inPage(`document.getElementById('name').style.width = '60px'`);
+  await sample.page.mouse.move(5, 5);
+  await sample.page.hover('#name');
+  await sample.reads('.tip:popover-open', 'Maya for Northwind');
 });

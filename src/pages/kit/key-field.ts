@@ -86,8 +86,10 @@ class Field extends AsyncDirective {
 
 export const keyField = directive(Field) as (options: KeyField) => unknown;
 
-/** Long keys can still be told apart. */
+/** Long keys can still be told apart, by half of their characters at most. */
 function masked(key: string): string {
   if (key.length <= 8) return '•'.repeat(key.length);
-  return key.slice(0, 6) + '•'.repeat(Math.max(6, key.length - 10)) + key.slice(-4);
+  const shown = Math.min(10, Math.floor(key.length / 2));
+  const last = Math.floor(shown * 0.4);
+  return key.slice(0, shown - last) + '•'.repeat(key.length - shown) + key.slice(-last);
 }

@@ -66,4 +66,11 @@ declare global {
 export function startPage(content: unknown): void {
   render(content, document.getElementById('page') as HTMLElement);
   startTips();
+  document.addEventListener('keydown', pressOnce);
+}
+
+/** A key that is held down presses one button, not also the one that has the focus after it. */
+function pressOnce(event: KeyboardEvent): void {
+  if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement)
+    event.preventDefault();
 }

@@ -31,7 +31,7 @@ export interface MenuButton {
   upwards?: boolean;
 }
 
-let open: { key: string; button: HTMLElement } | undefined;
+let open: { key: string; button: HTMLElement; top: number } | undefined;
 
 /** `key` names the menu on this page: `agent-menu-<id>`. */
 export const menuButton = region((key: string, menu: MenuButton) => {
@@ -61,6 +61,7 @@ export function closeMenu(): void {
   document.removeEventListener('click', onClickBeside);
   document.removeEventListener('keydown', onKey, true);
   removeEventListener('resize', closeMenu);
+  removeEventListener('scroll', onScroll, true);
   menuButton.draw(was.key);
 }
 
@@ -69,7 +70,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   closeMenu();
   if (wasOpen) return;
   const button = event.currentTarget as HTMLElement;
-  open = { key, button };
+  open = { key, button, top: button.getBoundingClientRect().top };
   menuButton.draw(key);
   place(panel(), button, menu.upwards === true);
   // A click that the keyboard made has no count.
@@ -78,6 +79,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   document.addEventListener('click', onClickBeside);
   document.addEventListener('keydown', onKey, true);
   addEventListener('resize', closeMenu);
+  addEventListener('scroll', onScroll, true);
 }
 
 function drawItem(item: MenuItem | 'line') {
@@ -110,6 +112,11 @@ function items(): HTMLElement[] {
 
 function onClickBeside(event: MouseEvent): void {
   if (!panel().contains(event.target as Node)) closeMenu();
+}
+
+/** The menu would stay where it is, and end up beside something else. */
+function onScroll(): void {
+  if (open && open.button.getBoundingClientRect().top !== open.top) closeMenu();
 }
 
 function onKey(event: KeyboardEvent): void {

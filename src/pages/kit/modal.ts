@@ -58,14 +58,14 @@ export function openModal(options: ModalOptions): Overlay {
   return modal;
 }
 
-/** A question with two answers. Escape means no. */
+/** A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys something. */
 export function confirmDialog(
   question: string,
   { yes = 'OK', no = 'Cancel', danger = false }: { yes?: string; no?: string; danger?: boolean } = {},
 ): Promise<boolean> {
   return ask(question, (answer) => [
-    html`<button class="button" @click=${() => answer(false)}>${no}</button>`,
-    html`<button class="button ${danger ? 'danger' : 'primary'}" autofocus @click=${() => answer(true)}>${yes}</button>`,
+    html`<button class="button" ?autofocus=${danger} @click=${() => answer(false)}>${no}</button>`,
+    html`<button class="button ${danger ? 'danger' : 'primary'}" ?autofocus=${!danger} @click=${() => answer(true)}>${yes}</button>`,
   ]);
 }
 

@@ -1,4 +1,5 @@
-// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard.
+// Tooltips: the text in an element's `data-tip`, for the pointer and for the keyboard. One that repeats what
+// the element shows comes only when that is cut off.
 
 import { html, render } from 'lit-html';
 
@@ -34,7 +35,7 @@ export function startTips(): void {
     tip.style.left = `${left}px`;
   };
   const enter = (target: EventTarget | null, delay: number) => {
-    const element = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+    const element = target instanceof Element ? owning(target) : null;
     if (element === owner) return;
     hide();
     if (!element) return;
@@ -49,4 +50,16 @@ export function startTips(): void {
   for (const gone of ['pointerdown', 'focusout', 'keydown', 'wheel'])
     document.addEventListener(gone, hide, { passive: true });
   document.documentElement.addEventListener('pointerleave', hide);
+}
+
+/** The innermost element around `target` that has something to add. */
+function owning(target: Element): HTMLElement | null {
+  const element = target.closest<HTMLElement>('[data-tip]');
+  return element && showsTip(element) && element.parentElement ? owning(element.parentElement) : element;
+}
+
+function showsTip(element: HTMLElement): boolean {
+  const { textContent, dataset, scrollWidth, clientWidth, scrollHeight, clientHeight } = element;
+  const isWhole = scrollWidth <= clientWidth && scrollHeight <= clientHeight;
+  return isWhole && textContent.includes(dataset.tip ?? '');
 }

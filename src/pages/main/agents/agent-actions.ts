@@ -15,12 +15,12 @@ export function stopButton({ id }: LiveAgent) {
   }</button>`;
 }
 
-export async function deleteAgent(agentId: string): Promise<void> {
-  if (!(await confirmDialog('Delete this agent? This cannot be undone.', { yes: 'Delete', danger: true })))
-    return;
-  const answer = await answerTo(tarvo.deleteAgent(agentId));
+export async function deleteAgent({ id, personaName }: LiveAgent): Promise<void> {
+  const question = `Delete ${personaName?.trim() || 'this agent'}? This cannot be undone.`;
+  if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
+  const answer = await answerTo(tarvo.deleteAgent(id));
   if (!answer.ok) return alertDialog(answer.error || 'Could not delete agent.');
-  state.agentsMap.delete(agentId);
+  state.agentsMap.delete(id);
   agentChanged(null);
 }
 
@@ -39,8 +39,8 @@ export function duplicateItem({ id }: LiveAgent): MenuItem {
   return { label: 'Duplicate', icon: 'copy', run: () => duplicate(id) };
 }
 
-export function deleteItem({ id }: LiveAgent): MenuItem {
-  return { label: 'Delete', icon: 'trash', danger: true, run: () => deleteAgent(id) };
+export function deleteItem(agent: LiveAgent): MenuItem {
+  return { label: 'Delete', icon: 'trash', danger: true, run: () => deleteAgent(agent) };
 }
 
 async function changeMode(agentId: string, approvalMode: 'auto' | 'manual'): Promise<void> {

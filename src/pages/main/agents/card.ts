@@ -43,7 +43,7 @@ function draftCard(agent: LiveAgent) {
     <p class="meta">${platformLabel(platform)} · setup incomplete</p>
     <p class="hint">You haven't finished setting this agent up. Pick up where you left off.</p>
     <footer>
-      <button class="button" @click=${() => deleteAgent(id)}>Delete</button>
+      <button class="button" @click=${() => deleteAgent(agent)}>Delete</button>
       <button class="button" @click=${() => tarvo.openOnboarding(id)}>Finish setup</button>
     </footer>
   </article>`;

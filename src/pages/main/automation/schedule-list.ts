@@ -41,7 +41,7 @@ export function scheduleList(options: {
       ${workButton({
         label: 'Cancel',
         look: 'small danger',
-        run: async () => (await mayCancel()) && change(schedule, 'cancel'),
+        run: async () => (await mayCancel(summary)) && change(schedule, 'cancel'),
       })}
     </li>`;
   };
@@ -51,5 +51,9 @@ export function scheduleList(options: {
   </section>`;
 }
 
-const mayCancel = () =>
-  confirmDialog('Cancel this automation schedule?', { yes: 'Cancel schedule', no: 'Keep it', danger: true });
+const mayCancel = (summary: string) =>
+  confirmDialog(`Cancel this automation schedule?\n${summary}`, {
+    yes: 'Cancel schedule',
+    no: 'Keep it',
+    danger: true,
+  });

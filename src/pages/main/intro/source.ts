@@ -60,7 +60,12 @@ export function source({ draw, next, answered }: Question) {
             @input=${(event: InputEvent) => {
               typed = (event.target as HTMLInputElement).value;
             }}
-            @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && !event.isComposing && next()}
+            @keydown=${(event: KeyboardEvent) => {
+              if (event.key !== 'Enter' || event.isComposing) return;
+              // The same key would press the button that gets the focus.
+              event.preventDefault();
+              next();
+            }}
           />`
         : nothing
     }</div>`;
