@@ -20,6 +20,8 @@
 // `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`
 // and the like are templates.
 //
+// `providerCard` asks for a language model and tries it out, with a `newDraft` for each of the `PROVIDERS`.
+//
 // A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
 //
 //   const modal = openModal({
@@ -39,6 +41,7 @@ import './base.css';
 import './controls.css';
 import './surfaces.css';
 import './overlays.css';
+import './providers/providers.css';
 
 import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
@@ -52,6 +55,9 @@ export { alertDialog, confirmDialog, type ModalOptions, openModal } from './moda
 export { emptyState, failedState, loadingState } from './notice.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
+export { providerCard } from './providers/card.ts';
+export { isVerified, newDraft } from './providers/draft.ts';
+export { PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
 export { type Region, region } from './region.ts';
 export { type Tab, tabs } from './tabs.ts';
 export { showSimpleToast } from './toast.ts';

@@ -3,10 +3,18 @@
 
 import { html, nothing } from 'lit-html';
 import { type AiProvider, answerTo, type IpcResult } from '../../../shared/shared.ts';
-import { numberText, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
-import { providerCard } from './card.ts';
-import { isVerified, newDraft } from './draft.ts';
-import { PROVIDERS, storedLabel, toStored } from './providers.ts';
+import {
+  isVerified,
+  newDraft,
+  numberText,
+  openModal,
+  PROVIDERS,
+  providerCard,
+  showSimpleToast,
+  storedLabel,
+  toStored,
+  workButton,
+} from '../../kit/kit.ts';
 import './ai-settings.css';
 
 const listeners: (() => void)[] = [];

@@ -1,7 +1,9 @@
 // One provider: a card that opens when it is chosen, and shows what it needs and how its test went.
 
 import { html, nothing } from 'lit-html';
-import { icon, keyField, workButton } from '../../kit/kit.ts';
+import { icon } from '../icon.ts';
+import { keyField } from '../key-field.ts';
+import { workButton } from '../work-button.ts';
 import { type Draft, fetchModels, testConnection } from './draft.ts';
 import { type Editing, endpointFields, geminiModels, ollamaModel, openCodexHint } from './fields.ts';
 import { modelList } from './model-list.ts';

@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import { normalizeBaseUrl } from '../../../shared/shared.ts';
-import { icon } from '../../kit/kit.ts';
+import { icon } from '../icon.ts';
 import type { Draft } from './draft.ts';
 import { GEMINI_MODELS, type ProviderSettings } from './providers.ts';
 
