@@ -15,6 +15,7 @@ import {
 import { createConfig } from './config.ts';
 import { readJson, writeJson, writeWhole } from './json-file.ts';
 
+export { configRevision } from './config-revision.ts';
 export {
   type Database,
   type DatabaseOptions,

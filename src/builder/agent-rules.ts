@@ -1,0 +1,174 @@
+// The rules that every configuration passes before it is used or stored, whoever wrote it: a model, another
+// program, or the set-up pages. Pure, and never throws.
+
+import {
+  type Agent,
+  type AgentConfigDraft,
+  type AgentPatch,
+  normalizeInstagramDiscoveryTerms,
+  type OnboardingConfig,
+  type PlatformKey,
+  platformFacts,
+  type WatchedHandle,
+} from '../shared/shared.ts';
+
+/** The first digits count; without any the fallback does. */
+export function clampInt(value: unknown, fallback: number, min: number, max: number): number {
+  const number = Number.parseInt(String(value), 10);
+  return Math.min(Math.max(Number.isNaN(number) ? fallback : number, min), max);
+}
+
+export function normalizeInstagramHandle(value: unknown): string {
+  return String(value || '')
+    .trim()
+    .replace(/^(https?:\/\/)?(www\.)?instagram\.com\//i, '')
+    .replace(/^@+/, '')
+    .replace(/[/?#].*$/s, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9._]/g, '')
+    .slice(0, 30);
+}
+
+export function normalizeStringList(value: unknown, { handles = false, max = 20 } = {}): string[] {
+  const clean = (entry: unknown) =>
+    handles
+      ? normalizeInstagramHandle(entry)
+      : String(entry ?? '')
+          .trim()
+          .replace(/\s+/g, ' ')
+          .slice(0, 160);
+  const texts = Array.isArray(value) ? value.map(clean).filter(Boolean) : [];
+  return [...new Set(texts)].slice(0, max);
+}
+
+/** Null for everything but an object. */
+function copyOf<T extends object>(value: unknown): T | null {
+  return value && typeof value === 'object' && !Array.isArray(value) ? ({ ...value } as T) : null;
+}
+
+const seedProfiles = (value: unknown, own: string) =>
+  normalizeStringList(value, { handles: true, max: 30 }).filter((handle) => handle !== own);
+
+/** An agent as a model proposes it. The platform that the user chose wins over what the model says. */
+export function normalizeBuilderDraft(
+  proposed: unknown,
+  requested?: PlatformKey | string | null,
+): AgentConfigDraft | null {
+  const draft = copyOf<AgentConfigDraft>(proposed);
+  if (!draft) return null;
+  if (requested) draft.platform = requested as PlatformKey;
+  const { platform } = draft;
+  if (platformFacts(platform)?.reviewOnly) {
+    draft.approvalMode = 'manual';
+    draft.reviewDraftCap = clampInt(draft.reviewDraftCap, 10, 1, 50);
+  }
+  if (platform === 'reddit-post') {
+    draft.redditPostDraftsPerRun = 2;
+    draft.redditPostCooldownDays = 7;
+    draft.inspirationUrls = normalizeStringList(draft.inspirationUrls);
+  }
+  if (platform === 'instagram-dm') {
+    const handle = normalizeInstagramHandle(draft.instagramHandle);
+    draft.instagramHandle = handle;
+    draft.productUrl = String(draft.productUrl ?? '').trim();
+    draft.dailyProspectGoal = clampInt(draft.dailyProspectGoal, 10, 1, 25);
+    draft.prospectsPerCycle = clampInt(draft.prospectsPerCycle, 2, 1, 8);
+    draft.dmKeywords = normalizeStringList(draft.dmKeywords, { max: 10 });
+    if ('instagramDiscoveryTerms' in draft) {
+      draft.instagramDiscoveryTerms = normalizeInstagramDiscoveryTerms(draft.instagramDiscoveryTerms);
+    }
+    draft.instagramSeedProfiles = seedProfiles(draft.instagramSeedProfiles, handle);
+    draft.visionEnabled = draft.visionEnabled !== false;
+  }
+  return draft;
+}
+
+/** What the user does not decide about an agent that always asks first. */
+const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
+  'reddit-post': [
+    'platform',
+    'approvalMode',
+    'postFreqHrs',
+    'redditPostDraftsPerRun',
+    'redditPostCooldownDays',
+  ],
+  'instagram-dm': ['platform', 'approvalMode'],
+};
+
+/** Changes to a stored agent, without those that its kind does not take. */
+export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentPatch | null {
+  const patch = copyOf<AgentPatch>(proposed);
+  if (!patch) return null;
+  for (const name of FIXED[agent.platform] ?? []) delete patch[name];
+  if (agent.platform === 'reddit-post' && 'inspirationUrls' in patch) {
+    patch.inspirationUrls = normalizeStringList(patch.inspirationUrls);
+  }
+  return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
+}
+
+function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
+  const change = <Name extends keyof AgentPatch>(
+    name: Name,
+    normalize: (value: unknown) => AgentPatch[Name],
+  ) => {
+    if (name in patch) patch[name] = normalize(patch[name]);
+  };
+  change('instagramHandle', normalizeInstagramHandle);
+  change('dailyProspectGoal', (value) => clampInt(value, 10, 1, 25));
+  change('prospectsPerCycle', (value) => clampInt(value, 2, 1, 8));
+  change('reviewDraftCap', (value) => clampInt(value, 10, 1, 50));
+  change('dmKeywords', (value) => normalizeStringList(value, { max: 10 }));
+  if (patch.dmKeywords && !('instagramDiscoveryTerms' in patch) && hasOwnTerms(agent)) {
+    // Older terms of its own would hide the keywords that the user sees.
+    patch.instagramDiscoveryTerms = [...patch.dmKeywords];
+  }
+  change('instagramDiscoveryTerms', normalizeInstagramDiscoveryTerms);
+  const own = patch.instagramHandle ?? normalizeInstagramHandle(agent.instagramHandle);
+  change('instagramSeedProfiles', (value) => seedProfiles(value, own));
+  change('visionEnabled', (value) => value !== false);
+  return patch;
+}
+
+const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscoveryTerms'>) =>
+  normalizeInstagramDiscoveryTerms(instagramDiscoveryTerms).length > 0;
+
+/** The profiles that an outreach agent watches: those of its account's comment agents, then its own. */
+export function mergeInstagramDmWatchlist(
+  watchlist: unknown,
+  seeds: unknown,
+  ownHandle: unknown,
+): WatchedHandle[] {
+  const own = normalizeInstagramHandle(ownHandle);
+  const kept = new Map<string, WatchedHandle>();
+  for (const entry of Array.isArray(watchlist) ? watchlist : []) {
+    const profile = copyOf<WatchedHandle>(entry);
+    const handle = normalizeInstagramHandle(profile ? profile.handle : entry);
+    if (handle && handle !== own) kept.set(handle, { ...profile, handle });
+  }
+  for (const handle of seedProfiles(seeds, own)) {
+    if (!kept.has(handle)) kept.set(handle, { handle, pinned: true, source: 'agent-seed' });
+  }
+  return [...kept.values()];
+}
+
+/**
+ * The stored agent with what a page changed on its own, perhaps older, copy: only the fields that it names
+ * are taken, so that changes made elsewhere meanwhile stay.
+ */
+export function mergeOnboardingAgent(
+  existing: Partial<Agent> | null | undefined,
+  payload: OnboardingConfig,
+  forced: Partial<Agent> = {},
+): Agent {
+  const { agentId: _, _changedFields: changed, ...sent } = copyOf<OnboardingConfig>(payload) ?? {};
+  const patch = Array.isArray(changed)
+    ? Object.fromEntries(Object.entries(sent).filter(([name]) => name !== 'id' && changed.includes(name)))
+    : sent;
+  const merged = { ...existing, ...patch, ...forced } as Agent;
+  const isShadowed =
+    merged.platform === 'instagram-dm' && 'dmKeywords' in patch && !('instagramDiscoveryTerms' in patch);
+  if (isShadowed && hasOwnTerms(existing ?? {})) {
+    merged.instagramDiscoveryTerms = normalizeInstagramDiscoveryTerms(merged.dmKeywords);
+  }
+  return merged;
+}

@@ -1,0 +1,39 @@
+// A short digest of an agent's settings. Who changes an agent that others may have changed meanwhile says
+// which revision they saw; other programs keep it, so the same settings give the same digest for good.
+
+import { createHash } from 'node:crypto';
+import type { Agent } from '../shared/shared.ts';
+
+/** Without credentials, and without what changes while an agent runs. */
+const REVISION_FIELDS =
+  `id platform personaName personaBio productDesc productUrl generatedPersona proofPoints offer signature
+  onboardingComplete isDraft topics keywords dmKeywords instagramDiscoveryTerms hashtags instagramSeedProfiles
+  subreddits facebookGroups threadUrls inspirationUrls icpDescription icpProfile discoverySources
+  localSearchQueries peopleSearchQueries peopleSearchUrls postUrls replyTone dmTone emailTone agentGoal
+  brandMentionMode mentionPhrase messageGoal dmSignature dmExample contactQualityRules goodEmailExample
+  badEmailExample postFreqHrs postLimitPerDay replyLimitPerDay commentLimitPerDay commentsPerCycle
+  perSubredditPerDay repliesPerSubredditPerDay redditPostDraftsPerRun redditPostCooldownDays
+  linkedRedditDmAgentId dailyProspectGoal dailyOutreachGoal dailyDraftGoal prospectsPerCycle approvalMode
+  reviewDraftCap schedulerOn automationSchedule automationRevision dailyRunTime twitterHandle instagramHandle
+  facebookHandle linkedinHandle threadsHandle redditUsername webResearchEnabled researchGoal safeSearch
+  includeResearchUrl twitterPremium linkedinPremium triggerKeywords useGlobalSearch productMentionEnabled
+  includeReels instagramAutoWatch instagramAuthorCooldownDays instagramMaxPostAgeDays instagramWatchlistMax
+  allowRoleAddresses followUpEnabled trackOpens fetchWebsite linkMode peopleSearchVerifiedOnly
+  peopleSearchProfileLang connectionRequestDailyCap maxPagesPerCycle maxPagesPerDay minFitScore
+  researchCacheDays dmMaxChars dmMaxWords githubEnabled githubSource githubRepoPath githubRepoUrl aiProvider
+  customBaseUrl claudeModel claudeModelName openaiModel openaiModelName openrouterModel openrouterModelName
+  geminiModel geminiModelName ollamaModel visionEnabled generateImages imageProvider ollamaImageModel`.split(
+    /\s+/,
+  );
+
+export function configRevision(agent: Agent | null | undefined): string {
+  const known = Object.entries(agent ?? {}).filter(([name]) => REVISION_FIELDS.includes(name));
+  const text = JSON.stringify(Object.fromEntries(known), sorted);
+  return createHash('sha256').update(text).digest('hex').slice(0, 16);
+}
+
+/** Members in the order of their names, at every depth. */
+function sorted(_name: string, value: unknown): unknown {
+  if (!value || typeof value !== 'object' || Array.isArray(value)) return value;
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+}
