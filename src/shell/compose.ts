@@ -151,7 +151,7 @@ export async function compose(surroundings: Surroundings) {
     engine.handlers,
     activity.handlers,
     saving.handlers,
-    createBuilder(host).handlers,
+    createBuilder(host, engine).handlers,
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),

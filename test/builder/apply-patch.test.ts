@@ -9,7 +9,7 @@ function setup() {
   const test = testHost();
   const ada = { id: 'ada', platform: 'reddit-reply', personaName: 'Ada', schedulerOn: true, nextRunAt: 5 };
   test.store.saveAgents([ada as Agent]);
-  const { handlers } = createBuilder(test.host);
+  const { handlers } = createBuilder(test.host, { startAgentScheduler() {} });
   const apply = (payload: unknown) => handlers['apply-agent-patch']?.(payload as Payload, { via: 'app' });
   return { ...test, ada, apply };
 }

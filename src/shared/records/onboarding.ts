@@ -21,6 +21,8 @@ export interface OnboardingConfig
   agentId?: string;
   /** Only these are merged; absent: every member sent. Never stored. */
   _changedFields?: string[];
+  /** The voice card that the editor opened with. Never stored. */
+  _voiceBefore?: string;
   [more: string]: unknown;
 }
 

@@ -1,0 +1,130 @@
+// What the set-up of an agent stores: a draft while the user goes through the steps, and the finished agent.
+
+import { clearLearning } from '../generation/generation.ts';
+import {
+  type Agent,
+  type Handlers,
+  messageOf,
+  normalizeInstagramDiscoveryTerms,
+  type OnboardingConfig,
+  type OneShotFlags,
+  orRefusal,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { ensureReplyCompanion } from './companions/x-reply.ts';
+import { completionEvents } from './completion-events.ts';
+import { companyOf, rememberCompany } from './remembered-company.ts';
+
+export interface OnboardingOptions {
+  startAgentScheduler(agentId: string): unknown;
+}
+
+/** What only tells how to store the rest. */
+const NEVER_STORED = new Set(['agentId', '_changedFields', '_voiceBefore']);
+
+const ONE_SHOT_FLAGS: (keyof OneShotFlags)[] = [
+  'resetLearning',
+  'trialSkipped',
+  'trialNotApplicable',
+  'trialExecutionOk',
+  'trialReviewCompleted',
+];
+
+export function onboardingRequests(host: Host, { startAgentScheduler }: OnboardingOptions): Handlers {
+  const { store } = host;
+
+  /** The agent as stored, and as it will be; `forced` wins over what the page sends. */
+  function merge(payload: OnboardingConfig, forced: (stored: Agent | undefined) => Partial<Agent>) {
+    const agents = store.loadAgents();
+    const id = payload.agentId || `agent-${Date.now()}`;
+    const stored = agents.find((agent) => agent.id === id);
+    const agent = mergeOnboardingAgent(stored, payload, { id, ...forced(stored) });
+    // A page that only knows what it changed cannot bring back an agent that was deleted meanwhile.
+    if (!agent.platform) throw new Error('This agent does not exist any more.');
+    return { agents, stored, agent };
+  }
+
+  function remember(agent: Agent, site: unknown): void {
+    const defaults = store.loadDefaults();
+    if (rememberCompany(defaults, companyOf(agent, site))) store.saveDefaults(defaults);
+  }
+
+  /** Neither the company nor what was learned may cost the user the agent that they have just built. */
+  function attempt(agentId: string, failure: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      host.sendLog({ level: 'warn', msg: `${failure}: ${messageOf(error)}`, agentId });
+    }
+  }
+
+  return {
+    'save-onboarding-config': orRefusal((payload) => {
+      const { agents, agent } = merge(payload, (stored) => ({
+        isDraft: !stored || stored.isDraft === true,
+        // The page may say that an agent is not finished; saving never makes it so.
+        ...(stored?.onboardingComplete && { onboardingComplete: true }),
+      }));
+      store.saveAgents(withAgent(agents, agent));
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true as const, agentId: agent.id, agent };
+    }),
+
+    'complete-onboarding': orRefusal((payload) => {
+      const merged = merge(payload, () => ({ onboardingComplete: true, isDraft: false }));
+      const { stored } = merged;
+      let { agent, agents } = merged;
+      const events = completionEvents(stored, agent, payload);
+      for (const flag of ONE_SHOT_FLAGS) delete agent[flag];
+      agents = withAgent(agents, agent);
+
+      let newCompanion: Agent | undefined;
+      if (agent.platform === 'twitter-dm' && agent.engageBeforeMessaging) {
+        const linked = ensureReplyCompanion(agents, agent, store.loadDefaults().ai);
+        ({ agents, source: agent } = linked);
+        if (linked.created) newCompanion = linked.companion;
+      }
+      store.saveAgents(agents);
+      if (newCompanion) startAgentScheduler(newCompanion.id);
+
+      attempt(agent.id, 'Could not remember company profile', () => remember(agent, payload.scrapedSite));
+      // Each step of the set-up has stored the new voice already, so the page says which one it found.
+      const voiceBefore = payload._voiceBefore ?? stored?.generatedPersona ?? '';
+      if (payload.resetLearning && (agent.generatedPersona ?? '') !== voiceBefore) {
+        attempt(agent.id, 'Failed to reset learning', () => clearLearning(store.getMemoryFile(agent.id)));
+      }
+      for (const { event, properties } of events) host.trackEvent(event, properties);
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true as const, agentId: agent.id, agent };
+    }),
+  };
+}
+
+/** With a list of changed fields only these are taken, and none is ever removed. */
+export function mergeOnboardingAgent(
+  stored: Agent | undefined,
+  payload: OnboardingConfig,
+  forced: Partial<Agent> = {},
+): Agent {
+  const { _changedFields: changed } = payload;
+  const patch = Object.fromEntries(
+    Object.entries(payload).filter(
+      ([name]) =>
+        !NEVER_STORED.has(name) && (!Array.isArray(changed) || (name !== 'id' && changed.includes(name))),
+    ),
+  );
+  const merged = { ...stored, ...patch, ...forced } as Agent;
+  // Whoever once chose what to look for has a list of their own, which would hide the new one.
+  const hasOwnTerms = normalizeInstagramDiscoveryTerms(stored?.instagramDiscoveryTerms).length > 0;
+  if (merged.platform === 'instagram-dm' && hasOwnTerms && 'dmKeywords' in patch) {
+    if (!('instagramDiscoveryTerms' in patch)) {
+      merged.instagramDiscoveryTerms = normalizeInstagramDiscoveryTerms(merged.dmKeywords);
+    }
+  }
+  return merged;
+}
+
+function withAgent(agents: Agent[], agent: Agent): Agent[] {
+  const index = agents.findIndex(({ id }) => id === agent.id);
+  return index < 0 ? [...agents, agent] : agents.with(index, agent);
+}
