@@ -14,3 +14,5 @@ export {
 } from './page-functions.ts';
 export { type Place, readControls, showPost, viewPlace } from './post.ts';
 export * as reddit from './reddit/reddit.ts';
+export { type PublishingError, withDraftCleanup } from './unsent.ts';
+export * as x from './x/x.ts';

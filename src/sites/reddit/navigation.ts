@@ -4,23 +4,18 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { isNavigationAbort, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
 import type { EmitAgentEvent } from '../../shared/shared.ts';
+import { leaveWithoutAsking } from '../dialogs.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { homeUrl } from './addresses.ts';
 
 export const LOAD_MS = 30_000;
-
-const dialogAccepted = new WeakSet<Page>();
 
 /**
  * Loads an address, once more when the connection broke. Throws `RateLimitError` on status 429 and every
  * other failure as `safeGoto` does.
  */
 export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
-  if (!dialogAccepted.has(page)) {
-    dialogAccepted.add(page);
-    // A desktop browser asks whether to leave a page with unsent text.
-    page.on('dialog', (dialog) => void dialog.accept().catch(() => {}));
-  }
+  leaveWithoutAsking(page);
   const load = () =>
     safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 60_000, ...options }, 'reddit');
   try {

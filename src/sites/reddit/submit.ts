@@ -2,8 +2,9 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { pressShortcut } from '../keyboard.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
-import { humanType, pressShortcut } from './typing.ts';
+import { humanType } from './typing.ts';
 
 export interface ComposerResult {
   /** The answer was seen on the page. Without it an answer that was sent may still be there. */

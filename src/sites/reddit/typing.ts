@@ -1,15 +1,12 @@
 // Typing as people do.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import { findElement } from '../page-functions.ts';
 
 const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
 const TYPE_RAMP_FLOOR = 0.5;
-
-/** What this system holds down for shortcuts. */
-const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
 
 /**
  * Types into what has the keyboard now; a line break is the Enter key. Somebody who watches may click
@@ -42,14 +39,4 @@ function takeKeyboard(editor: ElementHandle<Element>): Promise<'there' | 'back' 
 export function typePaceMultiplier(position: number): number {
   const ramp = Math.min(1, Math.max(0, position - TYPE_RAMP_AFTER) / TYPE_RAMP_OVER);
   return 1 - ramp * (1 - TYPE_RAMP_FLOOR);
-}
-
-/** The key is let go also after a failure: every later text on this page would consist of shortcuts. */
-export async function pressShortcut(page: Page, key: KeyInput, command?: string): Promise<void> {
-  await page.keyboard.down(MOD_KEY);
-  try {
-    await page.keyboard.press(key, { commands: command ? [command] : [] });
-  } finally {
-    await page.keyboard.up(MOD_KEY);
-  }
 }

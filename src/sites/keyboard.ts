@@ -1,0 +1,45 @@
+// Keys that edit and send.
+
+import type { KeyInput, Page } from 'puppeteer-core';
+
+/** What this system holds down for shortcuts. */
+const MOD_KEY = process.platform === 'darwin' ? 'Meta' : 'Control';
+
+/** The key is let go also after a failure: every later text on this page would consist of shortcuts. */
+export async function pressShortcut(page: Page, key: KeyInput, command?: string): Promise<void> {
+  await page.keyboard.down(MOD_KEY);
+  try {
+    await page.keyboard.press(key, { commands: command ? [command] : [] });
+  } finally {
+    await page.keyboard.up(MOD_KEY);
+  }
+}
+
+/** Empties the editor that has the keyboard. The shortcut itself would type a letter in some editors. */
+export async function deleteFocusedText(page: Page): Promise<void> {
+  const session = await page.createCDPSession();
+  try {
+    const key = { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65 };
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, commands: ['selectAll'] });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  } finally {
+    await session.detach().catch(() => {});
+  }
+  await page.keyboard.press('Backspace');
+}
+
+/**
+ * Puts a text in at once, as an input method does, so that the page takes notice of it. Line breaks come
+ * from their key: editors that build paragraphs themselves know no others.
+ */
+export async function insertText(page: Page, text: string): Promise<void> {
+  const session = await page.createCDPSession();
+  try {
+    for (const [index, line] of text.split('\n').entries()) {
+      if (index > 0) await page.keyboard.press('Enter');
+      if (line) await session.send('Input.insertText', { text: line });
+    }
+  } finally {
+    await session.detach().catch(() => {});
+  }
+}

@@ -1,0 +1,43 @@
+// Which account is logged in. People have several and switch between them.
+
+import type { Page } from 'puppeteer-core';
+import { normHandle } from '../../shared/shared.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+
+export interface XAccount {
+  /** Empty when the page does not show it, as the page for writing a post does on a small screen. */
+  handle: string;
+  /** The site's number for the account, as text; empty when it cannot be read. */
+  id: string;
+}
+
+export async function readAccount(page: Page): Promise<XAccount> {
+  const handle = await readPage(page, readProfileLink);
+  const cookies = await page.browserContext().cookies();
+  const selected = cookies.find(
+    ({ name, domain }) => name === 'twid' && /(^|\.)(x|twitter)\.com$/.test(domain),
+  );
+  return { handle: normHandle(handle), id: accountId(selected?.value) };
+}
+
+export function accountId(cookie = ''): string {
+  try {
+    return /^u=(\d+)$/.exec(decodeURIComponent(cookie))?.[1] ?? '';
+  } catch {
+    return '';
+  }
+}
+
+/** Throws when the account is another one now, or when nobody can tell. */
+export function verifyAccount(before: XAccount, now: XAccount): void {
+  const isUnknown = before.id ? !now.id : !now.handle;
+  const changed =
+    (now.handle && now.handle !== before.handle) || (before.id && now.id && now.id !== before.id);
+  if (changed) throw new Error('X account changed before submission');
+  if (isUnknown) throw new Error('Cannot verify the X account before submission');
+}
+
+function readProfileLink(dom: Dom): string {
+  const link = dom.find('a[data-testid="AppTabBar_Profile_Link"]');
+  return link && dom.isVisible(link) ? (link.getAttribute('href') ?? '').replaceAll('/', '') : '';
+}

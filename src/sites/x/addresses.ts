@@ -1,0 +1,26 @@
+// Addresses of the site.
+
+export const siteUrl = 'https://x.com/';
+export const homeUrl = `${siteUrl}home`;
+
+export const profileUrl = (handle: string) => `${siteUrl}${encodeURIComponent(handle)}`;
+
+export const postUrl = (handle: string, id: string) => `${siteUrl}${handle}/status/${id}`;
+
+/** The latest posts in English. */
+export const searchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=live&lang=en`;
+
+/** The path of a post, with its id; pages of its pictures and the like are no posts. Also used inside pages. */
+export const STATUS_PATH = '^/(?:\\w+|i/web)/status/(\\d+)/?$';
+
+/** Undefined for anything but the address of a post on this site. */
+export function statusId(url: string): string | undefined {
+  if (!URL.canParse(url, siteUrl)) return undefined;
+  const { hostname, pathname } = new URL(url, siteUrl);
+  return isSite(hostname) ? new RegExp(STATUS_PATH).exec(pathname)?.[1] : undefined;
+}
+
+/** The site has an earlier name that still works. */
+export function isSite(hostname: string): boolean {
+  return /^(www\.)?(x|twitter)\.com$/.test(hostname);
+}

@@ -1,0 +1,73 @@
+// Opening the composer for a reply to one post, and to no other on its page.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { STATUS_PATH, statusId } from './addresses.ts';
+import { postElement } from './cards.ts';
+import { COMPOSER } from './composer.ts';
+
+const OPENING_MS = 20_000;
+const LOOK_MS = 300;
+/** Between two clicks: a click on a page that is not ready yet can get lost. */
+const CLICK_AGAIN_MS = 2500;
+const MOST_CLICKS = 3;
+
+/** Gives the selector of the composer that the click on the post's own "Reply" opened. */
+export async function openReplyComposer(page: Page, tweetUrl: string): Promise<string> {
+  const id = statusId(tweetUrl) ?? '';
+  const end = Date.now() + OPENING_MS;
+  let clicks = 0;
+  let clickedAt = 0;
+  while (Date.now() < end) {
+    const { selector, hasDialog } = await readPage(page, readReplyComposer, COMPOSER);
+    // One that was open before belongs to something else.
+    if (clicks > 0 && selector) return selector;
+    const mayClick = clicks < MOST_CLICKS && Date.now() - clickedAt >= CLICK_AGAIN_MS;
+    // Behind a dialog, or on another page by now, a click would hit some other post.
+    if (!hasDialog && mayClick && statusId(page.url()) === id) {
+      if (await actOnPage(page, clickReply, id, postElement, STATUS_PATH)) {
+        clicks++;
+        clickedAt = Date.now();
+      }
+    }
+    await pause(LOOK_MS);
+  }
+  throw new Error(
+    clicks > 0
+      ? 'Reply composer did not open for the selected Twitter post'
+      : 'Reply button not found for the selected Twitter post',
+  );
+}
+
+/** The editor that stands below every post counts for nothing: it may belong to another one. */
+function readReplyComposer(dom: Dom, composer: string): { selector: string | null; hasDialog: boolean } {
+  const hasDialog = dom.find('[role="dialog"]') !== null;
+  const inDialog = `[role="dialog"] ${composer}`;
+  if (dom.find(inDialog)) return { selector: inDialog, hasDialog };
+  // On small screens one writes on a page of its own.
+  const inPage = `main ${composer}`;
+  const isOwnPage = /^\/compose\/(post|tweet)\/?$/.test(location.pathname);
+  const isOnly = !hasDialog && isOwnPage && dom.findAll(inPage).length === 1;
+  return { selector: isOnly ? inPage : null, hasDialog };
+}
+
+/** The post is known by the link around its own time: others on the page can link to it as well. */
+const clickReply: Action<[id: string, card: string, statusPath: string], boolean> = {
+  run(dom, id, card, statusPath) {
+    const isStatus = new RegExp(statusPath);
+    const idOf = (time: Element) => {
+      const link = time.closest<HTMLAnchorElement>('a[href*="/status/"]');
+      return link && isStatus.exec(link.pathname)?.[1];
+    };
+    const target = dom
+      .findAll(card)
+      .filter((element) => !element.closest('[role="dialog"]'))
+      .find((element) => dom.findAll('time', element).map(idOf).find(Boolean) === id);
+    const reply = target && dom.find('[data-testid="reply"]', target);
+    if (!reply || reply.matches(':disabled') || reply.ariaDisabled === 'true') return false;
+    target?.scrollIntoView({ block: 'center', behavior: 'instant' });
+    reply.click();
+    return true;
+  },
+};

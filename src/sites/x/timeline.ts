@@ -1,0 +1,45 @@
+// Posts of other people: the user's home timeline and the search.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { homeUrl } from './addresses.ts';
+import { postElement, readTweets, type TweetCard } from './cards.ts';
+import { navigate } from './navigation.ts';
+
+const MOST_POSTS = 15;
+
+/** At most 15 posts of the home timeline, which is read in several rounds of scrolling. */
+export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 3): Promise<TweetCard[]> {
+  await navigate(page, homeUrl);
+  await pause(3500 + Math.random() * 2500);
+  const found = new Map<string, TweetCard>();
+  for (let round = 0; round < scrolls; round++) {
+    for (const tweet of await readTweets(page, { ownHandle, timeline: true })) {
+      if (!found.has(tweet.id)) found.set(tweet.id, tweet);
+    }
+    if (found.size >= MOST_POSTS) break;
+    await actOnPage(page, scrollDown, 1.4 + Math.random() * 1.2);
+    await pause(1200 + Math.random() * 2400);
+  }
+  return [...found.values()].slice(0, MOST_POSTS);
+}
+
+/** The first posts of a search; a search can find nothing. */
+export async function readSearch(page: Page, url: string, limit: number): Promise<TweetCard[]> {
+  await navigate(page, url);
+  await waitForTweets(page);
+  return readTweets(page, { limit });
+}
+
+/** Returns as well when none appears in time. */
+export async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
+  await waitFor(() => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement), { ms });
+  await pause(1500);
+}
+
+const scrollDown: Action<[screens: number], void> = {
+  scrolls: true,
+  run: (_dom, screens) => scrollBy(0, screens * innerHeight),
+};

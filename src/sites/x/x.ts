@@ -1,0 +1,14 @@
+// X as a logged-in person uses it: reading timelines, searches and conversations, and writing posts and
+// replies. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
+// what to write is decided elsewhere.
+
+export { accountId, readAccount, verifyAccount, type XAccount } from './account.ts';
+export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
+export { postElement, readTweets, type TweetCard } from './cards.ts';
+export { type Discard, describeDiscard, discardDraft } from './composer.ts';
+export { confirmReply, isReplyTo } from './confirmation.ts';
+export { isLoginPage, navigate } from './navigation.ts';
+export { executePost, type PostOptions } from './post.ts';
+export { ALREADY_ANSWERED, executeReply, type ReplyLedger, type ReplyOptions } from './reply.ts';
+export { openReplyComposer } from './reply-target.ts';
+export { readHomeTimeline, readSearch } from './timeline.ts';

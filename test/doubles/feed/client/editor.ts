@@ -1,0 +1,74 @@
+// A small editor of the kind that big sites have: it takes every input itself, keeps the text, and draws
+// each line anew. What a script writes into its elements is gone with the next key.
+
+export interface Editor {
+  element: HTMLElement;
+  text(): string;
+  fill(text: string): void;
+}
+
+interface Trouble {
+  /** Of a text that arrives at once it takes only so many characters. */
+  takesAtOnce?: number;
+}
+
+export function createEditor(label: string, onInput: () => void, { takesAtOnce }: Trouble = {}): Editor {
+  const element = document.createElement('div');
+  element.className = 'editor';
+  element.contentEditable = 'true';
+  element.spellcheck = false;
+  element.setAttribute('role', 'textbox');
+  element.setAttribute('aria-label', label);
+  let text = '';
+
+  function draw(caret?: number): void {
+    element.replaceChildren(
+      ...text.split('\n').map((line) => {
+        const block = document.createElement('p');
+        block.append(line || document.createElement('br'));
+        return block;
+      }),
+    );
+    element.dataset.empty = String(text === '');
+    if (caret === undefined) return;
+    const above = text.slice(0, caret).split('\n');
+    const column = above[above.length - 1].length;
+    const block = element.children[above.length - 1];
+    getSelection()?.collapse(column > 0 ? block.firstChild : block, column);
+  }
+
+  function offsetOf(node: Node, offset: number): number {
+    if (node === element) {
+      const before = [...element.children].slice(0, offset);
+      return before.reduce((sum, { textContent }) => sum + (textContent ?? '').length + 1, 0);
+    }
+    const line = [...element.children].findIndex((block) => block.contains(node));
+    return offsetOf(element, line) + (node instanceof Text ? offset : 0);
+  }
+
+  element.addEventListener('beforeinput', (event) => {
+    event.preventDefault();
+    const [range] = event.getTargetRanges();
+    if (!range) return;
+    const start = Math.min(offsetOf(range.startContainer, range.startOffset), text.length);
+    const end = Math.min(offsetOf(range.endContainer, range.endOffset), text.length);
+    const isLine = /^insert(Paragraph|LineBreak)$/.test(event.inputType);
+    const given = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
+    // A line break can only come from its key.
+    const typed = event.inputType === 'insertText' ? given.replaceAll('\n', ' ') : given;
+    const taken = typed.length > 1 ? typed.slice(0, takesAtOnce) : typed;
+    const added = isLine ? '\n' : taken;
+    text = text.slice(0, start) + added + text.slice(end);
+    draw(start + added.length);
+    onInput();
+  });
+  draw();
+  return {
+    element,
+    text: () => text.trim(),
+    fill(filled) {
+      text = filled;
+      draw();
+    },
+  };
+}

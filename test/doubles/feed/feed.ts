@@ -1,0 +1,139 @@
+// What the stand-ins of X and Threads have in common: people who write short posts and answer each other.
+// Conversations are written down as text:
+//
+//   - mila_kw, 5h ago, 148 likes: A post.
+//     - otto_ships, 4h ago, 86 likes: An answer to it.
+//       - mila_kw, 3h ago: An answer to the answer.
+
+import { randomUUID } from 'node:crypto';
+import type { CookieData } from 'puppeteer-core';
+
+export interface Post {
+  id: string;
+  author: string;
+  text: string;
+  created: number;
+  likes: number;
+  /** The post that it answers. */
+  parent?: string;
+  marks: Mark[];
+  /** Who passed it on to their followers. */
+  repostedBy: string[];
+}
+
+/** `limited`: only people whom the author names can reply; `odd`: of a form that few posts have. */
+const MARKS = ['ad', 'pinned', 'video', 'photo', 'quote', 'limited'] as const;
+export type Mark = (typeof MARKS)[number];
+
+export interface Feed {
+  /** Everything in them can be changed at any time. */
+  posts: Post[];
+  /** Adds conversations written down as above, and gives their posts. */
+  write(conversations: string): Post[];
+  /** What somebody writes now. */
+  post(author: string, text: string, parent?: string): Post;
+  delete(post: Post): void;
+  /** Answers to a post, oldest first. */
+  answers(post: Post): Post[];
+  /** The post that it answers, and so on up to the first one, which stands first. */
+  ancestors(post: Post): Post[];
+  find(id: string | undefined): Post | undefined;
+  by(author: string): Post[];
+
+  /** Logs somebody in, for `browser.setCookie`. People use the login page, which takes any name. */
+  session(name: string): CookieData[];
+  /** The name behind a session. */
+  account(session: string | undefined): string | undefined;
+  /** Ends one session, or all. */
+  logOut(session?: string): void;
+}
+
+const UNITS: Record<string, number> = { m: 60_000, h: 3_600_000, d: 86_400_000 };
+const POST = /^( *)- (\w[\w.]*), (\d+)([mhd]) ago(?:, ([^:]*))?: (.*)$/;
+
+export function createFeed({
+  conversations,
+  newId,
+  cookies,
+}: {
+  conversations: string;
+  newId(): string;
+  /** What a browser keeps of a login. */
+  cookies(name: string, session: string): CookieData[];
+}): Feed {
+  const sessions = new Map<string, string>();
+  const feed: Feed = {
+    posts: [],
+    write(text) {
+      const branch: string[] = [];
+      const written = text.split('\n').flatMap((line): Post[] => {
+        const [whole, indent, author, count, unit, facts = '', words] = POST.exec(line) ?? [];
+        if (whole === undefined) return [];
+        const id = newId();
+        const depth = indent.length / 2;
+        branch.splice(depth, branch.length, id);
+        const said = facts.split(', ');
+        return [
+          {
+            ...{ id, author, text: words.replaceAll(' / ', '\n'), parent: branch[depth - 1] },
+            created: Date.now() - Number(count) * UNITS[unit],
+            likes: Number(said.find((fact) => fact.endsWith(' likes'))?.split(' ')[0] ?? 0),
+            marks: MARKS.filter((mark) => said.includes(mark)),
+            repostedBy: said.flatMap((fact) => /^by (\S+)/.exec(fact)?.[1] ?? []),
+          },
+        ];
+      });
+      feed.posts.push(...written);
+      return written;
+    },
+    post(author, text, parent) {
+      const post = { id: newId(), author, text, created: Date.now(), likes: 0, parent };
+      feed.posts.push({ ...post, marks: [], repostedBy: [] });
+      return feed.posts[feed.posts.length - 1];
+    },
+    delete: (post) => void feed.posts.splice(feed.posts.indexOf(post), 1),
+    answers: ({ id }) => feed.posts.filter(({ parent }) => parent === id).sort(byTime),
+    ancestors(post) {
+      const above = feed.find(post.parent);
+      return above ? [...feed.ancestors(above), above] : [];
+    },
+    find: (id) => feed.posts.find((post) => post.id === id),
+    by: (author) => feed.posts.filter((post) => post.author.toLowerCase() === author.toLowerCase()),
+
+    session(name) {
+      const session = randomUUID();
+      sessions.set(session, name);
+      return cookies(name, session);
+    },
+    account: (session = '') => sessions.get(session),
+    logOut(session) {
+      if (session) sessions.delete(session);
+      else sessions.clear();
+    },
+  };
+  feed.write(conversations);
+  return feed;
+}
+
+export function cookie(name: string, value: string, domain: string): CookieData {
+  const expires = Math.floor(Date.now() / 1000) + 365 * 86_400;
+  return { name, value, domain, path: '/', expires, secure: true };
+}
+
+/** As the answer to a login sends it. */
+export function cookieHeader({ name, value, domain }: CookieData): string {
+  return `${name}=${value}; Domain=${domain}; Path=/; Max-Age=31536000; Secure`;
+}
+
+/** Posts that hold every word of a search, newest first; sites take "OR" for "any of them". */
+export function search(posts: Post[], query: string): Post[] {
+  const choices = query.toLowerCase().split(/\s+or\s+/);
+  const found = posts.filter(({ text }) => {
+    const words = text.toLowerCase();
+    return choices.some((choice) => choice.split(/\s+/).every((word) => word && words.includes(word)));
+  });
+  return newestFirst(found);
+}
+
+export const newestFirst = (posts: Post[]) => posts.toSorted((one, other) => other.created - one.created);
+const byTime = (one: Post, other: Post) => one.created - other.created;

@@ -1,0 +1,93 @@
+// Which address shows what, and what the pages' script asks for.
+
+import { readFileSync } from 'node:fs';
+import { setTimeout as think } from 'node:timers/promises';
+import { buildSync } from 'esbuild';
+import { cookieHeader, newestFirst, search } from '../feed/feed.ts';
+import { html } from '../reddit/markup.ts';
+import type { SiteAnswer, SiteRequest } from '../sites.ts';
+import { homePage, list, loginPage, page, profilePage, statusPage } from './pages.ts';
+import type { XDouble } from './x.ts';
+
+export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<SiteAnswer> {
+  const { url, method, form, cookies } = request;
+  const [, place, what, id] = url.pathname.split('/').map(decodeURIComponent);
+  const name = x.account(cookies.auth_token);
+  if (x.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
+  if (place === 'static') return asset(what);
+  if (url.pathname.endsWith('/CreateTweet')) return createTweet(x, request, name);
+  if (url.pathname === '/i/flow/login' && method === 'POST') {
+    const headers = x.session(form.get('username')?.replace('@', '') ?? '').map(cookieHeader);
+    return { status: 303, headers: { location: '/home', 'set-cookie': headers } };
+  }
+  if (url.pathname === '/i/flow/login') return page(x, undefined, 'Log in', loginPage);
+  if (!name && ['', 'home', 'search', 'compose', 'explore'].includes(place)) {
+    return { status: 303, headers: { location: '/i/flow/login' } };
+  }
+  /** What comes after a list's first posts is asked for alone. */
+  const show = (title: string, main: ReturnType<typeof html>) =>
+    url.searchParams.has('from') ? `${main}` : page(x, name, title, main);
+
+  const firsts = newestFirst(x.posts.filter(({ parent }) => !parent));
+  if (place === '') return { status: 303, headers: { location: '/home' } };
+  if (place === 'home') {
+    return show('Home', url.searchParams.has('from') ? list(x, firsts, url) : homePage(x, firsts, url));
+  }
+  if (place === 'search') {
+    const query = url.searchParams.get('q') ?? '';
+    const found = search(x.posts, query);
+    return show(
+      'Search',
+      html`${list(x, found, url)}${found.length === 0 && html`<p>No results for “${query}”</p>`}`,
+    );
+  }
+  if (place === 'compose') {
+    return page(x, undefined, 'Post', html`<div class="composer" data-composer="page"></div>`);
+  }
+  const isStatus = what === 'status' || (place === 'i' && what === 'web');
+  if (isStatus) {
+    const post = x.find(id === 'status' ? url.pathname.split('/')[4] : id);
+    return show('Post', post ? statusPage(x, post, url) : html`<p>Hmm...this page doesn’t exist.</p>`);
+  }
+  return show(place, profilePage(x, place, url));
+}
+
+interface Order {
+  variables: { tweet_text: string; reply?: { in_reply_to_tweet_id: string } };
+}
+
+async function createTweet(x: XDouble, { body }: SiteRequest, name = ''): Promise<SiteAnswer> {
+  const { thinks, trouble } = x;
+  const { tweet_text: text, reply } = (JSON.parse(body) as Order).variables;
+  await think(thinks);
+  const parent = x.find(reply?.in_reply_to_tweet_id);
+  const isRefused = trouble.refuses || !name || parent?.marks.includes('limited') || (reply && !parent);
+  if (isRefused) return json({ errors: [{ message: 'This request looks like it might be automated.' }] });
+  const post = x.post(name, text, parent?.id);
+  if (trouble.loses === 'answer') return new Promise(() => {});
+  const answered = trouble.answers === 'elsewhere' ? '17' : post.parent;
+  const legacy = trouble.answers === 'bare' ? {} : { legacy: { in_reply_to_status_id_str: answered } };
+  const tweet = { rest_id: post.id, ...legacy };
+  const result = trouble.answers === 'wrapped' ? { tweet } : tweet;
+  return json({ data: { create_tweet: { tweet_results: { result } } } });
+}
+
+const json = (body: unknown) => ({
+  headers: { 'content-type': 'application/json' },
+  body: JSON.stringify(body),
+});
+
+const file = (name: string) => new URL(`client/${name}`, import.meta.url);
+let script: string | undefined;
+
+function asset(name: string): SiteAnswer {
+  const [type, body] = name === 'site.css' ? ['css', readFileSync(file(name))] : ['javascript', readScript()];
+  return { headers: { 'content-type': `text/${type}`, 'cache-control': 'max-age=3600' }, body };
+}
+
+function readScript(): string {
+  script ??= buildSync({
+    ...{ entryPoints: [file('site.ts').pathname], bundle: true, format: 'esm', write: false },
+  }).outputFiles[0].text;
+  return script;
+}

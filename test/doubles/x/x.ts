@@ -1,0 +1,57 @@
+// A stand-in of X for a real browser. It behaves like the site: what people write is stored and shows up
+// later, lists grow while one scrolls, and editors take their input themselves. Tests and the sandbox can
+// change everything on it and tell it what goes wrong.
+
+import { readFileSync } from 'node:fs';
+import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import type { Site } from '../sites.ts';
+import { serve } from './serve.ts';
+
+export type { Feed, Post } from '../feed/feed.ts';
+
+export interface XDouble extends Feed {
+  /** For `serveSites({ 'x.com': x.site, 'twitter.com': x.site })`. */
+  site: Site;
+  /** How long the site thinks about a post that was sent, in milliseconds. */
+  thinks: number;
+  /** To be changed at any time. */
+  trouble: Trouble;
+}
+
+export interface Trouble {
+  /** Every page is refused with status 429. */
+  tooManyRequests?: boolean;
+  /** What the page says above everything else. */
+  notice?: string;
+  /** Posts are refused, as those of an account that writes too many. */
+  refuses?: boolean;
+  /** What gets lost when a post is sent: the click; or the answer to the page, although the post is there. */
+  loses?: 'click' | 'answer';
+  /** A form of the answer that few posts get: inside another object, without the post it answers, or with a wrong one. */
+  answers?: 'wrapped' | 'bare' | 'elsewhere';
+  /** Editors take only so many characters of a text that arrives at once. */
+  takesAtOnce?: number;
+  /** Clicks on "Reply" do nothing. */
+  deafReply?: boolean;
+}
+
+/** Without `conversations` it holds people who have been talking for a while. */
+export function createX({ conversations = townTalk(), thinks = 400 } = {}): XDouble {
+  let posts = 0n;
+  const feed = createFeed({
+    conversations,
+    newId: () => `${1_870_000_000_000_000_000n + 7919n * posts++}`,
+    cookies: (name, session) => [
+      { ...cookie('auth_token', session, '.x.com'), httpOnly: true },
+      cookie('twid', `u%3D${accountId(name)}`, '.x.com'),
+    ],
+  });
+  const x: XDouble = { ...feed, site: (request) => serve(x, request), thinks, trouble: {} };
+  return x;
+}
+
+function accountId(name: string): number {
+  return [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 100_003);
+}
+
+const townTalk = () => readFileSync(new URL('posts.txt', import.meta.url), 'utf8');
