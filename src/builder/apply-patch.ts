@@ -1,45 +1,153 @@
-// Changes single settings of an agent.
+// Changes settings of an agent, and keeps in line what is worked out from them: its voice, its picture of
+// the ideal customer, what it learned, and when it runs next.
 
-import { type Agent, type Handler, type PlatformKey, runMode } from '../shared/shared.ts';
-import { changeAgent, findAgent, type Host } from '../store/store.ts';
+import { type CompanyWriter, clearLearning } from '../generation/generation.ts';
+import {
+  type Agent,
+  type AgentPatch,
+  type Handler,
+  messageOf,
+  platformFacts,
+  runMode,
+  type VoiceProfile,
+} from '../shared/shared.ts';
+import { changeAgent, configRevision, findAgent, type Host } from '../store/store.ts';
+import { normalizeAgentChatPatch } from './agent-rules.ts';
 
-/**
- * Settings from which nothing else is worked out. All others change more than themselves, such as the
- * agent's voice, and are refused as long as nobody does that.
- */
-const PLAIN_SETTINGS: ReadonlySet<string> = new Set([
-  'approvalMode',
-  'healthPausedAt',
-  'healthReason',
-  'zeroYieldStreak',
+export interface PatchServices {
+  company: Pick<CompanyWriter, 'generateVoiceProfile' | 'generateIcpProfile'>;
+  startAgentScheduler(agentId: string): unknown;
+  stopAgentScheduler(agentId: string): void;
+}
+
+/** Decided elsewhere: by the set-up pages, by the schedules' own requests, or worked out from others. */
+const BLOCKED: ReadonlySet<string> = new Set([
+  ...['id', 'platform', 'aiProvider', 'apiKey', 'generatedPersona', 'topics', 'keywords'],
+  ...['automationSchedule', 'automationRevision', 'schedulerOn', 'nextRunAt'],
 ] satisfies (keyof Agent)[]);
 
-/** These always ask first: the mode on their record is not the user's to change. */
-const KEEPS_MODE: ReadonlySet<string> = new Set(['reddit-post', 'instagram-dm'] satisfies PlatformKey[]);
+/** Shorter descriptions of a customer say too little to search by. */
+const LEAST_ICP = 20;
 
-export function applyAgentPatch(host: Host): Handler<'apply-agent-patch'> {
-  return ({ agentId, patch, expectedRevision }) => {
-    if (typeof patch !== 'object' || patch === null || Array.isArray(patch)) {
+export function applyAgentPatch(host: Host, services: PatchServices): Handler<'apply-agent-patch'> {
+  const { store } = host;
+  const { company, startAgentScheduler, stopAgentScheduler } = services;
+
+  return async ({ agentId, patch: proposed, expectedRevision }, { via }) => {
+    if (typeof proposed !== 'object' || proposed === null || Array.isArray(proposed)) {
       return { ok: false, error: 'Invalid patch' };
     }
-    const before = findAgent(host.store, agentId);
+    const before = findAgent(store, agentId);
     if (!before) return { ok: false, error: 'Agent not found' };
-    const { approvalMode, platform } = before;
-    const changes = { ...patch };
-    if (KEEPS_MODE.has(platform)) delete changes.approvalMode;
-    const fields = Object.keys(changes);
-    if (expectedRevision || !fields.every((field) => PLAIN_SETTINGS.has(field))) {
-      return { ok: false, error: 'Not available yet.' };
+    const patch = normalizeAgentChatPatch(before, proposed) ?? {};
+    const stale = (agent: Agent) => {
+      const currentRevision = configRevision(agent);
+      if (!expectedRevision || String(expectedRevision) === currentRevision) return undefined;
+      const error = 'Agent configuration changed since it was inspected. Inspect it again before editing.';
+      return { ok: false as const, code: 'stale_revision' as const, currentRevision, error };
+    };
+    const refusal = stale(before);
+    if (refusal) return refusal;
+
+    const changes = allowed(before, patch);
+    const differs = (...names: (keyof Agent)[]) =>
+      names.some((name) => name in changes && textOf(changes[name]) !== textOf(before[name]));
+    if (via === 'mcp-api' && differs('customBaseUrl')) changes.apiKey = ''; // a key belongs to its server
+    const hasNewCustomer =
+      platformFacts(before.platform)?.purpose === 'message' && differs('icpDescription', 'productUrl');
+    if (hasNewCustomer && before.platform === 'instagram-dm') changes.icpProfile = null;
+    const hasNewCadence =
+      'postFreqHrs' in changes && Number(changes.postFreqHrs) !== Number(before.postFreqHrs);
+    if (hasNewCadence) changes.nextRunAt = null;
+
+    const voice = differs('personaBio', 'productDesc') ? await newVoice({ ...before, ...changes }) : {};
+    const latest = findAgent(store, agentId);
+    if (!latest) return { ok: false, error: 'Agent not found' };
+    const lateRefusal = stale(latest);
+    if (lateRefusal) return lateRefusal;
+    const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
+
+    if (hasNewCustomer) refreshIcpInBackground(agent);
+    if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
+    if (hasNewCadence && agent.schedulerOn) {
+      stopAgentScheduler(agentId);
+      startAgentScheduler(agentId);
     }
-    // The mode decides what a run produces, not when it runs: the schedule stays as it is.
-    const agent = changeAgent(host.store, agentId, () => changes) as Agent;
     host.trackEvent('agent_ai_edited', {
       agent_id: agentId,
-      fields,
-      ...(agent.approvalMode !== approvalMode && { mode_changed: runMode(agent) }),
-      voice_profile_regenerated: false,
+      fields: Object.keys(patch).filter((name) => !BLOCKED.has(name)),
+      ...('approvalMode' in patch &&
+        patch.approvalMode !== before.approvalMode && { mode_changed: runMode(agent) }),
+      voice_profile_regenerated: Boolean(voice.changes),
     });
     host.broadcastCalendarUpdate({ agentsChanged: true });
-    return { ok: true, agent, warning: null };
+    return { ok: true, agent, warning: voice.warning ?? null };
+  };
+
+  async function newVoice(agent: Agent): Promise<{ changes?: AgentPatch; warning?: string }> {
+    const { personaName: name = '', personaBio: bio = '', productDesc: product = '', platform } = agent;
+    try {
+      const voice = await company.generateVoiceProfile({ name, bio, product, platform });
+      return { changes: voiceChanges(voice) };
+    } catch (error) {
+      const reason = messageOf(error);
+      return {
+        warning: `Saved your changes, but the voice profile could not be regenerated (${reason}). It still reflects the old bio — regenerate from the agent editor when you want to refresh it.`,
+      };
+    }
+  }
+
+  /** Old examples must not override the new voice. */
+  function forget(agentId: string): void {
+    try {
+      clearLearning(store.getMemoryFile(agentId));
+    } catch (error) {
+      host.sendLog({ level: 'warn', msg: `Failed to reset learning: ${messageOf(error)}`, agentId });
+    }
+  }
+
+  function refreshIcpInBackground(agent: Agent): void {
+    const wanted = customerOf(agent);
+    if (!wanted.productUrl || wanted.icpDescription.length < LEAST_ICP) return;
+    setImmediate(async () => {
+      const found = await company
+        .generateIcpProfile({
+          productUrl: wanted.productUrl,
+          userIcpHint: wanted.icpDescription,
+          messageGoal: agent.messageGoal ?? '',
+          platform: agent.platform,
+        })
+        .catch(() => undefined);
+      const latest = findAgent(store, agent.id);
+      if (!found?.ok || !latest) return;
+      const { productUrl, icpDescription } = customerOf(latest);
+      // Changed again meanwhile: the newer description has its own answer on the way.
+      if (productUrl !== wanted.productUrl || icpDescription !== wanted.icpDescription) return;
+      changeAgent(store, agent.id, () => ({ icpProfile: found.icpProfile }));
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+    });
+  }
+}
+
+const textOf = (value: unknown) => String(value ?? '');
+
+const customerOf = ({ productUrl, icpDescription }: Agent) => ({
+  productUrl: textOf(productUrl).trim(),
+  icpDescription: textOf(icpDescription).trim(),
+});
+
+/** The voice of a business profile is written by its user; that of an agent is worked out. */
+function allowed({ platform }: Agent, patch: AgentPatch): AgentPatch {
+  const mayVoice = platform === 'email-outreach';
+  return Object.fromEntries(
+    Object.entries(patch).filter(([name]) => !BLOCKED.has(name) || (mayVoice && name === 'generatedPersona')),
+  );
+}
+
+function voiceChanges({ persona, topics, keywords }: VoiceProfile): AgentPatch {
+  return {
+    generatedPersona: persona,
+    ...(topics.length > 0 && { topics }),
+    ...(keywords.length > 0 && { keywords }),
   };
 }

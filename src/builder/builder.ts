@@ -1,10 +1,13 @@
-// Building, changing and trying out agents.
+// Building and changing agents, by talking about them or setting by setting.
 
+import type { Llm } from '../generation/generation.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { applyAgentPatch } from './apply-patch.ts';
+import { applyAgentPatch, type PatchServices } from './apply-patch.ts';
+import { builderChat } from './builder-chat.ts';
 import { redditDmCompanionRequests } from './companions/reddit-dm.ts';
 import { xReplyCompanionRequests } from './companions/x-reply.ts';
+import { editChat, type Schedules } from './edit-chat.ts';
 import { onboardingRequests } from './onboarding.ts';
 import { companyRequests } from './remembered-company.ts';
 
@@ -12,18 +15,21 @@ export interface Builder {
   handlers: Handlers;
 }
 
-export interface BuilderOptions {
-  startAgentScheduler(agentId: string): unknown;
+export interface BuilderServices extends PatchServices {
+  llm: Llm;
+  schedules: Schedules;
 }
 
-export function createBuilder(host: Host, options: BuilderOptions): Builder {
+export function createBuilder(host: Host, services: BuilderServices): Builder {
   return {
     handlers: {
-      'apply-agent-patch': applyAgentPatch(host),
+      'agent-builder-chat': builderChat(host, services.llm),
+      'agent-edit-chat': editChat(host, services),
+      'apply-agent-patch': applyAgentPatch(host, services),
       ...companyRequests(host),
-      ...onboardingRequests(host, options),
+      ...onboardingRequests(host, services),
       ...redditDmCompanionRequests(host),
-      ...xReplyCompanionRequests(host, options),
+      ...xReplyCompanionRequests(host, services),
     },
   };
 }

@@ -151,7 +151,7 @@ export async function compose(surroundings: Surroundings) {
     engine.handlers,
     activity.handlers,
     saving.handlers,
-    createBuilder(host, engine).handlers,
+    createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),

@@ -1,64 +1,128 @@
-import { expect, test } from 'vitest';
-import { createBuilder } from '../../src/builder/builder.ts';
-import type { Agent, PayloadOf } from '../../src/shared/shared.ts';
-import { testHost } from '../shell/host.ts';
+import { expect, test, vi } from 'vitest';
+import { loadMemory, saveMemory } from '../../src/generation/generation.ts';
+import { configRevision } from '../../src/store/store.ts';
+import { builderFor, VOICE } from './setup.ts';
 
-type Payload = PayloadOf<'apply-agent-patch'>;
-
-function setup() {
-  const test = testHost();
-  const ada = { id: 'ada', platform: 'reddit-reply', personaName: 'Ada', schedulerOn: true, nextRunAt: 5 };
-  test.store.saveAgents([ada as Agent]);
-  const { handlers } = createBuilder(test.host, { startAgentScheduler() {} });
-  const apply = (payload: unknown) => handlers['apply-agent-patch']?.(payload as Payload, { via: 'app' });
-  return { ...test, ada, apply };
-}
+const ada = {
+  ...{
+    id: 'ada',
+    platform: 'reddit-reply',
+    personaName: 'Ada',
+    personaBio: 'Baker',
+    generatedPersona: 'Old',
+  },
+  ...{ schedulerOn: true, nextRunAt: 5, postFreqHrs: 4, topics: ['bread'], keywords: ['dough'] },
+};
 
 test('an agent that shall ask first keeps its schedule, and every page hears of the change', async () => {
-  const { ada, apply, store, host, events } = setup();
+  const { apply, store, host, events } = builderFor([ada]);
   const changed = { ...ada, approvalMode: 'manual' };
-  expect(await apply({ agentId: 'ada', patch: { approvalMode: 'manual' } })).toEqual({
-    ok: true,
-    agent: expect.objectContaining(changed),
-    warning: null,
+  const patch = { approvalMode: 'manual', platform: 'facebook', schedulerOn: false };
+  expect(await apply({ agentId: 'ada', patch })).toEqual({
+    ...{ ok: true, agent: expect.objectContaining(changed), warning: null },
   });
   expect(store.loadAgents()).toMatchObject([changed]);
   expect(events).toEqual([['calendar-updated', { agentsChanged: true }]]);
-  await apply({ agentId: 'ada', patch: { healthPausedAt: null } });
-  const tracked = { agent_id: 'ada', voice_profile_regenerated: false };
-  expect(host.trackEvent).toHaveBeenNthCalledWith(1, 'agent_ai_edited', {
-    ...tracked,
-    fields: ['approvalMode'],
-    mode_changed: 'review',
-  });
-  expect(host.trackEvent).toHaveBeenNthCalledWith(2, 'agent_ai_edited', {
-    ...tracked,
-    fields: ['healthPausedAt'],
+  expect(host.trackEvent).toHaveBeenCalledWith('agent_ai_edited', {
+    ...{
+      agent_id: 'ada',
+      fields: ['approvalMode'],
+      mode_changed: 'review',
+      voice_profile_regenerated: false,
+    },
   });
 });
 
 test('an agent that always asks first keeps the mode on its record', async () => {
-  const { apply, store, host } = setup();
-  const post = { id: 'post', platform: 'reddit-post', approvalMode: 'manual' } as Agent;
-  store.saveAgents([post]);
+  const post = { id: 'post', platform: 'reddit-post', approvalMode: 'manual' };
+  const { apply } = builderFor([post]);
   const patch = { approvalMode: 'auto', healthPausedAt: null };
   expect(await apply({ agentId: 'post', patch })).toMatchObject({ ok: true, agent: post });
-  expect(host.trackEvent).toHaveBeenCalledWith('agent_ai_edited', {
-    agent_id: 'post',
-    fields: ['healthPausedAt'],
-    voice_profile_regenerated: false,
-  });
 });
 
 test.each([
   [{ agentId: 'ada', patch: ['approvalMode'] }, 'Invalid patch'],
   [{ agentId: 'bob', patch: { approvalMode: 'manual' } }, 'Agent not found'],
-  [{ agentId: 'ada', patch: { approvalMode: 'manual', platform: 'facebook' } }, 'Not available yet.'],
-  [{ agentId: 'ada', patch: { approvalMode: 'manual' }, expectedRevision: 'old' }, 'Not available yet.'],
+  [
+    { agentId: 'ada', patch: { approvalMode: 'manual' }, expectedRevision: 'old' },
+    'Agent configuration changed since it was inspected. Inspect it again before editing.',
+  ],
 ])('%j is refused and changes nothing', async (payload, error) => {
-  const { ada, apply, store, events } = setup();
-  expect(await apply(payload)).toEqual({ ok: false, error });
+  const { apply, store, events } = builderFor([ada]);
+  expect(await apply(payload)).toMatchObject({ ok: false, error });
   expect(store.loadAgents()).toEqual([expect.not.objectContaining({ approvalMode: 'manual' })]);
-  expect(store.loadAgents()).toMatchObject([ada]);
   expect(events).toEqual([]);
+});
+
+test('a new bio brings a new voice, without old examples and without losing what others changed meanwhile', async () => {
+  const { apply, store, company } = builderFor([ada]);
+  saveMemory(store.getMemoryFile('ada'), { entries: [{ id: '1' }], feedback: [], rules: [] } as never);
+  company.generateVoiceProfile.mockImplementation(async () => {
+    store.saveAgents([{ ...store.loadAgents()[0], mentionPhrase: 'by hand' }]);
+    return VOICE;
+  });
+  await apply({ agentId: 'ada', patch: { personaBio: 'Miller' } });
+  expect(store.loadAgents()[0]).toMatchObject({
+    ...{ personaBio: 'Miller', generatedPersona: 'New voice', mentionPhrase: 'by hand' },
+    ...{ topics: ['ovens'], keywords: ['dough'] },
+  });
+  expect(loadMemory(store.getMemoryFile('ada')).entries).toEqual([]);
+  company.generateVoiceProfile.mockRejectedValue(new Error('Timeout'));
+  expect(await apply({ agentId: 'ada', patch: { personaBio: 'Cook' } })).toMatchObject({
+    ...{ ok: true, warning: expect.stringContaining('could not be regenerated (Timeout)') },
+    agent: { personaBio: 'Cook', generatedPersona: 'New voice' },
+  });
+});
+
+test('a revision that gets old while the voice is written saves nothing', async () => {
+  const { apply, store, company } = builderFor([ada]);
+  const expectedRevision = configRevision(store.loadAgents()[0]);
+  company.generateVoiceProfile.mockImplementation(async () => {
+    store.saveAgents([{ ...store.loadAgents()[0], replyTone: 'dry' }]);
+    return VOICE;
+  });
+  const answer = await apply({ agentId: 'ada', patch: { personaBio: 'Miller' }, expectedRevision });
+  expect(answer).toMatchObject({
+    code: 'stale_revision',
+    currentRevision: configRevision(store.loadAgents()[0]),
+  });
+  expect(store.loadAgents()[0]).toMatchObject({ personaBio: 'Baker', replyTone: 'dry' });
+});
+
+test('a new cadence counts from now', async () => {
+  const { apply, store, startAgentScheduler } = builderFor([ada]);
+  await apply({ agentId: 'ada', patch: { postFreqHrs: '4' } });
+  expect(startAgentScheduler).not.toHaveBeenCalled();
+  await apply({ agentId: 'ada', patch: { postFreqHrs: 2 } });
+  expect(startAgentScheduler).toHaveBeenCalledWith('ada');
+  expect(store.loadAgents()[0].nextRunAt).toBeNull();
+});
+
+test('whom an agent writes to is worked out anew when its description changes', async () => {
+  const dm = {
+    ...{
+      id: 'dm',
+      platform: 'instagram-dm',
+      productUrl: 'bread.example',
+      icpProfile: { productSummary: 'Old' },
+    },
+  };
+  const { apply, store, company } = builderFor([dm, { ...dm, id: 'x', platform: 'twitter-dm' }]);
+  expect(await apply({ agentId: 'dm', patch: { icpDescription: 'Short' } })).toMatchObject({
+    agent: { icpProfile: null },
+  });
+  const icpDescription = 'Owners of small cafés in Bavaria';
+  const answer = await apply({ agentId: 'x', patch: { icpDescription } });
+  expect(answer).toMatchObject({ agent: { icpProfile: { productSummary: 'Old' } } });
+  await vi.waitFor(() => expect(store.loadAgents()[1].icpProfile).toEqual({ productSummary: 'New' }));
+  expect(company.generateIcpProfile).toHaveBeenCalledTimes(1);
+});
+
+test('another program that changes the endpoint does not get the key sent there', async () => {
+  const { apply, store } = builderFor([{ ...ada, aiProvider: 'openai', apiKey: 'secret' }]);
+  const patch = { customBaseUrl: 'https://proxy.example' };
+  await apply({ agentId: 'ada', patch });
+  expect(store.loadAgents()[0].apiKey).toBe('secret');
+  await apply({ agentId: 'ada', patch: { customBaseUrl: 'https://evil.example' } }, 'mcp-api');
+  expect(store.loadAgents()[0].apiKey).toBe('');
 });

@@ -8,7 +8,7 @@ function setup(agents: Partial<Agent>[] = []) {
   const test = testHost();
   test.store.saveAgents(agents as Agent[]);
   const startAgentScheduler = vi.fn();
-  const { handlers } = createBuilder(test.host, { startAgentScheduler });
+  const { handlers } = createBuilder(test.host, { startAgentScheduler } as never);
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     (await handlers[channel]?.(payload, { via: 'app' })) as unknown as Record<string, unknown>;
   const stored = (id: string) => test.store.loadAgents().find((agent) => agent.id === id);

@@ -1,7 +1,13 @@
 // What the user's company is about: its site, the voice in which it speaks, and whom it wants to reach.
 // The texts are written before an agent has a model of its own, so the account's backend names one.
 
-import { type Handlers, messageOf, type VoiceProfile } from '../../shared/shared.ts';
+import {
+  type AnswerOf,
+  type Handlers,
+  messageOf,
+  type PayloadOf,
+  type VoiceProfile,
+} from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { Llm, LlmCallConfig } from '../llm/llm.ts';
 import type { Prompt } from '../prompts/prompts.ts';
@@ -15,6 +21,8 @@ export type { VoiceInput } from './voice-prompt.ts';
 export interface CompanyWriter {
   /** Throws a sentence for the user when no profile could be written. */
   generateVoiceProfile(input: VoiceInput): Promise<VoiceProfile>;
+  /** Who the product is for, from its site and the user's notes. Never throws. */
+  generateIcpProfile(wishes: PayloadOf<'generate-icp-profile'>): Promise<AnswerOf<'generate-icp-profile'>>;
   handlers: Handlers;
 }
 
@@ -64,25 +72,28 @@ export function createCompanyWriter(
     });
   }
 
+  const generateIcpProfile: CompanyWriter['generateIcpProfile'] = async ({ productUrl, ...wishes }) => {
+    const token = session.getStoredToken();
+    if (!token) return { ok: false, error: 'Sign in required' };
+    const site = await scrapeSite(productUrl);
+    if (!site.ok) return { ok: false, error: `Could not read that site: ${site.error}` };
+    try {
+      const settings = await personaSettings(token);
+      const icpProfile = await ask(buildIcpPrompts(site, wishes), settings, readIcpProfile);
+      const { url, title, description } = site;
+      return { ok: true, icpProfile, scrapedSite: { url, title, description } };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) || 'ICP generation failed' };
+    }
+  };
+
   return {
     generateVoiceProfile,
+    generateIcpProfile,
     handlers: {
       'scrape-product-site': scrapeSite,
       'generate-persona': generateVoiceProfile,
-      async 'generate-icp-profile'({ productUrl, ...wishes }) {
-        const token = session.getStoredToken();
-        if (!token) return { ok: false, error: 'Sign in required' };
-        const site = await scrapeSite(productUrl);
-        if (!site.ok) return { ok: false, error: `Could not read that site: ${site.error}` };
-        try {
-          const settings = await personaSettings(token);
-          const icpProfile = await ask(buildIcpPrompts(site, wishes), settings, readIcpProfile);
-          const { url, title, description } = site;
-          return { ok: true, icpProfile, scrapedSite: { url, title, description } };
-        } catch (error) {
-          return { ok: false, error: messageOf(error) || 'ICP generation failed' };
-        }
-      },
+      'generate-icp-profile': generateIcpProfile,
     },
   };
 }

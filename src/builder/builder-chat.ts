@@ -1,0 +1,50 @@
+// The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
+// stores what comes of it when the user has looked at it.
+
+import { type Llm, readJsonObject } from '../generation/generation.ts';
+import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { normalizeBuilderDraft } from './agent-rules.ts';
+import { buildInterviewPrompt } from './builder-prompt.ts';
+import { readBlock, readQuickReplies, turnsOf } from './chat.ts';
+
+const LONGEST_ANSWER = 700;
+
+export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handler<'agent-builder-chat'> {
+  return async (payload) => {
+    const { history, scrapedSite: site, platform, userGoal, agentGoal } = payload ?? {};
+    try {
+      const turns = turnsOf(history);
+      if (turns.length === 0) turns.push({ role: 'user', content: 'Start the onboarding chat.' });
+      const prompt = buildInterviewPrompt({ site, userGoal, agentGoal, platform });
+      const settings = session.withTarvoAi(
+        { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER },
+        'builder_chat',
+      );
+      const answer = await llm([{ role: 'system', content: prompt }, ...turns], settings);
+      const { draft, rest } = readDraft(answer, platform);
+      const { reply, quickReplies } = readQuickReplies(rest);
+      return { ok: true, reply, agentConfigDraft: draft, quickReplies: draft ? [] : quickReplies };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  };
+}
+
+function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
+  const { value, rest } = readBlock(answer, 'AGENT_CONFIG');
+  const draft = normalizeBuilderDraft(value, platform);
+  return draft ? { draft, rest } : readFencedDraft(rest, platform);
+}
+
+/** Some models put the agent into a code block, whatever they were asked for. */
+function readFencedDraft(text: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
+  const fences = [...text.matchAll(/```(?:json)?\s*(\{.*?\})\s*```/gis)].filter(([, json]) =>
+    json.includes('"personaName"'),
+  );
+  for (const [, json] of fences) {
+    const draft = normalizeBuilderDraft(readJsonObject(json), platform);
+    if (draft) return { draft, rest: fences.reduce((rest, [fence]) => rest.replace(fence, () => ''), text) };
+  }
+  return { draft: null, rest: text };
+}

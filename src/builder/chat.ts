@@ -1,0 +1,27 @@
+// What both chats about agents share: how a conversation reaches the model, and how the blocks for the
+// application are read out of its answer.
+
+import { type ChatMessage, parseTaggedBlock, readJsonObject } from '../generation/generation.ts';
+import type { ChatTurn } from '../shared/shared.ts';
+
+const MOST_REPLIES = 4;
+
+/** Whoever did not speak as the user was the assistant. */
+export function turnsOf(history: ChatTurn[] | undefined): ChatMessage[] {
+  return (Array.isArray(history) ? history : [])
+    .filter((turn) => typeof turn?.content === 'string')
+    .map(({ role, content }) => ({ role: role === 'user' ? 'user' : 'assistant', content }));
+}
+
+/** An object that the model hands over, also when its JSON is a little untidy; and the text without it. */
+export function readBlock(answer: string, tag: string): { value: unknown; rest: string } {
+  const { value, raw, cleanReply } = parseTaggedBlock(answer, tag);
+  return { value: value ?? (raw ? readJsonObject(raw) : null), rest: cleanReply };
+}
+
+/** The visible answer, and what the user can tap in place of typing. */
+export function readQuickReplies(answer: string): { reply: string; quickReplies: string[] } {
+  const { value, rest } = readBlock(answer, 'QUICK_REPLIES');
+  const texts = (Array.isArray(value) ? value : []).filter((text) => typeof text === 'string' && text.trim());
+  return { reply: rest.trim(), quickReplies: texts.slice(0, MOST_REPLIES) };
+}

@@ -1,0 +1,106 @@
+// Changing an agent by talking about it. Nothing is applied here: the page shows what would change, and the
+// user decides.
+
+import {
+  formatFeedbackForPrompt,
+  getFeedbackContext,
+  type Llm,
+  loadMemory,
+} from '../generation/generation.ts';
+import {
+  type Agent,
+  type AgentEditTurn,
+  type AutomationOperation,
+  type Handler,
+  messageOf,
+  normalizePlatform,
+  type ScheduleCatalog,
+} from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { normalizeAgentChatPatch } from './agent-rules.ts';
+import { readBlock, readQuickReplies, turnsOf } from './chat.ts';
+import { buildEditPrompt } from './edit-prompt.ts';
+
+export interface Schedules {
+  getCatalog(agentId?: string | null): ScheduleCatalog;
+  /** Changes nothing; throws what is wrong as a sentence. */
+  validateOperations(operations: AutomationOperation[]): unknown;
+}
+
+const LONGEST_ANSWER = 1_100;
+
+export function editChat(
+  host: Pick<Host, 'store' | 'session'>,
+  { llm, schedules }: { llm: Llm; schedules: Schedules },
+): Handler<'agent-edit-chat'> {
+  const { store, session } = host;
+  return async ({ agentId, history }) => {
+    const agent = findAgent(store, agentId);
+    if (!agent) return { ok: false, error: 'Agent not found' };
+    try {
+      const catalog = schedules.getCatalog();
+      const prompt = buildEditPrompt(agent, { catalog, feedback: feedbackOn(agent) });
+      const wishes = { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER, agentId };
+      const turns = turnsOf(history);
+      const answer = await llm(
+        [{ role: 'system', content: prompt }, ...turns],
+        session.withTarvoAi(wishes, 'edit_chat'),
+      );
+      const asked = turns.findLast(({ role }) => role === 'user')?.content;
+      return { ok: true, ...read(answer, agent, String(asked ?? '')), automationCatalog: catalog };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  };
+
+  function feedbackOn({ id, platform }: Agent): string {
+    try {
+      const memory = loadMemory(store.getMemoryFile(id));
+      return formatFeedbackForPrompt(getFeedbackContext(memory, normalizePlatform(platform)));
+    } catch {
+      return ''; // the agent can be changed all the same
+    }
+  }
+
+  function read(answer: string, agent: Agent, asked: string): Omit<AgentEditTurn, 'automationCatalog'> {
+    const settings = readBlock(answer, 'AGENT_PATCH');
+    const changes = readBlock(settings.rest, 'AUTOMATION_CHANGES');
+    const view = readBlock(changes.rest, 'AUTOMATION_VIEW');
+    const { reply, quickReplies } = readQuickReplies(view.rest);
+    const patch = normalizeAgentChatPatch(agent, settings.value);
+    const proposal = changes.value as { operations: AutomationOperation[] } | null;
+    const shown = readView(view.value) ?? (patch || proposal ? null : viewAskedFor(asked, agent.id));
+    const problem = proposal && problemOf(proposal.operations);
+    const isChange = Boolean(patch || (proposal && !problem));
+    return {
+      reply: problem ? `I couldn't create a safe schedule proposal yet: ${problem}` : reply,
+      patch,
+      automationChanges: proposal && !problem ? { operations: proposal.operations } : null,
+      automationView: shown,
+      quickReplies: isChange ? [] : quickReplies,
+    };
+  }
+
+  function problemOf(operations: AutomationOperation[]): string | undefined {
+    try {
+      schedules.validateOperations(operations);
+      return undefined;
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+}
+
+function readView(value: unknown): AgentEditTurn['automationView'] {
+  if (!value || typeof value !== 'object') return null;
+  const { agentIds } = value as { agentIds?: unknown };
+  return { agentIds: Array.isArray(agentIds) ? agentIds.filter((id) => typeof id === 'string') : [] };
+}
+
+/** Models forget to show what they were asked to show. */
+function viewAskedFor(question: string, agentId: string): AgentEditTurn['automationView'] {
+  const asks = /\b(show|list|what|when|which)\b/i.test(question);
+  const aboutSchedules = /\b(schedule|automation|running|next run)\b/i.test(question);
+  if (!asks || !aboutSchedules) return null;
+  return { agentIds: /\ball\b/i.test(question) ? [] : [agentId] };
+}

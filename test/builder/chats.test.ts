@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest';
+import { builderFor, catalog } from './setup.ts';
+
+const interview = async (answer: string | Error, payload: object = {}) => {
+  const { chat, asked } = builderFor([], [answer]);
+  return { answer: await chat('agent-builder-chat', payload), asked: asked[0] };
+};
+
+test('the interview opens by itself, with what is known already', async () => {
+  const site = {
+    ok: true,
+    url: 'u',
+    title: 'Bread',
+    description: '',
+    headings: [],
+    bodyText: 'x'.repeat(5000),
+  };
+  const { asked } = await interview('Hi!', {
+    scrapedSite: site,
+    agentGoal: 'drive-traffic',
+    platform: 'facebook',
+  });
+  expect(asked.turns).toEqual([{ role: 'user', content: 'Start the onboarding chat.' }]);
+  expect(asked.config).toEqual({ provider: 'tarvo-ai', maxTokens: 700, purpose: 'builder_chat' });
+  expect(asked.system).toContain('agentGoal IS ALREADY DECIDED: "drive-traffic"');
+  expect(asked.system).toMatch(/Title: Bread\nBody excerpt: x{1500}\n/);
+  const history = [{ role: 'system', content: 'a' }, { role: 'user' }, { role: 'user', content: 'b' }];
+  const bare = await interview('Hi!', { history, agentGoal: 'fame' });
+  expect(bare.asked.turns).toEqual([
+    { role: 'assistant', content: 'a' },
+    { role: 'user', content: 'b' },
+  ]);
+  expect(bare.asked.system).toContain('agentGoal was not derived');
+  expect(bare.asked.system).toContain('No site was provided');
+});
+
+test.each([
+  [
+    'both blocks',
+    'Done. <agent_config>{"personaName": "Jo", "platform": "facebook"}</agent_config><QUICK_REPLIES>["a"]</QUICK_REPLIES>',
+    { reply: 'Done.', agentConfigDraft: { personaName: 'Jo', platform: 'twitter-post' }, quickReplies: [] },
+  ],
+  [
+    'a broken block, then a fenced one',
+    '<AGENT_CONFIG>{"a"</AGENT_CONFIG>Here:\n```json\n{"personaName": "Jo",\n"personaBio": "two\nlines"}\n```',
+    {
+      reply: 'Here:',
+      agentConfigDraft: { personaName: 'Jo', personaBio: 'two\nlines', platform: 'twitter-post' },
+    },
+  ],
+  ['a fenced object that is no agent', '```{"a": 1}```', { reply: '```{"a": 1}```', agentConfigDraft: null }],
+  [
+    'more to tap than fits',
+    'Which?<QUICK_REPLIES>[1, " ", "a", "b", null, "c", "d", "e"]</QUICK_REPLIES>',
+    { reply: 'Which?', agentConfigDraft: null, quickReplies: ['a', 'b', 'c', 'd'] },
+  ],
+  ['a cut-off block', 'Which?<QUICK_REPLIES>["a"', { reply: 'Which?', quickReplies: [] }],
+])('the model may answer with %s', async (_, text, expected) => {
+  expect((await interview(text, { platform: 'twitter-post' })).answer).toMatchObject({
+    ok: true,
+    ...expected,
+  });
+});
+
+test('a model that cannot be reached says so in the chat', async () => {
+  const { answer } = await interview(new Error('session_expired'));
+  expect(answer).toEqual({ ok: false, error: 'session_expired' });
+});
+
+const edit = async (text: string, { agent = {}, asks = 'Hello', refuses = '' } = {}) => {
+  const builder = builderFor([{ id: 'a', platform: 'reddit-reply', ...agent }], [text]);
+  if (refuses) {
+    builder.schedules.validateOperations.mockImplementation(() => {
+      throw new Error(refuses);
+    });
+  }
+  const history = [{ role: 'user', content: asks }];
+  return { answer: await builder.chat('agent-edit-chat', { agentId: 'a', history }), ...builder };
+};
+
+test('a change is proposed, never made', async () => {
+  const { answer, store } = await edit(
+    'Shorter from now on. <AGENT_PATCH>{"replyTone": "dry"}</AGENT_PATCH><QUICK_REPLIES>["x"]</QUICK_REPLIES>',
+  );
+  expect(answer).toEqual({
+    ...{ ok: true, reply: 'Shorter from now on.', patch: { replyTone: 'dry' }, quickReplies: [] },
+    ...{ automationChanges: null, automationView: null, automationCatalog: catalog },
+  });
+  expect(store.loadAgents()[0]).not.toHaveProperty('replyTone');
+  const fixed = await edit('<AGENT_PATCH>{"postFreqHrs": 1}</AGENT_PATCH>', {
+    agent: { platform: 'reddit-post' },
+  });
+  expect(fixed.answer).toMatchObject({ patch: {} });
+});
+
+test('a schedule that would be refused never reaches the user', async () => {
+  const text = 'Fine. <AUTOMATION_CHANGES>{"operations": [{"type": "pause_all"}]}</AUTOMATION_CHANGES>';
+  expect((await edit(text)).answer).toMatchObject({
+    ...{ reply: 'Fine.', automationChanges: { operations: [{ type: 'pause_all' }] } },
+  });
+  expect((await edit(text, { refuses: 'Too often' })).answer).toMatchObject({
+    ...{ reply: "I couldn't create a safe schedule proposal yet: Too often", automationChanges: null },
+  });
+});
+
+test.each([
+  ['When is the next run?', { agentIds: ['a'] }],
+  ['Show the schedule of all agents', { agentIds: [] }],
+  ['What is scheduled?', null],
+])('%s', async (asks, automationView) => {
+  expect((await edit('Soon.', { asks })).answer).toMatchObject({ automationView });
+});
+
+test('the model sees the agent as it works, and what its kind allows', async () => {
+  const { asked } = await edit('Hi', {
+    agent: { platform: 'instagram-dm', aiProvider: 'ollama', apiKey: 'secret' },
+  });
+  expect(asked[0].system).toContain('"dailyProspectGoal": 10');
+  expect(asked[0].system).toContain('"approvalMode": "manual"');
+  expect(asked[0].system).toContain('This agent does NOT use OpenAI/Claude, so do not set customBaseUrl.');
+  expect(asked[0].system).toContain('NO dmSignature');
+  expect(asked[0].system).not.toContain('secret');
+  expect(asked[0].config).toMatchObject({ purpose: 'edit_chat', maxTokens: 1100, agentId: 'a' });
+  expect((await edit('Hi', { agent: { platform: 'linkedin-outreach' } })).asked[0].system).not.toContain(
+    'dmExample',
+  );
+});
