@@ -42,7 +42,8 @@ function minuteOf(agents: number, due: number, userDataDir: string): () => void 
   host.store.saveAgents(sample(agents, (i) => (i < due ? 1 / 60 : 168)));
   const { startAll, jobs } = createAutomations(host, {
     enqueueAgentRun: async () => ({ ok: true }),
-    withdraw: () => {},
+    withdraw() {},
+    stopRun() {},
     lastRun: () => undefined,
     isPaused: () => false,
   });

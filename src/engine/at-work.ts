@@ -51,8 +51,11 @@ export function createAtWork() {
       if (runs.get(run.agentId) === run) runs.delete(run.agentId);
     },
 
-    /** The user wants the agent to stop. Holds until its run ends or its next one starts. */
-    requestStop: (agentId: string) => void stopped.add(agentId),
+    /** The user wants the agent to stop what it does now. Holds until its run ends or its next one starts. */
+    requestStop(agentId: string): void {
+      // After a sleep a run can be under way that holds nobody any more.
+      if (held.has(agentId) || runs.has(agentId)) stopped.add(agentId);
+    },
     isStopRequested: (agentId: string): boolean => stopped.has(agentId),
     forgetStop: (agentId: string) => void stopped.delete(agentId),
 

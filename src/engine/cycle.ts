@@ -30,6 +30,9 @@ export type RunDraftCycle = (
   options: { emit: EmitAgentEvent; shouldStop(): boolean; browser: SharedPage },
 ) => Promise<{ drafts?: number; atCap?: boolean; skipped?: string }>;
 
+/** How soon a run that waits notices that it is no longer wanted. */
+const STEP_MS = 1_000;
+
 export interface CycleServices {
   browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'checkAgentLoginOnPage'>;
   buildAgentContext: BuildAgentContext;
@@ -72,9 +75,12 @@ export function createCycle(host: Host, services: CycleServices) {
       const jitter = jitterMs(agent);
       if (jitter > 0) {
         log('info', `Cadence jitter: waiting ${Math.round(jitter / 1000)}s before run.`);
-        await pause(jitter);
+        for (let left = jitter; left > 0 && !cycle.shouldStop(); left -= STEP_MS) {
+          await pause(Math.min(left, STEP_MS));
+        }
       }
     }
+    if (cycle.shouldStop()) return;
 
     log('info', 'Launching browser...');
     await browser.ensureBrowserRunning();

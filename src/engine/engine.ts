@@ -4,7 +4,7 @@
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Agent, AgentState, DraftContext, Handlers } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import { findAgent, type Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
 import { createAlarms } from './alarm.ts';
@@ -76,10 +76,15 @@ export interface Engine
   holdAgent(agentId: string): () => void;
   /** A run or other work holds the agent, or any agent when none is named. */
   isAtWork(agentId?: string): boolean;
-  /** Waiting runs of the agent are dropped; a running one ends after the person it is busy with. */
+  /** Waiting runs of the agent are dropped; a running one publishes nothing more and ends. */
   stopRun(agentId: string): { wasRunning: boolean };
   /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
   isStopRequested(agentId: string): boolean;
+  /**
+   * Whether a text that the user approved may go out still: not once its agent was deleted or stopped. Goes
+   * into the `config` of a publication; runs have one of their own.
+   */
+  mayPublish(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
   /** The run that owns the agent now. */
@@ -92,7 +97,7 @@ export interface Engine
   releaseRuns(): void;
 
   startAgentScheduler: Automations['start'];
-  stopAgentScheduler: Automations['stop'];
+  stopAgentScheduler: Automations['pause'];
   /** Takes automation up again, unless it is paused for the session. */
   startSchedulersAfterInit(): void;
   handlers: Handlers;
@@ -129,10 +134,21 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     },
     limits,
   );
+  /** Gives whether the agent was at work. */
+  function stopRun(agentId: string): boolean {
+    const wasRunning = atWork.isHeld(agentId);
+    atWork.requestStop(agentId);
+    queue.withdraw(agentId);
+    continuations.cancel(agentId);
+    return wasRunning;
+  }
+  const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
+
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
   const automations = createAutomations(host, {
     enqueueAgentRun: queue.enqueueAgentRun,
     withdraw: queue.withdraw,
+    stopRun,
     lastRun: atWork.lastRun,
     isPaused,
     sleepBlocker: options.sleepBlocker,
@@ -178,14 +194,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
 
     holdAgent: atWork.hold,
     isAtWork: atWork.isHeld,
-    stopRun(agentId) {
-      const wasRunning = atWork.isHeld(agentId);
-      atWork.requestStop(agentId);
-      queue.withdraw(agentId);
-      continuations.cancel(agentId);
-      return { wasRunning };
-    },
-    isStopRequested: (agentId) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId),
+    stopRun: (agentId) => ({ wasRunning: stopRun(agentId) }),
+    isStopRequested,
+    mayPublish: (agentId) => !isStopRequested(agentId) && findAgent(host.store, agentId) !== undefined,
     lastRun: atWork.lastRun,
     activeRun: atWork.activeRun,
 
@@ -199,7 +210,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     catchUp: automations.catchUp,
     live: automations.live,
     startAgentScheduler: automations.start,
-    stopAgentScheduler: automations.stop,
+    stopAgentScheduler: automations.pause,
     startSchedulersAfterInit() {
       if (!isPaused()) restoreSchedulers(host, automations, rateLimits);
     },

@@ -165,9 +165,14 @@ export interface Publication<State extends AgentState> {
   /**
    * Brings the text out exactly as it stands. Refusals that are to be expected are answers; any other failure
    * throws a sentence for the user. An item with `_firstAttemptAt` may be out already: that is looked up
-   * before anything is typed.
+   * before anything is typed. `mayPublish` is asked right before the key or the click that sends.
    */
-  publish(page: Page, agent: Agent, item: PublishItem): Promise<IpcResult<Published>>;
+  publish(
+    page: Page,
+    agent: Agent,
+    item: PublishItem,
+    config: Pick<CommonConfig, 'mayPublish'>,
+  ): Promise<IpcResult<Published>>;
   /** Enters what went out into the state, but for the counters and the log, whose entry it gives. */
   record(state: State, agent: Agent, item: PublishItem, at: Iso): StateLogEntry;
 }

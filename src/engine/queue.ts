@@ -95,9 +95,13 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
 
   const waits = (agentId: string) => items.some((item) => !('job' in item) && item.agentId === agentId);
 
-  /** Why a run of this agent would be refused now. */
+  /** Why a run of this agent would be refused now. One that was stopped is waited for. */
   const busyReason = (agentId: string): BusyReason | undefined =>
-    atWork.isTaken(agentId) ? 'running' : waits(agentId) ? 'queued' : undefined;
+    atWork.isTaken(agentId) && !atWork.isStopRequested(agentId)
+      ? 'running'
+      : waits(agentId)
+        ? 'queued'
+        : undefined;
 
   async function work(): Promise<void> {
     if (working) return;

@@ -25,8 +25,6 @@ export function createRateLimits(host: Host, automations: Pick<Automations, 'sta
       return {
         rateLimitedUntil: until,
         postFreqHrs: hours,
-        // Also when it was off: a run that the user asked for can meet a limit.
-        schedulerOn: true,
         preRateLimitFreqHrs: agent.preRateLimitFreqHrs || before,
         preRateLimitFreqMinutes: agent.preRateLimitFreqMinutes || recurring?.frequencyMinutes || null,
         ...(recurring && { automationSchedule: withFrequency(recurring, hours * 60) }),
@@ -39,6 +37,8 @@ export function createRateLimits(host: Host, automations: Pick<Automations, 'sta
       newFreqHrs: agent.postFreqHrs as number,
       restoresToFreqHrs: agent.preRateLimitFreqHrs as number,
     });
+    // A run that the user asked for can meet a limit too: who was off stays off.
+    if (agent.schedulerOn) automations.start(agentId, { clearHealth: false });
     resumeAt(agentId, until);
   }
 
@@ -64,7 +64,7 @@ export function createRateLimits(host: Host, automations: Pick<Automations, 'sta
 
   function resumeAt(agentId: string, until: Ms): void {
     ends.set(agentId, until, () => {
-      if (clearRateLimit(agentId)?.schedulerOn) automations.start(agentId);
+      if (clearRateLimit(agentId)?.schedulerOn) automations.start(agentId, { anew: true, runLate: true });
     });
   }
 

@@ -18,7 +18,7 @@ export function restoreSchedulers(
   const isOn = ({ id, rateLimitedUntil, schedulerOn }: Agent) => {
     if (rateLimitedUntil && rateLimitedUntil > Date.now()) {
       rateLimits.resumeAt(id, rateLimitedUntil);
-      return false;
+      return schedulerOn;
     }
     // The rest ended while nobody was there to end it.
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
@@ -26,7 +26,7 @@ export function restoreSchedulers(
   const on = host.store.loadAgents().filter(isOn);
   automations.startAll(
     on.map(({ id }) => id),
-    { clearHealth: false },
+    { clearHealth: false, runLate: true },
   );
 }
 

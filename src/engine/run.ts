@@ -122,11 +122,13 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
         if (platform) browser.persistPlatformLoginStatus(platform, false, { source: 'agent-run' });
       },
     });
-    // Whoever switches to review is told that nothing goes out unseen from then on.
-    const asksNow = () =>
-      runMode(agent) === 'publish' && runMode(findAgent(host.store, agentId)) === 'review';
-    const mayPublish = () => !life.killed && !asksNow();
-    const shouldStop = () => atWork.isStopRequested(agentId) || !mayPublish();
+    // Whoever deletes or pauses an agent, or switches it to review, is told that it is silent from then on.
+    const mayPublish = () => {
+      if (life.killed || atWork.isStopRequested(agentId)) return false;
+      const stored = findAgent(host.store, agentId);
+      return stored !== undefined && (runMode(stored) === 'publish' || runMode(agent) === 'review');
+    };
+    const shouldStop = () => !mayPublish();
     const cycle = {
       ...{ agent, module, options, emit, report, shouldStop, mayPublish },
       browser: pageWhile(() => !life.killed, browser),

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, assert, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
@@ -364,7 +364,7 @@ test('a draft is found, written, published and entered like a reply of a run', a
     ...{ targetKind: 'comment', targetCommentIndex: 0 },
     ...{ targetCommentText: by('otto').text, targetCommentAuthor: 'otto' },
   });
-  if (!target || !answers || !publication) return;
+  assert(target && answers && publication);
 
   expect(await answers.write(agent.work(), target)).toEqual({ text: 'Ask for money first.' });
   const item = {
@@ -374,11 +374,13 @@ test('a draft is found, written, published and entered like a reply of a run', a
     context: target.context,
   } as const;
   const began = Date.now();
-  expect(await publication.publish(setup.page, agent.agent, item)).toEqual({ ok: true });
-  expect(await publication.publish(setup.page, agent.agent, { ...item, _firstAttemptAt: began })).toEqual({
-    ...{ ok: true, alreadyPosted: true },
-    postedAt: new Date(written()[0].created).toISOString(),
-  });
+  expect(await publication.publish(setup.page, agent.agent, item, {})).toEqual({ ok: true });
+  expect(await publication.publish(setup.page, agent.agent, { ...item, _firstAttemptAt: began }, {})).toEqual(
+    {
+      ...{ ok: true, alreadyPosted: true },
+      postedAt: new Date(written()[0].created).toISOString(),
+    },
+  );
   expect(written()).toMatchObject([{ text: item.content, parent: by('otto').id }]);
 
   const at = ago(0);

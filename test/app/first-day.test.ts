@@ -4,7 +4,7 @@ import { REPLY, startOnReddit } from './on-reddit.ts';
 test('an agent is started, watched, paused and scheduled, and what it did is found', async () => {
   // The agent is at work for as long as the test looks at it.
   const written = Promise.withResolvers<string>();
-  const { page } = await startOnReddit(() => written.promise);
+  const { page, reddit } = await startOnReddit(() => written.promise);
   const click = (selector: string) => page.locator(selector).click();
   const shows = (selector: string, text: string) => page.locator(`${selector} ::-p-text(${text})`).wait();
   const card = '#agent-card-a';
@@ -17,10 +17,18 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   await click('nav ::-p-text(Agents)');
   await shows(`${card}.is-running`, 'Working…');
   await click(`${card} ::-p-text(Pause)`);
+  await shows(card, 'Start');
   written.resolve(REPLY);
   await shows(`${card}:not(.is-running)`, 'Start');
   await shows(card, 'Paused');
-  await expect.poll(() => page.$eval('#stat-posts-a', (count) => count.textContent)).toBe('1');
+  const count = () => page.$eval('#stat-posts-a', (count) => count.textContent);
+  expect(await count()).toBe('0');
+  expect(reddit.posts[0].comments.filter(({ author }) => author === 'ada')).toEqual([]);
+
+  await click(`${card} ::-p-text(Start)`);
+  await expect.poll(count, { timeout: 60_000 }).toBe('1');
+  await click('nav ::-p-text(Agents)');
+  await shows(`${card}:not(.is-running)`, 'Next run in');
 
   await click(`${card} [aria-label="Automation options"]`);
   await click('.menu ::-p-text(Schedule automation…)');

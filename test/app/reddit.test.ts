@@ -26,3 +26,22 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   expect(rateLimitedUntil).toBeGreaterThan(Date.now());
   expect(replies()).toHaveLength(1);
 });
+
+test('an agent that is deleted while it writes its reply leaves nothing on Reddit', async () => {
+  const writing = Promise.withResolvers<void>();
+  const deleted = Promise.withResolvers<void>();
+  const { reddit, ask } = await startOnReddit(async () => {
+    writing.resolve();
+    await deleted.promise;
+    return REPLY;
+  });
+  reddit.write(`${THREAD}${THREAD.replaceAll('customers', 'paying customers')}`);
+  const run = ask('runNow', { agentId: 'a', waitUntilComplete: true });
+  await writing.promise;
+  expect(await ask('deleteAgent', 'a')).toEqual({ ok: true });
+  deleted.resolve();
+  await run;
+  expect(reddit.posts.flatMap(({ comments }) => comments).filter(({ author }) => author === 'ada')).toEqual(
+    [],
+  );
+});

@@ -12,17 +12,23 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
+/** An agent whose site asks for a rest in each run that the test lets it meet one. */
 function limited(settings: Partial<Agent>) {
+  const site = { isPatient: false };
   const service = engine({
     agents: [agent('a', settings)],
     runCycle() {
-      throw new RateLimitError('threads');
+      if (!site.isPatient) throw new RateLimitError('threads');
     },
   });
-  const run = () => service.engine.enqueueAgentRun('a', { force: true });
-  const isOn = () => service.engine.live('a').schedulerOn;
+  const run = async () => {
+    site.isPatient = false;
+    await service.engine.enqueueAgentRun('a', { force: true });
+    site.isPatient = true;
+  };
+  const stored = () => service.store.loadAgents()[0];
   service.engine.startAgentScheduler('a');
-  return { ...service, run, isOn, stored: () => service.store.loadAgents()[0] };
+  return { ...service, run, stored, isResting: () => Boolean(stored().rateLimitedUntil) };
 }
 
 test.each([
@@ -32,29 +38,49 @@ test.each([
   [20, 24],
   [168, 168],
 ])('a limit of the site gives a day of rest at half the pace: %s becomes %s hours', async (hours, slower) => {
-  const { run, stored, sent, isOn } = limited({ postFreqHrs: hours });
+  const { run, stored, sent, runs, engine: service } = limited({ postFreqHrs: hours });
   const until = Date.now() + 24 * HOUR;
   await run();
   const restoresToFreqHrs = hours ?? 4;
   expect(sent('rate-limited')).toEqual([{ agentId: 'a', until, newFreqHrs: slower, restoresToFreqHrs }]);
   expect(stored()).toMatchObject({ rateLimitedUntil: until, postFreqHrs: slower, schedulerOn: true });
+  expect(service.live('a')).toEqual({ schedulerOn: true, nextRunAt: until });
 
   await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
-  expect(isOn()).toBe(false);
+  expect(runs).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1);
-  expect(isOn()).toBe(true);
   expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'a', restoredFreqHrs: restoresToFreqHrs }]);
-  expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs });
+  expect(runs).toMatchObject([{ triggerType: 'manual' }, { triggerType: 'scheduled' }]);
+  const nextRunAt = until + restoresToFreqHrs * HOUR;
+  expect(stored()).toMatchObject({ rateLimitedUntil: null, postFreqHrs: restoresToFreqHrs, nextRunAt });
   expect(stored()).not.toHaveProperty('preRateLimitFreqHrs');
 });
 
-test('an agent that was off when it met a limit goes on by itself after the rest', async () => {
-  const { run, isOn, stored, engine: service } = limited({});
+test('an agent that was off when it met a limit stays off', async () => {
+  const { run, stored, runs, engine: service } = limited({});
   service.stopAgentScheduler('a');
   await run();
-  expect(stored().schedulerOn).toBe(true);
-  await vi.advanceTimersByTimeAsync(24 * HOUR);
-  expect(isOn()).toBe(true);
+  await vi.advanceTimersByTimeAsync(48 * HOUR);
+  expect(stored()).toMatchObject({ schedulerOn: false, rateLimitedUntil: null });
+  expect(runs).toHaveLength(1);
+});
+
+test('who is started in a rest goes on when it ends, and who is switched off then does not', async () => {
+  const { run, stored, runs, engine: service } = limited({ id: 'a' });
+  service.stopAgentScheduler('a');
+  await run();
+  const until = stored().rateLimitedUntil;
+  const start = () => service.handlers['start-automation-now']?.('a', { via: 'app' });
+  expect(await start()).toEqual({ ok: true, nextRunAt: until });
+  await vi.advanceTimersByTimeAsync(24 * HOUR - 1);
+  expect(runs).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(runs).toHaveLength(2);
+
+  await run();
+  service.stopAgentScheduler('a');
+  await vi.advanceTimersByTimeAsync(48 * HOUR);
+  expect(runs).toHaveLength(3);
 });
 
 test('a rest that cannot be noted ends the run all the same', async () => {
@@ -69,14 +95,14 @@ test('a rest that cannot be noted ends the run all the same', async () => {
 });
 
 test('a second limit lengthens the rest, and the pace before the first one comes back', async () => {
-  const { run, stored, isOn } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
+  const { run, stored, isResting } = limited({ postFreqHrs: 2 / 3, automationSchedule: recurring });
   await run();
   expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 80, revision: 4 });
   await vi.advanceTimersByTimeAsync(10 * HOUR);
   await run();
   expect(stored().automationSchedule).toMatchObject({ frequencyMinutes: 160, revision: 5 });
   await vi.advanceTimersByTimeAsync(23 * HOUR);
-  expect(isOn()).toBe(false);
+  expect(isResting()).toBe(true);
   await vi.advanceTimersByTimeAsync(HOUR);
   expect(stored()).toMatchObject({
     postFreqHrs: 2 / 3,
@@ -85,24 +111,24 @@ test('a second limit lengthens the rest, and the pace before the first one comes
 });
 
 test('a rest ends on time although the computer slept through most of it', async () => {
-  const { run, isOn } = limited({});
+  const { run, isResting } = limited({});
   await run();
   vi.setSystemTime(Date.now() + 24 * HOUR);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(isOn()).toBe(true);
+  expect(isResting()).toBe(false);
 });
 
 test('a rest whose end cannot be noted ends as soon as it can', async () => {
-  const { run, isOn, store } = limited({});
+  const { run, isResting, store } = limited({});
   await run();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
     throw new Error('ENOSPC');
   });
   await vi.advanceTimersByTimeAsync(24 * HOUR);
-  expect(isOn()).toBe(false);
+  expect(isResting()).toBe(true);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(isOn()).toBe(true);
+  expect(isResting()).toBe(false);
 });
 
 test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
@@ -126,11 +152,12 @@ test('six runs that cannot read anything stop the schedule, once and with a reas
   expect(store.loadAgents()[0]).toMatchObject({ zeroYieldStreak: 7, healthReason: reason });
 });
 
-test('after a start everybody who was on goes on, and nobody who rests', async () => {
+test('after a start everybody who was on goes on, who rests only when that is over', async () => {
   const {
     engine: service,
     store,
     sent,
+    runs,
   } = engine({
     agents: [
       agent('weekly', { schedulerOn: true, postFreqHrs: 168 }),
@@ -147,12 +174,13 @@ test('after a start everybody who was on goes on, and nobody who rests', async (
   });
   service.startSchedulersAfterInit();
   const on = () => store.loadAgents().flatMap(({ id }) => (service.live(id).schedulerOn ? id : []));
-  expect(on()).toEqual(['weekly', 'on', 'rested']);
+  expect(on()).toEqual(['weekly', 'on', 'rests', 'rested']);
+  expect(service.live('rests').nextRunAt).toBe(Date.now() + HOUR);
   expect(store.loadAgents()[1].zeroYieldStreak).toBe(3);
   expect(sent('rate-limit-cleared')).toEqual([{ agentId: 'rested', restoredFreqHrs: 4 }]);
   expect(store.loadAgents()[4]).toMatchObject({ rateLimitedUntil: null, postFreqHrs: 4 });
   await vi.advanceTimersByTimeAsync(HOUR);
-  expect(on()).toEqual(['weekly', 'on', 'rests', 'rested']);
+  expect(runs).toMatchObject([{ agentId: 'rests' }]);
 });
 
 test('review agents that lost their schedule get it back, once', () => {

@@ -217,6 +217,40 @@ test('a run that publishes ends once the user wants to review; one that only dra
   expect(seen).toEqual([true, false, false, true, false]);
 });
 
+test.each<[string, (service: ReturnType<typeof engine>) => unknown, string]>([
+  ['is deleted', ({ store }) => store.saveAgents([]), 'no_action'],
+  ['is paused', ({ engine: { handlers } }) => handlers['stop-scheduler']?.('a', { via: 'app' }), 'cancelled'],
+  ['is edited', ({ engine: { stopAgentScheduler } }) => stopAgentScheduler('a'), 'cancelled'],
+])('an agent that %s publishes nothing more, and its run ends', async (_what, change, outcome) => {
+  const mayPublish: unknown[] = [];
+  const service = engine({
+    async runCycle({ config }) {
+      mayPublish.push(config.mayPublish?.(), service.engine.mayPublish('a'));
+      await change(service);
+      mayPublish.push(config.mayPublish?.(), service.engine.mayPublish('a'));
+      await vi.waitUntil(() => config.shouldStop?.());
+    },
+  });
+  await service.engine.enqueueAgentRun('a', { force: true });
+  expect(mayPublish).toEqual([true, true, false, false]);
+  expect(service.runs).toMatchObject([{ outcome }]);
+});
+
+test('an agent that was paused can be started again before its run has ended', async () => {
+  const started = Promise.withResolvers<void>();
+  const { engine: service, runs } = engine({
+    async runCycle({ config }) {
+      started.resolve();
+      if (runs.length === 1) await vi.waitUntil(() => config.shouldStop?.());
+    },
+  });
+  const first = service.enqueueAgentRun('a', { force: true });
+  await started.promise;
+  service.stopAgentScheduler('a');
+  await Promise.all([first, service.enqueueAgentRun('a', { force: true })]);
+  expect(runs).toMatchObject([{ outcome: 'cancelled' }, { outcome: 'no_action' }]);
+});
+
 test('agents that run often keep quiet at night and pause now and then, unless they have hours of their own', async () => {
   const often = { postFreqHrs: 0.25 };
   const recurring = { type: 'recurring', frequencyMinutes: 15 } as never;

@@ -25,6 +25,8 @@ export interface Automations {
   startAll(agentIds: string[], options?: StartOptions): void;
   /** Switches it off; with `persist: false` only until the next `start`, and the agent still counts as on. */
   stop(agentId: string, options?: { persist?: boolean }): void;
+  /** The user's own stop: what the agent is doing ends too, and nothing more is published. */
+  pause(agentId: string): void;
   /**
    * For agents whose time passed while the computer slept: their next time counts from now. What this
    * gives runs each of them once, however often it would have run.
@@ -53,6 +55,8 @@ export interface ClockJob {
 export interface AutomationServices extends OneOffServices {
   /** Takes the agent's waiting runs out of the queue. */
   withdraw(agentId: string): void;
+  /** Ends the agent's run as well, at its next safe step. */
+  stopRun(agentId: string): unknown;
   /** Keeps the computer awake while somebody is to run. */
   sleepBlocker?: { start(): void; stop(): void };
 }
@@ -79,12 +83,21 @@ export function createAutomations(
 
   const getCatalog: ReadCatalog = (agentId) => readCatalog(store, agentId);
   const clock = createClock(host, { ...services, onJobsChanged: refreshPowerBlocker });
-  const schedules = createSchedules(host, { clock, onRunsChanged: refreshPowerBlocker });
+  function pause(agentId: string): void {
+    clock.stop(agentId);
+    services.stopRun(agentId);
+  }
+  const schedules = createSchedules(host, {
+    start: clock.start,
+    pause,
+    stopRun: services.stopRun,
+    onRunsChanged: refreshPowerBlocker,
+  });
   const oneOffRuns = createOneOffRuns(host, services);
   const { start, startAll, stop, catchUp, live } = clock;
 
   return {
-    ...{ start, startAll, stop, catchUp, live },
+    ...{ start, startAll, stop, pause, catchUp, live },
     getCatalog,
     validateOperations: (operations) => validateOperations(operations, getCatalog),
     jobs: [
@@ -99,7 +112,7 @@ export function createAutomations(
       },
     ],
     handlers: {
-      ...scheduleRequests(host, { clock, schedules, getCatalog, withdraw: services.withdraw }),
+      ...scheduleRequests(host, { clock, pause, schedules, getCatalog, ...services }),
       ...oneOffRuns.handlers,
     },
   };

@@ -6,7 +6,7 @@ import { changeAgent, changeAgents, findAgent, type Host } from '../../store/sto
 import type { RunQueue } from '../queue.ts';
 import { type Due, dueAt } from './due.ts';
 import { dateAndTime } from './local-time.ts';
-import { MINUTE_MS, nextRunOf } from './next-run.ts';
+import { MINUTE_MS, nextAfterRest, nextRunOf, recurringRule, rests } from './next-run.ts';
 import { readRuns } from './runs-file.ts';
 
 /** An agent that was busy is offered again after this, */
@@ -36,6 +36,11 @@ export interface StartOptions {
   clearHealth?: boolean;
   /** What the stored next time was worked out from has changed. */
   anew?: boolean;
+  /**
+   * Nobody watched the clock until now: who has no hours of its own and missed its time runs once, however
+   * often it would have run.
+   */
+  runLate?: boolean;
 }
 
 export type AgentClock = ReturnType<typeof createClock>;
@@ -55,25 +60,33 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
 
   function startAll(
     agentIds: string[],
-    { runImmediately = false, clearHealth = true, anew = false }: StartOptions = {},
+    { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
   ): void {
     const now = Date.now();
     const wanted = new Set(agentIds);
     const runsOf = readRuns(store);
     const unsupported: Agent[] = [];
     const missed = new Map<string, Ms>();
+    const toRun: string[] = [];
     const started = changeAgents(store, (agent) => {
       if (!wanted.has(agent.id)) return undefined;
       if (!RUNNABLE_PLATFORMS.has(agent.platform)) {
         unsupported.push(agent);
         return undefined;
       }
-      const stored = agent.nextRunAt ?? 0;
-      const next = () => nextRunOf(agent, runImmediately ? now : now - 1, runsOf(agent.id));
-      const nextRunAt = stored > now && !runImmediately && !anew ? stored : next();
-      if (stored && stored <= now && !runImmediately) missed.set(agent.id, stored);
       const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
-      return { schedulerOn: true, nextRunAt, ...(clearHealth && forgiven) };
+      const on = { schedulerOn: true, ...(clearHealth && forgiven) };
+      const runs = runsOf(agent.id);
+      // The site asked for a rest, whatever the user wants.
+      if (rests(agent, now)) return { ...on, nextRunAt: nextAfterRest(agent, runs) };
+
+      const stored = agent.nextRunAt ?? 0;
+      const isMissed = stored > 0 && stored <= now && !runImmediately;
+      const runsNow = runImmediately || (isMissed && runLate && !recurringRule(agent));
+      const next = () => nextRunOf(agent, runsNow ? now : now - 1, runs);
+      if (runsNow) toRun.push(agent.id);
+      else if (isMissed) missed.set(agent.id, stored);
+      return { ...on, nextRunAt: stored > now && !runImmediately && !anew ? stored : next() };
     });
 
     for (const id of agentIds) jobs.delete(id);
@@ -88,7 +101,10 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
       stop(id);
     }
     onJobsChanged();
-    if (runImmediately) for (const { id } of started) void enqueueAgentRun(id, { force: true });
+    for (const id of toRun) {
+      if (runImmediately) void enqueueAgentRun(id, { force: true });
+      else void offer(id);
+    }
   }
 
   function stop(agentId: string, { persist = true } = {}): void {
@@ -107,8 +123,7 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
     const due = new Map<string, Due>();
     // The next time comes first: a later tick finds nothing due while these runs go on.
     moveNext((agent, job) => {
-      const rests = (agent.rateLimitedUntil ?? 0) > now;
-      if (!isDue(job) || !agent.schedulerOn || rests) return undefined;
+      if (!isDue(job) || !agent.schedulerOn || rests(agent, now)) return undefined;
       const found = dueAt(agent, job.next ?? agent.nextRunAt ?? null, now, runsOf(agent.id));
       if (found) due.set(agent.id, found);
       return found?.next;
@@ -123,9 +138,7 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
     const now = Date.now();
     const runsOf = readRuns(store);
     const late = moveNext((agent) =>
-      agentIds.includes(agent.id) && !((agent.rateLimitedUntil ?? 0) > now)
-        ? nextRunOf(agent, now, runsOf(agent.id))
-        : undefined,
+      agentIds.includes(agent.id) && !rests(agent, now) ? nextRunOf(agent, now, runsOf(agent.id)) : undefined,
     );
     // The clock may have found them late a moment before the sleep was noticed.
     const waiting = late.filter(({ id }) => now - (jobs.get(id) as Job).offeredAt > MINUTE_MS / 2);

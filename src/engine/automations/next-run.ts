@@ -22,6 +22,17 @@ export function nextRunOf(agent: Agent, after: Ms, runs: ScheduledRun[]): Ms | n
   return computeNextRecurringAt(rule, after, windows);
 }
 
+/** The site that the agent works on has asked it to slow down. */
+export function rests({ rateLimitedUntil }: Pick<Agent, 'rateLimitedUntil'>, now: Ms): boolean {
+  return (rateLimitedUntil ?? 0) > now;
+}
+
+/** Who has no hours of its own goes on as soon as the rest ends. */
+export function nextAfterRest(agent: Agent, runs: ScheduledRun[]): Ms | null {
+  const until = agent.rateLimitedUntil ?? 0;
+  return recurringRule(agent) ? nextRunOf(agent, until - 1, runs) : until;
+}
+
 export function recurringRule({ automationSchedule: rule }: Agent): AutomationSchedule | undefined {
   return rule?.type === 'recurring' ? rule : undefined;
 }

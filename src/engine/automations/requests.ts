@@ -8,16 +8,20 @@ import { applyOperations, type ReadCatalog } from './proposals.ts';
 import type { Schedules } from './schedules.ts';
 
 export interface ScheduleRequestOptions {
-  clock: AgentClock;
+  clock: Pick<AgentClock, 'start' | 'startAll'>;
+  /** Switches the agent's automation off and ends its run. */
+  pause(agentId: string): void;
   schedules: Schedules;
   getCatalog: ReadCatalog;
   /** Takes the agent's waiting runs out of the queue. */
   withdraw(agentId: string): void;
+  /** Ends the agent's run as well. */
+  stopRun(agentId: string): unknown;
 }
 
 export function scheduleRequests(
   { store, trackEvent }: Host,
-  { clock, schedules, getCatalog, withdraw }: ScheduleRequestOptions,
+  { clock, pause, schedules, getCatalog, withdraw, stopRun }: ScheduleRequestOptions,
 ): Handlers {
   return {
     'get-automation-catalog': (agentId) => ({ ok: true, catalog: getCatalog(agentId) }),
@@ -39,7 +43,7 @@ export function scheduleRequests(
     'stop-scheduler'(agentId) {
       const platform = findAgent(store, agentId)?.platform;
       trackEvent('scheduler_disabled', { agent_id: agentId, platform });
-      clock.stop(agentId);
+      pause(agentId);
       return { ok: true };
     },
 
@@ -50,9 +54,12 @@ export function scheduleRequests(
       return schedules.startContinuous(agentId);
     }),
 
-    /** The user's answer after a sleep: the runs that were queued on waking make way for it. */
+    /**
+     * The user's answer after a sleep: the runs that were queued on waking make way for it. One that has begun
+     * is what "Run now" asks for, and is skipped like the others otherwise.
+     */
     'wake-reset'({ agentIds, runNow }) {
-      for (const agentId of agentIds) withdraw(agentId);
+      for (const agentId of agentIds) (runNow ? withdraw : stopRun)(agentId);
       clock.startAll(agentIds, { anew: true, runImmediately: runNow });
       return { ok: true };
     },

@@ -29,13 +29,15 @@ import { isPending, runsOfWindow, temporaryGroups } from './windows.ts';
 export type ScheduleAction = 'pause' | 'resume' | 'cancel';
 export type Schedules = ReturnType<typeof createSchedules>;
 
-export interface SchedulesOptions {
-  clock: Pick<AgentClock, 'start' | 'stop'>;
+export interface SchedulesOptions extends Pick<AgentClock, 'start'> {
+  /** Switches the agent's automation off and ends its run. */
+  pause(agentId: string): void;
+  stopRun(agentId: string): void;
   /** One-off runs were added or removed. */
   onRunsChanged(): void;
 }
 
-export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesOptions) {
+export function createSchedules(host: Host, { start, pause, stopRun, onRunsChanged }: SchedulesOptions) {
   const { store } = host;
 
   function knownAgent(agentId: string): Agent {
@@ -63,8 +65,8 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
       schedulerOn: rule.enabled,
       nextRunAt: null,
     }));
-    if (rule.enabled) clock.start(agentId);
-    else clock.stop(agentId);
+    if (rule.enabled) start(agentId);
+    else pause(agentId);
     announce(agentId);
     return rule;
   }
@@ -82,7 +84,7 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
       automationRevision: Date.now(),
       nextRunAt: null,
     }));
-    const answer = clock.start(agentId, { runImmediately: true });
+    const answer = start(agentId, { runImmediately: true });
     announce(agentId);
     return answer;
   }
@@ -132,8 +134,8 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
       const automationSchedule = { ...rule, enabled, ...nextRevision(rule) };
       changeAgent(store, agentId, () => ({ automationSchedule }));
     }
-    if (enabled) clock.start(agentId);
-    else clock.stop(agentId);
+    if (enabled) start(agentId);
+    else pause(agentId);
     announce(agentId);
   }
 
@@ -147,6 +149,8 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
       seriesUpdatedAt: updatedAt,
     };
     changeWindow(agentId, window.id, (run) => (action === 'cancel' ? [] : [{ ...run, ...settings }]));
+    const isUnderWay = ({ seriesId, status }: ScheduledRun) => seriesId === window.id && status === 'fired';
+    if (!enabled && runsOf(store, agentId).some(isUnderWay)) stopRun(agentId);
   }
 
   /** Windows and their runs are named after it, and a proposal can plan several at once. */
@@ -174,7 +178,7 @@ export function createSchedules(host: Host, { clock, onRunsChanged }: SchedulesO
     ]);
     const agent = knownAgent(agentId);
     // Its next slot may lie in the window now, or not any more.
-    if (agent.schedulerOn && recurringRule(agent)) clock.start(agentId, { anew: true });
+    if (agent.schedulerOn && recurringRule(agent)) start(agentId, { anew: true });
     onRunsChanged();
     announce(agentId);
   }

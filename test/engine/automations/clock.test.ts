@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { dateAndTime } from '../../../src/engine/automations/local-time.ts';
+import { createRateLimits } from '../../../src/engine/rate-limit.ts';
+import { restoreSchedulers } from '../../../src/engine/restore.ts';
 import type { Agent, ScheduledRun } from '../../../src/shared/shared.ts';
 import { agent, at, automations, HOUR, MINUTE, rule } from './setup.ts';
 
@@ -234,4 +236,21 @@ test('a full disk delays runs and loses none', async () => {
   await tick('2027-01-08T11:01');
   expect(enqueueAgentRun).toHaveBeenCalledOnce();
   expect(full).toHaveBeenCalledTimes(2);
+});
+
+test('an agent that runs once a day does so too when the application is never open at its time', async () => {
+  const daily = agent({ postFreqHrs: 24, dailyRunTime: '09:00' });
+  const { create, host, ask, enqueueAgentRun } = automations('2027-01-08T10:00', [daily]);
+  await ask('start-automation-now', 'a');
+  for (let day = 1; day < 28; day++) {
+    const opened = new Date(2027, 0, 8 + day, 10).getTime();
+    vi.setSystemTime(opened);
+    const scheduler = create();
+    restoreSchedulers(host, scheduler, createRateLimits(host, scheduler));
+    for (let passed = 0; passed < 8 * HOUR; passed += 30 * MINUTE) {
+      vi.setSystemTime(opened + passed);
+      scheduler.jobs[0].run();
+    }
+    expect(enqueueAgentRun).toHaveBeenCalledTimes(day + 1);
+  }
 });

@@ -280,16 +280,40 @@ test.each([true, false])(
   'after a sleep the user decides about the agents that came due; run now: %s',
   async (runNow) => {
     const due = { postFreqHrs: 1, schedulerOn: true, nextRunAt: at('2027-01-08T03:00') };
-    const { ask, store, withdraw, enqueueAgentRun } = automations(NOW, [
+    const { ask, store, withdraw, stopRun, enqueueAgentRun } = automations(NOW, [
       agent(due),
       agent({ id: 'b', ...due }),
     ]);
     expect(await ask('wake-reset', { agentIds: ['a', 'b'], runNow })).toEqual({ ok: true });
     // What was queued on waking would run all the same, or keep the new runs out.
-    expect(withdraw.mock.calls).toEqual([['a'], ['b']]);
+    const [madeWay, untouched] = runNow ? [withdraw, stopRun] : [stopRun, withdraw];
+    expect(madeWay.mock.calls).toEqual([['a'], ['b']]);
+    expect(untouched).not.toHaveBeenCalled();
     expect(enqueueAgentRun.mock.calls).toEqual(runNow ? ['a', 'b'].map((id) => [id, { force: true }]) : []);
     for (const { nextRunAt } of store.loadAgents()) {
       expect((nextRunAt as number) - at(NOW)).toBeCloseTo(HOUR, -1);
     }
   },
 );
+
+test('whoever pauses a schedule ends the run that it has begun', async () => {
+  const { ask, stopRun, fireRuns, enqueueAgentRun } = automations(NOW, [
+    agent({ automationSchedule: rule(), schedulerOn: true }),
+    agent({ id: 'b' }),
+  ]);
+  enqueueAgentRun.mockReturnValue(new Promise(() => {}));
+  await ask('mutate-automation-schedule', { agentId: 'a', scheduleId: 'recurring-a', action: 'pause' });
+  expect(stopRun.mock.calls).toEqual([['a']]);
+
+  const schedule = { startsAt: at(NOW), endsAt: at(NOW) + 2 * HOUR, frequencyMinutes: 60 };
+  const saved = await ask('save-temporary-automation', { agentId: 'b', schedule });
+  const scheduleId = saved?.ok ? saved.schedule.id : '';
+  const change = (action: 'pause' | 'resume' | 'cancel') =>
+    ask('mutate-automation-schedule', { agentId: 'b', scheduleId, action });
+  await change('pause');
+  await change('resume');
+  expect(stopRun).toHaveBeenCalledTimes(1);
+  await fireRuns(at(NOW));
+  await change('cancel');
+  expect(stopRun.mock.calls).toEqual([['a'], ['b']]);
+});

@@ -49,11 +49,13 @@ export function automations(now: string, agents: Agent[], runs: Record<string, S
   const lastRuns = new Map<string, RunSummary>();
   const pause = { paused: false };
   const withdraw = vi.fn();
+  const stopRun = vi.fn();
   const sleepBlocker = { start: vi.fn(), stop: vi.fn() };
   const create = () =>
     createAutomations(host, {
       enqueueAgentRun,
       withdraw,
+      stopRun,
       lastRun: (id) => lastRuns.get(id),
       isPaused: () => pause.paused,
       sleepBlocker,
@@ -74,6 +76,7 @@ export function automations(now: string, agents: Agent[], runs: Record<string, S
     store,
     enqueueAgentRun,
     withdraw,
+    stopRun,
     sleepBlocker,
     lastRuns,
     pause,
