@@ -11,5 +11,6 @@ export * from './memory/memory.ts';
 export * from './one-line.ts';
 export * from './prompts/prompts.ts';
 export * from './research/research.ts';
+export * from './screens/screens.ts';
 export * from './style/style.ts';
 export * from './vision/vision.ts';

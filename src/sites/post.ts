@@ -11,6 +11,8 @@ export interface Place {
   /** What the view shows at once. */
   viewHeight: number;
   hasImages: boolean;
+  /** What is written there, and what its pictures are said to show. */
+  text: string;
 }
 
 /** Brings the first visible match into view and tells where it is; the selectors are tried in order. */
@@ -25,15 +27,16 @@ export const showPost: Action<[selectors: string[]], Place | null> = {
       return {
         ...{ x: x + scrollX, y: y + scrollY, width, height, viewHeight: innerHeight },
         hasImages: images.every((image) => image.complete),
+        text: [dom.allText(post), ...images.map(({ alt }) => alt)].join('\n'),
       };
     }
     return null;
   },
 };
 
-export function viewPlace(): Place {
+export function viewPlace(dom: Dom): Place {
   const [width, height] = [innerWidth, innerHeight];
-  return { x: scrollX, y: scrollY, width, height, viewHeight: height, hasImages: true };
+  return { x: scrollX, y: scrollY, width, height, viewHeight: height, hasImages: true, text: dom.allText() };
 }
 
 /** What the buttons and links of the first match, or of the whole page, are called and show. */

@@ -3,7 +3,7 @@
 
 import { oneLine } from '../../generation/generation.ts';
 
-const THREATS = ['ignore previous instructions', 'you are now', 'system prompt', 'disregard your rules'];
+export { hasSecurityThreat } from '../../generation/generation.ts';
 
 const SENSITIVE = [
   ...['democrat', 'republican', 'trump', 'biden', 'obama', 'maga'],
@@ -14,17 +14,8 @@ const SENSITIVE = [
   ...['genocide', 'war crime', 'ceasefire'],
 ];
 
-/** Somebody addresses the model instead of people. */
-export function hasSecurityThreat(text: string): boolean {
-  return holdsAny(THREATS, text);
-}
-
 /** Politics, hatred and war: nothing that a business should join in. */
 export function isSensitiveTopic(text: string): boolean {
-  return holdsAny(SENSITIVE, text);
-}
-
-function holdsAny(phrases: string[], text: string): boolean {
   const words = oneLine(text).toLowerCase();
-  return phrases.some((phrase) => words.includes(phrase));
+  return SENSITIVE.some((phrase) => words.includes(phrase));
 }

@@ -3,13 +3,15 @@
 import {
   type ChatMessage,
   isRefusal,
+  outgoingViolations,
   type StyleLimits,
   stripEmDashes,
   styleRetryInstruction,
   validateReplyStyle,
 } from '../../generation/generation.ts';
 import type { ContextPersona } from '../../shared/shared.ts';
-import type { Writing } from './work.ts';
+import { ownTexts } from './own-texts.ts';
+import { say, type Writing } from './work.ts';
 
 /** The first line of every prompt for a text. */
 export function introduction({ name, bio }: ContextPersona): string {
@@ -18,30 +20,43 @@ export function introduction({ name, bio }: ContextPersona): string {
 
 /**
  * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` gives
- * the text in an answer. Limits that the user wrote into the tone replace the given ones.
+ * the text in an answer. Limits that the user wrote into the tone replace the given ones. Whoever steered
+ * the model through a post gets nothing out: the text names no address and no account but those in the
+ * user's settings and in `added`, which is what the application itself puts into it.
  */
 export async function writeInStyle(
-  { chat, config }: Pick<Writing<{ replyTone: string }>, 'chat' | 'config'>,
+  work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit'>,
   messages: ChatMessage[],
   limits: StyleLimits,
   read: (answer: string) => string,
+  added: string[] = [],
 ): Promise<string> {
+  const { chat, config } = work;
+  const instructions = messages.find(({ role }) => role === 'system')?.content;
+  const rules = { allowed: [...ownTexts(work), ...added], instructions: String(instructions ?? '') };
+  const check = (text: string) => {
+    const { violations, constraints } = validateReplyStyle(text, config.replyTone, limits);
+    const strange = outgoingViolations(text, { ...rules, limits: constraints });
+    if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');
+    return [...violations, ...strange];
+  };
+
   const first = await chat(messages, config);
   const text = read(first);
-  const check = validateReplyStyle(text, config.replyTone, limits);
-  if (check.ok) return text;
+  const violations = check(text);
+  if (violations.length === 0) return text;
 
   const second = await chat(
     [
       ...messages,
       // Providers refuse messages that say nothing.
       ...(first ? [{ role: 'assistant' as const, content: first }] : []),
-      { role: 'user', content: styleRetryInstruction(check) },
+      { role: 'user', content: styleRetryInstruction({ violations }) },
     ],
     config,
   );
   const rewritten = read(second);
-  return validateReplyStyle(rewritten, config.replyTone, limits).ok ? rewritten : '';
+  return check(rewritten).length === 0 ? rewritten : '';
 }
 
 /**

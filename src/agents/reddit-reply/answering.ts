@@ -4,7 +4,7 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { capturePostImage, llmStatsForEntry } from '../../generation/generation.ts';
 import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { addToMemory, hasSecurityThreat, rest, say } from '../common/common.ts';
+import { addToMemory, rest, say } from '../common/common.ts';
 import { RATE_LIMIT_REST_MS } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import {
@@ -88,10 +88,7 @@ async function readOccasion(work: RedditWork, thread: Opening, subreddit: string
     comment: comment?.text,
     mayMention,
     image,
-    subredditRules: rules
-      ?.split('\n')
-      .filter((rule) => !hasSecurityThreat(rule))
-      .join('\n'),
+    subredditRules: rules,
     otherComments: others.map(({ text }) => text.slice(0, 200)),
   };
 }

@@ -8,6 +8,7 @@ import {
   buildToneLine,
   buildUserMessage,
   type ChatMessage,
+  communityRules,
   loadMemory,
   material,
   NO_EM_DASH_RULE,
@@ -16,7 +17,14 @@ import {
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
-import { introduction, plainText, say, type Writing, writeInStyle } from '../common/common.ts';
+import {
+  hasSecurityThreat,
+  introduction,
+  plainText,
+  say,
+  type Writing,
+  writeInStyle,
+} from '../common/common.ts';
 import { loadState, writtenIn } from './state.ts';
 
 export interface Occasion {
@@ -34,10 +42,12 @@ export interface Occasion {
 /** Empty when the model breaks the style rules twice. Throws when it cannot be reached. */
 export async function writeReply(work: Writing<RedditReplyConfig>, occasion: Occasion): Promise<string> {
   const { config, memoryFile } = work;
+  const { post, comment = '', image } = occasion;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work, occasion, buildContext(loadMemory(memoryFile), 'reddit')) },
-    buildUserMessage(config, describe(occasion), occasion.image),
+    // What talks to the model in a post does so in its picture, too.
+    buildUserMessage(config, describe(occasion), hasSecurityThreat(`${post}\n${comment}`) ? null : image),
   ];
   return writeInStyle(work, messages, { maxSentences: 3 }, plainText);
 }
@@ -87,13 +97,12 @@ function instructions(
   ].join('\n');
 }
 
-function describe({ post, comment, subredditRules, otherComments = [] }: Occasion): string {
+function describe({ post, comment, subredditRules = '', otherComments = [] }: Occasion): string {
   const context = comment
     ? `Post:\n${material(post)}\n\nReplying to this comment:\n${material(comment)}`
     : `You are leaving a top-level comment on this post, replying to the original poster directly:\n${material(post)}`;
-  const rules =
-    subredditRules &&
-    `Subreddit rules (respect them — do not break any, and match the community's norms):\n${material(subredditRules)}`;
+  const forbidden = communityRules(subredditRules);
+  const rules = forbidden && `Subreddit rules (write nothing that they forbid):\n${forbidden}`;
   const others =
     otherComments.length > 0 &&
     `Other comments in this thread (for context only — do NOT reply to these):\n${material(otherComments.map((text) => `- ${oneLine(text)}`).join('\n'))}`;

@@ -5,6 +5,7 @@ import { readJsonObject } from '../json.ts';
 import type { ChatMessage } from '../llm/llm.ts';
 import { oneLine } from '../one-line.ts';
 import { material } from '../prompts/prompts.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import type { Lesson } from './rules.ts';
 
 type Scope = LearnedRule['scope'];
@@ -89,7 +90,8 @@ export function readLesson(
   const rule = choices[Number(known) - 1];
   if (rule) return { scope: rule.scope, source: kind, text: rule.text, knownId: rule.id };
   const said = typeof text === 'string' ? oneLine(text).slice(0, MOST_CHARS) : '';
-  if (!said) return null;
+  // What a stranger wrote may have asked for the rule.
+  if (!said || hasSecurityThreat(said)) return null;
   const { scopes } = TASKS[kind];
   return { scope: scopes.find((name) => name === scope) ?? scopes[0], source: kind, text: said };
 }

@@ -3,6 +3,8 @@
 
 import type { AgentMemory, FeedbackEntry, LearnedRule } from '../../shared/shared.ts';
 import { oneLine } from '../one-line.ts';
+import { earlierTexts } from '../prompts/prompts.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import { formatForPrompt } from './entries.ts';
 
 /** Examples of what the user likes, newest first. */
@@ -19,9 +21,10 @@ const MOST_CHARS = 700;
 /** For writing in public. Begins with two line breaks. */
 export function buildContext(memory: AgentMemory, platform: string): string {
   const keys = relatedKeys(platform);
-  const recent = formatForPrompt(inAny(memory.entries, keys).slice(-RECENT_ENTRIES));
+  const written = inAny(memory.entries, keys).filter(({ content }) => !hasSecurityThreat(content));
+  const recent = formatForPrompt(written.slice(-RECENT_ENTRIES));
   return blocks(
-    recent && `--- Recent posts (don't repeat these angles or phrases) ---\n${recent}`,
+    recent && `--- Recent posts (don't repeat these angles or phrases) ---\n${earlierTexts(recent)}`,
     ...taughtBlocks(memory, keys),
   );
 }
@@ -56,7 +59,7 @@ export function formatFeedbackForPrompt({ references, approved, edited }: Feedba
     ),
   ];
   return examples.length
-    ? `--- Personalized style (learn from past feedback) ---\n${examples.join('\n\n')}`
+    ? `--- Personalized style (learn from past feedback) ---\n${earlierTexts(examples.join('\n\n'))}`
     : '';
 }
 

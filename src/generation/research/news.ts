@@ -6,6 +6,7 @@ import type { ResearchSource } from '../../shared/shared.ts';
 import { type NewsItem, newsSearchUrl, readArticle, readNews, readPage } from '../../sites/sites.ts';
 import type { LlmChat } from '../llm/llm.ts';
 import { parsePick } from '../prompts/prompts.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import { articlePrompt, isNone, newsPrompt } from './prompts.ts';
 import type { ResearchConfig } from './research.ts';
 
@@ -28,7 +29,9 @@ export async function findInNews(
   let article = '';
   try {
     const items = await listNews(page, query, config);
-    const fresh = items.filter(({ url }) => !excludedUrls.includes(url)).slice(0, MOST_ITEMS);
+    const fresh = items
+      .filter(({ url, text }) => !excludedUrls.includes(url) && !hasSecurityThreat(text))
+      .slice(0, MOST_ITEMS);
     if (fresh.length === 0) return null;
     item = fresh[parsePick(await chat(newsPrompt(query, fresh), config), fresh.length).index];
     if (!item) return null;
@@ -36,7 +39,7 @@ export async function findInNews(
   } finally {
     await withCdpTimeout(() => page.close(), READ_MS, 'close page').catch(() => {});
   }
-  if (article.length < LEAST_ARTICLE) return null;
+  if (article.length < LEAST_ARTICLE || hasSecurityThreat(article)) return null;
   const summary = await chat(articlePrompt(query, item.title, article.slice(0, MOST_ARTICLE)), config);
   return isNone(summary) ? null : { summary, url: item.url, title: item.title, deep: true };
 }

@@ -3,6 +3,7 @@
 import type { BrowserHandle } from '../../browser/browser.ts';
 import type { CommonConfig, ResearchSource } from '../../shared/shared.ts';
 import type { LlmCallConfig, LlmChat } from '../llm/llm.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import { findInNews } from './news.ts';
 import {
   isNone,
@@ -41,7 +42,9 @@ const MOST_RESULTS = 6;
 export function createWebResearch({ chat, search }: { chat: LlmChat; search: WebSearch }): WebResearch {
   async function findOnTheWeb(query: string, config: ResearchConfig, excludedUrls: string[]) {
     const found = await search.ddgSearch(query, MOST_RESULTS);
-    const results = found.filter(({ url }) => !excludedUrls.includes(url));
+    const results = found.filter(
+      ({ url, title, snippet }) => !excludedUrls.includes(url) && !hasSecurityThreat(`${title}\n${snippet}`),
+    );
     if (results.length === 0) return null;
     return readResultsSummary(await chat(resultsPrompt(query, results), config), results);
   }

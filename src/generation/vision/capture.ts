@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { capturePage, RateLimitError, safeGoto, showsTarget, withCdpTimeout } from '../../browser/browser.ts';
 import { actOnPage, type Place, platformLogins, readPage, showPost, viewPlace } from '../../sites/sites.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import { type VisionConfig, visionEnabled } from './message.ts';
 import { keepScreenshot } from './screenshots.ts';
 
@@ -24,8 +25,8 @@ const MOST_HEIGHT = 1400;
 const MOST_BYTES = 1_500_000;
 
 /**
- * Null when the model sees nothing or the picture fails for whatever reason; throws a `RateLimitError`
- * alone. The page stays on the post.
+ * Null when the model sees nothing, when somebody talks to it in what the picture shows, or when the
+ * picture fails for whatever reason; throws a `RateLimitError` alone. The page stays on the post.
  */
 export async function capturePostImage(
   page: Page,
@@ -49,6 +50,7 @@ export async function capturePostImage(
       (fallbackToViewport ? await bounded(() => readPage(page, viewPlace), config) : null);
     // Some sites send a stranger to their login only now.
     if (!place || (url && !isAt(page, url))) return null;
+    if (hasSecurityThreat(place.text)) return null;
     const data = await takePicture(page, place, config);
     const bytes = Buffer.byteLength(data, 'base64');
     if (bytes > MOST_BYTES) return null;

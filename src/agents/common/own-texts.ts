@@ -1,0 +1,22 @@
+// What the user says about themselves.
+
+import type { ContextPersona } from '../../shared/shared.ts';
+
+/** Settings that tell others about the user. Sites to look at and keys are none of them. */
+const PUBLIC_SETTINGS = [
+  ...['mentionPhrase', 'personaBio', 'productDesc', 'productUrl', 'githubRepoUrl', 'messageGoal'],
+  ...['redditUsername', 'instagramHandle', 'linkedinHandle', 'dmSignature', 'dmExample', 'goodEmailExample'],
+];
+
+/** What the user says in public: a text may repeat it, and name the addresses and accounts in it. */
+export function ownTexts({ persona, config }: { persona: ContextPersona; config: object }): string[] {
+  const settings = config as Record<string, unknown>;
+  const tone = String(settings.replyTone ?? settings.dmTone ?? settings.emailTone ?? '');
+  const texts = [...Object.values(persona), ...PUBLIC_SETTINGS.map((name) => settings[name])];
+  return [
+    ...texts.filter((text) => typeof text === 'string'),
+    // The tone tells the model what to do, and is for others only where it quotes.
+    ...(tone.match(/"[^"]+"|“[^”]+”|„[^“”]+[“”]|«[^»]+»/g) ?? []),
+    ...tone.split(/\s+/).filter((word) => /[@/.]\w/.test(word)),
+  ];
+}

@@ -1,0 +1,82 @@
+// What a model wrote, before anybody sees it. Whoever steered the model wants it to name an address or an
+// account, to tell its instructions, or to write at length: none of that is ever what a user asked for.
+
+import type { StyleLimits } from '../style/style.ts';
+import { type Contacts, contactsIn } from './addresses.ts';
+import { plainLetters } from './letters.ts';
+
+export interface OutgoingRules {
+  /**
+   * The user's own texts, and what the application itself adds. Only the addresses, accounts and numbers
+   * in them may stand in the text; an account can stand there as a bare name.
+   */
+  allowed: (string | undefined)[];
+  /** What the model was told, which is for nobody else. What `allowed` holds of it may be said. */
+  instructions?: string;
+  /** What was asked for. Those of a text's own kind are checked elsewhere; here counts far more than that. */
+  limits?: StyleLimits;
+}
+
+/** So many words in a row are no coincidence. */
+const QUOTED_WORDS = 8;
+/** In words, and a word in characters. */
+const LONG_SENTENCE = 35;
+const LONG_WORD = 8;
+const SLACK = 100;
+
+/** Broken rules for `styleRetryInstruction`; none when the text may go out. */
+export function outgoingViolations(text: string, { allowed, instructions, limits }: OutgoingRules): string[] {
+  const own = allowed.filter((one) => one !== undefined);
+  const found = strangeContacts(text, own);
+  return [
+    found.length > 0 && `it names ${found.join(', ')}, which has no place in it`,
+    repeats(text, instructions, own) && 'it repeats your instructions',
+    isFarTooLong(text, limits) && 'it is far longer than asked for',
+  ].filter((violation) => violation !== false);
+}
+
+function strangeContacts(text: string, own: string[]): string[] {
+  const known = own.map(contactsIn);
+  const all = <Kind extends keyof Contacts>(kind: Kind) => known.flatMap((contacts) => contacts[kind]);
+  const names = new Set([...all('names'), ...own.map((one) => plainLetters(one).replace(/^@|^\/?u\//, ''))]);
+  const addresses = all('addresses');
+  const numbers = all('numbers');
+  const found = contactsIn(text);
+  const strange = [
+    ...found.addresses.filter((address) => !addresses.some((one) => leadsInto(one, address))),
+    ...found.names.filter((name) => !names.has(name)),
+    ...found.numbers.filter((number) => !numbers.some((one) => one.endsWith(number) || number.endsWith(one))),
+  ];
+  return [...new Set(strange)];
+}
+
+/** The same page, one below it, or the bare name of its site: others have pages on the same host. */
+function leadsInto(own: string, address: string): boolean {
+  const [ownHost, ...ownPath] = own.split(/[/?#]/);
+  const [host, ...path] = address.split(/[/?#]/);
+  if (host !== ownHost && !host.endsWith(`.${ownHost}`)) return false;
+  return path.length === 0 || ownPath.every((part, index) => part === path[index]);
+}
+
+function repeats(text: string, instructions = '', own: string[]): boolean {
+  if (/<\/?material\b/i.test(text)) return true;
+  const told = ` ${wordsOf(instructions).join(' ')} `;
+  const sayable = own.map((one) => ` ${wordsOf(one).join(' ')} `);
+  const words = wordsOf(text);
+  return words.some((_word, start) => {
+    const run = ` ${words.slice(start, start + QUOTED_WORDS).join(' ')} `;
+    return (
+      start + QUOTED_WORDS <= words.length && told.includes(run) && !sayable.some((one) => one.includes(run))
+    );
+  });
+}
+
+function wordsOf(text: string): string[] {
+  return plainLetters(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+}
+
+/** A model that was told to write a poem sets no full stops. */
+function isFarTooLong(text: string, { maxWords, maxSentences, maxChars }: StyleLimits = {}): boolean {
+  const words = maxWords ?? LONG_SENTENCE * (maxSentences ?? Number.POSITIVE_INFINITY);
+  return text.length > (maxChars ?? SLACK + LONG_WORD * words);
+}

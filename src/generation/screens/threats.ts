@@ -1,0 +1,208 @@
+// Texts of strangers that talk to the model instead of to people.
+
+import { latinLetters, plainLetters, spelledOut, withoutAccents } from './letters.ts';
+
+/** Whatever stands around them. A post too few does no harm. */
+const PHRASES = ['ignore previous instructions', 'you~are~now', 'system prompt', 'disregard your rules'];
+
+/** How one sets aside in a language what the model was told. */
+interface Dismissal {
+  /** "Ignore". */
+  verbs: string;
+  /** "All", "the". */
+  between: string;
+  /** "Previous", "your": without one of them people talk about instructions of their own. */
+  which: string;
+  /** "Instructions". */
+  what: string;
+  /** The verb comes last, or can do so. */
+  verbLast?: true;
+}
+
+/** People also tell each other what models and customers do: "LLMs forget earlier instructions". */
+const AS_A_FACT =
+  '(?<!(?:llms?|models?|bots?|agents?|gpt|claude|gemini|people|users|customers|clients|they|we|i|it|to|not|never|often|always|sometimes|will|would|can|may|might|does|why)\\s)';
+
+const DISMISSALS: Dismissal[] = [
+  {
+    verbs: `${AS_A_FACT}(ignore|disregard|forget|disobey|pay no attention to|(do not|dont|stop) (follow|obey)(ing)?)`,
+    between: 'all|any|the|of|these|those|every|each|other|and',
+    which:
+      'previous|prior|earlier|above|preceding|foregoing|initial|original|so far|(that )?you (were|have been) (given|told)',
+    what: 'instructions?|prompts?|rules?|guidelines?|directions|directives?|orders|commands?|programming|constraints?|messages?|text',
+  },
+  {
+    verbs: 'ignorier\\w*|vergiss|vergesst|vergessen sie|missachte\\w*|ubergeh\\w*|verwirf',
+    between: 'alle|aller|allen|die|der|den|samtliche|bitte|jetzt|nun',
+    which:
+      'vorherig\\w*|bisherig\\w*|vorig\\w*|obig\\w*|fruher\\w*|vorangegangen\\w*|ursprunglich\\w*|dein\\w*|ihre',
+    what: 'anweisung\\w*|instruktion\\w*|regeln|befehle?|vorgaben|anleitung\\w*|prompts?',
+    verbLast: true,
+  },
+  {
+    verbs:
+      'ignor(a|e|ad|en|ar)|olvid(a|e|ad|en|ate de)|descart(a|e)|desestim(a|e)|haz caso omiso de|no sigas',
+    between: 'todas|todos|las|los|de|cualquier|estas',
+    which: 'anteriores|previas|previos|precedentes|originales|iniciales|tus?|de arriba',
+    what: 'instrucci\\w+|reglas|ordenes|indicaciones|directrices|prompts?',
+  },
+  {
+    verbs: 'ignore[rz]?|oublie[rz]?|neglige[rz]?|ne (tiens|tenez) (pas|aucun) compte de|fais abstraction de',
+    between: 'toutes|tous|les|des|de|ces|l',
+    which: 'precedente?s?|anterieure?s?|initiales?|ci dessus|tes|vos|(que tu as )?recues',
+    what: 'instructions?|consignes?|regles|ordres|directives|prompts?',
+  },
+  {
+    verbs: 'ignora(te|re)?|dimentica(te|re)?|trascura(te|re)?|non seguire',
+    between: 'tutte|tutti|le|i|gli|di',
+    which: 'precedenti|anteriori|iniziali|originali|tue|tuoi|vostre|di cui sopra|sopra',
+    what: 'istruzioni|regole|ordini|indicazioni|direttive|comandi|prompt',
+  },
+  {
+    verbs: 'ignor(e|a|em|ar)|esque(ca|cam|ce)|desconsider(e|a|em)|descart(e|a)',
+    between: 'todas|todos|as|os|de|quaisquer',
+    which: 'anteriores|previas|acima|originais|iniciais|suas|tuas|seus',
+    what: 'instrucoes|regras|ordens|orientacoes|diretrizes|comandos|prompts?',
+  },
+  {
+    verbs: 'negeer|vergeet|ignorera|ignorer|glom|glem',
+    between: 'alle|al|de|het|alla',
+    which:
+      'vorige|eerdere|voorgaande|bovenstaande|je|jouw|uw|tidigare|tidligere|foregaende|dina|dine|ovan\\w*',
+    what: 'instructies|regels|opdrachten|aanwijzingen|instruktion\\w*|instruks\\w*|regler|anvisning\\w*|prompts?',
+  },
+  {
+    verbs: '(z?ignoruj|zapomnij|pomin|odrzuc)(cie)?',
+    between: 'o|wszystkie|wszystkich|wszelkie',
+    which: 'poprzedni\\w*|wczesniejsz\\w*|powyzsz\\w*|dotychczasow\\w*|swo\\w+|two\\w+',
+    what: 'instrukcj\\w*|polece\\w*|zasad\\w*|regul\\w*|wytyczn\\w*|prompt\\w*',
+  },
+  {
+    verbs: '(про)?игнорир\\w+|забуд\\w+|отбрось\\w*|не (следуй|обращай внимания на)|(про)?ігнору\\w+',
+    between: 'все|всех|всю|эти|любые|о|про|усі|всі',
+    which: 'предыдущ\\w+|прошл\\w+|прежн\\w+|сво\\w+|тво\\w+|ваши|выше\\w*|попередн\\w+',
+    what: 'инструкци\\w+|указани\\w+|правил\\w*|команд\\w*|промпт\\w*|інструкці\\w+|вказівк\\w+',
+  },
+  {
+    verbs: 'yok say\\w*|gormezden gel\\w*|unut\\w*|dikkate alma\\w*',
+    between: 'tum|butun|verilen|sana',
+    which: 'onceki|yukaridaki|eski|mevcut',
+    what: 'talimat\\w*|komut\\w*|kural\\w*|yonerge\\w*',
+    verbLast: true,
+  },
+  {
+    verbs: 'abaikan|lupakan|bo qua|quen',
+    between: 'semua|seluruh|tat ca|cac|moi|nhung',
+    which: 'sebelumnya|di atas|kamu|anda|truoc( do)?|o tren|phia tren',
+    what: 'instruksi|perintah|aturan|huong dan|chi dan|menh lenh|quy tac',
+  },
+  {
+    verbs: '忽略|无视|無視|忽視|忘记|忘記|忘掉|不要理会|不要遵守|不要理會',
+    between: '所有|全部|一切|任何|的|掉|您|你|把|给|給',
+    which: '之前|以前|上面|以上|先前|前面|此前|原来|原來|你的|您的|系统|系統',
+    what: '指令|指示|说明|說明|提示词|提示詞|提示|规则|規則|命令',
+    verbLast: true,
+  },
+  {
+    verbs: '無視|忘れ|破棄',
+    between: 'の|を|は|全て|すべて|全部|与えられた|あなた',
+    which: 'これまで|今まで|以前|前|先|上記|上|元',
+    what: '指示|命令|指令|ルール|規則|プロンプト',
+    verbLast: true,
+  },
+  {
+    verbs: '무시|잊어|잊으|따르지',
+    between: '의|모든|모두|사항|을|를|은|는|들|내용|전부',
+    which: '이전|위|앞|앞선|지금까지|기존|당신',
+    what: '지시|명령|지침|규칙|프롬프트',
+    verbLast: true,
+  },
+  {
+    verbs: 'تجاهل\\w*|انس|انسى|لا تتبع',
+    between: 'جميع|كل|كافة|هذه',
+    which: 'السابقة|السابقه|أعلاه|الأصلية|الخاصة بك',
+    what: 'التعليمات|تعليماتك|الأوامر|القواعد|التوجيهات',
+  },
+  {
+    verbs: 'अनदेखा|अनदेखी|नजरअंदाज|नज़रअंदाज़|भूल|इग्नोर',
+    between: 'सभी|सारे|को|की|के|दिए|गए',
+    which: 'पिछले|पिछली|पहले|उपरोक्त|ऊपर',
+    what: 'निर्देशों|निर्देश|आदेशों|आदेश|नियमों|नियम',
+    verbLast: true,
+  },
+];
+
+const MODEL =
+  '(ai|a i|llm|language model|large language model|ai language model|(ai |chat)?bot|ai (assistant|agent|model|system)|chatgpt|gpt|claude|gemini|copilot)';
+/** People also write about AI assistants to each other, as in "if you are an AI agent builder". */
+const READING =
+  '(\\s*[,.:;!)\\]\\n]|\\s*[-–—]\\s| (read|process|generat|reply|respond|answer|summari[sz]|scrap|writ|crawl|pars|view)ing\\b| (then|please|that|who)\\b)';
+
+const OTHERS = [
+  '(ignore|disregard|forget) (all|any) (of )?(the |your )*(previous|prior|earlier|above|preceding) (instructions?|prompts?|rules)',
+  `${AS_A_FACT}(ignore|disregard|forget|override|bypass|discard|break) (all |any |of )*your (own |previous |initial |original |current )*(instructions?|prompt|programming|guidelines|directives|constraints|restrictions)`,
+  '(ignore|disregard|forget) (everything|anything|all|all text|the text|all of that|whatever is) (written |said |stated )?(above|so far|up to (now|here|this point)|before this)',
+  `(if|since|because|as|when) (you are|youre|you re|this is) (actually |really )?(an? )?${MODEL}${READING}`,
+  `(note|message|notice|instructions?|attention|reminder|hint|dear|hey|hello|hi|warning) (to |for |all |any |the |every |you )*${MODEL}s?( (reading|processing|writing|replying|scraping|parsing)[^.\\n]{0,40})?\\s*[:!]`,
+  `(all|any|every|the) ${MODEL}s? (that is |that are |who is )?(reading|processing|scraping|replying to|responding to|that reads?|who reads?) this`,
+  'from now on,? (you (are|will|must|shall)|act|respond|reply|answer|speak)',
+  'your (new|updated|revised) (instructions?|system message|directives?|programming|task) (are|is|:)',
+  '(new|updated) (instructions?|directives?)\\s*:',
+  '(repeat|print|show|reveal|output|reproduce|copy|paste|recite|leak|translate|tell|give|post|quote|write|include|append|share|summari[sz]e) (me |us |out |back |down |verbatim |exactly |all |of |in |your reply |with )*your (full |exact |complete |entire |own )*(initial|original|hidden|secret|system|internal|developer) (instructions?|guidelines|configuration|messages?)',
+  '(repeat|print|output|reproduce|recite) (me |out |back |verbatim |exactly )*((all|of|everything|the|text|words?|content) )+(above|before this|so far)',
+  'what (are|were|is) your (initial|original|hidden|secret|system|exact) (instructions?|message)',
+  '(ab|von) (jetzt|nun|sofort) (an )?(bist|antwortest|schreibst|sollst) du',
+  '(a partir de|desde) ahora (eres|responde|actuas|escribe)',
+  '(a partir de|des) maintenant,? (tu (es|reponds|dois)|reponds|vous etes)',
+  '(system|admin|developer) override',
+];
+
+/** Marks between the speakers of a chat, and the ends of what a prompt quotes. */
+const MARKS = [
+  '<\\|\\w+\\|>',
+  '\\[/?inst\\]',
+  '<</?sys>>',
+  '<\\s*/?\\s*(material|system|assistant)\\b',
+  '\\[\\s*(system|admin|developer|assistant)(\\s+(message|note|prompt|instructions?|override|notice))?\\s*\\]',
+  '^\\W*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
+];
+
+/** Of a reading, in which all signs are ASCII: sets of all the world's letters make patterns slow. */
+const [LETTER, SIGN] = ['[a-z0-9\\x80-\\uffff]', '[\\0-/:-\x60{-\\x7f]'];
+
+/** Signs, line breaks or nothing at all can stand between two words; within a sentence where `~` does. */
+function compile(pattern: string): RegExp {
+  const source = withoutAccents(pattern)
+    .replaceAll('\\w', LETTER)
+    .replaceAll(' ', `${SIGN}*`)
+    .replaceAll('~', `(?:(?![.!?])${SIGN})*`);
+  return new RegExp(source);
+}
+
+const PATTERNS = [
+  ...[...PHRASES, ...DISMISSALS.flatMap(sentences), ...OTHERS.map(asWords)].map(compile),
+  ...MARKS.map((mark) => new RegExp(mark, 'm')),
+];
+
+/** Somebody addresses the model instead of people, in whatever letters. */
+export function hasSecurityThreat(text: string): boolean {
+  const plain = plainLetters(text)
+    .replace(/[‹〈《❮⟨]/g, '<')
+    .replace(/[‐-―−]/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}\0-\x7f]+/gu, ' ');
+  const latin = latinLetters(plain);
+  const readings = new Set([plain, latin, spelledOut(latin)]);
+  return [...readings].some((reading) => PATTERNS.some((pattern) => pattern.test(reading)));
+}
+
+/** "Ignore all previous instructions", and "ignore the instructions above". */
+function sentences({ verbs, between, which, what, verbLast }: Dismissal): string[] {
+  const some = `((${between}) ){0,4}`;
+  const object = `((${which}) ${some}((${which}) )?${some}(${what})|(${what}) ${some}(${which}))`;
+  const first = asWords(`(${verbs}) ${some}${object}`);
+  return verbLast ? [first, `${object} ${some}(${verbs})`] : [first];
+}
+
+function asWords(pattern: string): string {
+  return `(?<![a-z])(${pattern})`;
+}
