@@ -24,7 +24,13 @@ import { chromeUserAgent } from './user-agent.ts';
 export { capturePage, enableFocusEmulation } from '../platform/platform.ts';
 export { CdpTimeoutError, withCdpTimeout } from './bounded.ts';
 export type { UserBrowserSession, UserSessions } from './interactive-login.ts';
-export { type LoginCheck, type LoginPlatform, loginPlatform, type PlatformLogin } from './logins.ts';
+export {
+  type LoginCheck,
+  type LoginPlatform,
+  loginPlatform,
+  type PlatformLogin,
+  type SiteAccount,
+} from './logins.ts';
 export { type NavAbortStreak, navAbortStreak } from './nav-abort-streak.ts';
 export {
   isNavigationAbort,

@@ -19,6 +19,15 @@ export interface PlatformLogin {
   loggedOutPaths: string[];
   /** Whether a page of the platform looks as only a logged-in user sees it. */
   isLoggedInPage(page: Page): Promise<boolean>;
+  /** Whose page this is, where it tells. It is only looked at. */
+  readAccount?(page: Page): Promise<SiteAccount | undefined>;
+}
+
+export interface SiteAccount {
+  /** As the site writes it, with nothing before it. */
+  name: string;
+  /** What stays when the name changes, where the page tells. */
+  id?: string;
 }
 
 export type PlatformLogins = Record<LoginPlatform, PlatformLogin>;

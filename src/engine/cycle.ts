@@ -15,13 +15,13 @@ import {
   runMode,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import type { BuildAgentContext } from './context.ts';
 import { jitterMs, skipReason } from './hold-back.ts';
 import type { AgentModule, UnfinishedTask } from './module.ts';
 import { usedUpQuota } from './quota.ts';
 import type { RunOptions } from './run-options.ts';
 import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
+import type { WorkDesk } from './work.ts';
 
 /** One run of an agent whose runs only draft. It asks for the page itself, if it needs one. */
 export type RunDraftCycle = (
@@ -35,7 +35,7 @@ const STEP_MS = 1_000;
 
 export interface CycleServices {
   browser: Pick<AgentBrowser, 'legacy' | 'ensureBrowserRunning' | 'checkAgentLoginOnPage'>;
-  buildAgentContext: BuildAgentContext;
+  workFor: WorkDesk['workFor'];
   runDraftCycle: RunDraftCycle;
   handleRateLimit(agentId: string): void;
   /** The agent has more to do than one run can hold. */
@@ -146,21 +146,12 @@ export function createCycle(host: Host, services: CycleServices) {
     const { agent, options, emit, report, shouldStop, mayPublish } = cycle;
     const { id: agentId, platform } = agent;
     if (!module.runCycle) throw new Error('This agent only drafts for review.');
-    const { persona, config } = services.buildAgentContext(agent, options);
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
-    const stateFile = host.store.getStateFile(agentId, platform);
+    const work = services.workFor(agent, { options, emit, shouldStop, mayPublish, onStall });
 
     const before = module.outreach?.draftedToday(agentId) ?? 0;
-    await module.runCycle({
-      agentId,
-      stateFile,
-      memoryFile: host.store.getMemoryFile(agentId),
-      persona,
-      config: { ...config, shouldStop, mayPublish, onStall },
-      emit,
-      page,
-    });
+    await module.runCycle({ ...work, page });
     if (!module.outreach) return;
 
     const today = module.outreach.draftedToday(agentId);
@@ -172,7 +163,7 @@ export function createCycle(host: Host, services: CycleServices) {
       host.trackEvent('dm_agent_cycle_completed', { agent_id: agentId, platform, ...counts });
     }
     try {
-      const task = shouldStop() ? undefined : module.outreach.unfinished?.(agentId, stateFile);
+      const task = shouldStop() ? undefined : module.outreach.unfinished?.(agentId, work.stateFile);
       if (task) services.continueLater(agentId, task);
     } catch {
       // The task goes on with the agent's next run.

@@ -20,6 +20,8 @@ import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
+import type { WorkDesk } from './work.ts';
+import { createWorkDesk } from './work-desk.ts';
 
 export {
   type Activity,
@@ -30,14 +32,18 @@ export {
   type RunEnd,
   type RunStart,
 } from './activity/activity.ts';
+export type * from './agent-services.ts';
 export type { RunSummary } from './at-work.ts';
 export { type BuildAgentContext, loadTargetingContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
+export type * from './messenger.ts';
 export type * from './module.ts';
+export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
 export type { SharedPage } from './turn.ts';
+export type * from './work.ts';
 
 /** A browser that is gone may never answer. */
 const REPLACE_PAGE_MS = 60_000;
@@ -66,6 +72,7 @@ export interface EngineOptions {
 export interface Engine
   extends RunQueue,
     UserSessions,
+    WorkDesk,
     Pick<Automations, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
@@ -80,11 +87,6 @@ export interface Engine
   stopRun(agentId: string): { wasRunning: boolean };
   /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
   isStopRequested(agentId: string): boolean;
-  /**
-   * Whether a text that the user approved may go out still: not once its agent was deleted or stopped. Goes
-   * into the `config` of a publication; runs have one of their own.
-   */
-  mayPublish(agentId: string): boolean;
   /** How the agent's last run ended. */
   lastRun(agentId: string): RunSummary | undefined;
   /** The run that owns the agent now. */
@@ -143,6 +145,11 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     return wasRunning;
   }
   const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
+  const desk = createWorkDesk(host, {
+    buildAgentContext,
+    browser,
+    mayPublish: (agentId) => !isStopRequested(agentId) && findAgent(host.store, agentId) !== undefined,
+  });
 
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
   const automations = createAutomations(host, {
@@ -162,7 +169,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       activity,
       automations,
       browser,
-      buildAgentContext,
+      workFor: desk.workFor,
       runDraftCycle: options.runDraftCycle ?? noDrafts,
       handleRateLimit: rateLimits.handleRateLimit,
       continueLater: (agentId, task) =>
@@ -188,6 +195,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     enqueueBrowserJob: queue.enqueueBrowserJob,
     beginUserBrowserSession: sessions.beginUserBrowserSession,
     endUserBrowserSession: sessions.endUserBrowserSession,
+    ...desk,
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),
@@ -196,7 +204,6 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     isAtWork: atWork.isHeld,
     stopRun: (agentId) => ({ wasRunning: stopRun(agentId) }),
     isStopRequested,
-    mayPublish: (agentId) => !isStopRequested(agentId) && findAgent(host.store, agentId) !== undefined,
     lastRun: atWork.lastRun,
     activeRun: atWork.activeRun,
 

@@ -6,35 +6,32 @@
 //   `answers`       it answers other people's posts
 //   `posts`         it writes posts of its own, from a topic
 //   `studiedPosts`  it writes posts after studying the places where they will stand
-//   `publication`   what the user approved can be published
+//   `publication`   what it or the user approved can be published
 //   `outreach`      it drafts messages to people
+//   `messenger`     what the user approved of those can be sent
+//   `services`      it has jobs by the clock, or requests of its own
 
-import type { Page } from 'puppeteer-core';
 import {
   type Agent,
   type AgentState,
-  type CommonConfig,
   type ContextPersona,
   type DraftContext,
-  type EmitAgentEvent,
   type FruitlessSearch,
   type IpcResult,
   type Iso,
   type Ms,
-  type PendingDraft,
   type PlatformConfigs,
   type PlatformKey,
   platformFacts,
   type ResearchSource,
-  type ScheduledItem,
-  type StateLogEntry,
   todayKey,
 } from '../shared/shared.ts';
 import type { Store } from '../store/store.ts';
+import type { AgentServices, AgentTools } from './agent-services.ts';
+import type { Messenger } from './messenger.ts';
+import type { NewDraft, Publication } from './publication.ts';
 import type { RunOptions } from './run-options.ts';
-
-/** The settings of one kind of agent, as `PlatformConfigs` lists them. */
-type AnyConfig = PlatformConfigs[PlatformKey];
+import type { AnyConfig, PageWork, Work } from './work.ts';
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {
   /**
@@ -56,8 +53,11 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   answers?: AnsweringAgent<Config, State>;
   posts?: PostingAgent<Config>;
   studiedPosts?: StudyingAgent<Config>;
-  publication?: Publication<State>;
+  publication?: Publication<Config, State>;
   outreach?: OutreachAgent<Config>;
+  messenger?: Messenger<Config>;
+  /** Asked once at the start, also when several kinds share the module. */
+  services?(tools: AgentTools): AgentServices;
 }
 
 /** By kind of agent; several kinds can share one module. A kind without one has no state and never runs. */
@@ -97,27 +97,14 @@ export function rememberTarget(
   }
 }
 
-/** What an agent works with: in a run, for a draft and in a trial alike. */
-export interface Work<Config = AnyConfig> {
-  persona: ContextPersona;
-  config: CommonConfig & Config;
-  agentId: string;
-  stateFile: string;
-  /** Holds what the agent learned, to be read before it writes. */
-  memoryFile: string;
-  emit: EmitAgentEvent;
-}
-
-export interface PageWork<Config = AnyConfig> extends Work<Config> {
-  page: Page;
-}
-
 export interface AnsweringAgent<Config, State extends AgentState> {
   /**
    * Looks for one post worth answering and moves its search on, also when nothing fits, so that the next
    * call looks elsewhere. With `mustPick` the best one is taken even when none is a real fit.
    */
   find(work: PageWork<Config>, options: { mustPick: boolean }): Promise<Target | undefined>;
+  /** The one of these posts that is worth an answer, and why; for posts that somebody else found. */
+  choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   /** An empty text when the model declines; the reason is for the user. */
   write(work: Work<Config>, target: Omit<Target, 'id'>): Promise<{ text: string; reason?: string }>;
   /**
@@ -142,6 +129,8 @@ export interface Target {
 export interface PostingAgent<Config> {
   /** Up to `versions` finished texts; none when the model gives nothing usable. */
   write(work: Work<Config>, subject: Subject, versions: number): Promise<string[]>;
+  /** It also writes about changes of the user's software: always, or only where several drafts are asked for. */
+  commits?: 'always' | 'batches';
 }
 
 export interface Subject {
@@ -156,36 +145,6 @@ export interface StudyingAgent<Config> {
   draft(work: PageWork<Config>, reserved: string[]): Promise<NewDraft[]>;
   /** Another text for the same place; throws a sentence for the user when its study is too old. */
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'context'>): Promise<Partial<NewDraft>>;
-}
-
-/** A draft as its writer gives it; whoever stores it adds status and time. */
-export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
-
-export interface Publication<State extends AgentState> {
-  /**
-   * Brings the text out exactly as it stands. Refusals that are to be expected are answers; any other failure
-   * throws a sentence for the user. An item with `_firstAttemptAt` may be out already: that is looked up
-   * before anything is typed. `mayPublish` is asked right before the key or the click that sends.
-   */
-  publish(
-    page: Page,
-    agent: Agent,
-    item: PublishItem,
-    config: Pick<CommonConfig, 'mayPublish'>,
-  ): Promise<IpcResult<Published>>;
-  /** Enters what went out into the state, but for the counters and the log, whose entry it gives. */
-  record(state: State, agent: Agent, item: PublishItem, at: Iso): StateLogEntry;
-}
-
-export type PublishItem = Pick<ScheduledItem, 'id' | 'type' | 'content' | 'context'> & Partial<ScheduledItem>;
-
-export interface Published {
-  postUrl?: string;
-  /** An earlier attempt had reached the site, at `postedAt` where that is known. */
-  alreadyPosted?: boolean;
-  postedAt?: Iso;
-  /** The user had answered by hand, so nothing was posted. */
-  skipped?: 'owner_already_replied';
 }
 
 /** Runs draft into the stores of messages; nothing is sent by a run. */
@@ -203,6 +162,8 @@ export interface OutreachAgent<Config> {
   ): Promise<{ subject?: string; text: string } | undefined>;
   /** A task of the user that is too large for one run; undefined when there is nothing left to do. */
   unfinished?(agentId: string, stateFile: string): UnfinishedTask | undefined;
+  /** The user stopped the agent between two runs: its next one does not take the task up again. */
+  giveUp?(agentId: string, stateFile: string): void;
 }
 
 export interface UnfinishedTask {

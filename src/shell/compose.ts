@@ -4,7 +4,7 @@
 import { createAgents } from '../agents/agents.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder } from '../builder/builder.ts';
-import { createActivity, createEngine } from '../engine/engine.ts';
+import { createActivity, createEngine, type DraftDesk, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
   createGithubRequests,
@@ -26,13 +26,13 @@ import { type Handlers, messageOf } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
 import { createStore, type Host } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
+import { agentServices } from './agent-services.ts';
 import { agentRequests, type SessionPause } from './agents.ts';
 import { createLog } from './log.ts';
 import { createPages, type Pages } from './pages.ts';
 import type { Registry } from './registry.ts';
 import { createSaveDialog } from './save-dialog.ts';
 import { settingsRequests } from './settings.ts';
-import type { TimedJob } from './timed-jobs.ts';
 import { createUpdates } from './updates.ts';
 
 export interface Surroundings {
@@ -52,6 +52,13 @@ export interface Surroundings {
 }
 
 export type Application = Awaited<ReturnType<typeof compose>>;
+
+/** Until there is a backlog to keep drafts in. */
+const noDrafts: DraftDesk = {
+  persistDraft: () => false,
+  cancelDraft: () => {},
+  publishNow: async () => ({ ok: false, error: 'Publishing is not available yet.' }),
+};
 
 export async function compose(surroundings: Surroundings) {
   const { secrets, env } = surroundings;
@@ -116,14 +123,23 @@ export async function compose(surroundings: Surroundings) {
   const company = createCompanyWriter(host, { llm: models.llm, scrapeSite: createSiteReader(browser) });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { outreach, chooseSavePath: saving.chooseSavePath });
+  const modules = createAgents(models);
   const engine = createEngine(host, {
-    modules: createAgents(models),
+    modules,
     browser,
     outreach,
     activity,
     isPaused: () => pause.paused,
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
+  });
+  const own = agentServices(modules, {
+    ...engine,
+    host,
+    isPaused: () => pause.paused,
+    isBusy: () => !engine.isIdle(),
+    recordFeedback: learning.record,
+    drafts: noDrafts,
   });
   const updates = createUpdates(host, {
     fakeVersion: env.TARVO_FAKE_UPDATE,
@@ -156,11 +172,13 @@ export async function compose(surroundings: Surroundings) {
     pages.handlers,
     agentRequests(host, engine, pause),
     settingsRequests(host, { openAddress, openFolder }),
+    ...own.map(({ handlers }) => handlers),
   ];
   requests.forEach(surroundings.registry.register);
 
   const jobs: TimedJob[] = [
     ...engine.jobs,
+    ...own.flatMap(({ jobs }) => jobs),
     {
       name: 'outreach',
       at: '0 3 * * *',

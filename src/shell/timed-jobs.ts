@@ -1,16 +1,7 @@
 // Work that happens by the clock. Each service brings its own jobs; none may stop the others.
 
 import { Cron } from 'croner';
-
-export interface TimedJob {
-  /** Stands before its failures on the console. */
-  name: string;
-  /** Minute, hour, day, month, weekday, in local time; a sixth field in front gives the second. */
-  at: string;
-  /** Once more, so long after the start, in milliseconds. */
-  firstAfter?: number;
-  run(): unknown;
-}
+import type { TimedJob } from '../engine/engine.ts';
 
 /** Gives what ends them all. */
 export function startTimedJobs(jobs: TimedJob[]): () => void {

@@ -1,7 +1,9 @@
-// How each platform shows that the user is logged in. The sites change: this is the one place to mend.
+// How each platform shows that the user is logged in, and as whom. The sites change: this is the one place to mend.
 
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
 import { type Dom, readPage } from './page-functions.ts';
+import { readAccount } from './reddit/account.ts';
+import { readAccount as readXAccount } from './x/account.ts';
 
 export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
   twitter: {
@@ -15,6 +17,10 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
         const profile = dom.find('a[data-testid="AppTabBar_Profile_Link"]');
         return profile !== null && dom.isVisible(profile);
       }),
+    async readAccount(page) {
+      const { handle, id } = await readXAccount(page);
+      return handle ? { name: handle, id } : undefined;
+    },
   },
   instagram: {
     name: 'Instagram',
@@ -65,6 +71,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     cookie: 'reddit_session',
     loggedOutPaths: ['/login'],
     isLoggedInPage: (page) => readPage(page, hasControl, 'user menu'),
+    readAccount,
   },
 };
 

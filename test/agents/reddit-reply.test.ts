@@ -293,22 +293,57 @@ test('a reply that the page did not show is found among many others, and not wri
   expect(written()).toHaveLength(1);
 });
 
+/** From the first of these keys on the page is gone, for this run. */
+function cutOff(at: 'Enter' | 'Backspace'): () => void {
+  const { page } = setup;
+  const closed = new Error('Target closed');
+  const press = page.keyboard.press.bind(page.keyboard);
+  const presses = vi.spyOn(page.keyboard, 'press').mockImplementation(async (key, options) => {
+    await press(key, options);
+    if (key !== at) return;
+    vi.spyOn(page, 'goto').mockRejectedValue(closed);
+    throw closed;
+  });
+  const restore = () => {
+    presses.mockRestore();
+    vi.mocked(page.goto).mockRestore();
+  };
+  return restore;
+}
+
 test('a run that was cut off while it sent a reply is not repeated', async () => {
   post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...by('bea'), id: `other${id}` })));
   const agent = redditReplyAgent(setup);
   agent.answers.place = 'POST';
-  const { keyboard } = setup.page;
-  const press = keyboard.press.bind(keyboard);
-  const cut = vi.spyOn(keyboard, 'press').mockImplementation(async (key, options) => {
-    await press(key, options);
-    if (key === 'Enter') throw new Error('Target closed');
-  });
-  onTestFinished(() => cut.mockRestore());
-  await expect(agent.run()).rejects.toThrow('Target closed');
+  const restore = cutOff('Enter');
+  await agent.run();
+  expect(agent.lines()).toContain(
+    'Reddit did not show the reply, but it may stand there. This post is left alone.',
+  );
   await expect.poll(() => written()).toHaveLength(1);
-  cut.mockRestore();
+  restore();
   await agent.run(true);
   expect(agent.prompts('reply')).toHaveLength(1);
+});
+
+test('a run that was cut off before it sent anything gives nobody up', async () => {
+  const agent = redditReplyAgent(setup);
+  const restore = cutOff('Backspace');
+  await expect(agent.run()).rejects.toThrow('Target closed');
+  restore();
+  await agent.run(true);
+  expect(written()).toHaveLength(1);
+});
+
+test('an agent writes as nobody but its own account, and knows that one without being told', async () => {
+  const other = redditReplyAgent(setup, { redditUsername: 'otto' });
+  await expect(other.run()).rejects.toThrow('Reddit is logged in as "ada", but this agent writes as "otto".');
+  expect(written()).toEqual([]);
+
+  post.author = 'ada';
+  const agent = redditReplyAgent(setup, { redditUsername: '' });
+  await agent.run();
+  expect(agent.lines()).toContain('Skipped 1 of your own post(s).');
 });
 
 test('an account that writes too much rests, also from forced runs', async () => {
@@ -374,13 +409,11 @@ test('a draft is found, written, published and entered like a reply of a run', a
     context: target.context,
   } as const;
   const began = Date.now();
-  expect(await publication.publish(setup.page, agent.agent, item, {})).toEqual({ ok: true });
-  expect(await publication.publish(setup.page, agent.agent, { ...item, _firstAttemptAt: began }, {})).toEqual(
-    {
-      ...{ ok: true, alreadyPosted: true },
-      postedAt: new Date(written()[0].created).toISOString(),
-    },
-  );
+  expect(await publication.publish(agent.work(), item)).toEqual({ ok: true });
+  expect(await publication.publish(agent.work(), { ...item, _firstAttemptAt: began })).toEqual({
+    ...{ ok: true, alreadyPosted: true },
+    postedAt: new Date(written()[0].created).toISOString(),
+  });
   expect(written()).toMatchObject([{ text: item.content, parent: by('otto').id }]);
 
   const at = ago(0);

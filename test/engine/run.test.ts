@@ -225,9 +225,10 @@ test.each<[string, (service: ReturnType<typeof engine>) => unknown, string]>([
   const mayPublish: unknown[] = [];
   const service = engine({
     async runCycle({ config }) {
-      mayPublish.push(config.mayPublish?.(), service.engine.mayPublish('a'));
+      const { config: approved } = service.engine.workFor(agent('a'));
+      mayPublish.push(config.mayPublish?.(), approved.mayPublish?.());
       await change(service);
-      mayPublish.push(config.mayPublish?.(), service.engine.mayPublish('a'));
+      mayPublish.push(config.mayPublish?.(), approved.mayPublish?.());
       await vi.waitUntil(() => config.shouldStop?.());
     },
   });

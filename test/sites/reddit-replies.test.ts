@@ -36,12 +36,15 @@ const written = () => post.comments.filter(({ author }) => author === 'ada').map
 const to = ({ author, text }: Comment, index = 0) => ({ author, text, index });
 const ROOT = { kind: 'root' as const };
 
-function reply(
-  target: Parameters<typeof site.executeReply>[2],
+const outgoing = (text: string, release = async () => {}) => ({ text, release });
+
+async function reply(
+  target: Parameters<typeof site.executeReply>[1],
   text = 'Ask for money first.',
-  options: Parameters<typeof site.executeReply>[4] = {},
+  options: Parameters<typeof site.executeReply>[3] = {},
 ) {
-  return site.executeReply(setup.page, address(), target, text, { ownUsername: 'u/Ada', ...options });
+  await site.openPost(setup.page, address());
+  return site.executeReply(setup.page, target, outgoing(text), { ownUsername: 'u/Ada', ...options });
 }
 
 /** Leaves an unsent text in the composer of a comment, or of the post. */
@@ -57,7 +60,7 @@ test('an answer stands below its comment as it was meant, whatever waits in the 
   await leaveUnsent('Old', by('bea'));
   await leaveUnsent('Older', by('otto'));
   const text = '**Money** first.\n\n- it hurts\nit works\n\nSo ask.';
-  expect(await site.postCommentReply(setup.page, 2, text)).toEqual({ ok: true, verified: true });
+  expect(await site.postCommentReply(setup.page, 2, outgoing(text))).toEqual({ ok: true, verified: true });
   expect(post.comments.at(-1)).toMatchObject({
     parent: by('bea').id,
     text: '**Money** first.\n\n- it hurts\n- it works\n\nSo ask.',
@@ -66,7 +69,7 @@ test('an answer stands below its comment as it was meant, whatever waits in the 
 
 test('an answer to the post stands below the post', async () => {
   await leaveUnsent('Old');
-  expect(await reply(ROOT)).toEqual({ ok: true, verified: true });
+  await reply(ROOT);
   expect(post.comments.at(-1)).toMatchObject({ text: 'Ask for money first.', parent: undefined });
 });
 
@@ -79,7 +82,9 @@ test('somebody who clicks elsewhere while an answer is typed neither cuts it sho
       true,
     );
   });
-  expect(await site.postCommentReply(setup.page, 2, 'Ask for money first, for a start.')).toMatchObject({
+  expect(
+    await site.postCommentReply(setup.page, 2, outgoing('Ask for money first, for a start.')),
+  ).toMatchObject({
     ok: true,
   });
   expect(written()).toEqual(['Ask for money first, for a start.']);
@@ -92,7 +97,7 @@ test('when the composer is closed while an answer is typed, the rest does not vo
       key === 'f' && document.querySelector('shreddit-comment shreddit-composer')?.remove();
     addEventListener('keyup', close, true);
   });
-  expect(await site.postCommentReply(setup.page, 2, 'Ask first. Aa a zzz a')).toEqual({
+  expect(await site.postCommentReply(setup.page, 2, outgoing('Ask first. Aa a zzz a'))).toEqual({
     ...{ ok: false, error: 'composer-disturbed' },
   });
   expect([post.score, written()]).toEqual([40, []]);
@@ -103,7 +108,7 @@ test('half an answer is not sent', async () => {
   await setup.page.evaluate(() => {
     addEventListener('keydown', (event) => 'xyz'.includes(event.key) && event.preventDefault(), true);
   });
-  const answer = site.postCommentReply(setup.page, 2, 'Ask for money first. xyz xyz');
+  const answer = site.postCommentReply(setup.page, 2, outgoing('Ask for money first. xyz xyz'));
   expect(await answer).toEqual({ ok: false, error: 'composer-disturbed' });
   expect(written()).toEqual([]);
 });
@@ -111,7 +116,7 @@ test('half an answer is not sent', async () => {
 test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)', async (whom) => {
   setup.reddit.trouble.loses = 'keys';
   const target = typeof whom === 'string' ? to(by(whom)) : whom;
-  expect(await reply(target)).toMatchObject({ ok: true });
+  await reply(target);
   expect(written()).toEqual(['Ask for money first.']);
 });
 
@@ -123,46 +128,25 @@ test.each(['comment', 'answer'] as const)(
     by('otto').text = 'Ask for money first.';
     await leaveUnsent('Old');
     const began = Date.now();
-    const result = await site.postCommentReply(setup.page, 2, 'Ask for money first.');
+    const result = await site.postCommentReply(setup.page, 2, outgoing('Ask for money first.'));
     expect(result).toEqual({ ok: false, verified: false });
     const sent = what === 'answer' ? ['Ask for money first.'] : [];
     expect(written()).toEqual(sent);
 
-    setup.reddit.trouble.loses = undefined;
     // Meanwhile the thread got busy: newest first, the comment that was answered is far down.
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
-    const retry = await reply(to(by('bea')), undefined, { alreadyPostedSince: began });
-    expect(written()).toEqual(['Ask for money first.']);
-    const { id, created } = by('ada');
-    expect(retry).toEqual(
-      what === 'comment'
-        ? { ok: true, verified: true }
-        : {
-            ...{ ok: true, alreadyPosted: true },
-            comment: {
-              thingId: `t1_${id}`,
-              permalink: `${address()}comment/${id}/`,
-              createdAt: new Date(created).toISOString(),
-              text: 'Ask for money first.',
-            },
-          },
-    );
+    const found = await site.findRecentReply(setup.page, address(), 'u/Ada', began);
+    expect(found?.text).toBe(sent[0]);
   },
 );
 
-test('an older comment of the account, or a missing name, does not stop a retry', async () => {
-  post.comments.push({
-    ...by('bea'),
-    id: 'old',
-    author: 'ada',
-    created: Date.now() - 2 * HOUR,
-    text: 'Hello',
-  });
-  // As old drafts name the post.
-  await reply({ index: -1, author: '', text: '' }, 'New', { alreadyPostedSince: Date.now() - HOUR });
-  await reply(ROOT, 'Newer', { alreadyPostedSince: Date.now() - HOUR, ownUsername: '' });
-  expect(written()).toEqual(['Hello', 'New', 'Newer']);
+test('an older comment of the account is not a recent one, and without a name none is', async () => {
+  const created = Date.now() - 2 * HOUR;
+  post.comments.push({ ...by('bea'), id: 'old', author: 'ada', created, text: 'Hello' });
+  const find = (name: string) =>
+    site.findRecentReply(setup.page, address(), name, Date.now() - HOUR).catch(() => 'unknown');
+  expect([await find('ada'), await find('')]).toEqual([undefined, 'unknown']);
 });
 
 test('a refusal for writing too much is told', async () => {
@@ -170,6 +154,25 @@ test('a refusal for writing too much is told', async () => {
   await expect(reply(to(by('bea')))).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
   await expect(reply(ROOT)).rejects.toThrow('Reddit rate limit hit. Pausing this account.');
   expect(written()).toEqual([]);
+});
+
+test('who writes about refusals is not refused', async () => {
+  by('otto').text = 'You are doing that too much, said the site. RateLimit!';
+  const text = 'A RateLimit means: try again in a few minutes.';
+  await reply(to(by('bea')), text);
+  expect(written()).toEqual([text]);
+});
+
+test('what must not go out after all is typed in vain, and does not stay in the composer', async () => {
+  await setup.page.goto(address());
+  const no = async () => {
+    throw new Error('Not now.');
+  };
+  await expect(site.postCommentReply(setup.page, 2, outgoing('Ask first.', no))).rejects.toThrow('Not now.');
+  const left = await setup.page.$$eval('shreddit-comment [contenteditable]', (editors) =>
+    editors.map((editor) => editor.textContent.trim()),
+  );
+  expect([written(), left]).toEqual([[], ['']]);
 });
 
 test('the comment is found again wherever it went, or nothing is written', async () => {
@@ -183,7 +186,7 @@ test('the comment is found again wherever it went, or nothing is written', async
   post.comments.push({ ...dora, id: 'd1', text: 'The first thing that I said.' });
   post.comments.push({ ...dora, id: 'd2', text: 'The second thing that I said.' });
   await page.goto(address());
-  const cases: [Parameters<typeof site.executeReply>[2], number][] = [
+  const cases: [Parameters<typeof site.executeReply>[1], number][] = [
     [to(otto, 0), 3],
     [{ ...to(otto, 0), author: 'u/renamed' }, 3],
     [wasBea, 0],
@@ -213,11 +216,8 @@ test('people whom the user answered by hand are left alone on request', async ()
     text: 'Forty of them.',
   });
   const options = { skipIfOwnerReplied: true };
-  expect(await reply(to(by('otto')), undefined, options)).toEqual({
-    ok: true,
-    skipped: 'owner_already_replied',
-  });
-  expect(await reply(to(by('bea')), undefined, options)).toMatchObject({ ok: true, verified: true });
+  expect(await reply(to(by('otto')), undefined, options)).toEqual({ skipped: 'owner_already_replied' });
+  expect(await reply(to(by('bea')), undefined, options)).toEqual({});
   expect(written()).toEqual(['Ask for money first.']);
 });
 
@@ -226,10 +226,16 @@ test('where no answer can be written nothing is typed', async () => {
   // The answers below a deleted comment can still be answered.
   setup.reddit.delete(by('otto'));
   await page.goto(address());
-  expect(await site.postCommentReply(page, 0, 'a')).toEqual({ ok: false, error: 'reply-button-not-found' });
+  expect(await site.postCommentReply(page, 0, outgoing('a'))).toEqual({
+    ok: false,
+    error: 'reply-button-not-found',
+  });
   post.marks.push('locked');
   await expect(reply(ROOT)).rejects.toThrow('Comment submit failed: root-composer-not-found');
   // Letters typed beside a composer vote.
-  expect(await site.submitComposer(page, 'a')).toEqual({ ok: false, error: 'composer-not-focused' });
+  expect(await site.submitComposer(page, outgoing('a'))).toEqual({
+    ok: false,
+    error: 'composer-not-focused',
+  });
   expect([post.score, written()]).toEqual([40, []]);
 });

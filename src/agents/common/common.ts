@@ -1,7 +1,9 @@
-// What several agents share: their work at hand and their memory of what they did, the wait
-// for a login, texts to stay away from, and writing within the style rules.
+// What several agents share: their work at hand and their memory of what they did, the wait for a login, texts
+// to stay away from, writing within the style rules, and bringing a text out once.
 
+export { confirmAccount } from './account.ts';
 export { waitForLogin } from './login.ts';
+export { type Publishing, publishOnce } from './publish.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { stateFile, youngerThan } from './state-file.ts';
 export { introduction, plainText, writeInStyle } from './styled-text.ts';

@@ -6,23 +6,19 @@ import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { addToMemory, rest, say } from '../common/common.ts';
 import { RATE_LIMIT_REST_MS } from './limits.ts';
+import { sendReply } from './sending.ts';
 import type { RedditWork } from './settings.ts';
 import {
   changeState,
-  enterPost,
   enterReply,
   enterSkipped,
   loadState,
   postKey,
   subredditKey,
-  takeBack,
   writtenIn,
 } from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 import { mayMentionIn, mentionsProduct, type Occasion, writeReply } from './writing.ts';
-
-/** Longer than typing and sending a reply takes. */
-const SENDING_MS = 10 * 60_000;
 
 /** Gives how many replies stand on Reddit now. */
 export async function answerAll(work: RedditWork, posts: reddit.ListingRow[]): Promise<number> {
@@ -63,12 +59,7 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
   await reddit.returnToPost(work.page, url);
   const reply = await write(work, await readOccasion(work, thread, subreddit));
   if (!reply) return false;
-  if (work.config.mayPublish?.() === false) {
-    say(work, 'This agent asks first now: the reply was not sent.');
-    return false;
-  }
-  await reddit.returnToPost(work.page, url);
-  if (!(await publish(work, url, thread, reply))) return false;
+  if (!(await send(work, url, thread, reply))) return false;
   record(work, post, thread, reply);
   return true;
 }
@@ -110,42 +101,34 @@ async function write(work: RedditWork, occasion: Occasion): Promise<string | und
   return reply;
 }
 
-/** Whether the reply was seen on Reddit. Throws when Reddit says that the account writes too much. */
-async function publish(
+/** Whether the reply stands on Reddit. Throws when Reddit says that the account writes too much. */
+async function send(
   work: RedditWork,
   url: string,
   { title, comment }: Opening,
-  reply: string,
+  text: string,
 ): Promise<boolean> {
-  const { page, persona, stateFile } = work;
-  const { redditUsername = '' } = persona;
-  // The page lives while the model writes.
-  const index = comment && (await reddit.resolveCommentTarget(page, comment, redditUsername));
-  if (index === -1) {
-    changeState(stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
-    say(work, `Skipped "${title}" — the chosen comment vanished.`);
-    return false;
-  }
-  // Before the first key: a run that is cut off from here on may have sent its reply all the same.
-  const attempt = new Date().toISOString();
-  changeState(stateFile, (state) => enterPost(state, url, attempt));
-  const { ok, verified, error, rateLimited } = await (index === undefined
-    ? reddit.postRootComment(page, reply)
-    : reddit.postCommentReply(page, index, reply));
-  if (ok) return true;
-  // What was sent may stand there although the page showed nothing of it. Clocks differ, hence the minutes.
-  const since = Date.now() - SENDING_MS;
-  if (verified === false && (await reddit.findRecentReply(page, url, redditUsername, since))) return true;
-  const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
-  changeState(stateFile, (state) => {
-    takeBack(state, url, attempt);
-    if (rateLimited) state.rateLimitedUntil = until;
-  });
-  if (rateLimited) {
+  const result = await sendReply(work, { url, to: comment ?? { kind: 'root' }, text });
+  if (result.ok) return true;
+  const { reason, error, mayBeOut } = result;
+  if (reason === 'rate-limited') {
+    const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
+    changeState(work.stateFile, (state) => {
+      state.rateLimitedUntil = until;
+    });
     say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
     throw new RateLimitError('reddit', 'Reddit rate-limited');
   }
-  say(work, `Reply did not post (${error ?? 'unverified'}). Skipping.`, 'warn');
+  if (reason === 'target-gone') {
+    changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
+    say(work, `Skipped "${title}" — the chosen comment vanished.`);
+  } else if (reason === 'withheld' || reason === 'other-account') {
+    say(work, error ?? reason, 'warn');
+  } else if (mayBeOut) {
+    say(work, 'Reddit did not show the reply, but it may stand there. This post is left alone.', 'warn');
+  } else {
+    say(work, `Reply did not post (${reason}). Skipping.`, 'warn');
+  }
   return false;
 }
 

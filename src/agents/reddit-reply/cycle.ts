@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
-import { say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, say, waitForLogin } from '../common/common.ts';
 import { answerAll } from './answering.ts';
 import { holdBack, settingsFault } from './limits.ts';
 import { findPosts } from './search.ts';
@@ -24,40 +24,53 @@ export async function runCycle(work: RedditWork): Promise<void> {
     }
     const reason = holdBack(loadState(stateFile), config);
     if (reason) return say(work, reason.msg, reason.level);
-    if (!(await isWelcome(work))) return;
-    changeState(stateFile, (state) => {
-      state.lastRedditCycleAt = new Date().toISOString();
-    });
-    await joinSubreddits(work);
-
-    say(work, 'Collecting Reddit candidates...');
-    const candidates = await findPosts(work, Math.min(2 * config.commentsPerCycle, 8));
-    if (candidates.length === 0) {
-      return say(work, 'Nothing to reply to this cycle. Trying again on the next run.');
-    }
-    const chosen = await pickTopPosts(work, candidates, config.commentsPerCycle);
-    if (chosen.length === 0) say(work, 'Nothing worth replying to this cycle.');
-    const written = await answerAll(work, chosen);
-    const today = `${loadState(stateFile).redditReplyCount}/${config.commentLimitPerDay}`;
-    say(work, `Cycle complete. ${written} reply(s) posted today: ${today}.`);
+    const welcome = await enterReddit(work);
+    if (!welcome) return;
+    await answerSomebody(welcome);
   } finally {
     emit('status', 'idle');
   }
 }
 
-/** The account is logged in and has the standing that replies need, which is looked up once a day. */
-async function isWelcome(work: RedditWork): Promise<boolean> {
+async function answerSomebody(work: RedditWork): Promise<void> {
+  const { config, stateFile } = work;
+  changeState(stateFile, (state) => {
+    state.lastRedditCycleAt = new Date().toISOString();
+  });
+  await joinSubreddits(work);
+
+  say(work, 'Collecting Reddit candidates...');
+  const candidates = await findPosts(work, Math.min(2 * config.commentsPerCycle, 8));
+  if (candidates.length === 0) {
+    return say(work, 'Nothing to reply to this cycle. Trying again on the next run.');
+  }
+  const chosen = await pickTopPosts(work, candidates, config.commentsPerCycle);
+  if (chosen.length === 0) say(work, 'Nothing worth replying to this cycle.');
+  const written = await answerAll(work, chosen);
+  const today = `${loadState(stateFile).redditReplyCount}/${config.commentLimitPerDay}`;
+  say(work, `Cycle complete. ${written} reply(s) posted today: ${today}.`);
+}
+
+/**
+ * The same work under the name of the account that is logged in; undefined when there is none, or when it has not
+ * the standing that replies need, which is looked up once a day.
+ */
+async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const { page, persona, emit, stateFile } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
-  if (!(await waitForLogin(work, 'reddit'))) return false;
+  if (!(await waitForLogin(work, 'reddit'))) return undefined;
+  const shown = await confirmAccount(work, 'reddit', persona.redditUsername);
+  const redditUsername = shown || (await reddit.findAccount(page).catch(() => undefined))?.name || '';
+  const own = { ...work, persona: { ...persona, redditUsername } };
+
   const { accountCheck: known } = loadState(stateFile);
-  if (known && Date.now() - Date.parse(known.at) < DAY) return known.result.eligible;
-  const result = await reddit.checkAccountEligibility(page, persona.redditUsername ?? '', emit);
+  if (known && Date.now() - Date.parse(known.at) < DAY) return known.result.eligible ? own : undefined;
+  const result = await reddit.checkAccountEligibility(page, redditUsername, emit);
   changeState(stateFile, (state) => {
     state.accountCheck = { at: new Date().toISOString(), result };
   });
-  return result.eligible;
+  return result.eligible ? own : undefined;
 }
 
 /** Once a day. */

@@ -1,23 +1,25 @@
 // Brings out replies that the user approved.
 
-import type { Page } from 'puppeteer-core';
-import type { Publication, PublishItem } from '../../engine/engine.ts';
-import type { DraftContext } from '../../shared/shared.ts';
+import type { Publication } from '../../engine/engine.ts';
+import type { DraftContext, RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
+import { confirmAccount } from '../common/common.ts';
+import { sendReply } from './sending.ts';
 import { settings } from './settings.ts';
 import { enterReply, type State } from './state.ts';
 import { mentionsProduct } from './writing.ts';
 
-export const publication: Publication<State> = {
-  async publish(page: Page, { redditUsername }, { content, context, _firstAttemptAt }: PublishItem) {
-    const result = await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), content, {
-      ownUsername: redditUsername,
-      alreadyPostedSince: _firstAttemptAt,
-    });
-    return 'alreadyPosted' in result
-      ? { ok: true, alreadyPosted: true, postedAt: result.comment.createdAt }
-      : { ok: true };
+export const publication: Publication<RedditReplyConfig, State> = {
+  async publish(work, { content: text, context, _firstAttemptAt: firstAttemptAt }) {
+    const { page, persona } = work;
+    const url = context.postUrl ?? '';
+    await reddit.openPost(page, url);
+    const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername);
+    const own = { ...work, persona: { ...persona, redditUsername } };
+    return sendReply(own, { url, to: targetOf(context), text, firstAttemptAt });
   },
+
+  canFind: () => true,
 
   record(state, agent, { type, content, context }, at) {
     const { author, subreddit, postUrl: url = '' } = context;

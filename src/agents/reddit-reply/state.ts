@@ -74,9 +74,16 @@ export function enterPost(state: State, url: string | undefined, at: Iso): void 
   if (url) state.repliedThreadUrls[postKey(url)] = at;
 }
 
-/** Nothing stands below the post after all. What was entered at another time stays. */
-export function takeBack(state: State, url: string, at: Iso): void {
-  if (state.repliedThreadUrls[postKey(url)] === at) delete state.repliedThreadUrls[postKey(url)];
+/** A reply is on its way. Gives what takes that back, and leaves alone what was entered at another time. */
+export function enterAttempt(state: State, url: string, at: Iso): (state: State) => void {
+  const key = postKey(url);
+  const before = state.repliedThreadUrls[key];
+  enterPost(state, url, at);
+  return ({ repliedThreadUrls }) => {
+    if (repliedThreadUrls[key] !== at) return;
+    if (before) repliedThreadUrls[key] = before;
+    else delete repliedThreadUrls[key];
+  };
 }
 
 /** The post is of no use today. */

@@ -1,7 +1,7 @@
 // Opens a post that looked promising and finds out whether there is anybody to answer.
 
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { confirmAccount, hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
 import {
@@ -36,7 +36,6 @@ export async function openThread(
   { anyAge = false } = {},
 ): Promise<Opening | Refusal> {
   const { page, config, persona, stateFile } = work;
-  const { redditUsername = '' } = persona;
   const now = new Date().toISOString();
   function refuse(refused: Refusal['refused'], reason?: string): Refusal {
     changeState(stateFile, (state) => enterSkipped(state, url, now));
@@ -46,6 +45,7 @@ export async function openThread(
   // The user may have turned it down since it was found.
   if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
   await reddit.openPost(page, url);
+  const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername);
   const post = await reddit.inspectPost(page, redditUsername);
   if (post.skip) return refuse(post.skip);
   // A reply that could not be confirmed may stand here all the same.

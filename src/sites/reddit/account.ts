@@ -1,17 +1,45 @@
-// Whether Reddit will take an account's comments seriously: new accounts and those without karma are
-// hidden from others without a word.
+// Whose account the page belongs to, and whether Reddit will take its comments seriously: new accounts and
+// those without karma are hidden from others without a word.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import type { SiteAccount } from '../../browser/browser.ts';
 import type { AccountEligibility, EmitAgentEvent } from '../../shared/shared.ts';
-import { readPage } from '../page-functions.ts';
-import { homeUrl, userName } from './addresses.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+import { homeUrl, userName, userOf } from './addresses.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
 
 /** The least that an account needs. */
 export const ACCOUNT_BARS = { minAccountAgeDays: 14, minCommentKarma: 50 };
+
+export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
+  const name = await readPage(page, readOwnName);
+  return name ? { name } : undefined;
+}
+
+/** The same from the address of the user's own profile, for pages that do not show the name. */
+export async function findAccount(page: Page): Promise<SiteAccount | undefined> {
+  const shown = await readAccount(page);
+  if (shown) return shown;
+  await navigate(page, `${homeUrl}user/me/`, { timeout: LOAD_MS });
+  const name = userOf(page.url());
+  return name && name !== 'me' ? { name } : undefined;
+}
+
+function readOwnName(dom: Dom): string {
+  const told = dom.find('rs-current-user[display-name]')?.getAttribute('display-name');
+  if (told) return told;
+  // People's names are everywhere, but in the user's own menu there is only one.
+  const menus = 'header, [id*="user-drawer"], [id*="user-menu"]';
+  for (const link of dom.findAll('a[href*="/user/"]') as HTMLAnchorElement[]) {
+    const name = /^\/user\/([^/]+)\/?$/.exec(link.pathname)?.[1];
+    const isOwn = name && name !== 'me' && dom.enclosing(menus, link) && !dom.enclosing('main', link);
+    if (isOwn) return decodeURIComponent(name);
+  }
+  return '';
+}
 
 /**
  * Reads the user's profile. What cannot be read holds nobody back, and a bar of 0 is the usual one.

@@ -15,6 +15,11 @@ export function isSamePost(one: string, other: string): boolean {
   return id !== undefined && id === otherId;
 }
 
+/** The user whose profile, or a part of it, an address leads to. */
+export function userOf(url: string): string | undefined {
+  return /\/user\/([^/?#]+)/.exec(url)?.[1];
+}
+
 /** A user's name without "u/" before it. */
 export function userName(name: string | null | undefined): string {
   return (name ?? '')

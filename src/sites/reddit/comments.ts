@@ -90,14 +90,23 @@ export async function findOwnCommentSince(
   ownUsername: string,
   since: number | undefined,
 ): Promise<OwnComment | undefined> {
-  if (!userName(ownUsername) || !Number.isFinite(since)) return undefined;
-  const comments = await readPage(page, readComments).catch(() => []);
+  if (!userName(ownUsername) || since === undefined || !Number.isFinite(since)) return undefined;
+  return findOwnComment(page, ownUsername, since).catch(() => undefined);
+}
+
+/** The same; throws when the page cannot be read. */
+export async function findOwnComment(
+  page: Page,
+  ownUsername: string,
+  since: number,
+): Promise<OwnComment | undefined> {
+  const comments = await readPage(page, readComments);
   for (const { author, times, thingId, permalink, text } of comments) {
     if (!sameUser(author, ownUsername)) continue;
     // Reddit writes six decimals, more than a date is sure to be read with.
     const written = times.map((time) => Date.parse(time.replace(/(\.\d{3})\d+/, '$1')));
     const at = written.find((time) => !Number.isNaN(time));
-    if (at === undefined || at < (since as number)) continue;
+    if (at === undefined || at < since) continue;
     return { thingId, permalink, createdAt: new Date(at).toISOString(), text: text.slice(0, 200) };
   }
   return undefined;

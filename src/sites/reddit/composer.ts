@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import type { Outgoing } from '../outgoing.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { type ComposerResult, submitComposer } from './submit.ts';
 
@@ -14,7 +15,11 @@ interface Target {
 }
 
 /** Answers the comment at this position of the page that is loaded. */
-export async function postCommentReply(page: Page, index: number, text: string): Promise<ComposerResult> {
+export async function postCommentReply(
+  page: Page,
+  index: number,
+  outgoing: Outgoing,
+): Promise<ComposerResult> {
   const target = { index, thingId: await actOnPage(page, showComment, index) };
   let opened = false;
   for (let tries = 0; tries < TRIES && !opened; tries++) {
@@ -26,11 +31,11 @@ export async function postCommentReply(page: Page, index: number, text: string):
   const focused = await actOnPage(page, focusEditor, 'comment', target);
   if (!focused) return { ok: false, error: 'composer-not-found' };
   await pause(400);
-  return submitComposer(page, text);
+  return submitComposer(page, outgoing);
 }
 
 /** Answers the post that is loaded. */
-export async function postRootComment(page: Page, text: string): Promise<ComposerResult> {
+export async function postRootComment(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
   for (let tries = 0; tries < TRIES && !(await focusComposerTextarea(page, 'root')); tries++) {
     const place = await actOnPage(page, showTrigger);
     // The trigger ignores clicks that no pointer made.
@@ -39,7 +44,7 @@ export async function postRootComment(page: Page, text: string): Promise<Compose
   }
   if (!(await focusComposerTextarea(page, 'root'))) return { ok: false, error: 'root-composer-not-found' };
   await pause(400);
-  return submitComposer(page, text);
+  return submitComposer(page, outgoing);
 }
 
 /** Puts the keyboard into the first open composer below the post, or below any comment. */

@@ -1,10 +1,11 @@
-// Publishing an answer that was written some time ago: the thread has moved on meanwhile, and an earlier
-// attempt may have reached Reddit without anybody noticing.
+// Sending an answer that was written some time ago: the thread has moved on meanwhile, and an earlier attempt
+// may have reached Reddit without anybody noticing.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { type Outgoing, SendError } from '../outgoing.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
-import { commentHasOwnerReply, findOwnCommentSince, type OwnComment, scrapeComments } from './comments.ts';
+import { commentHasOwnerReply, findOwnComment, type OwnComment, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 import type { ComposerResult } from './submit.ts';
@@ -16,58 +17,53 @@ import type { ComposerResult } from './submit.ts';
 export type CommentTargetRef =
   number | { kind?: 'root' | 'comment'; index?: number; author?: string; text?: string } | null | undefined;
 
-export type ReplyResult =
-  | ComposerResult
-  | { ok: true; alreadyPosted: true; comment: OwnComment }
-  | { ok: true; skipped: 'owner_already_replied' };
-
-/** Throws a sentence for the user when the answer does not stand on the page in the end. */
+/**
+ * Answers below the post that is open. Throws a `SendError` when the answer does not stand on the page in the
+ * end, or when whom it was written for is gone.
+ */
 export async function executeReply(
   page: Page,
-  postUrl: string,
   target: CommentTargetRef,
-  text: string,
+  outgoing: Outgoing,
   options: {
     ownUsername?: string;
-    /** When the first attempt began, in milliseconds; given on a retry alone. */
-    alreadyPostedSince?: number;
     /** Leaves people alone whom the user answered by hand. */
     skipIfOwnerReplied?: boolean;
   } = {},
-): Promise<ReplyResult> {
-  const { ownUsername = '', alreadyPostedSince, skipIfOwnerReplied = false } = options;
-  const comment = await findRecentReply(page, postUrl, ownUsername, alreadyPostedSince);
-  if (comment) return { ok: true, alreadyPosted: true, comment };
-  if (isPost(target)) return demand(await postRootComment(page, text), 'Comment');
+): Promise<{ skipped?: 'owner_already_replied' }> {
+  const { ownUsername = '', skipIfOwnerReplied = false } = options;
+  if (isPost(target)) return demand(await postRootComment(page, outgoing), 'Comment');
 
   const index = await resolveCommentTarget(page, target, ownUsername);
   if (index < 0) {
-    throw new Error(
+    throw new SendError(
       'The comment this reply was written for is no longer findable on the post (deleted, or the thread re-ordered). Nothing was posted.',
+      'target-gone',
     );
   }
   if (skipIfOwnerReplied && (await commentHasOwnerReply(page, index, ownUsername))) {
-    return { ok: true, skipped: 'owner_already_replied' };
+    return { skipped: 'owner_already_replied' };
   }
-  return demand(await postCommentReply(page, index, text), 'Reply');
+  return demand(await postCommentReply(page, index, outgoing), 'Reply');
 }
 
-/** Opens the post and gives what the account wrote there since then; nothing when no name or time is given. */
+/**
+ * What the account wrote below the post since then. Opens it, and leaves it open. Throws when that cannot be
+ * told: without a name nobody's comments are one's own.
+ */
 export async function findRecentReply(
   page: Page,
   postUrl: string,
   ownUsername: string,
-  since: number | undefined,
+  since: number,
 ): Promise<OwnComment | undefined> {
-  if (Number.isFinite(since) && userName(ownUsername)) {
-    // Newest first, a comment of the last minutes is among those shown.
-    await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
-    const comment = await findOwnCommentSince(page, ownUsername, since);
-    if (comment) return comment;
-  }
+  if (!userName(ownUsername)) throw new Error('Whose comments are the own ones?');
+  // Newest first, a comment of the last minutes is among those shown.
+  await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+  const comment = await findOwnComment(page, ownUsername, since);
   await openPost(page, postUrl);
-  // Unless it answers an older one.
-  return findOwnCommentSince(page, ownUsername, since);
+  // It may answer an older one.
+  return comment ?? findOwnComment(page, ownUsername, since);
 }
 
 /** Where the comment stands now; -1 rather than a guess. */
@@ -117,10 +113,12 @@ function isPost(target: CommentTargetRef): boolean {
   return target.kind !== 'comment' && !target.text && !target.author && !((target.index ?? -1) >= 0);
 }
 
-function demand(result: ComposerResult, what: 'Comment' | 'Reply'): ComposerResult {
-  if (result.rateLimited) throw new Error('Reddit rate limit hit. Pausing this account.');
-  if (!result.ok) throw new Error(`${what} submit failed: ${result.error ?? 'unknown'}`);
-  return result;
+function demand({ ok, rateLimited, error }: ComposerResult, what: 'Comment' | 'Reply'): object {
+  if (rateLimited) {
+    throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
+  }
+  if (!ok) throw new SendError(`${what} submit failed: ${error ?? 'unknown'}`, error ?? 'unverified');
+  return {};
 }
 
 const norm = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();

@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { pressShortcut } from '../keyboard.ts';
+import type { Outgoing } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { humanType } from './typing.ts';
 
@@ -28,36 +29,59 @@ export interface SubmitOutcome {
   composer: number;
 }
 
-/** Where an answer's first words stand. */
-interface Sighting extends Omit<SubmitOutcome, 'verified'> {
+/** Where an answer's first words stand, and what the page itself says. */
+interface Sighting extends Pick<SubmitOutcome, 'composer'> {
   /** What has the keyboard holds the text to its last word: half an answer must not go out. */
   isWhole: boolean;
   /** How many comments hold them. */
   comments: number;
   /** How often they stand outside all composers. */
   places: number;
+  /** How often the page says that somebody posts too fast; what people wrote does not count. */
+  refusals: number;
 }
 
+const TOO_FAST = 'doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit';
+
 /** Replaces what stands in the focused composer by the text and sends it, once. */
-export async function submitComposer(page: Page, text: string): Promise<ComposerResult> {
+export async function submitComposer(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
+  const { text } = outgoing;
   if (!(await readPage(page, isWriting))) return { ok: false, error: 'composer-not-focused' };
-  const before = await readPage(page, sight, text);
+  const before = await readPage(page, sight, text, TOO_FAST);
   // Reddit brings unsent text back.
-  await pressShortcut(page, 'KeyA', 'selectAll');
-  await page.keyboard.press('Backspace');
+  await empty(page);
   await pause(300);
   await humanType(page, text);
   await pause(600);
-  if (!(await readPage(page, sight, text)).isWhole) return { ok: false, error: 'composer-disturbed' };
+  if (!(await readPage(page, sight, text, TOO_FAST)).isWhole) {
+    return { ok: false, error: 'composer-disturbed' };
+  }
 
+  await release(page, outgoing);
   await pressShortcut(page, 'Enter');
   let outcome = await awaitSubmitOutcome(page, text, 3000, 300, before);
   if (!outcome.verified && !outcome.rateLimited) {
+    await release(page, outgoing);
     await actOnPage(page, clickSubmit, outcome.composer);
     outcome = await awaitSubmitOutcome(page, text, 6000, 300, before);
   }
   if (outcome.rateLimited) return { ok: false, rateLimited: true };
   return { ok: outcome.verified, verified: outcome.verified };
+}
+
+/** What must not go out does not stay in the composer either, where the next click could send it. */
+async function release(page: Page, outgoing: Outgoing): Promise<void> {
+  try {
+    await outgoing.release();
+  } catch (error) {
+    if (await readPage(page, isWriting).catch(() => false)) await empty(page).catch(() => {});
+    throw error;
+  }
+}
+
+async function empty(page: Page): Promise<void> {
+  await pressShortcut(page, 'KeyA', 'selectAll');
+  await page.keyboard.press('Backspace');
 }
 
 /**
@@ -74,8 +98,8 @@ export async function awaitSubmitOutcome(
   const end = Date.now() + budgetMs;
   let outcome: SubmitOutcome = { verified: false, rateLimited: false, composer: -1 };
   for (;;) {
-    outcome = await readPage(page, sight, text).then(
-      (seen) => judge(seen, before),
+    outcome = await readPage(page, sight, text, TOO_FAST).then(
+      (seen) => judge(text, seen, before),
       () => outcome,
     );
     if (outcome.verified || outcome.rateLimited || Date.now() >= end) return outcome;
@@ -83,10 +107,17 @@ export async function awaitSubmitOutcome(
   }
 }
 
-function judge(seen: Sighting, { comments, places } = { comments: 0, places: 0 }): SubmitOutcome {
-  const { rateLimited, composer } = seen;
-  // Some pages show a new comment before it is drawn as one.
-  const isThere = seen.comments > comments || (composer < 0 && seen.places > places);
+function judge(
+  text: string,
+  seen: Sighting,
+  { comments, places, refusals } = { comments: 0, places: 0, refusals: 0 },
+): SubmitOutcome {
+  const { composer } = seen;
+  // Some pages show a new comment before it is drawn as one; it may be about such refusals itself.
+  const newPlaces = Math.max(0, seen.places - places);
+  const own = newPlaces * (text.match(new RegExp(TOO_FAST, 'gi')) ?? []).length;
+  const rateLimited = seen.refusals - refusals > own;
+  const isThere = seen.comments > comments || (composer < 0 && newPlaces > 0);
   return { verified: !rateLimited && isThere, rateLimited, composer };
 }
 
@@ -99,7 +130,7 @@ function isWriting(dom: Dom): boolean {
   );
 }
 
-function sight(dom: Dom, text: string): Sighting {
+function sight(dom: Dom, text: string, tooFast: string): Sighting {
   // The editor takes marks of Markdown for formatting and lines for paragraphs.
   const plain = (written: string) =>
     `${written} `
@@ -108,16 +139,14 @@ function sight(dom: Dom, text: string): Sighting {
       .replace(/[\s*_~`^>#\\+-]/g, '');
   const opening = plain(text).slice(0, 60);
   const count = (written: string) => (opening ? plain(written).split(opening).length - 1 : 0);
-  const all = dom.allText();
+  const byPeople = 'shreddit-post, [slot="comment"], [contenteditable], textarea, a, h1, aside';
   const bodies = dom.findAll('shreddit-comment > [slot="comment"]');
   const writing = dom.focused();
   const written = writing instanceof HTMLTextAreaElement ? writing.value : dom.linesOf(writing);
   const letters = (text: string) => plain(text).replace(/[^\p{L}\p{N}]/gu, '');
   return {
     isWhole: letters(written).endsWith(letters(text).slice(-20)),
-    rateLimited: /doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit/i.test(
-      all,
-    ),
+    refusals: (dom.allText(document.body, byPeople).match(new RegExp(tooFast, 'gi')) ?? []).length,
     comments: bodies.filter((body) => count(dom.textOf(body)) > 0).length,
     places: count(dom.allText(document.body, 'shreddit-composer, comment-composer-host')),
     composer: dom.findAll('shreddit-composer').findIndex((composer) => count(dom.allText(composer)) > 0),

@@ -1,0 +1,35 @@
+// Under whose name an agent writes: the browser may be logged in as somebody else than the agent's settings say.
+
+import type { LoginPlatform } from '../../browser/browser.ts';
+import type { PageWork } from '../../engine/engine.ts';
+import { platformLogins, SendError } from '../../sites/sites.ts';
+
+/**
+ * The account that the page belongs to; the one in the settings where the page does not tell. Throws a sentence
+ * for the user when they differ.
+ */
+export async function confirmAccount(
+  { page }: Pick<PageWork, 'page'>,
+  platform: LoginPlatform,
+  own = '',
+): Promise<string> {
+  const { name: site, readAccount } = platformLogins[platform];
+  const account = await readAccount?.(page).catch(() => undefined);
+  if (!account) return own;
+  if (plainName(own) && plainName(own) !== plainName(account.name)) {
+    throw new SendError(
+      `${site} is logged in as "${account.name}", but this agent writes as "${own}". Log in to that account, or change the name in the agent's settings.`,
+      'other-account',
+    );
+  }
+  return account.name;
+}
+
+/** People write "@ada", "u/ada" or the address of their profile. */
+function plainName(written: string): string {
+  const path = written
+    .trim()
+    .replace(/[?#].*$/, '')
+    .replace(/\/+$/, '');
+  return (path.split('/').at(-1) ?? '').replace(/^@/, '').toLowerCase();
+}

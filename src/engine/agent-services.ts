@@ -1,0 +1,49 @@
+// What a kind of agent does beside its runs: jobs by the clock and requests of its own, with what they need of
+// the rest of the application.
+
+import type { RecordFeedback } from '../generation/generation.ts';
+import type { Agent, Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Automations } from './automations/automations.ts';
+import type { NewDraft, PublishItem, PublishResult } from './publication.ts';
+import type { RunQueue } from './queue.ts';
+import type { WorkDesk } from './work.ts';
+
+export interface AgentServices {
+  jobs?: TimedJob[];
+  handlers?: Handlers;
+}
+
+/** Work that happens by the clock. It never runs twice at once, and its failures harm nobody else. */
+export interface TimedJob {
+  /** Stands before its failures on the console. */
+  name: string;
+  /** Minute, hour, day, month, weekday, in local time; a sixth field in front gives the second. */
+  at: string;
+  /** Once more, so long after the start, in milliseconds. */
+  firstAfter?: number;
+  run(): unknown;
+}
+
+export interface AgentTools extends RunQueue, WorkDesk {
+  host: Host;
+  /** Automation waits until the user resumes it: a job leaves out its turn. */
+  isPaused(): boolean;
+  /** Somebody works on the agents' page, or waits for it. */
+  isBusy(): boolean;
+  /** The user wants this agent to stop. */
+  isStopRequested(agentId: string): boolean;
+  startAgentScheduler: Automations['start'];
+  recordFeedback: RecordFeedback;
+  drafts: DraftDesk;
+}
+
+/** Where texts wait for the user. Lists of them are read from the store. */
+export interface DraftDesk {
+  /** False when it was not kept: there are `cap` already, or one for the same target waits. */
+  persistDraft(agentId: string, draft: NewDraft, options?: { cap?: number }): boolean;
+  /** Takes a draft back, whether it waits for the user or for its time. */
+  cancelDraft(agentId: string, draftId: string): void;
+  /** Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. */
+  publishNow(agent: Agent, item: PublishItem): Promise<PublishResult>;
+}
