@@ -22,6 +22,8 @@
 //
 // `providerCard` asks for a language model and tries it out, with a `newDraft` for each of the `PROVIDERS`.
 //
+// `createChat` is a conversation with the model; `addProposal` puts something into it that the user takes or leaves.
+//
 // A modal is opened where it is needed, and closes by one policy (✕, Escape, a click beside it):
 //
 //   const modal = openModal({
@@ -41,12 +43,15 @@ import './base.css';
 import './controls.css';
 import './surfaces.css';
 import './overlays.css';
+import './chat/chat.css';
 import './providers/providers.css';
 
 import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
 import { startTips } from './tip.ts';
 
+export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
+export { addListCard, addProposal } from './chat/decision-card.ts';
 export { dayText, numberText, timeOfDay } from './format.ts';
 export { appLogo, type IconName, icon } from './icon.ts';
 export { keyField } from './key-field.ts';

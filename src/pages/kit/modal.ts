@@ -8,6 +8,8 @@ export interface ModalOptions {
   id: string;
   title: string;
   body(): unknown;
+  /** Buttons beside the title. */
+  tools?(): unknown;
   /** The buttons at the bottom right, the primary one last. */
   actions?(): unknown;
   size?: 'narrow' | 'wide';
@@ -22,7 +24,7 @@ export interface ModalOptions {
 }
 
 export function openModal(options: ModalOptions): Overlay {
-  const { id, title, body, actions, size = '', guarded, sticky, mustChoose, onClose } = options;
+  const { id, title, body, tools, actions, size = '', guarded, sticky, mustChoose, onClose } = options;
   let dirty = false;
   const modal = openOverlay({
     id,
@@ -40,6 +42,7 @@ export function openModal(options: ModalOptions): Overlay {
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
       <header>
         <h2 id="${id}-title">${title}</h2>
+        ${tools?.() ?? nothing}
         ${
           mustChoose
             ? nothing

@@ -21,11 +21,12 @@ import {
   researchBadge,
   stopButton,
 } from './agents/agents.ts';
+import { editWithAiItem } from './edit-chat/edit-chat.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
   buttons: [stopButton],
-  menu: [modeItem, duplicateItem, deleteItem],
+  menu: [editWithAiItem, modeItem, duplicateItem, deleteItem],
   counts: [],
   banners: [healthBanner],
 };

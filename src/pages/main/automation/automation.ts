@@ -4,5 +4,6 @@
 
 import './automation.css';
 
+export { proposeSchedules, showSchedules } from './chat-cards.ts';
 export { automationRow } from './row.ts';
 export { startWindows as startAutomation } from './windows.ts';

@@ -1,0 +1,66 @@
+// Something that was proposed in a chat, for the user to take or leave. It acts once.
+
+import { html } from 'lit-html';
+import type { Chat, ChatCard } from './chat.ts';
+
+export interface Proposal {
+  title: string;
+  rows: [label: unknown, value: unknown][];
+  /** Label of the button that takes it. */
+  apply: string;
+  /** In place of the buttons while it is carried out. */
+  waiting: string;
+  /** Throws a sentence for the user; answers what he should know although it worked. */
+  run(): Promise<string | null | undefined>;
+}
+
+type Outcome = { look: string; text: string; warning?: string | null };
+
+export function addProposal(chat: Chat, { title, rows, apply, waiting, run }: Proposal): ChatCard {
+  let outcome: Outcome | undefined;
+
+  const settle = (next: Outcome) => {
+    outcome = next;
+    card.draw();
+  };
+  const take = async () => {
+    settle({ look: 'dim', text: waiting });
+    try {
+      const warning = await run();
+      settle({ look: 'good', text: '✓ Applied', warning: warning || null });
+    } catch (error) {
+      settle({ look: 'bad', text: (error as Error)?.message || 'Failed' });
+    }
+  };
+
+  const card = chat.addCard(
+    () => html`<section class="chat-card well" aria-label=${title}>
+      <h3>${title}</h3>
+      <dl>${rows.map(([label, value]) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>
+      ${
+        outcome
+          ? html`<p class="outcome ${outcome.look}" role="status">${outcome.text}</p>
+              ${outcome.warning ? html`<p class="outcome waiting">${outcome.warning}</p>` : ''}`
+          : html`<footer>
+              <button type="button" class="button small" @click=${() => settle({ look: 'dim', text: 'Rejected' })}>Reject</button>
+              <button type="button" class="button small primary" @click=${take}>${apply}</button>
+            </footer>`
+      }
+    </section>`,
+  );
+  return card;
+}
+
+/** A list to look at, with nothing to decide. */
+export function addListCard(chat: Chat, title: string, rows: Proposal['rows'], otherwise: string): ChatCard {
+  return chat.addCard(
+    () => html`<section class="chat-card well" aria-label=${title}>
+      <h3>${title}</h3>
+      ${
+        rows.length > 0
+          ? html`<dl>${rows.map(([label, value]) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`
+          : html`<p>${otherwise}</p>`
+      }
+    </section>`,
+  );
+}

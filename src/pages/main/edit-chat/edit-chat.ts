@@ -1,0 +1,103 @@
+// "Edit with AI": the user changes an agent by talking about it. Nothing changes until he takes what was
+// proposed. A conversation is costly to build, so it outlives the modal until another agent is edited.
+
+import './edit-chat.css';
+
+import { html } from 'lit-html';
+import type { AgentEditTurn, AgentPatch, LiveAgent } from '../../../shared/shared.ts';
+import {
+  addProposal,
+  type Chat,
+  confirmDialog,
+  createChat,
+  type MenuItem,
+  openModal,
+} from '../../kit/kit.ts';
+import { proposeSchedules, showSchedules } from '../automation/automation.ts';
+import { readAgent, readAgents } from '../state.ts';
+import { type EditTexts, editTexts } from './texts.ts';
+
+export function editWithAiItem(agent: LiveAgent): MenuItem {
+  return { label: 'Edit with AI', icon: 'sparkle', run: () => openAiEditModal(agent) };
+}
+
+/** The one conversation that is kept. */
+let kept: { agentId: string; chat: Chat } | undefined;
+
+/** `fresh` begins a new conversation. */
+export function openAiEditModal(agent: LiveAgent, { fresh = false } = {}): void {
+  const { id, platform } = agent;
+  const texts = editTexts(agent);
+  if (fresh || kept?.agentId !== id) kept = { agentId: id, chat: startChat(agent, texts) };
+  const { chat } = kept;
+
+  const startOver = async () => {
+    const question = 'Start a new conversation? This clears the current chat.';
+    if (await confirmDialog(question, { danger: true, yes: 'New chat' }))
+      openAiEditModal(agent, { fresh: true });
+  };
+  const editByHand = () => {
+    modal.close();
+    tarvo.openOnboarding(id);
+  };
+  const modal = openModal({
+    id: 'ai-edit-modal',
+    title: texts.title,
+    size: 'wide',
+    sticky: true,
+    tools: () => html`<button class="button small" @click=${startOver}>New chat</button>
+      ${platform === 'email-outreach' ? '' : html`<button class="button small" @click=${editByHand}>Edit manually</button>`}`,
+    body: () => html`<p class="about">${texts.subtitle}</p>${chat.view()}`,
+  });
+  chat.focus();
+}
+
+function startChat(agent: LiveAgent, { opening, placeholder }: EditTexts): Chat {
+  const { id: agentId } = agent;
+  const chat: Chat = createChat<AgentEditTurn>({
+    initialMessages: [{ role: 'assistant', content: opening }],
+    placeholder,
+    async onSend(_text, history) {
+      const answer = await tarvo.agentEditChat({ agentId, history });
+      if (!answer.ok) throw new Error(answer.error || 'Edit error');
+      return answer;
+    },
+    onAnswer({ patch, automationChanges, automationView, automationCatalog }) {
+      if (patch) addPatch(chat, agentId, patch);
+      if (automationChanges) proposeSchedules(chat, automationChanges, automationCatalog, readAgents);
+      if (automationView) showSchedules(chat, automationView.agentIds, automationCatalog);
+    },
+  });
+  return chat;
+}
+
+/** The card belongs to the agent it was proposed for, whoever is edited when it is taken. */
+function addPatch(chat: Chat, agentId: string, patch: AgentPatch): void {
+  const hasNewVoice = 'personaBio' in patch || 'productDesc' in patch;
+  addProposal(chat, {
+    title: 'Proposed change',
+    rows: Object.entries(patch).map(([field, value]) => [LABELS[field] ?? field, valueText(field, value)]),
+    apply: 'Apply change',
+    waiting: hasNewVoice ? 'Applying & regenerating voice profile…' : 'Applying…',
+    async run() {
+      const answer = await tarvo.applyAgentPatch({ agentId, patch });
+      if (!answer.ok) throw new Error(answer.error || 'Failed');
+      await readAgent(agentId);
+      return answer.warning;
+    },
+  });
+}
+
+const LABELS: Record<string, string> = {
+  approvalMode: 'When it finds something',
+  reviewDraftCap: 'Pause drafting at',
+};
+
+function valueText(field: string, value: unknown): string {
+  if (field === 'approvalMode') {
+    return value === 'manual' ? 'save it as a draft for review' : 'post it automatically';
+  }
+  if (field === 'reviewDraftCap') return `${value} unreviewed drafts`;
+  if (Array.isArray(value)) return value.join(', ');
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}
