@@ -13,7 +13,7 @@ import { type AutomationServices, type Automations, createAutomations } from './
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
-import { type AgentModules, readState, rememberTarget } from './module.ts';
+import { type AgentModules, giveUpTask, readState, rememberTarget } from './module.ts';
 import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
@@ -83,7 +83,10 @@ export interface Engine
   holdAgent(agentId: string): () => void;
   /** A run or other work holds the agent, or any agent when none is named. */
   isAtWork(agentId?: string): boolean;
-  /** Waiting runs of the agent are dropped; a running one publishes nothing more and ends. */
+  /**
+   * Waiting runs of the agent are dropped; a running one publishes nothing more and ends. Between two runs the
+   * agent gives up what it had not finished.
+   */
   stopRun(agentId: string): { wasRunning: boolean };
   /** Only while the agent is at work: a stop that came too late means nothing to what it does next. */
   isStopRequested(agentId: string): boolean;
@@ -202,7 +205,11 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
 
     holdAgent: atWork.hold,
     isAtWork: atWork.isHeld,
-    stopRun: (agentId) => ({ wasRunning: stopRun(agentId) }),
+    stopRun(agentId) {
+      const wasRunning = stopRun(agentId);
+      if (!wasRunning) giveUpTask(host.store, modules, agentId);
+      return { wasRunning };
+    },
     isStopRequested,
     lastRun: atWork.lastRun,
     activeRun: atWork.activeRun,

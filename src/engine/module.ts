@@ -26,7 +26,7 @@ import {
   type ResearchSource,
   todayKey,
 } from '../shared/shared.ts';
-import type { Store } from '../store/store.ts';
+import { findAgent, type Store } from '../store/store.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
 import type { NewDraft, Publication } from './publication.ts';
@@ -76,6 +76,22 @@ export function readState(
 ): AgentState {
   const module = moduleFor(modules, platform);
   return module?.loadState(store.getStateFile(id, platform)) ?? { date: todayKey(), log: [] };
+}
+
+/** The user stopped an agent that was not at work. Never fails. */
+export function giveUpTask(
+  store: Pick<Store, 'getStateFile' | 'loadAgents'>,
+  modules: AgentModules,
+  agentId: string,
+): void {
+  const agent = findAgent(store, agentId);
+  if (!agent) return;
+  try {
+    const file = store.getStateFile(agentId, agent.platform);
+    moduleFor(modules, agent.platform)?.outreach?.giveUp?.(agentId, file);
+  } catch (error) {
+    console.warn(`[engine] ${agentId} goes on with its task: ${(error as Error).message}`);
+  }
 }
 
 /** Keeps a post out of the agent's later searches. Never fails: at worst it is found again. */

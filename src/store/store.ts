@@ -35,6 +35,7 @@ export {
 } from './host.ts';
 export { keepAside, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
 export * from './known-people.ts';
+export { readLog, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';

@@ -5,7 +5,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { AgentState, Iso, Ms } from '../../shared/shared.ts';
-import { readJson, writeJson } from '../../store/store.ts';
+import { readJson, shortenLog, writeJson } from '../../store/store.ts';
 
 export interface StateFile<State extends AgentState> {
   loadState(file: string): State;
@@ -20,6 +20,7 @@ export function stateFile<State extends AgentState>(
   const loadState = (file: string) => asOfToday(readJson<Partial<State>>(file) ?? {});
   const saveState = (file: string, state: State) => {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    shortenLog(file, state);
     writeJson(file, state);
   };
   return {

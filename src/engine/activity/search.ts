@@ -4,7 +4,7 @@
 import { statSync } from 'node:fs';
 import type { SentMessage } from '../../outreach/outreach.ts';
 import { type ActivityInput, type Agent, type AgentState, normalizeRunEntry } from '../../shared/shared.ts';
-import { type Database, readJson } from '../../store/store.ts';
+import { type Database, readJson, readLog } from '../../store/store.ts';
 import { notOnFile } from './actions.ts';
 import { type Agents, emailAnalyticsRow, outreachAnalyticsRow, type SentEmail } from './sent.ts';
 
@@ -57,7 +57,7 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
   };
 }
 
-/** What an agent's state tells; fails when there is none. */
+/** What an agent did lately, as its state tells. */
 export function loggedActions(stateFile: string, agent: Agent): ActivityInput[] {
   const log = readJson<AgentState>(stateFile)?.log ?? [];
   return log.map((entry) => normalizeRunEntry(entry, agent));
@@ -70,7 +70,7 @@ function loggedIn(stateFile: string, agent: Agent): Source {
       const { mtimeNs, size, ino } = statSync(stateFile, { bigint: true });
       return `${mtimeNs} ${size} ${ino} ${JSON.stringify(agent)}`;
     },
-    actions: () => loggedActions(stateFile, agent),
+    actions: () => readLog(stateFile).map((entry) => normalizeRunEntry(entry, agent)),
   };
 }
 

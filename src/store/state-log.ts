@@ -1,0 +1,36 @@
+// What an agent did, entry by entry, for as long as there is the agent. Its state is written whole again and
+// again, and so keeps the latest entries alone; older ones move to a file beside it that only ever grows.
+
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import type { AgentState, StateLogEntry } from '../shared/shared.ts';
+import { readJson } from './json-file.ts';
+
+/** Runs, limits and what agents know of each other look no further back. */
+const KEPT = 100;
+const MOST = 2 * KEPT;
+
+const olderThan = (stateFile: string) => stateFile.replace(/(\.json)?$/, '-log.jsonl');
+
+/** To be called before a state is written. */
+export function shortenLog(stateFile: string, { log }: AgentState): void {
+  if (log.length <= MOST) return;
+  const old = log.slice(0, -KEPT).map((entry) => JSON.stringify(entry));
+  // A line that was cut off stays alone.
+  appendFileSync(olderThan(stateFile), `\n${old.join('\n')}`, { mode: 0o600 });
+  log.splice(0, old.length);
+}
+
+/** All of it, the oldest first. A long log takes a moment to read: not for the main thread. */
+export function readLog(stateFile: string): StateLogEntry[] {
+  const older = olderThan(stateFile);
+  const lines = new Set(existsSync(older) ? readFileSync(older, 'utf8').split('\n') : []);
+  // Whoever was interrupted between the two files left some entries in both.
+  for (const entry of readJson<AgentState>(stateFile)?.log ?? []) lines.add(JSON.stringify(entry));
+  return [...lines].flatMap((line) => {
+    try {
+      return [JSON.parse(line) as StateLogEntry];
+    } catch {
+      return [];
+    }
+  });
+}

@@ -1,0 +1,50 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test, vi } from 'vitest';
+import type { AgentModules, Work } from '../../src/engine/engine.ts';
+import { agent, engine, module, outreach } from './setup.ts';
+
+test('outside a run an agent works with what it has in one', async () => {
+  const inRun = Promise.withResolvers<Work>();
+  const service = engine({ runCycle: (work) => inRun.resolve(work) });
+  await service.engine.enqueueAgentRun('a', { force: true });
+  const { stateFile, memoryFile, persona, config } = await inRun.promise;
+  const work = service.engine.workFor(agent('a'));
+  expect(work).toMatchObject({ agentId: 'a', stateFile, memoryFile, persona });
+  expect(work.config.provider).toBe(config.provider);
+  work.emit('log', { level: 'info', msg: 'Reading a post.' });
+  work.emit('yield', { scraped: 0, filtered: 0 });
+  expect(service.lines()).toContain('Reading a post.');
+});
+
+test('an agent may publish as long as it is there, and one that is still set up may try', () => {
+  const { engine: service, store } = engine();
+  const [stored, tried] = ['a', 'trial'].map((id) => service.workFor(agent(id)).config);
+  expect([stored.mayPublish?.(), tried.mayPublish?.()]).toEqual([true, true]);
+  store.saveAgents([]);
+  expect([stored.mayPublish?.(), tried.mayPublish?.()]).toEqual([false, true]);
+});
+
+test('a page for work beside the runs is closed in the end, whatever happens', async () => {
+  const close = vi.fn(async () => {});
+  const { engine: service, browser } = engine();
+  const newPage = async () => ({ close }) as unknown as Page;
+  Object.assign(browser, { launchOrConnectBrowser: async () => ({ newPage }) });
+  const work = service.withPage(agent('a'), async ({ page }) => {
+    expect([page.close === close, close.mock.calls.length]).toEqual([true, 0]);
+    throw new Error('Nothing found.');
+  });
+  await expect(work).rejects.toThrow('Nothing found.');
+  expect(close).toHaveBeenCalledOnce();
+});
+
+test('who is stopped between two runs gives up what it had not finished', () => {
+  const giveUp = vi.fn();
+  const modules = { 'threads-reply': module(undefined, { outreach: outreach({ giveUp }) }) };
+  const { engine: service, store } = engine({ modules: modules as AgentModules });
+  const letGo = service.holdAgent('a');
+  service.stopRun('a');
+  expect(giveUp).not.toHaveBeenCalled();
+  letGo();
+  service.stopRun('a');
+  expect(giveUp).toHaveBeenCalledExactlyOnceWith('a', store.getStateFile('a', 'threads-reply'));
+});

@@ -1,0 +1,41 @@
+import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { stateFile } from '../../src/agents/common/common.ts';
+import type { AgentState } from '../../src/shared/shared.ts';
+import { readLog } from '../../src/store/store.ts';
+import { temporaryFolder } from './temporary.ts';
+
+const entry = (number: number) => ({
+  type: 'reply',
+  at: new Date(1e12 + number * 1000).toISOString(),
+  reply: `Reply ${number}. ${'It is as long as replies are. '.repeat(10)}`,
+});
+
+test('an agent of many years writes a short state, and forgets nothing', () => {
+  const file = join(temporaryFolder(), 'reddit-reply-state-a.json');
+  const { changeState, loadState, saveState } = stateFile<AgentState>((stored) => ({
+    ...{ date: '2027-01-01', log: [] },
+    ...stored,
+  }));
+  // As an earlier version left it.
+  saveState(file, { date: '2027-01-01', log: Array.from({ length: 1800 }, (_, number) => entry(number)) });
+  for (let number = 1800; number < 2500; number++) changeState(file, ({ log }) => log.push(entry(number)));
+
+  expect(loadState(file).log.at(-1)).toEqual(entry(2499));
+  expect(statSync(file).size).toBeLessThan(100_000);
+  const all = Array.from({ length: 2500 }, (_, number) => entry(number));
+  expect(readLog(file)).toEqual(all);
+
+  // The process ends between the two files, and another time in the middle of a line.
+  let number = 2500;
+  const write = () => changeState(file, ({ log }) => log.push(entry(number)));
+  for (; loadState(file).log.length < 200; number++) write();
+  const before = readFileSync(file, 'utf8');
+  write();
+  expect(loadState(file).log).toHaveLength(100);
+  writeFileSync(file, before);
+  appendFileSync(file.replace('.json', '-log.jsonl'), '\n{"type":"re');
+  for (const end = number + 300; number < end; number++) write();
+  expect(readLog(file)).toEqual(Array.from({ length: number }, (_, index) => entry(index)));
+});
