@@ -13,10 +13,18 @@ export interface Person {
 }
 
 const MOST_OPEN_PAGES = 20;
+/** A double click presses the button twice, and the browser follows the second answer. */
+const DOUBLE_CLICK_MS = 2_000;
+
+interface OpenPage {
+  /** Once the button was pressed, with the token. */
+  address: URL;
+  pressedAt?: number;
+}
 
 export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
   /** A ticket for each page that was shown, good for one sign-in: pages of other sites cannot press the button. */
-  const callbacks = new Map<string, URL>();
+  const pages = new Map<string, OpenPage>();
 
   return {
     page(callback: string): LoopbackAnswer {
@@ -24,20 +32,23 @@ export function createSignIn(tokens: Pick<Tokens, 'issue'>) {
       // Elsewhere the token would be in a stranger's hands.
       if (address?.protocol !== 'http:' || !isLoopback(address.hostname)) return startAgain(400);
       const ticket = randomUUID();
-      callbacks.set(ticket, address);
-      for (const oldest of callbacks.keys()) {
-        if (callbacks.size <= MOST_OPEN_PAGES) break;
-        callbacks.delete(oldest);
+      pages.set(ticket, { address });
+      for (const oldest of pages.keys()) {
+        if (pages.size <= MOST_OPEN_PAGES) break;
+        pages.delete(oldest);
       }
       return signInPage(ticket);
     },
 
     confirm(ticket: string): LoopbackAnswer {
-      const address = callbacks.get(ticket);
-      if (!address) return startAgain(403);
-      callbacks.delete(ticket);
-      address.searchParams.set('token', tokens.issue({ name: nameOfUser() }));
-      return { status: 303, headers: { location: address.href } };
+      const page = pages.get(ticket);
+      const now = performance.now();
+      if (!page || now - (page.pressedAt ?? now) > DOUBLE_CLICK_MS) return startAgain(403);
+      if (page.pressedAt === undefined) {
+        page.pressedAt = now;
+        page.address.searchParams.set('token', tokens.issue({ name: nameOfUser() }));
+      }
+      return { status: 303, headers: { location: page.address.href } };
     },
   };
 }

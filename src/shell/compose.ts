@@ -34,6 +34,7 @@ import type { Registry } from './registry.ts';
 import { createSaveDialog } from './save-dialog.ts';
 import { settingsRequests } from './settings.ts';
 import { createUpdates } from './updates.ts';
+import { createWarnings } from './warnings.ts';
 
 export interface Surroundings {
   appVersion: string;
@@ -80,6 +81,7 @@ export async function compose(surroundings: Surroundings) {
     recordRunLog: (line) => activity.recordRunLog(line),
     toConsole: Boolean(env.TARVO_LOG_STDOUT),
   });
+  const { warn, ...warnings } = createWarnings({ emit, sendLog: log.sendLog });
   const account = createAccount(
     { store, emit, sendLog: log.sendLog },
     {
@@ -158,6 +160,7 @@ export async function compose(surroundings: Surroundings) {
   const requests: Handlers[] = [
     account.handlers,
     log.handlers,
+    warnings.handlers,
     outreach.handlers,
     models.handlers,
     learning.handlers,
@@ -192,5 +195,5 @@ export async function compose(surroundings: Surroundings) {
     { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];
 
-  return { host, account, browser, engine, pages, jobs };
+  return { host, warn, account, browser, engine, pages, jobs };
 }

@@ -6,16 +6,24 @@ import { readFileSync } from 'node:fs';
 export function loadEnvFile(file: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
   let text: string;
   try {
-    text = readFileSync(file, 'utf8');
+    text = decoded(readFileSync(file));
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     return code === 'ENOENT' ? undefined : `The settings in ${file} could not be read (${code}).`;
   }
-  for (const line of text.replace(/^\uFEFF/, '').split(/\r?\n/)) {
-    const [, name, value] = /^\s*([a-z_]\w*)\s*=(.*)$/i.exec(line) ?? [];
+  for (const line of text.split(/\r?\n/)) {
+    const [, name, value] = /^\s*(?:export\s+)?([a-z_]\w*)\s*=(.*)$/i.exec(line) ?? [];
     if (name) env[name] = unquoted(value.trim());
   }
   return undefined;
+}
+
+/** PowerShell writes UTF-16, and says so in the first two bytes. */
+function decoded(content: Buffer): string {
+  const [first, second] = content;
+  const encoding =
+    first === 0xff && second === 0xfe ? 'utf-16le' : first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8';
+  return new TextDecoder(encoding).decode(content);
 }
 
 function unquoted(value: string): string {

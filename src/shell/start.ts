@@ -42,18 +42,15 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   if (!lock) return;
 
-  /** The log begins with the services. */
-  const warn = (msg: string) => (app ? app.host.sendLog({ level: 'warn', msg }) : troubles.push(msg));
+  /** Nobody can be told before there are services. */
+  const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));
   process.on('warning', ({ name, message }) => name === UNREADABLE_FILE && warn(message));
 
   const registry = createRegistry();
   const newWindow = async () => {
     const window = await openAppWindow(registry, { userDataDir, pagesDir });
     const { reason } = findDisplay();
-    if (reason) {
-      console.log(reason); // nobody sees the window with the log
-      warn(reason);
-    }
+    if (reason) console.log(reason); // nobody sees the window
     return window;
   };
   // Begins before there is anybody to answer its pages; they come last.

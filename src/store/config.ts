@@ -2,12 +2,15 @@
 
 import type { SecretBox } from '../platform/platform.ts';
 import type { Agent, AgentDefaults } from '../shared/shared.ts';
+import { inShape } from './agent-shape.ts';
 import { agentsOfFile, upgradeAgents } from './agent-upgrades.ts';
-import { keepAside, readJson, writeJson } from './json-file.ts';
+import { keepAside, leaveAlone, readJson, writeJson } from './json-file.ts';
 import { createSealedFields } from './sealed-fields.ts';
 import type { Store } from './store.ts';
 
 export type Config = Pick<Store, 'loadAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults'>;
+
+const HOLDS = 'your agents';
 
 interface Stored {
   agents: Agent[];
@@ -21,11 +24,15 @@ export function createConfig(file: string, secrets: SecretBox): Config {
 
   /** As on disk, with its secrets sealed. */
   const read = (): Stored => {
-    const content = readJson<Record<string, unknown>>(file);
+    const content = readJson<Record<string, unknown>>(file, HOLDS);
     const agents = content && agentsOfFile(content);
+    // One of an earlier version whose user never set up an agent is nothing to tell about.
+    if (content && !agents && (content.version ?? 1) !== 1) {
+      leaveAlone(file, 'was written by another version of Tarvo AI', HOLDS);
+    }
     const defaults = content?.defaults;
     return {
-      agents: agents ?? [],
+      agents: (agents ?? []).map(inShape),
       defaults: defaults && typeof defaults === 'object' ? (defaults as AgentDefaults) : {},
       foreign: content !== undefined && !agents,
     };

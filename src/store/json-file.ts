@@ -22,21 +22,26 @@ const unread = new Set<string>();
 
 /**
  * The object or list that a file holds; undefined when it is missing or unreadable. Every call gives
- * an object of its own, which the caller may change.
+ * an object of its own, which the caller may change. `holds` says what the user misses.
  */
-export function readJson<T>(file: string): T | undefined {
+export function readJson<T>(file: string, holds?: string): T | undefined {
   const stamp = stampOf(file);
   if (!stamp) return undefined;
   try {
     const value = JSON.parse(readText(file, stamp));
     if (value && typeof value === 'object') return value;
   } catch {}
+  leaveAlone(file, 'cannot be read', holds);
+  return undefined;
+}
+
+/** Says so once, and keeps the content beside the file when something else is written to it. */
+export function leaveAlone(file: string, reason: string, holds = 'what it holds'): void {
   if (!unread.has(file)) {
-    const told = `${file} cannot be read. It is kept as it is, and work goes on without what it holds.`;
+    const told = `${file} ${reason}. It is kept as it is, and work goes on without ${holds}.`;
     process.emitWarning(told, UNREADABLE_FILE);
   }
   unread.add(file);
-  return undefined;
 }
 
 /** Replaces a file by `value`. Content that could not be read before is kept beside it. */

@@ -23,8 +23,14 @@ test('one click signs the user in, once for each page, and only into a program o
       body: new URLSearchParams({ ticket }),
       redirect: 'manual',
     });
-  expect((await press()).status).toBe(303);
+  const pressed = await press();
+  expect(pressed.status).toBe(303);
+  // A double click.
+  expect((await press()).headers.get('location')).toBe(pressed.headers.get('location'));
+  const now = performance.now();
+  vi.spyOn(performance, 'now').mockReturnValue(now + 3000);
   expect((await press()).status).toBe(403);
+  vi.restoreAllMocks();
 
   for (const strange of [
     '',

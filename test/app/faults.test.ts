@@ -18,7 +18,7 @@ test('a taken port and a broken file cost what needs them, and are told in the l
   const app = await startApplication({ userDataDir, env: { TARVO_DEBUG_PORT: String(port) } });
   await app.signIn();
   await expect.poll(app.output).toContain(`until port ${port} is free`);
-  expect(app.output()).toContain('config.json cannot be read');
+  await app.page.locator('.warnings ::-p-text(config.json cannot be read)').wait();
   expect(await app.ask('setDefaultAi', { aiProvider: 'ollama' })).toEqual({ ok: true });
   const [kept] = readdirSync(dataDir).filter((name) => name.includes('unreadable'));
   expect(readFileSync(join(dataDir, kept ?? ''), 'utf8')).toContain('"agents": [{"id": ');

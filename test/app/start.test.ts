@@ -17,7 +17,7 @@ test('a person signs in once where there is a keychain, until they sign out', as
 
   const without = await startApplication({ userDataDir });
   await without.shows('signin');
-  expect(without.output()).toContain('no keychain');
+  await without.page.locator('.warnings ::-p-text(no keychain)').wait();
   await without.end();
 
   const last = await startApplication({ userDataDir, env: keyring.env });

@@ -296,6 +296,8 @@ describe('the export', () => {
     await main.reads('.question .modal-body', '"a.csv" exists already. Replace it?');
     await main.click('.question .danger');
     await main.page.waitForSelector('#save-modal', { hidden: true });
+    // A second question takes the place of the first, and is not answered with it.
+    await ask();
     await ask();
     await main.page.keyboard.press('Escape');
     expect((await main.called('answerSavePath', 4)).slice(2)).toEqual([

@@ -55,3 +55,17 @@ test('the onboarding page leads back to the agents', async () => {
   await onboarding.called('openDashboard');
   await onboarding.close();
 });
+
+test('what concerns the data of the user stands above the page until they have read it', async () => {
+  const warnings = [
+    { id: 1, text: 'This computer has no keychain.' },
+    { id: 2, text: '<b>config.json</b> cannot be read.' },
+  ];
+  const page = await pages.open('signin', { answers: { getWarnings: warnings } });
+  await page.reads('.warnings .banner:nth-child(2) p', warnings[1].text);
+  await page.click('.warnings .banner:first-child button');
+  expect(await page.called('dismissWarning')).toEqual([1]);
+  await page.send('warnings', warnings.slice(1));
+  await page.reads('.warnings', /^\s*<b>config.json<\/b> cannot be read\.\s*$/);
+  await page.close();
+});

@@ -17,6 +17,18 @@ test('the settings file overwrites the environment, without quotes, and skips wh
   expect(env).toEqual({ FIRST: 'a=b', KEPT: 'yes', SECOND: "it's", THIRD: '"open', FOURTH: '' });
 });
 
+test.each<[string, BufferEncoding, number[]]>([
+  ['UTF-16', 'utf16le', [0xff, 0xfe]],
+  ['UTF-8', 'utf8', []],
+])('the settings file may be written for a shell, in %s', (_name, encoding, mark) => {
+  const file = `${temporaryFolder()}/.env`;
+  const text = Buffer.from('export NAME="Zoë"\n  export\tOTHER=1\nexported=2', encoding);
+  writeFileSync(file, Buffer.concat([Buffer.from(mark), text]));
+  const env = {};
+  loadEnvFile(file, env);
+  expect(env).toEqual({ NAME: 'Zoë', OTHER: '1', exported: '2' });
+});
+
 test('a settings file that cannot be read gives a sentence, a missing one nothing', () => {
   const folder = temporaryFolder();
   expect(loadEnvFile(`${folder}/.env`, {})).toBeUndefined();

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, rmdirSync, statSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { keychain, temporaryStore } from './temporary.ts';
 
@@ -195,4 +195,64 @@ test.each([
   expect(aside).toHaveLength(1);
   expect(text(String(aside[0]))).toBe(content);
   expect(store.loadAgents()).toMatchObject([{ id: 'c' }]);
+});
+
+test('a record that somebody has spoilt is in shape again, and the others are left alone', () => {
+  const { store, put } = temporaryStore();
+  const sound = agent('b', 'reddit-reply', {
+    ...{ agentGoal: 'community', brandMentionMode: 'off', visionEnabled: false },
+    ...{
+      keywords: ['a'],
+      automationSchedule: null,
+      redditUsername: null,
+      unknown: { of: 'a later version' },
+    },
+  });
+  put('config.json', {
+    version: 2,
+    agents: [
+      {
+        ...{ id: 7, platform: 'linkedin-post', personaName: 5, topics: ['one', null, 2], keywords: 'two' },
+        ...{ schedulerOn: 'yes', postFreqHrs: '4', nextRunAt: {}, productDesc: ['a'] },
+        automationSchedule: {
+          id: 'r',
+          type: 'recurring',
+          enabled: true,
+          frequencyMinutes: 30,
+          startTime: '08:00',
+        },
+      },
+      sound,
+      { platform: 'linkedin-post', automationSchedule: 'daily' },
+    ],
+  });
+  expect(store.loadAgents()).toEqual([
+    {
+      ...{ id: '7', platform: 'linkedin-post', personaName: '5', topics: ['one', '2'] },
+      postFreqHrs: 4,
+      automationSchedule: {
+        ...{ id: 'r', type: 'recurring', enabled: false, frequencyMinutes: 30, daysOfWeek: [], revision: 1 },
+        ...{ startTime: '08:00', endTime: '17:00' },
+      },
+    },
+    sound,
+    { id: 'agent-unnamed-2', platform: 'linkedin-post', automationSchedule: null },
+  ]);
+});
+
+test('the agents of another version are kept, and the user is told once that they do not show', async () => {
+  const told: string[] = [];
+  const listen = ({ message }: Error) => void told.push(message);
+  process.on('warning', listen);
+  onTestFinished(() => void process.off('warning', listen));
+  const { store, put } = temporaryStore();
+  put('config.json', { version: 3, people: ['Ada'] });
+  expect([store.loadAgents(), store.loadAgents()]).toEqual([[], []]);
+  store.saveAgents([agent('a', 'linkedin-post')]);
+  const aboutIt = () => told.filter((text) => text.startsWith(store.dataDir));
+  await vi.waitUntil(() => aboutIt().length > 0);
+  expect(aboutIt()).toEqual([
+    expect.stringContaining('another version of Tarvo AI. It is kept as it is, and work'),
+  ]);
+  expect(readdirSync(store.dataDir).filter((name) => name.includes('unreadable'))).toHaveLength(1);
 });

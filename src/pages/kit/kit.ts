@@ -49,6 +49,7 @@ import './providers/providers.css';
 import { render } from 'lit-html';
 import type { Tarvo } from '../../shared/shared.ts';
 import { startTips } from './tip.ts';
+import { startWarnings } from './warnings.ts';
 
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
@@ -73,10 +74,11 @@ declare global {
   const tarvo: Tarvo;
 }
 
-/** Draws the page into the element `page` of its HTML file. */
+/** Draws the page into the element `page` of its HTML file, below what the user has to know first. */
 export function startPage(content: unknown): void {
   render(content, document.getElementById('page') as HTMLElement);
   startTips();
+  startWarnings();
   document.addEventListener('keydown', pressOnce);
 }
 

@@ -7,7 +7,10 @@ export function startSaveDialog(): void {
   tarvo.onChooseSavePath(({ title, path }) => askPath(title, path));
 }
 
+let questions = 0;
+
 function askPath(title: string, path: string): void {
+  const question = ++questions;
   let problem = '';
   let isAnswered = false;
 
@@ -38,7 +41,8 @@ function askPath(title: string, path: string): void {
       <button class="button" @click=${() => modal.close()}>Cancel</button>
       <button class="button primary" form="save-form">Save</button>`,
     onClose() {
-      if (!isAnswered) tarvo.answerSavePath({ path: null });
+      // A newer question has taken the place of this one, and is still to be answered.
+      if (!isAnswered && question === questions) tarvo.answerSavePath({ path: null });
     },
   });
   const field = () => modal.element.querySelector('input') as HTMLInputElement;

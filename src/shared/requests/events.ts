@@ -12,7 +12,7 @@ import type {
   StateLogEntry,
 } from '../records/records.ts';
 import { event } from './event.ts';
-import type { UpdateStatus } from './shell.ts';
+import type { UpdateStatus, Warning } from './shell.ts';
 
 /** The signed-in person as the maker's backend describes them. */
 export interface PageUser {
@@ -88,6 +88,8 @@ export const events = {
   log: event<LogEntry>(),
   'show-intro': event<undefined>(),
   'update-status': event<UpdateStatus>(),
+  /** All that the user has not dismissed, whenever one is added or goes. */
+  warnings: event<Warning[]>(),
   /** The user is asked where a file shall be saved. */
   'choose-save-path': event<{ title: string; path: string }>(),
   'system-resume': event<{ pastDue: { id: string; personaName?: string; platform: PlatformKey }[] }>(),

@@ -10,7 +10,16 @@ export interface UpdateStatus {
   message?: string;
 }
 
+/** What the user has to know about their data. */
+export interface Warning {
+  id: number;
+  text: string;
+}
+
 export const shellRequests = {
+  /** Those that the user has not dismissed, oldest first. */
+  'get-warnings': answersBare<undefined, Warning[]>([]).as('getWarnings'),
+  'dismiss-warning': answers<number>().as('dismissWarning'),
   /** Answers when the browser shows the sign-in page; the outcome loads a page or sends `auth-error`. */
   'google-sign-in': answers<undefined>().as('googleSignIn'),
   logout: answers<undefined>().as('logout'),

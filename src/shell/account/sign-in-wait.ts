@@ -5,6 +5,8 @@ import { randomUUID } from 'node:crypto';
 import { browserPage } from '../../account-service/account-service.ts';
 import { type LoopbackAnswer, type LoopbackServer, serveLoopback } from '../../platform/platform.ts';
 
+const CLOSE_MS = 2_000;
+
 export interface SignInWait {
   /** Where the backend sends the browser, with `token` or `error` added. */
   address: string;
@@ -30,7 +32,8 @@ export async function waitForSignIn(
     }
     if (path !== '/done' || !outcome) return { status: 404 };
     const signedIn = await outcome;
-    server.close();
+    // A double click on the page before brings the browser here twice.
+    setTimeout(server.close, CLOSE_MS).unref();
     return outcomePage(signedIn);
   });
   return { address: `${server.url}/callback?state=${state}`, end: () => void server.close() };

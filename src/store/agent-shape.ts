@@ -1,0 +1,88 @@
+// Whatever wrote an agent's record (a person, another program, a disk that failed): whoever reads it here finds
+// texts where there are texts, and lists where there are lists. What nobody here knows is left alone.
+
+import { type Agent, type AutomationSchedule, SETTINGS, type SettingFacts } from '../shared/shared.ts';
+
+type Kind = SettingFacts['kind'];
+
+const kinds = new Map<string, Kind>([
+  ...Object.values(SETTINGS).flatMap((settings) =>
+    Object.entries<SettingFacts>(settings).map(([name, { kind }]): [string, Kind] => [name, kind]),
+  ),
+  ...named(
+    'text',
+    'id platform calendarColor dailyRunTime healthReason researchGoal aiProvider customBaseUrl',
+  ),
+  ...named('text', 'openaiModel openaiModelName claudeModel claudeModelName openrouterModel ollamaModel'),
+  ...named('text', 'openrouterModelName geminiModel geminiModelName approvalMode'),
+  ...named('flag', 'isDraft onboardingComplete schedulerOn visionEnabled webResearchEnabled'),
+  ...named('number', 'nextRunAt postFreqHrs rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes'),
+  ...named('number', 'automationRevision zeroYieldStreak healthPausedAt'),
+]);
+
+function named(kind: Kind, names: string): [string, Kind][] {
+  return names.split(' ').map((name) => [name, kind]);
+}
+
+/** The same record when nothing was wrong with it. `index` names an agent that has lost its id. */
+export function inShape(agent: Agent, index: number): Agent {
+  const mended: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(agent)) {
+    const meant = name === 'automationSchedule' ? ruleIn(value) : valueIn(value, kinds.get(name));
+    if (meant !== value) mended[name] = meant;
+  }
+  if (!agent.id) mended.id = `agent-unnamed-${index}`;
+  return Object.keys(mended).length > 0 ? { ...agent, ...mended } : agent;
+}
+
+/** Undefined when the value cannot be what was meant. */
+function valueIn(value: unknown, kind: Kind | undefined): unknown {
+  if (value === null || value === undefined) return value;
+  switch (kind) {
+    case 'text':
+    case 'choice':
+      return typeof value === 'number' ? String(value) : ifOf('string', value);
+    case 'number': {
+      const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+      return Number.isFinite(number) ? number : undefined;
+    }
+    case 'flag':
+      return ifOf('boolean', value);
+    case 'list':
+      return textsIn(value);
+    case 'data':
+    case undefined:
+      return value;
+  }
+}
+
+const ifOf = (type: string, value: unknown) => (typeof value === type ? value : undefined);
+
+function textsIn(value: unknown): unknown {
+  if (!Array.isArray(value)) return undefined;
+  if (value.every((entry) => typeof entry === 'string')) return value;
+  return value.filter((entry) => /string|number/.test(typeof entry)).map(String);
+}
+
+const CLOCK = /^([01]\d|2[0-3]):[0-5]\d$/;
+
+/** A rule that nobody could have saved is kept as far as it can be read, and paused: the user sees it and decides. */
+function ruleIn(value: unknown): unknown {
+  if (value === null || value === undefined) return value;
+  if (typeof value !== 'object') return null;
+  const rule = value as AutomationSchedule;
+  if (rule.type !== 'recurring') return value;
+  const { frequencyMinutes, daysOfWeek, startTime, endTime, revision } = rule;
+  const hasDays = Array.isArray(daysOfWeek) && daysOfWeek.every((day) => Number.isInteger(day));
+  const isWhole = hasDays && frequencyMinutes >= 1 && CLOCK.test(startTime) && CLOCK.test(endTime);
+  if (isWhole) return value;
+  return {
+    ...rule,
+    enabled: false,
+    frequencyMinutes: frequencyMinutes >= 1 ? Number(frequencyMinutes) : 60,
+    daysOfWeek: hasDays ? daysOfWeek : [],
+    startTime: CLOCK.test(startTime) ? startTime : '09:00',
+    endTime: CLOCK.test(endTime) ? endTime : '17:00',
+    revision: Number(revision) || 1,
+  };
+}
