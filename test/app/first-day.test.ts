@@ -20,7 +20,7 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   await shows(card, 'Start');
   written.resolve(REPLY);
   await shows(`${card}:not(.is-running)`, 'Start');
-  await shows(card, 'Paused');
+  await shows(card, 'Off');
   const count = () => page.$eval('#stat-posts-a', (count) => count.textContent);
   expect(await count()).toBe('0');
   expect(reddit.posts[0].comments.filter(({ author }) => author === 'ada')).toEqual([]);
@@ -28,7 +28,7 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   await click(`${card} ::-p-text(Start)`);
   await expect.poll(count, { timeout: 60_000 }).toBe('1');
   await click('nav ::-p-text(Agents)');
-  await shows(`${card}:not(.is-running)`, 'Next run in');
+  await shows(`${card}:not(.is-running)`, 'next run in');
 
   await click(`${card} [aria-label="Automation options"]`);
   await click('.menu ::-p-text(Schedule automation…)');
@@ -36,8 +36,8 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   await page.locator('[name=startTime]').fill('08:00');
   await page.locator('[name=endTime]').fill('12:00');
   await click('.modal ::-p-text(Save schedule)');
-  await shows(card, 'Weekdays · 8 AM–12 PM');
-  await shows(card, 'Next run in');
+  await shows(card, 'Weekdays 8 AM–12 PM');
+  await shows(card, 'next run in');
 
   await click('nav ::-p-text(Analytics)');
   await shows('.activity tbody', REPLY);

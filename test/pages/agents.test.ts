@@ -73,62 +73,68 @@ describe('a card', () => {
     expect(await main.called('openOnboarding')).toEqual(['half']);
   });
 
-  test('shows at a glance what the agent is at', async () => {
-    await open([maya]);
-    const dot = () => main.page.$eval('#status-dot-maya', (it) => it.getAttribute('aria-label'));
+  test('says in one word what the agent is at, and the sidebar says the same', async () => {
+    const now = 1_000_000;
+    await open([maya], { clock: now });
     const tell = (status: object) => main.send('agent-status', { agentId: 'maya', ...status });
-    expect(await dot()).toBe('Idle');
-    await main.send('status', { agentId: 'maya', status: 'needs-login' });
-    await main.send('agent-status', { agentId: 'maya', schedulerOn: true, nextRunAt: 1 });
-    expect(await dot()).toBe('Needs login');
-    await main.send('rate-limited', {
-      agentId: 'maya',
-      until: Date.now() + 60_000,
-      newFreqHrs: 0,
-      restoresToFreqHrs: 0,
-    });
-    expect(await dot()).toBe('Rate limited');
-    await tell({ running: true });
-    await main.reads('.is-running .working', 'Working…');
-    expect(await dot()).toBe('Running');
-    await tell({ queued: true });
-    expect(await dot()).toBe('Waiting for its turn');
+    const told = (status: 'running' | 'idle' | 'needs-login') =>
+      main.send('status', { agentId: 'maya', status });
+    const reads = async (word: string, outlook: string | RegExp) => {
+      await main.reads('#auto-state-maya', word);
+      await main.reads(`${card('maya')} .outlook`, outlook);
+      const dots = '#status-dot-maya, .agent-row .dot';
+      expect(await main.page.$$eval(dots, (all) => all.map((one) => one.ariaLabel))).toEqual([word, word]);
+    };
+    await reads('Off', 'Every 4 hours once started');
+    await tell({ schedulerOn: true, nextRunAt: now + 3_665_900 });
+    await reads('Scheduled', 'Every 4 hours · next run in 1 h 1 min');
+    await main.pass(3_660_000);
+    await reads('Scheduled', 'Every 4 hours · next run in 5 s');
+
+    await tell({ queued: true, waitingForUser: true });
+    await reads('Waiting', "Runs when you're done with the browser");
+    await main.send('user-browser-session', { active: false, waiting: 0 });
+    await reads('Waiting', 'Runs as soon as the browser is free');
     await tell({ queued: false });
-    // A run that is given up tells only that it has ended.
-    await main.send('status', { agentId: 'maya', status: 'running' });
+    await tell({ running: true });
+    await told('running');
+    await reads('Working…', /^Every 4 hours/);
     await tell({ running: false });
+    await told('idle');
+
+    const until = now + 3_660_000 + 59_000;
+    await main.send('rate-limited', { agentId: 'maya', until, newFreqHrs: 0, restoresToFreqHrs: 0 });
+    await reads('Resting', 'Reddit asked for a pause · 59 s left');
     await main.send('rate-limit-cleared', { agentId: 'maya', restoredFreqHrs: 4 });
-    expect(await dot()).toBe('Idle');
+    await tell({ schedulerOn: false });
+    await reads('Off', 'Every 4 hours once started');
   });
 
-  test('counts down to the next run, and says what it waits for', async () => {
-    const now = 1_000_000;
-    const next = now + 3_665_900;
-    await open([{ ...maya, schedulerOn: true, nextRunAt: next }], { clock: now });
-    const reads = (text: string) => main.reads(`${card('maya')} .next`, text);
-    const tell = (status: object) => main.send('agent-status', { agentId: 'maya', ...status });
-    await reads('Next run in 1h 1m 5s');
-    await main.pass(60_000);
-    await reads('Next run in 1h 5s');
-    await main.pass(3_700_000);
-    await reads('Next run in 0s');
-    await tell({ queued: true, waitingForUser: true });
-    await reads("Waiting — you're using the browser");
-    await main.send('user-browser-session', { active: false, waiting: 0 });
-    await reads('Queued…');
-    await tell({ queued: false, schedulerOn: true });
-    await reads('Calculating next run…');
-    const until = now + 3_760_000 + 59_000;
-    await main.send('rate-limited', { agentId: 'maya', until, newFreqHrs: 0, restoresToFreqHrs: 0 });
-    await reads('Rate limited · 59s');
-    await main.pass(60_000);
-    await tell({ schedulerOn: false, running: true });
-    await reads('');
-    await tell({ running: false });
-    await reads('Paused');
-    expect(await main.page.$eval('.next', (it) => it.checkVisibility({ visibilityProperty: true }))).toBe(
-      true,
-    );
+  test('of an agent that is logged out says so until the user has logged in', async () => {
+    await open([maya, agent('leo')], { answers: { getAgents: [maya, agent('leo')] } });
+    for (const agentId of ['maya', 'leo']) {
+      await main.send('agent-status', { agentId, running: true });
+      await main.send('status', { agentId, status: 'needs-login' });
+    }
+    await main.reads('#auto-state-maya', 'Needs you');
+    await main.reads('.banner p', 'You are logged out of Reddit.');
+    // The agent waits on the login page.
+    await main.click('.banner button');
+    expect(await shown('#tab-browser')).toEqual(['tab-browser']);
+    expect(main.count('openBrowserForRedditLogin')).toBe(0);
+
+    for (const agentId of ['maya', 'leo']) {
+      await main.send('status', { agentId, status: 'idle' });
+      await main.send('agent-status', { agentId, running: false });
+    }
+    expect(await texts('.needs-you')).toEqual(['Needs you', 'Needs you']);
+    await main.click('nav button::-p-text(Agents)');
+    main.answers.openBrowserForRedditLogin = { ok: false, error: 'Nobody logged in.' };
+    await main.click('.banner button');
+    await main.reads('.toast', 'Nobody logged in.');
+    main.answers.openBrowserForRedditLogin = { ok: true, error: null };
+    await main.click('.banner button');
+    await main.page.waitForFunction(() => !document.querySelector('.banner, .needs-you'));
   });
 
   test('of one agent is all that an event about it touches', async () => {
@@ -149,7 +155,7 @@ describe('a card', () => {
       });
     });
     await main.send('agent-status', { agentId: 'maya', running: true });
-    await main.reads('.working', 'Working…');
+    await main.reads('.agent-card .state', 'Working…');
     expect(
       await main.page.evaluate(() => [...(window as unknown as { touched: Set<string> }).touched]),
     ).toEqual(['agent-card-maya']);
@@ -264,24 +270,19 @@ test('a run that writes to people can be stopped once', async () => {
 test('an agent that found nothing says so and can be tried again', async () => {
   const paused = { ...maya, healthPausedAt: 5, healthReason: 'Reddit could not read any posts.' };
   await open([paused, { ...paused, id: 'on', schedulerOn: true }], {
-    answers: {
-      applyAgentPatch: { ok: true, agent: maya, warning: null },
-      startScheduler: { ok: false, error: 'Unsupported platform' },
-      getAgents: [paused],
-    },
+    answers: { startScheduler: { ok: false, error: 'Unsupported platform' }, getAgents: [paused] },
   });
   expect(await texts('.banner p')).toEqual(['Paused — not finding posts Reddit could not read any posts.']);
   await main.click('.banner button');
   await main.reads('.toast', 'Unsupported platform');
+  await main.reads('.banner p', /^Paused/);
   main.answers.startScheduler = { ok: true };
-  main.answers.getAgents = [maya];
+  main.answers.runNow = { ok: true };
+  main.answers.getAgents = [{ ...maya, schedulerOn: true }];
   await main.click('.banner button:enabled');
   await main.reads('.toast', 'Resumed. We will pause it again if discovery keeps coming back empty.');
   await main.page.waitForSelector('.banner', { hidden: true });
-  expect((await main.called('applyAgentPatch'))[0]).toEqual({
-    agentId: 'maya',
-    patch: { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 },
-  });
+  expect(await main.called('runNow')).toEqual(['maya']);
 });
 
 test('counts begin again at midnight', async () => {

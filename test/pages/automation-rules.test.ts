@@ -1,17 +1,20 @@
 import { describe, expect, test } from 'vitest';
+import { CONDITIONS, conditionOf, type LiveStatus } from '../../src/pages/main/agent-state.ts';
 import {
   dateTimeLabel,
   dayLabel,
   frequencyLabel,
   timeLabel,
+  windowSummary,
 } from '../../src/pages/main/automation/labels.ts';
+import { outlookOf } from '../../src/pages/main/automation/outlook.ts';
 import { temporaryPlan } from '../../src/pages/main/automation/plan.ts';
-import { rowState } from '../../src/pages/main/automation/row-state.ts';
-import type { TemporaryWindow } from '../../src/shared/shared.ts';
+import type { LiveAgent, TemporaryWindow } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 import { rule, window } from './schedules.ts';
 
 const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
 
 test('frequencies and days in words', () => {
   expect([1, 20, 60, 90, 120, 1440].map(frequencyLabel)).toEqual([
@@ -50,69 +53,115 @@ test.each([
   },
 );
 
-describe('the automation row', () => {
-  const soon = window('soon', { startsAt: 5 * MINUTE, nextRunAt: 5 * MINUTE, frequencyMinutes: 60 });
-  const later = window('later', { startsAt: 60 * MINUTE, nextRunAt: 60 * MINUTE });
-  const paused = window('paused', { startsAt: 1, nextRunAt: 1, enabled: false });
+describe('an agent', () => {
+  const now = 10 * DAY;
+  const at = (minutes: number) => now + minutes * MINUTE;
+  const runs = (id: string, minutes: number, fields: Partial<TemporaryWindow> = {}) =>
+    window(id, { startsAt: at(minutes), endsAt: at(minutes + 60), nextRunAt: at(minutes), ...fields });
+  const soon = runs('soon', 55);
   const hours = `${timeLabel('09:00')}–${timeLabel('17:30')}`;
-  const weekdays = `Weekdays · ${hours} · every 2 hours`;
+  const weekdays = `Every 2 hours · Weekdays ${hours}`;
+  const on = { schedulerOn: true, nextRunAt: at(134) };
 
-  const cases: [
-    what: string,
-    agent: Parameters<typeof agent>[1],
-    windows: TemporaryWindow[],
-    reads: [state: string, summary: string, oneTime?: string],
-  ][] = [
-    ['nothing set', {}, [], ['○ Off (No schedule set) → Start', 'posts live']],
-    ['at its cadence', { schedulerOn: true }, [], ['● Running → Pause', 'posts live']],
+  const cases: [what: string, fields: Partial<LiveAgent>, live: LiveStatus, reads: string][] = [
+    ['nothing set', {}, {}, 'Off: Every 4 hours once started'],
+    ['at its cadence', on, {}, 'Scheduled: Every 4 hours, next run in 2 h 14 min'],
     [
-      'a rule',
-      { schedulerOn: true, automationSchedule: rule() },
-      [],
-      ['● Scheduled → Pause', `${weekdays} · posts live`],
-    ],
-    [
-      'a rule stopped with its agent',
-      { automationSchedule: rule(), approvalMode: 'manual' },
-      [],
-      ['○ Paused → Resume', `${weekdays} · drafts for review`],
-    ],
-    [
-      'a rule paused by itself, its agent started',
-      { schedulerOn: true, automationSchedule: rule({ enabled: false }) },
-      [],
-      ['○ Paused → Resume', `${weekdays} · posts live`],
-    ],
-    [
-      'windows only',
+      'once a day',
+      { ...on, postFreqHrs: 24, dailyRunTime: '09:00' },
       {},
-      [later, soon, paused],
-      ['● Scheduled → Pause', `${dateTimeLabel(5 * MINUTE)} · hourly`, `Next: ${dateTimeLabel(5 * MINUTE)}`],
+      `Scheduled: Daily at ${timeLabel('09:00')}, next run in 2 h 14 min`,
     ],
-    ['paused windows only', {}, [paused], ['○ Paused → Resume', `${dateTimeLabel(1)} · every 20 min`]],
+    ['a rule', { ...on, automationSchedule: rule() }, {}, `Scheduled: ${weekdays}, next run in 2 h 14 min`],
     [
-      'a rule and windows',
+      'a rule without a time yet',
       { schedulerOn: true, automationSchedule: rule() },
-      [soon, later],
-      ['● Scheduled → Pause', `${weekdays} · posts live · 2 one-time`],
+      {},
+      `Scheduled: ${weekdays}, calculating next run…`,
+    ],
+    ['a rule stopped with its agent', { automationSchedule: rule() }, {}, `Paused: ${weekdays}`],
+    [
+      'a rule paused by itself',
+      { ...on, automationSchedule: rule({ enabled: false }) },
+      {},
+      `Paused: ${weekdays}`,
     ],
     [
-      'a rule paused by itself, and a window',
-      { schedulerOn: true, automationSchedule: rule({ enabled: false }) },
-      [soon],
-      ['● Paused → Resume', `${weekdays} · posts live · 1 one-time`, `Next: ${dateTimeLabel(5 * MINUTE)}`],
+      'a one-time run before the next regular one',
+      { ...on, nextRunAt: at(780) },
+      { windows: [soon] },
+      'Scheduled: Every 4 hours, one-time run in 55 min',
     ],
     [
-      'a cadence and windows of an agent that must be reviewed',
-      { schedulerOn: true, platform: 'reddit-dm', approvalMode: 'auto' },
-      [soon],
-      ['● Running → Pause', 'every 4 hours · all day · drafts for review · 1 one-time'],
+      'a one-time run after it',
+      on,
+      { windows: [runs('late', 200)] },
+      'Scheduled: Every 4 hours, next run in 2 h 14 min',
+    ],
+    [
+      'one-time runs only',
+      {},
+      { windows: [runs('late', 200), soon] },
+      `Scheduled: ${windowSummary(soon)}, one-time run in 55 min`,
+    ],
+    [
+      'paused one-time runs only',
+      {},
+      { windows: [runs('late', 200, { enabled: false })] },
+      `Paused: ${windowSummary(runs('', 200))}`,
+    ],
+    ['a run due at once', { ...on, nextRunAt: now }, {}, 'Scheduled: Every 4 hours, next run any moment'],
+    [
+      'a run within a minute',
+      { ...on, nextRunAt: now + 42_500 },
+      {},
+      'Scheduled: Every 4 hours, next run in 42 s',
+    ],
+    [
+      'a run days away',
+      { ...on, nextRunAt: at(3000) },
+      {},
+      `Scheduled: Every 4 hours, next run ${dateTimeLabel(at(3000))}`,
+    ],
+
+    ['at work', on, { run: 'running' }, 'Working…: Every 4 hours, next run in 2 h 14 min'],
+    ['at work because the user asked', {}, { run: 'running' }, 'Working…: Runs just this once'],
+    ['about to stop', on, { run: 'stopping' }, 'Stopping…: Ends with the step at hand'],
+    [
+      'behind another',
+      on,
+      { run: 'queued', status: 'needs-login' },
+      'Waiting: Runs as soon as the browser is free',
+    ],
+    ['behind the user', {}, { run: 'held' }, "Waiting: Runs when you're done with the browser"],
+    ['at rest', { ...on, rateLimitedUntil: at(780) }, {}, 'Resting: Reddit asked for a pause, 13 h left'],
+    [
+      'after a rest',
+      { ...on, rateLimitedUntil: now },
+      {},
+      'Scheduled: Every 4 hours, next run in 2 h 14 min',
+    ],
+    ['logged out', { ...on, loggedIn: false }, {}, 'Needs you: Every 4 hours, next run in 2 h 14 min'],
+    ['logged out, and off', { loggedIn: false }, {}, 'Off: Every 4 hours once started'],
+    ['logged out, as its last run said', {}, { status: 'needs-login' }, 'Needs you: Every 4 hours'],
+    [
+      'waiting for a login',
+      on,
+      { run: 'running', status: 'needs-login' },
+      'Needs you: Every 4 hours, next run in 2 h 14 min',
+    ],
+    ['finding nothing', { healthPausedAt: 5 }, {}, 'Needs you: Every 4 hours'],
+    [
+      'finding nothing, but started again',
+      { ...on, healthPausedAt: 5 },
+      {},
+      'Scheduled: Every 4 hours, next run in 2 h 14 min',
     ],
   ];
-  test.each(cases)('%s', (_, fields, windows, [state, summary, oneTime = '']) => {
-    const row = rowState(agent('maya', fields), windows);
-    const badge = row.needsSchedule ? ' (No schedule set)' : '';
-    expect(`${row.isLit ? '●' : '○'} ${row.word}${badge} → ${row.action}`).toBe(state);
-    expect([row.summary, row.oneTime]).toEqual([summary, oneTime]);
+  test.each(cases)('%s', (_, fields, live, reads) => {
+    const maya = agent('maya', fields);
+    const condition = conditionOf(maya, live, now);
+    const [plan, next] = outlookOf(maya, condition, live.windows, now);
+    expect(`${CONDITIONS[condition].word}: ${plan}${next && `, ${next}`}`).toBe(reads);
   });
 });

@@ -126,11 +126,10 @@ describe('the button of the row', () => {
 test('the row follows one-time runs as they pass', async () => {
   await open({}, [window('one', { nextRunAt: NOW + 20 * MINUTE })]);
   await row('Scheduled');
-  await main.reads('#next-run-maya', /^Next: Tue, Mar 3, 2:20\sPM$/);
+  await main.reads('#next-run-maya', 'one-time run in 20 min');
   known.windows = [];
   await main.send('calendar-updated', { fired: true });
   await row('Off');
-  await main.reads('#auto-needs-maya', 'No schedule set');
 });
 
 test('the menu runs an agent once, and says when that cannot be', async () => {

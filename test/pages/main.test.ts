@@ -40,7 +40,7 @@ describe('the sidebar', () => {
     expect(await texts('.agent-row')).toEqual(['r Maya', 'X <i>Scout</i>Needs you', 'f Half doneDraft']);
     expect(
       await main.page.$eval('.agent-row:nth-of-type(2)', (row) => (row as HTMLElement).dataset.tip),
-    ).toBe('<i>Scout</i> · Needs you');
+    ).toBe('Needs you');
     await main.reads('#agents-summary', '2 agents · 1 scheduled');
     await main.reads('#btn-profile', 'ALAda Lind');
 
@@ -126,9 +126,10 @@ describe('the state of the agents', () => {
       await main.send('rate-limited', { agentId: 'maya', until, newFreqHrs, restoresToFreqHrs });
       expect(await line()).toBe(`Rate limited — paused 24h, retries at T.${slower}`);
     }
-    expect(await exists('.agent-row.warn:nth-of-type(1)')).toBe(true);
+    const dot = '.agent-row:nth-of-type(1) .dot';
+    expect(await exists(`${dot}[aria-label="Resting"]`)).toBe(true);
     await main.send('rate-limit-cleared', { agentId: 'maya', restoredFreqHrs: 4 });
-    expect(await exists('.agent-row.on:nth-of-type(1)')).toBe(true);
+    expect(await exists(`${dot}[aria-label="Scheduled"]`)).toBe(true);
   });
 });
 

@@ -1,28 +1,16 @@
 import { describe, expect, test } from 'vitest';
 import { isHumanInLoop, normalizeFilter, partitionAgents } from '../../src/pages/main/agent-groups.ts';
 import {
-  agentRows,
-  agentStatus,
   agentsSummary,
+  displayName,
   initials,
+  listed,
   liveLine,
 } from '../../src/pages/main/sidebar-model.ts';
 import { effectiveLength, platformCharLimit } from '../../src/pages/main/text-length.ts';
 import { agent } from './agents.ts';
 
-const NOW = 1_800_000_000_000;
-
-test.each([
-  ['busy', { healthReason: 'Paused', schedulerOn: true }, true],
-  ['warn', { healthReason: 'Paused', schedulerOn: true }, false],
-  ['warn', { rateLimitedUntil: NOW + 1 }, false],
-  ['on', { rateLimitedUntil: NOW, schedulerOn: true }, false],
-  ['off', { rateLimitedUntil: NOW, healthReason: null }, false],
-])('an agent shows as %s with %o, running: %s', (status, fields, running) => {
-  expect(agentStatus(agent('a', fields), { running, now: NOW })).toBe(status);
-});
-
-test('rows: drafts last and never running, without the business profile, named by what there is', () => {
+test('unfinished agents are listed last, the business profile not at all, and each is named by what there is', () => {
   const agents = [
     agent('draft', { isDraft: true, personaName: 'Half done' }),
     agent('profile', { isOutreachProfile: true, platform: 'email-outreach' }),
@@ -30,13 +18,7 @@ test('rows: drafts last and never running, without the business profile, named b
     agent('bare', { personaName: undefined, platform: undefined }),
     agent('run', { personaName: ' Scout ' }),
   ];
-  const rows = agentRows(agents, { runningIds: new Set(['run', 'draft']), now: NOW });
-  expect(rows.map(({ name, status }) => `${name}: ${status}`)).toEqual([
-    'threads-post: off',
-    'Agent: off',
-    'Scout: busy',
-    'Half done: draft',
-  ]);
+  expect(listed(agents).map(displayName)).toEqual(['threads-post', 'Agent', 'Scout', 'Half done']);
 });
 
 test('the live line names the first of those who run, and counts the others', () => {

@@ -19,7 +19,10 @@ export async function waitForLogin(work: PageWork, platform: LoginPlatform): Pro
   for (let look = 0; look < MOST_LOOKS; look++) {
     await rest(work, LOOK_MS);
     if (config.shouldStop?.()) return false;
-    if (!isStranger()) return true;
+    if (!isStranger()) {
+      emit('status', 'running');
+      return true;
+    }
   }
   say(work, 'Login timeout — skipping cycle.', 'error');
   return false;

@@ -56,6 +56,7 @@ export { addListCard, addProposal } from './chat/decision-card.ts';
 export { dayText, numberText, timeOfDay } from './format.ts';
 export { appLogo, type IconName, icon } from './icon.ts';
 export { keyField } from './key-field.ts';
+export { logIn } from './log-in.ts';
 export { closeMenu, type MenuItem, menuButton } from './menu.ts';
 export { alertDialog, confirmDialog, type ModalOptions, openModal } from './modal.ts';
 export { emptyState, failedState, loadingState } from './notice.ts';

@@ -1,7 +1,7 @@
 // What the main process tells about agents goes into the page's state here. A subject that needs more of
 // an event subscribes for itself.
 
-import { platformFacts, platformLabel, todayKey } from '../../shared/shared.ts';
+import { platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, patchAgent, readAgent, readAgents, setAgents, state } from './state.ts';
@@ -45,19 +45,17 @@ export function startEvents(): void {
 function onRuns(): void {
   tarvo.onAgentStatus(
     ({ agentId, running, stopping, queued, waitingForUser, schedulerOn, nextRunAt = null }) => {
-      const { sidebarRunningIds, dmRunState, queuedRuns } = state;
-      if (running === true) sidebarRunningIds.add(agentId);
-      if (running === false) {
-        sidebarRunningIds.delete(agentId);
-        // A run that was given up did not tell its own end.
-        if (state.agentStatuses.get(agentId) === 'running') state.agentStatuses.delete(agentId);
+      const { runs, agentStatuses } = state;
+      const isLive = () => ['running', 'stopping'].includes(runs.get(agentId) ?? '');
+      if (running) {
+        runs.set(agentId, 'running');
+        agentStatuses.delete(agentId);
       }
-      if (isMessenger(agentId) && (running !== undefined || stopping !== undefined)) {
-        if (stopping || running) dmRunState.set(agentId, stopping ? 'stopping' : 'running');
-        else dmRunState.delete(agentId);
-      }
-      if (queued === true) queuedRuns.set(agentId, waitingForUser ? 'user' : 'queue');
-      if (queued === false) queuedRuns.delete(agentId);
+      if (stopping) runs.set(agentId, 'stopping');
+      // The agent's next run may wait already.
+      if (running === false && !stopping && isLive()) runs.delete(agentId);
+      if (queued) runs.set(agentId, waitingForUser ? 'held' : 'queued');
+      if (queued === false && !isLive()) runs.delete(agentId);
 
       if (schedulerOn === undefined) agentChanged(agentId);
       else patchAgent(agentId, { schedulerOn, nextRunAt });
@@ -66,15 +64,19 @@ function onRuns(): void {
   tarvo.onUserBrowserSession(({ active }) => {
     if (active) return;
     // What still waits does so for the runs before it.
-    for (const [agentId, why] of state.queuedRuns) {
-      if (why !== 'user') continue;
-      state.queuedRuns.set(agentId, 'queue');
+    for (const [agentId, run] of state.runs) {
+      if (run !== 'held') continue;
+      state.runs.set(agentId, 'queued');
       agentChanged(agentId);
     }
   });
   tarvo.onStatus(({ agentId, status }) => {
-    state.agentStatuses.set(agentId, status);
-    agentChanged(agentId);
+    const { agentStatuses } = state;
+    // A run that found no login ends like any other, and the user still has to log in.
+    if (status === 'idle' && agentStatuses.get(agentId) === 'needs-login') return;
+    agentStatuses.set(agentId, status);
+    if (status === 'running') patchAgent(agentId, { loggedIn: true });
+    else agentChanged(agentId);
   });
   tarvo.onAction(async (action) => {
     if (!action.agentId) return;
@@ -102,10 +104,4 @@ function onLimits(): void {
     appendLog('error', reason, agentId);
     showSimpleToast(`${platformLabel(platform)} paused — we're not finding any posts. Check the agent card.`);
   });
-}
-
-/** Runs of these can be stopped by the user. */
-function isMessenger(agentId: string): boolean {
-  const platform = state.agentsMap.get(agentId)?.platform;
-  return platformFacts(platform)?.purpose === 'message' && platform !== 'email-outreach';
 }

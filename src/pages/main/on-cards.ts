@@ -17,6 +17,7 @@ import {
   deleteItem,
   duplicateItem,
   healthBanner,
+  loginBanner,
   modeItem,
   researchBadge,
   stopButton,
@@ -28,5 +29,5 @@ export const onCards: CardLists = {
   buttons: [stopButton],
   menu: [editWithAiItem, modeItem, duplicateItem, deleteItem],
   counts: [],
-  banners: [healthBanner],
+  banners: [loginBanner, healthBanner],
 };

@@ -3,57 +3,13 @@
 import type { LiveAgent, PageUser } from '../../shared/shared.ts';
 import { isLiveAgent } from './state.ts';
 
-export type RowStatus = 'busy' | 'warn' | 'on' | 'off' | 'draft';
-
-export const STATUS_TITLES: Record<RowStatus, string> = {
-  busy: 'Running now',
-  warn: 'Needs you',
-  on: 'Scheduled',
-  off: 'Paused',
-  draft: 'Setup not finished',
-};
-
 type Listed = Pick<LiveAgent, 'id' | 'platform' | 'personaName' | 'isDraft' | 'isOutreachProfile'> &
-  Partial<Pick<LiveAgent, 'schedulerOn' | 'healthReason' | 'rateLimitedUntil'>>;
+  Partial<Pick<LiveAgent, 'schedulerOn'>>;
 
-export interface SidebarRow {
-  id: string;
-  name: string;
-  platform: string;
-  status: RowStatus;
-  title: string;
-  isDraft: boolean;
-}
-
-export function agentStatus(
-  agent: Listed,
-  { running = false, now = Date.now() } = {},
-): Exclude<RowStatus, 'draft'> {
-  if (running) return 'busy';
-  if (agent.healthReason || (agent.rateLimitedUntil ?? 0) > now) return 'warn';
-  return agent.schedulerOn ? 'on' : 'off';
-}
-
-/** Unfinished agents come last. */
-export function agentRows(
-  agents: Iterable<Listed>,
-  { runningIds = new Set() as ReadonlySet<string>, now = Date.now() } = {},
-): SidebarRow[] {
-  const listed = [...agents].filter((agent) => !agent.isOutreachProfile);
-  const row = (agent: Listed, status: RowStatus): SidebarRow => ({
-    id: agent.id,
-    name: displayName(agent),
-    platform: agent.platform ?? '',
-    status,
-    title: STATUS_TITLES[status],
-    isDraft: status === 'draft',
-  });
-  return [
-    ...listed
-      .filter((agent) => !agent.isDraft)
-      .map((agent) => row(agent, agentStatus(agent, { running: runningIds.has(agent.id), now }))),
-    ...listed.filter((agent) => agent.isDraft).map((agent) => row(agent, 'draft')),
-  ];
+/** As the sidebar lists them: unfinished agents come last. */
+export function listed<A extends Listed>(agents: Iterable<A>): A[] {
+  const all = [...agents].filter((agent) => !agent.isOutreachProfile);
+  return [...all.filter((agent) => !agent.isDraft), ...all.filter((agent) => agent.isDraft)];
 }
 
 /** Who uses the browser; null while nobody does. */
@@ -79,6 +35,6 @@ export function initials(user: PageUser | null): string {
   return letters.join('') || '?';
 }
 
-function displayName(agent: Listed): string {
+export function displayName(agent: Listed): string {
   return agent.personaName?.trim() || agent.platform || 'Agent';
 }

@@ -1,9 +1,12 @@
 // What the main page knows of the agents. It comes with `init`, and events keep it fresh.
 // Who draws agents subscribes with `onAgentsChange` and draws its own regions.
 
-import type { AgentStatus, LiveAgent, PageUser } from '../../shared/shared.ts';
+import type { AgentStatus, LiveAgent, PageUser, TemporaryWindow } from '../../shared/shared.ts';
 
 export type TabKey = 'dashboard' | 'calendar' | 'browser' | 'outreach' | 'runs' | 'log';
+
+/** `queued` behind other runs, or `held` up because the user has the browser. */
+export type Run = 'queued' | 'held' | 'running' | 'stopping';
 
 export const state = {
   /** False until `init` has come: nothing is known yet, not even that there are no agents. */
@@ -12,15 +15,19 @@ export const state = {
   currentUser: null as PageUser | null,
   /** In the order in which the agents are stored. */
   agentsMap: new Map<string, LiveAgent>(),
-  /** Agents whose run is live right now. */
-  sidebarRunningIds: new Set<string>(),
-  /** Runs of direct-message agents, which the user can stop. */
-  dmRunState: new Map<string, 'running' | 'stopping'>(),
-  /** Runs that wait for the browser: because of another agent, or because the user holds it. */
-  queuedRuns: new Map<string, 'queue' | 'user'>(),
+  /** Of agents that are at work or about to be. */
+  runs: new Map<string, Run>(),
   /** The last `status` event of each agent. */
   agentStatuses: new Map<string, AgentStatus>(),
+  /** One-time windows with runs to come, of which the agents' records do not tell. */
+  windows: new Map<string, TemporaryWindow[]>(),
 };
+
+/** Agents whose run is live right now. */
+export function runningIds(): ReadonlySet<string> {
+  const isLive = (run: Run) => run === 'running' || run === 'stopping';
+  return new Set([...state.runs].filter(([, run]) => isLive(run)).map(([id]) => id));
+}
 
 type Listener = (agentId: string | null) => void;
 const listeners: Listener[] = [];

@@ -5,7 +5,7 @@ import { icon, region } from '../../kit/kit.ts';
 import { browserHost, setBrowserAiActive, syncBrowserBoundsSettled } from '../browser-view.ts';
 import { logFeed } from '../log.ts';
 import { liveLine } from '../sidebar-model.ts';
-import { onAgentsChange, state } from '../state.ts';
+import { onAgentsChange, runningIds, state } from '../state.ts';
 import { activateTab, type MainTab, tabNavigation } from '../tabs.ts';
 import './actions.css';
 
@@ -23,7 +23,7 @@ export const actionsTab: MainTab = {
   label: 'Actions',
   icon: 'globe',
   mark: () =>
-    liveLine(state.agentsMap.values(), state.sidebarRunningIds)
+    liveLine(state.agentsMap.values(), runningIds())
       ? html`<i id="sb-nav-live" class="dot good live" role="img" aria-label="An agent is running" data-tip="An agent is running"></i>`
       : nothing,
   content: () => html`${bar()}${panes()}`,
@@ -55,7 +55,7 @@ export function startActions(): void {
 
 /** Who used the browser has finished. The page stays, to be looked at. */
 function rest(): void {
-  if (state.sidebarRunningIds.size > 0) return;
+  if (runningIds().size > 0) return;
   browser.label = IDLE;
   bar.draw();
 }

@@ -7,9 +7,10 @@ import { agentChanged, readAgent, readAgents, state } from '../state.ts';
 import { showAgentCard } from './view.ts';
 
 /** A run that writes to people ends after the person in hand. */
-export function stopButton({ id }: LiveAgent) {
-  const run = state.dmRunState.get(id);
-  if (!run) return undefined;
+export function stopButton({ id, platform }: LiveAgent) {
+  const run = state.runs.get(id);
+  const isLive = run === 'running' || run === 'stopping';
+  if (!isLive || platformFacts(platform)?.purpose !== 'message') return undefined;
   return html`<button class="button danger" ?disabled=${run === 'stopping'} @click=${() => stop(id)}>${
     run === 'stopping' ? 'Stopping…' : 'Stop'
   }</button>`;
@@ -63,7 +64,7 @@ async function duplicate(agentId: string): Promise<void> {
 }
 
 async function stop(agentId: string): Promise<void> {
-  state.dmRunState.set(agentId, 'stopping');
+  state.runs.set(agentId, 'stopping');
   agentChanged(agentId);
   await tarvo.stopAgentRun({ agentId });
   showSimpleToast('Stopping after the current person…');

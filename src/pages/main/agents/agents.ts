@@ -5,7 +5,6 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { appLogo, emptyState, loadingState, region, tabs } from '../../kit/kit.ts';
 import { type AgentFilter, isHumanInLoop, partitionAgents } from '../agent-groups.ts';
-import { startNextRuns } from '../next-run.ts';
 import { agentsSummary } from '../sidebar-model.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { type MainTab, tabHeader } from '../tabs.ts';
@@ -17,6 +16,7 @@ export { deleteItem, duplicateItem, modeItem, stopButton } from './agent-actions
 export { researchBadge } from './card.ts';
 export { type CardLists, type DayCount, type ForAgent, setOnCards } from './card-lists.ts';
 export { healthBanner } from './health-banner.ts';
+export { loginBanner } from './login-banner.ts';
 export { showAgentCard } from './view.ts';
 
 export const agentsTab: MainTab = {
@@ -36,7 +36,6 @@ export function startAgents(): void {
   tarvo.onInit(({ highlightAgentId }) => {
     if (highlightAgentId) showAgentCard(highlightAgentId);
   });
-  startNextRuns();
 }
 
 /** The onboarding page takes the window, for a new agent. */

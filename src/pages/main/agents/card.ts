@@ -2,10 +2,11 @@
 
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, PLATFORMS, platformFacts, platformLabel } from '../../../shared/shared.ts';
-import { appLogo, icon, menuButton, platformBrand, platformTile, region } from '../../kit/kit.ts';
+import { icon, menuButton, platformBrand, platformTile, region } from '../../kit/kit.ts';
 import { agentModeText } from '../agent-groups.ts';
+import { CONDITIONS, condition } from '../agent-state.ts';
 import { automationRow } from '../automation/automation.ts';
-import { state } from '../state.ts';
+import { runningIds, state } from '../state.ts';
 import { deleteAgent } from './agent-actions.ts';
 import { badges, banners, buttons, menuItems } from './card-lists.ts';
 import { today } from './today.ts';
@@ -19,16 +20,12 @@ export const agentCard = region((agentId: string) => {
 
 function fullCard(agent: LiveAgent) {
   const { id, platform } = agent;
-  const running = state.sidebarRunningIds.has(id);
-  const marks = `${running ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
+  const marks = `${runningIds().has(id) ? 'is-running' : ''} ${view.highlighted === id ? 'agent-card-highlight' : ''}`;
   const meta = [platformLabel(platform), account(agent), agentModeText(agent)].filter(Boolean).join(' · ');
   return html`<article id="agent-card-${id}" class="card agent-card ${marks}" data-agent-id=${id} aria-labelledby="agent-name-${id}" tabindex="-1">
       <header>${tile(agent, statusDot(agent))}<span class="actions">${buttons(agent)}${menu(agent)}</span></header>
       ${name(agent, badges(agent))}
-      <div class="meta">
-        <span class="cut" data-tip=${meta}>${meta}</span>
-        <span class="working" role="status">${running ? html`${appLogo(14)}Working…` : nothing}</span>
-      </div>
+      <p class="meta cut" data-tip=${meta}>${meta}</p>
       ${today(agent)}
       ${automationRow(agent)}
     </article>
@@ -80,22 +77,7 @@ function account(agent: LiveAgent): string {
   return !handle || handle.startsWith(prefix) ? handle : prefix + handle;
 }
 
-const DOTS = {
-  queued: ['queued live', 'Waiting for its turn'],
-  running: ['good live', 'Running'],
-  'rate-limited': ['waiting', 'Rate limited'],
-  'needs-login': ['bad', 'Needs login'],
-  idle: ['', 'Idle'],
-};
-
-function statusDot({ id, rateLimitedUntil }: LiveAgent) {
-  const [look, meaning] = DOTS[status(id, rateLimitedUntil ?? 0)];
-  return html`<i id="status-dot-${id}" class="dot ${look}" role="img" aria-label=${meaning} data-tip=${meaning}></i>`;
-}
-
-function status(id: string, rateLimitedUntil: number): keyof typeof DOTS {
-  if (state.queuedRuns.has(id)) return 'queued';
-  const told = state.agentStatuses.get(id);
-  if (state.sidebarRunningIds.has(id) || told === 'running') return 'running';
-  return rateLimitedUntil > Date.now() ? 'rate-limited' : told || 'idle';
+function statusDot(agent: LiveAgent) {
+  const { word, look } = CONDITIONS[condition(agent)];
+  return html`<i id="status-dot-${agent.id}" class="dot ${look}" role="img" aria-label=${word} data-tip=${word}></i>`;
 }

@@ -3,21 +3,21 @@
 import { html } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
 import { showSimpleToast, workButton } from '../../kit/kit.ts';
+import { condition } from '../agent-state.ts';
 import { readAgent } from '../state.ts';
 
-export function healthBanner({ id, healthPausedAt, healthReason, schedulerOn }: LiveAgent) {
-  // A pause that the user has ended may still be on record.
-  if (!healthPausedAt || schedulerOn) return undefined;
+export function healthBanner(agent: LiveAgent) {
+  if (condition(agent) !== 'finds-nothing') return undefined;
   return html`<div class="banner waiting">
-    <p><b>Paused — not finding posts</b> ${healthReason || 'Discovery returned nothing several runs in a row.'}</p>
-    ${workButton({ label: 'Try again', look: 'small', run: () => retry(id) })}
+    <p><b>Paused — not finding posts</b> ${agent.healthReason || 'Discovery returned nothing several runs in a row.'}</p>
+    ${workButton({ label: 'Try again', look: 'small', run: () => retry(agent.id) })}
   </div>`;
 }
 
+/** At once: the agent's next turn may be hours away. A start forgives what it did not find. */
 async function retry(agentId: string): Promise<void> {
-  const patch = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
-  const cleared = await answerTo(tarvo.applyAgentPatch({ agentId, patch }));
-  const answer = cleared.ok ? await answerTo(tarvo.startScheduler(agentId)) : cleared;
+  const started = await answerTo(tarvo.startScheduler(agentId));
+  const answer = started.ok ? await answerTo(tarvo.runNow(agentId)) : started;
   showSimpleToast(
     answer.ok
       ? 'Resumed. We will pause it again if discovery keeps coming back empty.'

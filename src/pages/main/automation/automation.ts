@@ -2,8 +2,14 @@
 // continuously at their cadence, by a recurring rule, or in one-time windows. What a run makes, posts or
 // drafts for review, is a question of its own; the row answers it too.
 
+import { startOutlooks } from './outlook.ts';
+import { startWindows } from './windows.ts';
 import './automation.css';
 
 export { proposeSchedules, showSchedules } from './chat-cards.ts';
 export { automationRow } from './row.ts';
-export { startWindows as startAutomation } from './windows.ts';
+
+export function startAutomation(): void {
+  startWindows();
+  startOutlooks();
+}

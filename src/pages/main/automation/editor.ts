@@ -109,6 +109,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     const { fields, read } = editor.forms[key];
     const entered = (event: Event) => {
       read(event.currentTarget as HTMLFormElement);
+      editor.refusals[key] = undefined;
       modal.draw();
     };
     return html`<form id="automation-${key}" ?hidden=${key !== shown} @input=${entered} @submit=${save}>

@@ -59,6 +59,25 @@ export function modeLabel(agent: Pick<Agent, 'platform' | 'approvalMode'>): stri
   return runMode(agent) === 'review' ? 'drafts for review' : 'posts live';
 }
 
+/** Without the mode: "Every 2 hours · Weekdays 9 AM–5:30 PM". */
+export function scheduleLabel({
+  automationSchedule: rule,
+  postFreqHrs,
+  dailyRunTime,
+}: Pick<Agent, 'automationSchedule' | 'postFreqHrs' | 'dailyRunTime'>): string {
+  if (rule?.type === 'recurring') {
+    const { daysOfWeek, startTime, endTime, frequencyMinutes } = rule;
+    const hours = `${timeLabel(startTime)}–${timeLabel(endTime)}`;
+    return `${sentence(frequencyLabel(frequencyMinutes))} · ${dayLabel(daysOfWeek)} ${hours}`;
+  }
+  const minutes = (Number(postFreqHrs) || 4) * 60;
+  return minutes === 24 * 60 && dailyRunTime
+    ? `Daily at ${timeLabel(dailyRunTime)}`
+    : sentence(frequencyLabel(minutes));
+}
+
+const sentence = (words: string) => words.charAt(0).toUpperCase() + words.slice(1);
+
 type Scheduled = Pick<Agent, 'platform' | 'approvalMode' | 'schedulerOn' | 'postFreqHrs'>;
 
 /** Without a rule the agent runs at its own cadence, or not at all. */

@@ -1,31 +1,32 @@
-// The automation row of an agent's card: whether and when the agent runs, a button to start and pause it,
-// and the way to its schedule.
+// The automation row of an agent's card: what the agent is at and what comes next, a button to start and
+// pause it, and the way to its schedule.
 
 import { html, nothing, type TemplateResult } from 'lit-html';
-import type { LiveAgent } from '../../../shared/shared.ts';
-import { icon, menuButton, workButton } from '../../kit/kit.ts';
-import { nextRun } from '../next-run.ts';
+import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import { appLogo, icon, menuButton, workButton } from '../../kit/kit.ts';
+import { CONDITIONS, condition, isOneTimeOnly, keepsSchedule, recurringRule } from '../agent-state.ts';
+import { agentChanged, type Run, state } from '../state.ts';
 import { openEditor } from './editor.ts';
+import { outlook } from './outlook.ts';
 import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
-import { isOn, isOneTimeOnly, recurringRule, rowState } from './row-state.ts';
-import { summaryParts } from './summary.ts';
-import { windowsAhead } from './windows.ts';
 
 export function automationRow(agent: LiveAgent): TemplateResult {
   const { id, personaName } = agent;
-  const { word, isLit, needsSchedule, summary, oneTime, action } = rowState(agent, windowsAhead(id));
+  const now = condition(agent);
+  const { word, look } = CONDITIONS[now];
   const edit = () => openEditor(agent);
-  return html`<div class="well automation ${word === 'Paused' ? 'paused' : ''}">
+  return html`<div class="well automation">
     <button class="edit" data-auto-manage=${id} aria-label="Schedule automation of ${personaName || 'this agent'}" data-tip="Schedule automation" @click=${edit}></button>
-    <p class="state">
-      <i class="dot ${isLit ? 'good' : ''}"></i>
-      <span id="auto-state-${id}">${word}</span>
-      ${needsSchedule ? html`<span id="auto-needs-${id}" class="badge waiting">No schedule set</span>` : nothing}
-    </p>
-    <p id="auto-summary-${id}">${summaryParts(summary)}</p>
-    <p class="next">${nextRun(id, oneTime)}</p>
+    <p class="state ${look}" role="status">${now === 'working' ? appLogo(14) : nothing}<span id="auto-state-${id}">${word}</span></p>
+    <p class="outlook">${outlook(id)}</p>
     <span class="joined">
-      ${workButton({ id: `btn-sched-${id}`, label: action, look: 'small', run: () => attempt(id, press(agent)) })}
+      ${workButton({
+        id: `btn-sched-${id}`,
+        label: press(agent).label,
+        look: 'small',
+        disabled: now === 'stopping',
+        run: () => attempt(id, press(agent).run()),
+      })}
       <span id="auto-menu-${id}">${menuButton(`automation-${id}`, {
         content: icon('chev'),
         label: 'Automation options',
@@ -39,17 +40,41 @@ export function automationRow(agent: LiveAgent): TemplateResult {
   </div>`;
 }
 
-/** Start, Pause or Resume, as the button reads. */
-async function press(agent: LiveAgent): Promise<void> {
+/** What the row's button does. */
+function press(agent: LiveAgent): { label: string; run(): Promise<unknown> } {
   const { id } = agent;
   const rule = recurringRule(agent);
-  const windows = windowsAhead(id);
+  const windows = state.windows.get(id) ?? [];
+  const isAtWork = state.runs.get(id) === 'running';
+  const pause = async () => {
+    // Its run ends with it.
+    if (isAtWork) tellRun(id, 'stopping');
+    await granted(tarvo.stopScheduler(id)).catch((error) => {
+      if (state.runs.has(id)) tellRun(id, 'running');
+      throw error;
+    });
+  };
+  const change = (all: typeof windows, action: 'pause' | 'resume') => async () => {
+    for (const window of all) await changeSchedule(id, window, action);
+  };
+
+  if (keepsSchedule(agent)) return { label: 'Pause', run: pause };
+  // Without a schedule only this run can be meant. Who writes to people has a button of its own for that.
+  if (isAtWork && platformFacts(agent.platform)?.purpose !== 'message') return { label: 'Stop', run: pause };
   if (isOneTimeOnly(agent, windows)) {
     const active = windows.filter(({ enabled }) => enabled);
-    if (active.length > 0) for (const window of active) await changeSchedule(id, window, 'pause');
-    else for (const window of windows) await changeSchedule(id, window, 'resume');
-  } else if (isOn(agent)) await granted(tarvo.stopScheduler(id));
-  else if (rule && !rule.enabled) await changeSchedule(id, rule, 'resume');
-  else if (rule) await granted(tarvo.startScheduler(id));
-  else await granted(tarvo.startAutomationNow(id));
+    return active.length > 0
+      ? { label: 'Pause', run: change(active, 'pause') }
+      : { label: 'Resume', run: change(windows, 'resume') };
+  }
+  if (!rule) return { label: 'Start', run: () => granted(tarvo.startAutomationNow(id)) };
+  return {
+    label: 'Resume',
+    run: () => (rule.enabled ? granted(tarvo.startScheduler(id)) : changeSchedule(id, rule, 'resume')),
+  };
+}
+
+function tellRun(id: string, run: Run): void {
+  state.runs.set(id, run);
+  agentChanged(id);
 }

@@ -1,13 +1,6 @@
-// The one-time windows in which agents still have runs to come. The agents' own records do not tell of them.
+// Reads the one-time windows in which agents still have runs to come.
 
-import type { TemporaryWindow } from '../../../shared/shared.ts';
-import { agentChanged, onAgentsChange } from '../state.ts';
-
-const ahead = new Map<string, TemporaryWindow[]>();
-
-export function windowsAhead(agentId: string): TemporaryWindow[] {
-  return ahead.get(agentId) ?? [];
-}
+import { agentChanged, onAgentsChange, state } from '../state.ts';
 
 export function startWindows(): void {
   onAgentsChange((agentId) => {
@@ -25,9 +18,9 @@ export async function readWindows(agentId?: string): Promise<void> {
   if (!answer?.ok) return;
   for (const { agentId, temporary } of answer.catalog.items) {
     const windows = temporary.filter(({ nextRunAt }) => nextRunAt);
-    const concerned = windows.length > 0 || ahead.has(agentId);
-    if (windows.length > 0) ahead.set(agentId, windows);
-    else ahead.delete(agentId);
+    const concerned = windows.length > 0 || state.windows.has(agentId);
+    if (windows.length > 0) state.windows.set(agentId, windows);
+    else state.windows.delete(agentId);
     if (concerned) agentChanged(agentId);
   }
 }

@@ -3,9 +3,10 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { appLogo, icon, platformTile, region } from '../../kit/kit.ts';
+import { CONDITIONS, condition } from '../agent-state.ts';
 import { showAgentCard, startNewAgent } from '../agents/agents.ts';
-import { agentRows, liveLine, type SidebarRow } from '../sidebar-model.ts';
-import { onAgentsChange, state } from '../state.ts';
+import { displayName, listed, liveLine } from '../sidebar-model.ts';
+import { onAgentsChange, runningIds, state } from '../state.ts';
 import { activateTab, tabNavigation } from '../tabs.ts';
 import { profile } from './profile.ts';
 import { updatePill } from './update-pill.ts';
@@ -53,7 +54,7 @@ function toggle(): void {
 }
 
 function rows() {
-  const all = agentRows(state.agentsMap.values());
+  const all = listed(state.agentsMap.values());
   if (all.length === 0) return html`<p class="faint">No agents yet</p>`;
   return repeat(
     all,
@@ -64,36 +65,29 @@ function rows() {
 
 const agentRow = region((agentId: string) => {
   const agent = state.agentsMap.get(agentId);
-  const [row] = agentRows(agent ? [agent] : [], { runningIds: state.sidebarRunningIds });
-  if (!row) return nothing;
-  return html`<button
-    class="agent-row ${row.status}"
-    data-tip="${row.name} · ${row.title}"
-    @click=${() => open(row)}
-  >${platformTile(row.platform, dot(row))}<span class="cut">${row.name}</span>${flag(row)}</button>`;
+  if (!agent) return nothing;
+  const name = displayName(agent);
+  const { word, look, needsUser } = CONDITIONS[condition(agent)];
+  const row = (title: string, open: () => void, dot: unknown, flag: unknown) => html`<button
+    class="agent-row ${agent.isDraft ? 'draft' : ''}"
+    data-tip=${title}
+    @click=${open}
+  >${platformTile(agent.platform, dot)}<span class="cut" data-tip=${name}>${name}</span>${flag}</button>`;
+  if (agent.isDraft) {
+    const badge = html`<span class="badge">Draft</span>`;
+    return row('Setup not finished', () => tarvo.openOnboarding(agentId), nothing, badge);
+  }
+  return row(
+    word,
+    () => showAgentCard(agentId),
+    html`<i class="dot ${look}" role="img" aria-label=${word}></i>`,
+    // Its dot has said so.
+    needsUser ? html`<span class="needs-you" aria-hidden="true">${word}</span>` : nothing,
+  );
 });
 
-function open({ id, isDraft }: SidebarRow): void {
-  if (isDraft) tarvo.openOnboarding(id);
-  else showAgentCard(id);
-}
-
-const DOTS = { busy: 'good live', warn: 'bad', on: 'good', off: '' };
-
-function dot({ status, title }: SidebarRow) {
-  return status === 'draft'
-    ? nothing
-    : html`<i class="dot ${DOTS[status]}" role="img" aria-label=${title}></i>`;
-}
-
-function flag({ status }: SidebarRow) {
-  // Its dot has said so.
-  if (status === 'warn') return html`<span class="needs-you" aria-hidden="true">Needs you</span>`;
-  return status === 'draft' ? html`<span class="badge">Draft</span>` : nothing;
-}
-
 const liveRow = region(() => {
-  const line = liveLine(state.agentsMap.values(), state.sidebarRunningIds);
+  const line = liveLine(state.agentsMap.values(), runningIds());
   if (!line) return nothing;
   return html`<button id="sb-live" @click=${() => activateTab('browser')}>
     <i class="dot good live"></i><span class="line" data-tip=${line}>${line}</span><span class="watch">Watch${icon('right')}</span>

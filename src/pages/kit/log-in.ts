@@ -1,0 +1,16 @@
+// The way to log in to a platform, in the agents' browser.
+
+import { type IpcResult, platformChannel } from '../../shared/shared.ts';
+
+/** Answers when the login is seen, or when nobody waits for it any more. */
+export function logIn(platform: string): Promise<IpcResult<unknown>> {
+  const requests: Record<string, () => Promise<IpcResult<unknown>>> = {
+    x: tarvo.openBrowserForLogin,
+    threads: tarvo.openBrowserForThreadsLogin,
+    instagram: tarvo.openBrowserForInstagramLogin,
+    facebook: tarvo.openBrowserForFacebookLogin,
+    linkedin: tarvo.openBrowserForLinkedInLogin,
+    reddit: tarvo.openBrowserForRedditLogin,
+  };
+  return requests[platformChannel(platform)]();
+}

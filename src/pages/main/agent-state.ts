@@ -1,0 +1,86 @@
+// What an agent is at, decided in this one place: the sidebar, the agent's card and its banners say the same.
+
+import type { AgentStatus, AutomationSchedule, LiveAgent, TemporaryWindow } from '../../shared/shared.ts';
+import { type Run, state } from './state.ts';
+
+export type Condition =
+  | 'stopping'
+  | 'working'
+  | 'waiting'
+  | 'held'
+  | 'logged-out'
+  | 'finds-nothing'
+  | 'resting'
+  | 'scheduled'
+  | 'paused'
+  | 'off';
+
+/** In one word, and as a `dot`. */
+export const CONDITIONS: Record<Condition, { word: string; look: string; needsUser?: true }> = {
+  stopping: { word: 'Stopping…', look: 'good live' },
+  working: { word: 'Working…', look: 'good live' },
+  waiting: { word: 'Waiting', look: 'queued live' },
+  held: { word: 'Waiting', look: 'queued live' },
+  'logged-out': { word: 'Needs you', look: 'bad', needsUser: true },
+  'finds-nothing': { word: 'Needs you', look: 'bad', needsUser: true },
+  resting: { word: 'Resting', look: 'waiting' },
+  scheduled: { word: 'Scheduled', look: 'good' },
+  paused: { word: 'Paused', look: '' },
+  off: { word: 'Off', look: '' },
+};
+
+/** What the agent's record does not tell. */
+export interface LiveStatus {
+  run?: Run;
+  /** The last that a run told. */
+  status?: AgentStatus;
+  /** One-time windows with runs to come. */
+  windows?: TemporaryWindow[];
+}
+
+type Planned = Pick<LiveAgent, 'schedulerOn' | 'automationSchedule'>;
+type Recorded = Planned &
+  Pick<LiveAgent, 'loggedIn' | 'rateLimitedUntil' | 'healthPausedAt' | 'healthReason'>;
+
+export function conditionOf(
+  agent: Recorded,
+  { run, status, windows = [] }: LiveStatus,
+  now = Date.now(),
+): Condition {
+  if (run === 'stopping') return run;
+  // It waits for the user in the middle of its run.
+  if (run === 'running') return status === 'needs-login' ? 'logged-out' : 'working';
+  if (run) return run === 'held' ? run : 'waiting';
+  if ((agent.rateLimitedUntil ?? 0) > now) return 'resting';
+
+  const isOn = keepsSchedule(agent);
+  // Whoever rests by the user's will needs no login, unless its last run has asked for one.
+  if (status === 'needs-login' || (isOn && agent.loggedIn === false)) return 'logged-out';
+  // A pause that the user has ended may still be on record.
+  if ((agent.healthPausedAt || agent.healthReason) && !agent.schedulerOn) return 'finds-nothing';
+  if (isOn || (isOneTimeOnly(agent, windows) && windows.some(({ enabled }) => enabled))) return 'scheduled';
+  return recurringRule(agent) || windows.length > 0 ? 'paused' : 'off';
+}
+
+/** Of an agent that the page shows, as it is now. */
+export function condition(agent: LiveAgent): Condition {
+  const { runs, agentStatuses, windows } = state;
+  const { id } = agent;
+  return conditionOf(agent, { run: runs.get(id), status: agentStatuses.get(id), windows: windows.get(id) });
+}
+
+export function recurringRule({
+  automationSchedule: rule,
+}: Pick<LiveAgent, 'automationSchedule'>): AutomationSchedule | null {
+  return rule?.type === 'recurring' ? rule : null;
+}
+
+/** A rule may be paused by itself or together with its agent. */
+export function keepsSchedule(agent: Planned): boolean {
+  return agent.schedulerOn && recurringRule(agent)?.enabled !== false;
+}
+
+/** The agent runs in one-time windows and at no other time, so these are what its buttons act on. */
+export function isOneTimeOnly(agent: Planned, windows: TemporaryWindow[]): boolean {
+  return windows.length > 0 && !agent.schedulerOn && !recurringRule(agent);
+}

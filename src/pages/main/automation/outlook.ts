@@ -1,0 +1,91 @@
+// What happens next with an agent, in a line: "Every 4 hours · next run in 12 min".
+
+import { html, nothing } from 'lit-html';
+import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
+import { platformBrand, region } from '../../kit/kit.ts';
+import { type Condition, condition, isOneTimeOnly, keepsSchedule } from '../agent-state.ts';
+import { state } from '../state.ts';
+import { dateTimeLabel, scheduleLabel, windowSummary } from './labels.ts';
+import { summaryParts } from './summary.ts';
+
+export const outlook = region((agentId: string) => {
+  const agent = state.agentsMap.get(agentId);
+  if (!agent) return nothing;
+  const [plan, next] = outlookOf(agent, condition(agent), state.windows.get(agentId), Date.now());
+  return html`<span id="auto-summary-${agentId}">${summaryParts(plan)}</span>${plan && next ? ' · ' : ''}<span id="next-run-${agentId}" class="part">${next}</span>`;
+});
+
+/** Once, when the page starts. */
+export function startOutlooks(): void {
+  setInterval(() => {
+    if (state.tab === 'dashboard' && !document.hidden) outlook.draw();
+  }, 1000);
+}
+
+type Planned = Pick<
+  LiveAgent,
+  | 'platform'
+  | 'schedulerOn'
+  | 'postFreqHrs'
+  | 'dailyRunTime'
+  | 'automationSchedule'
+  | 'nextRunAt'
+  | 'rateLimitedUntil'
+>;
+
+export function outlookOf(
+  agent: Planned,
+  condition: Condition,
+  windows: TemporaryWindow[] = [],
+  now: number,
+): [plan: string, next: string] {
+  switch (condition) {
+    case 'stopping':
+      return ['Ends with the step at hand', ''];
+    case 'held':
+      return ["Runs when you're done with the browser", ''];
+    case 'waiting':
+      return ['Runs as soon as the browser is free', ''];
+    case 'resting': {
+      const { name } = platformBrand(agent.platform);
+      return [`${name} asked for a pause`, `${timeLeft(agent.rateLimitedUntil ?? now, now)} left`];
+    }
+    case 'off':
+      return [`${scheduleLabel(agent)} once started`, ''];
+    default: {
+      const next = nextRun(agent, windows, now);
+      // A run that the user asked for.
+      if (condition === 'working' && !next) return ['Runs just this once', ''];
+      const [ahead] = byTime(windows);
+      return [isOneTimeOnly(agent, windows) ? windowSummary(ahead) : scheduleLabel(agent), next];
+    }
+  }
+}
+
+/** By the agent's schedule or in a one-time window, whichever comes first. */
+function nextRun(agent: Planned, windows: TemporaryWindow[], now: number): string {
+  const oneTime = byTime(windows.filter(({ enabled }) => enabled)).at(0)?.nextRunAt;
+  const regular = keepsSchedule(agent) ? agent.nextRunAt : undefined;
+  if (oneTime && !(regular && regular <= oneTime)) return `one-time run ${inTime(oneTime, now)}`;
+  if (regular) return `next run ${inTime(regular, now)}`;
+  return regular === null ? 'calculating next run…' : '';
+}
+
+function byTime(windows: TemporaryWindow[]): TemporaryWindow[] {
+  return windows.toSorted((a, b) => (a.nextRunAt ?? 0) - (b.nextRunAt ?? 0));
+}
+
+const DAY = 24 * 3_600_000;
+
+function inTime(at: number, now: number): string {
+  if (at - now > DAY) return dateTimeLabel(at);
+  return at - now < 1000 ? 'any moment' : `in ${timeLeft(at, now)}`;
+}
+
+/** To the minute, and to the second in the last one: 2 h 5 min, 3 h, 42 s. */
+function timeLeft(until: number, now: number): string {
+  const seconds = Math.max(0, Math.floor((until - now) / 1000));
+  if (seconds < 60) return `${seconds} s`;
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60)];
+  return [hours && `${hours} h`, minutes && `${minutes} min`].filter(Boolean).join(' ');
+}
