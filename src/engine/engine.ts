@@ -38,6 +38,7 @@ export { type BuildAgentContext, loadTargetingContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export type * from './messenger.ts';
 export type * from './module.ts';
+export { moduleFor } from './module.ts';
 export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
@@ -203,7 +204,14 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),
 
-    holdAgent: atWork.hold,
+    holdAgent(agentId) {
+      const letGo = atWork.hold(agentId);
+      return () => {
+        letGo();
+        // A stop was meant for this work, and not for what the agent does next.
+        if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
+      };
+    },
     isAtWork: atWork.isHeld,
     stopRun(agentId) {
       const wasRunning = stopRun(agentId);

@@ -128,6 +128,11 @@ export interface AnsweringAgent<Config, State extends AgentState> {
    * target names one. Of a post that the user turned down only the address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
+  /**
+   * Asked before a draft is kept, for accounts that several agents share: takes the post, so that nobody else
+   * there answers it. False when somebody does already.
+   */
+  claim?(agent: Agent, draft: NewDraft): boolean;
 }
 
 /** A post to answer. */

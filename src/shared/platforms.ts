@@ -22,6 +22,8 @@ export interface PlatformFacts {
   /** Limits of a day, for posts and for replies or comments; absent: the agent writes none. */
   posts?: DailyLimit;
   replies?: DailyLimit;
+  /** Comments go out an hour apart, as posts do. */
+  rareReplies?: true;
   /** What the agent's card counts; two where it shows both. */
   today: DailyLimit[];
 }
@@ -164,6 +166,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
     purpose: 'reply',
     learningKey: 'instagram',
     replies: META_COMMENTS,
+    rareReplies: true,
     today: [META_COMMENTS],
   },
   facebook: {
@@ -173,6 +176,7 @@ export const PLATFORMS: Record<PlatformKey, PlatformFacts> = {
     learningKey: 'facebook',
     account: { setting: 'facebookHandle', prefix: '' },
     replies: META_COMMENTS,
+    rareReplies: true,
     today: [META_COMMENTS],
   },
   'linkedin-post': {

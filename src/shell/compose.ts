@@ -2,15 +2,18 @@
 // is a line that makes it and a line that registers its requests.
 
 import { createAgents } from '../agents/agents.ts';
+import { createBacklog } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder } from '../builder/builder.ts';
-import { createActivity, createEngine, type DraftDesk, type TimedJob } from '../engine/engine.ts';
+import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
   createGithubRequests,
   createLearning,
   createLlm,
   createSiteReader,
+  createWebResearch,
+  createWebSearch,
   sweepVisionCache,
   visionCacheDir,
 } from '../generation/generation.ts';
@@ -53,13 +56,6 @@ export interface Surroundings {
 }
 
 export type Application = Awaited<ReturnType<typeof compose>>;
-
-/** Until there is a backlog to keep drafts in. */
-const noDrafts: DraftDesk = {
-  persistDraft: () => false,
-  cancelDraft: () => {},
-  publishNow: async () => ({ ok: false, error: 'Publishing is not available yet.' }),
-};
 
 export async function compose(surroundings: Surroundings) {
   const { secrets, env } = surroundings;
@@ -132,8 +128,17 @@ export async function compose(surroundings: Surroundings) {
     outreach,
     activity,
     isPaused: () => pause.paused,
+    runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
+  });
+  const backlog = createBacklog(host, {
+    ...{ modules, engine, browser, activity, llm: models.llm },
+    research: createWebResearch({
+      chat: models.llm,
+      search: createWebSearch({ userAgent: browser.buildChromeUA }),
+    }),
+    isPaused: () => pause.paused,
   });
   const own = agentServices(modules, {
     ...engine,
@@ -141,7 +146,7 @@ export async function compose(surroundings: Surroundings) {
     isPaused: () => pause.paused,
     isBusy: () => !engine.isIdle(),
     recordFeedback: learning.record,
-    drafts: noDrafts,
+    drafts: backlog,
   });
   const updates = createUpdates(host, {
     fakeVersion: env.TARVO_FAKE_UPDATE,
@@ -168,6 +173,7 @@ export async function compose(surroundings: Surroundings) {
     company.handlers,
     browser.handlers,
     engine.handlers,
+    backlog.handlers,
     activity.handlers,
     saving.handlers,
     createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
@@ -181,6 +187,7 @@ export async function compose(surroundings: Surroundings) {
 
   const jobs: TimedJob[] = [
     ...engine.jobs,
+    ...backlog.jobs,
     ...own.flatMap(({ jobs }) => jobs),
     {
       name: 'outreach',

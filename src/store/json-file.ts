@@ -16,7 +16,8 @@ import {
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
-const lastRead = new Map<string, { stamp: string; text: string }>();
+/** Of files that can be read. `value` is there for those whose readers change nothing. */
+const lastRead = new Map<string, { stamp: string; text: string; value?: object }>();
 /** Files that somebody was told nothing about although they exist. */
 const unread = new Set<string>();
 
@@ -31,6 +32,7 @@ export function readJson<T>(file: string, holds?: string): T | undefined {
     const value = JSON.parse(readText(file, stamp));
     if (value && typeof value === 'object') return value;
   } catch {}
+  lastRead.delete(file);
   leaveAlone(file, 'cannot be read', holds);
   return undefined;
 }
@@ -44,12 +46,26 @@ export function leaveAlone(file: string, reason: string, holds = 'what it holds'
   unread.add(file);
 }
 
-/** Replaces a file by `value`. Content that could not be read before is kept beside it. */
-export function writeJson(file: string, value: object, { compact = false } = {}): void {
-  if (readJson(file) === undefined || unread.has(file)) keepAside(file);
+/** The same, parsed once: one object for everybody until the file changes. Nobody may change it. */
+export function readKept<T extends object>(file: string): Readonly<T> | undefined {
+  const known = knownOf(file);
+  if (known?.value) return known.value as T;
+  const value = readJson<T>(file);
+  const read = lastRead.get(file);
+  if (value && read) read.value = value;
+  return value;
+}
+
+/**
+ * Replaces a file by `value`. Content that could not be read before is kept beside it. With `keep` the value
+ * itself is what `readKept` gives from then on.
+ */
+export function writeJson(file: string, value: object, { compact = false, keep = false } = {}): void {
+  const isReadable = knownOf(file) !== undefined || readJson(file) !== undefined;
+  if (!isReadable || unread.has(file)) keepAside(file);
   const text = JSON.stringify(value, null, compact ? undefined : 2);
   writeWhole(file, text);
-  lastRead.set(file, { stamp: stampOf(file), text });
+  lastRead.set(file, { stamp: stampOf(file), text, ...(keep && { value }) });
 }
 
 /**
@@ -82,6 +98,12 @@ export function keepAside(file: string): void {
   } catch {
     renameSync(file, aside);
   }
+}
+
+/** What was read of the file, if that is still what it holds. */
+function knownOf(file: string) {
+  const known = lastRead.get(file);
+  return known?.stamp === stampOf(file) ? known : undefined;
 }
 
 function readText(file: string, stamp: string): string {

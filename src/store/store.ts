@@ -13,7 +13,7 @@ import {
   stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
-import { readJson, writeJson, writeWhole } from './json-file.ts';
+import { readJson, readKept, writeJson, writeWhole } from './json-file.ts';
 
 export { configRevision } from './config-revision.ts';
 export {
@@ -41,6 +41,8 @@ export { readLog, shortenLog } from './state-log.ts';
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';
 
 type ByAgent<T> = Record<string, T[]>;
+/** Read by pages all the time, and so parsed once: whoever changes a list makes a new one. */
+export type KeptByAgent<T> = Readonly<Record<string, readonly T[]>>;
 
 export interface Store {
   /** Per-user data folder; the databases lie directly in it. */
@@ -59,10 +61,10 @@ export interface Store {
   getFlag(name: FlagName): unknown;
   setFlag(name: FlagName, value: unknown): void;
 
-  loadPendingBacklog(): ByAgent<PendingDraft>;
-  savePendingBacklog(backlog: ByAgent<PendingDraft>): void;
-  loadScheduledBacklog(): ByAgent<ScheduledItem>;
-  saveScheduledBacklog(backlog: ByAgent<ScheduledItem>): void;
+  loadPendingBacklog(): KeptByAgent<PendingDraft>;
+  savePendingBacklog(backlog: KeptByAgent<PendingDraft>): void;
+  loadScheduledBacklog(): KeptByAgent<ScheduledItem>;
+  saveScheduledBacklog(backlog: KeptByAgent<ScheduledItem>): void;
   loadScheduledRuns(): ByAgent<ScheduledRun>;
   saveScheduledRuns(runs: ByAgent<ScheduledRun>): void;
 }
@@ -75,6 +77,16 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     const content = readJson<T>(inDataDir(name));
     return content && !Array.isArray(content) ? content : ({} as T);
   };
+
+  const kept = <T>(name: string) => ({
+    load(): KeptByAgent<T> {
+      const content = readKept<Record<string, T[]>>(inDataDir(name));
+      return content && !Array.isArray(content) ? content : {};
+    },
+    save: (content: KeptByAgent<T>) => writeJson(inDataDir(name), content, { keep: true }),
+  });
+  const pending = kept<PendingDraft>('pending-backlog.json');
+  const scheduled = kept<ScheduledItem>('scheduled-backlog.json');
 
   return {
     userDataDir,
@@ -97,10 +109,10 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     getFlag: (name) => record<Record<string, unknown>>('flags.json')[name] ?? false,
     setFlag: (name, value) => writeJson(inDataDir('flags.json'), { ...record('flags.json'), [name]: value }),
 
-    loadPendingBacklog: () => record('pending-backlog.json'),
-    savePendingBacklog: (backlog) => writeJson(inDataDir('pending-backlog.json'), backlog),
-    loadScheduledBacklog: () => record('scheduled-backlog.json'),
-    saveScheduledBacklog: (backlog) => writeJson(inDataDir('scheduled-backlog.json'), backlog),
+    loadPendingBacklog: pending.load,
+    savePendingBacklog: pending.save,
+    loadScheduledBacklog: scheduled.load,
+    saveScheduledBacklog: scheduled.save,
     loadScheduledRuns: () => record('scheduled-runs.json'),
     saveScheduledRuns: (runs) => writeJson(inDataDir('scheduled-runs.json'), runs),
   };

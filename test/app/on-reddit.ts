@@ -27,34 +27,55 @@ const AGENT: Agent = {
 };
 const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 
+/** What the agent learns from every correction. */
+export const RULE = 'Say it in one sentence.';
+
 /** `write` gives the reply. */
-export async function startOnReddit(write: () => string | Promise<string> = () => REPLY) {
+export async function startOnReddit(
+  write: () => string | Promise<string> = () => REPLY,
+  settings: Partial<Agent> = {},
+) {
   const reddit = createReddit({ threads: THREAD, thinks: 50 });
   const sites = await serveSites({ 'reddit.com': reddit.site });
   onTestFinished(sites.close);
   const answer: Answerer = ({ user }) => {
     if (user.includes('Write the reply.')) return write();
+    if (user.includes('What is the rule?'))
+      return JSON.stringify({ text: RULE, scope: 'style', known: null });
     return user.includes('Return the numbers') ? '0' : '2';
   };
   const llm = await startLlm(answer);
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const secrets = { available: false, seal: String, open: String };
-  createStore({ userDataDir, secrets }).saveAgents([AGENT]);
-  const port = String(await freePort());
-  const app = await startApplication({
-    userDataDir,
-    env: {
-      TARVO_DEBUG_PORT: port,
-      TARVO_BROWSER_ARGS: sites.browserArgs,
-      TARVO_PROVIDERS_URL: llm.url,
-      NODE_OPTIONS: `--import=${PACE}`,
-    },
-  });
-  await app.signIn();
-  const browserURL = `http://127.0.0.1:${port}`;
-  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(reddit.session('ada'));
-  await browser.disconnect();
-  return { ...app, reddit };
+  createStore({ userDataDir, secrets }).saveAgents([{ ...AGENT, ...settings }]);
+
+  async function start() {
+    const port = String(await freePort());
+    const app = await startApplication({
+      userDataDir,
+      env: {
+        TARVO_DEBUG_PORT: port,
+        TARVO_BROWSER_ARGS: sites.browserArgs,
+        TARVO_PROVIDERS_URL: llm.url,
+        NODE_OPTIONS: `--import=${PACE}`,
+      },
+    });
+    await app.signIn();
+    const browserURL = `http://127.0.0.1:${port}`;
+    const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
+    await browser.setCookie(reddit.session('ada'));
+    await browser.disconnect();
+    return app;
+  }
+
+  return {
+    ...(await start()),
+    reddit,
+    /** The replies of the agent that stand there. */
+    replies: () => reddit.posts.flatMap(({ comments }) => comments.filter(({ author }) => author === 'ada')),
+    prompts: () => llm.requests.map(({ system }) => system),
+    /** After the application has ended. */
+    start,
+  };
 }

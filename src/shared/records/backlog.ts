@@ -27,6 +27,8 @@ interface DraftDetails {
   flairId?: string;
   flairName?: string;
   rationale?: string;
+  /** When the first attempt began that may have brought the text out unseen. */
+  _firstAttemptAt?: Ms;
 }
 
 /** What a draft answers or is about. Which members are there depends on who wrote it. */
@@ -110,12 +112,16 @@ export interface ScheduledItem extends DraftDetails {
   agentId?: string;
   /** Absent counts as `pending`. */
   status?: 'pending' | 'executing' | 'failed';
+  /** With `failed`: why, and what the user can do. */
   error?: string;
+  /** Why it has not gone out in time, while it still will. */
+  note?: string;
+  /** Found and written for the user, who has not read it yet: it goes out only when he says so. */
+  awaitsApproval?: boolean;
   generatedAt?: Ms;
   _claimedAt?: Ms;
   _claimPid?: number;
   _attempts?: number;
-  _firstAttemptAt?: Ms;
 }
 
 export type ScheduledRunStatus = 'scheduled' | 'paused' | 'fired' | 'completed' | 'no-action' | 'failed';

@@ -22,6 +22,8 @@ export interface NotPublished {
   label: string;
   /** The agents' browser was not to be had; the item may be tried again. */
   deferred: true;
+  /** It was sent and never seen on the site: the user looks there before anybody tries again. */
+  mayBeOut: true;
 }
 
 type InAgent = { agentId: string };
@@ -49,7 +51,7 @@ export const backlogRequests = {
   ),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).as('getScheduledItems'),
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>().as('saveScheduledItem'),
-  'update-scheduled-item': answers<{ agentId: string; id: string; content: string }>().as(
+  'update-scheduled-item': answers<{ agentId: string; id: string; content: string } & RedditFields>().as(
     'updateScheduledItem',
   ),
   'cancel-scheduled-item': answers<Pending>().as('cancelScheduledItem'),

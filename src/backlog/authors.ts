@@ -1,0 +1,82 @@
+// Agents at work on drafts, each with its settings, its files and a page where it needs one. The user can
+// break such work off: then its page goes, so that a search that would take long fails at once.
+
+import type { Page } from 'puppeteer-core';
+import {
+  type AgentModule,
+  type AgentModules,
+  moduleFor,
+  type PageWork,
+  type Work,
+  type WorkDesk,
+  type WorkOptions,
+} from '../engine/engine.ts';
+import { type Agent, platformFacts } from '../shared/shared.ts';
+
+export interface Author {
+  agent: Agent;
+  /** Undefined for a kind that only a later version knows. */
+  module: AgentModule | undefined;
+  work: Work;
+  withPage<T>(task: (work: PageWork) => Promise<T>): Promise<T>;
+  isCancelled(): boolean;
+}
+
+export interface Authors {
+  /** `task` is done by the agent, which can be cancelled until then. */
+  employ<T>(agent: Agent, task: (author: Author) => Promise<T>, options?: WorkOptions): Promise<T>;
+  /** Breaks off everything that the agent writes now; false when that was nothing. */
+  cancel(agentId: string): boolean;
+}
+
+interface Job {
+  agentId: string;
+  isCancelled: boolean;
+  page?: Page;
+}
+
+export function createAuthors({ modules, desk }: { modules: AgentModules; desk: WorkDesk }): Authors {
+  const jobs = new Set<Job>();
+
+  return {
+    async employ(agent, task, options = {}) {
+      const job: Job = { agentId: agent.id, isCancelled: false };
+      const isCancelled = () => job.isCancelled;
+      const all = { ...options, shouldStop: () => job.isCancelled || (options.shouldStop?.() ?? false) };
+      jobs.add(job);
+      try {
+        return await task({
+          agent,
+          module: moduleOf(modules, agent),
+          work: desk.workFor(agent, all),
+          isCancelled,
+          withPage: (task) =>
+            desk.withPage(
+              agent,
+              async (work) => {
+                job.page = work.page;
+                if (job.isCancelled) throw new Error('Cancelled.');
+                return task(work);
+              },
+              all,
+            ),
+        });
+      } finally {
+        jobs.delete(job);
+      }
+    },
+
+    cancel(agentId) {
+      const own = [...jobs].filter((job) => job.agentId === agentId);
+      for (const job of own) {
+        job.isCancelled = true;
+        job.page?.close().catch(() => {}); // it was closed already
+      }
+      return own.length > 0;
+    },
+  };
+}
+
+function moduleOf(modules: AgentModules, { platform }: Agent): AgentModule | undefined {
+  return platform && !platformFacts(platform) ? undefined : moduleFor(modules, platform);
+}

@@ -1,0 +1,127 @@
+// Drafts that wait for the user, approved texts that wait for their time, and the one way by which they become
+// public. It works with agents of every kind through their modules, and knows none by name.
+
+import type { AgentBrowser } from '../browser/browser.ts';
+import {
+  type Activity,
+  type AgentModules,
+  type DraftDesk,
+  type Engine,
+  moduleFor,
+  type RunDraftCycle,
+  type TimedJob,
+} from '../engine/engine.ts';
+import type { Llm, WebResearch } from '../generation/generation.ts';
+import type { Handlers, Ms } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { createAuthors } from './authors.ts';
+import { createBatches } from './batch.ts';
+import { createBooks } from './books.ts';
+import { createDraftCycle } from './draft-cycle.ts';
+import { createDrafting } from './drafting.ts';
+import { createDueItems } from './due-items.ts';
+import { createItemSet } from './item-set.ts';
+import { pendingDrafts, scheduledItems } from './lists.ts';
+import { createOutbox } from './outbox.ts';
+import { createPending, type PersistDraft } from './pending.ts';
+import { createPublishing } from './publishing.ts';
+import { createRewriting } from './rewriting.ts';
+import { createRunDrafts } from './run-drafts.ts';
+import { ALREADY_POSTING, createScheduled } from './scheduled.ts';
+import { createSubjects } from './subjects.ts';
+
+export interface BacklogOptions {
+  modules: AgentModules;
+  engine: Engine;
+  browser: AgentBrowser;
+  activity: Pick<Activity, 'persistAgentActivity'>;
+  llm: Llm;
+  research: WebResearch;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
+}
+
+export interface Backlog extends DraftDesk {
+  persistDraft: PersistDraft;
+  runDraftCycle: RunDraftCycle;
+  hasDraft(agentId: string, draftId: string): boolean;
+  /** Of replies that wait for the user or for their time. */
+  pendingReplyCount(agentId: string): number;
+  jobs: TimedJob[];
+  handlers: Handlers;
+}
+
+export function createBacklog(host: Host, options: BacklogOptions): Backlog {
+  const { modules, engine, browser, activity, llm, research, isPaused } = options;
+  const { store, emit } = host;
+  const drafts = pendingDrafts(store);
+  const items = scheduledItems(store);
+  const underWay = createItemSet();
+  const published = createItemSet();
+
+  const pending = createPending(host, {
+    drafts,
+    published,
+    claimTarget(agentId, draft) {
+      const agent = findAgent(store, agentId);
+      return !agent || (moduleFor(modules, agent.platform)?.answers?.claim?.(agent, draft) ?? true);
+    },
+  });
+  const { persistDraft } = pending;
+
+  const authors = createAuthors({ modules, desk: engine });
+  const subjects = createSubjects(host, { research, browser });
+  const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
+  const cycle = createDraftCycle({ authors, writersFor, drafts, persistDraft, browser });
+
+  const books = createBooks(host, modules);
+  const bringOut = createPublishing(host, {
+    ...{ modules, engine, browser, books },
+    persistAgentActivity: activity.persistAgentActivity,
+  });
+  const outbox = createOutbox(host, { engine, drafts, items, underWay, published, bringOut });
+
+  return {
+    persistDraft,
+    runDraftCycle: cycle.runDraftCycle,
+    async publishNow(agent, item) {
+      if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
+      try {
+        return await bringOut(agent, item, { browser });
+      } finally {
+        underWay.delete(agent.id, item.id);
+      }
+    },
+    cancelDraft(agentId, itemId) {
+      if (drafts.remove(agentId, itemId)) {
+        emit('pending-backlog-updated', { agentId, itemId, action: 'deleted', source: 'app' });
+      }
+      if (items.remove(agentId, itemId)) host.broadcastCalendarUpdate({ agentId });
+    },
+    hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
+    pendingReplyCount: (agentId) =>
+      [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,
+
+    jobs: [
+      createDueItems(host, {
+        ...{ items, outbox, underWay, books, isPaused },
+        canFind: (agent, item) => moduleFor(modules, agent.platform)?.publication?.canFind(item) ?? false,
+      }),
+    ],
+    handlers: {
+      ...pending.handlers,
+      ...createScheduled(host, { items, lastActionOf: (agentId) => lastActionOf(host, engine, agentId) })
+        .handlers,
+      ...outbox.handlers,
+      ...createBatches(host, { modules, engine, authors, writersFor, drafts, persistDraft }),
+      ...createRewriting(host, { authors, subjects, llm }),
+      ...createRunDrafts(host, { engine, browser, items, generateOneItem: cycle.generateOneItem }),
+    },
+  };
+}
+
+function lastActionOf({ store }: Host, engine: Pick<Engine, 'loadAgentState'>, agentId: string): Ms {
+  const agent = findAgent(store, agentId);
+  const at = agent && engine.loadAgentState(agent).lastActionAt;
+  return (at && Date.parse(at)) || 0;
+}

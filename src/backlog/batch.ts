@@ -1,0 +1,162 @@
+// Several drafts at once, because the user asks for them: one after the other, each on file as soon as it is
+// written, until there are enough, nothing more is found, or the user has changed his mind.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentModules, Engine, NewDraft } from '../engine/engine.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  friendlyBacklogError,
+  type Handlers,
+  messageOf,
+  platformFacts,
+} from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { Author, Authors } from './authors.ts';
+import { draftStudied } from './draft-cycle.ts';
+import { type DraftOne, say, type WritersFor } from './drafting.ts';
+import type { PendingDrafts } from './lists.ts';
+import type { PersistDraft } from './pending.ts';
+
+/** A model can take that long for one draft, with the search before it. */
+const DRAFT_MS = 5 * 60_000;
+export const OPTIONS_PER_POST = 3;
+/** Pages are not loaded as fast as a machine could. */
+const BETWEEN_SEARCHES_MS = 3_000;
+const MOST_STUDIED = 2;
+const MOST_HANDED_IN = 5;
+
+export interface BatchServices {
+  modules: AgentModules;
+  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  authors: Authors;
+  writersFor: WritersFor;
+  drafts: PendingDrafts;
+  persistDraft: PersistDraft;
+}
+
+type Answer = AnswerOf<'generate-backlog'>;
+
+export function createBatches(host: Host, services: BatchServices): Handlers {
+  const { modules, engine, authors, writersFor, drafts, persistDraft } = services;
+  /** Batches that wait or work, by agent. */
+  const batches = new Map<string, { cancelled: boolean }>();
+
+  const tell = (agentId: string, active: boolean) => host.emit('backlog-gen-status', { agentId, active });
+  const store = (agentId: string, draft: NewDraft) =>
+    persistDraft(agentId, draft, { event: 'backlog-item-ready' });
+
+  async function generate(agent: Agent, count: number, batch: { cancelled: boolean }): Promise<Answer> {
+    if (batch.cancelled) return { ok: true, cancelled: true };
+    try {
+      return await authors.employ(agent, (author) => write(author, count), {
+        shouldStop: () => batch.cancelled,
+      });
+    } catch (error) {
+      if (batch.cancelled) return { ok: true, cancelled: true };
+      return { ok: false, error: friendlyBacklogError(messageOf(error)) };
+    }
+  }
+
+  async function write(author: Author, count: number): Promise<Answer> {
+    const { agent, module, work } = author;
+    const { post, answer } = writersFor(author);
+    let generatedCount = 0;
+    if (module?.studiedPosts) {
+      const wanted = Math.max(1, Math.min(count || MOST_STUDIED, MOST_STUDIED));
+      const found = await draftStudied(author, drafts);
+      generatedCount = found.slice(0, wanted).filter((draft) => store(agent.id, draft)).length;
+    } else if (post || answer) {
+      // Whoever does both gets the odd one as a post.
+      const posts = post ? (answer ? Math.ceil(count / 2) : count) : 0;
+      if (post) generatedCount += await repeat(author, post, posts);
+      if (answer) generatedCount += await repeat(author, answer, count - posts, BETWEEN_SEARCHES_MS);
+    } else {
+      say(work, `generate-backlog: unknown platform "${agent.platform}" — skipping.`, 'error');
+      return { ok: false, error: `Unknown platform: ${agent.platform}` };
+    }
+    host.trackEvent('backlog_generated', { agent_id: agent.id, platform: agent.platform, count });
+    return { ok: true, cancelled: author.isCancelled(), generatedCount };
+  }
+
+  /** Gives how many drafts were stored. */
+  async function repeat(author: Author, draftOne: DraftOne, count: number, gapMs = 0): Promise<number> {
+    let stored = 0;
+    for (let number = 0; number < count && !author.isCancelled(); number++) {
+      if (number > 0 && gapMs > 0) await pause(gapMs);
+      const draft = await draftOne(author, { number, versions: OPTIONS_PER_POST });
+      if (draft === 'over') break;
+      if (draft !== 'declined' && store(author.agent.id, draft)) stored++;
+    }
+    return stored;
+  }
+
+  return {
+    async 'generate-backlog'({ agentId, count }) {
+      const agent = findAgent(host.store, agentId);
+      if (!agent) return AGENT_NOT_FOUND;
+      if (batches.has(agentId)) return { ok: false, error: 'already_generating' };
+      const batch = { cancelled: false };
+      batches.set(agentId, batch);
+      tell(agentId, true);
+      const end = () => {
+        if (batches.get(agentId) !== batch) return;
+        batches.delete(agentId);
+        tell(agentId, false);
+      };
+      const job = () => generate(agent, count, batch).finally(end);
+      const capMs = DRAFT_MS * Math.max(1, count || 0);
+      const answer = await engine.enqueueBrowserJob(agentId, job, { capMs, keepPage: true });
+      if (!answer.ok && answer.deferred) end();
+      return answer;
+    },
+
+    'cancel-backlog-generation'({ agentId }) {
+      const batch = batches.get(agentId);
+      if (batch) batch.cancelled = true;
+      const wasWriting = authors.cancel(agentId);
+      tell(agentId, false);
+      host.emit('backlog-worker-status', { active: false, remaining: 0 });
+      return { ok: true, cancelled: batch !== undefined || wasWriting };
+    },
+
+    'is-backlog-generating': ({ agentId }) => ({ ok: true, active: batches.has(agentId) }),
+
+    'save-post-drafts'({ agentId, drafts: given }) {
+      const agent = findAgent(host.store, agentId);
+      if (!agent) return AGENT_NOT_FOUND;
+      if (platformFacts(agent.platform)?.purpose !== 'post') {
+        return refused('This agent does not support original-post drafts.');
+      }
+      if (modules[agent.platform]?.studiedPosts) return refused(STUDIES_FIRST);
+      if (!Array.isArray(given) || given.length === 0) return refused('Provide at least one draft.');
+      const createdItems: NewDraft[] = [];
+      for (const [number, { content, topic, sourceRef }] of given.slice(0, MOST_HANDED_IN).entries()) {
+        const text = String(content ?? '').trim();
+        if (!text) return refused(`Draft ${number + 1} has no content.`);
+        const draft: NewDraft = {
+          id: `${agentId}-mcp-post-${Date.now()}-${number}`,
+          type: 'post',
+          content: text.slice(0, 12_000),
+          model: 'MCP client',
+          context: {
+            topic: String(topic || 'MCP-authored draft')
+              .trim()
+              .slice(0, 300),
+            sourceRef: String(sourceRef ?? '')
+              .trim()
+              .slice(0, 500),
+          },
+        };
+        if (store(agentId, draft)) createdItems.push(draft);
+      }
+      return { ok: true, createdItems };
+    },
+  };
+}
+
+const refused = (error: string) => ({ ok: false as const, error });
+const STUDIES_FIRST =
+  'This agent writes for communities that it has studied first. Let it generate the drafts itself.';
+
+const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;

@@ -1,0 +1,96 @@
+// What a run of an agent does whose texts the user reviews: it looks and writes as always, and stops at the draft.
+
+import type { AgentBrowser } from '../browser/browser.ts';
+import type { NewDraft, RunDraftCycle, WorkOptions } from '../engine/engine.ts';
+import { isDailyLimit } from '../generation/generation.ts';
+import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
+import type { Author, Authors } from './authors.ts';
+import { say, type WritersFor } from './drafting.ts';
+import type { PendingDrafts } from './lists.ts';
+import type { PersistDraft } from './pending.ts';
+
+export interface CycleServices {
+  authors: Authors;
+  writersFor: WritersFor;
+  drafts: PendingDrafts;
+  persistDraft: PersistDraft;
+  browser: Pick<AgentBrowser, 'setTaskVisible'>;
+}
+
+/** Undefined when there was nothing to write. Fails only when the agent must pause. */
+export type GenerateOne = (agent: Agent, options?: WorkOptions) => Promise<NewDraft | undefined>;
+
+export function createDraftCycle(services: CycleServices) {
+  const { authors, writersFor, drafts, persistDraft, browser } = services;
+
+  const generateOneItem: GenerateOne = (agent, options) =>
+    authors.employ(agent, (author) => draftOne(author), options);
+
+  async function draftOne(author: Author): Promise<NewDraft | undefined> {
+    const { agent, work } = author;
+    const { post, answer } = writersFor(author);
+    const write = post ?? answer;
+    if (!write) {
+      say(work, `Backlog generation: unknown platform "${agent.platform}" — skipping.`, 'error');
+      return undefined;
+    }
+    try {
+      const draft = await write(author);
+      return typeof draft === 'string' ? undefined : draft;
+    } catch (error) {
+      // The engine knows what these mean for the agent.
+      if ((error as Error).name === 'RateLimitError' || isDailyLimit(error)) throw error;
+      const msg = `Backlog generation failed: ${friendlyBacklogError(messageOf(error))}`;
+      if (!author.isCancelled()) say(work, msg, 'error');
+      return undefined;
+    }
+  }
+
+  const runDraftCycle: RunDraftCycle = async (agentId, agent, options) => {
+    const log = (msg: string) => options.emit('log', { level: 'info', msg });
+    const waiting = drafts.of(agentId).length;
+    const cap = draftsCap(agent);
+    if (waiting >= cap) {
+      log(`${waiting} draft${plural(waiting)} already waiting for review — skipping this run.`);
+      return { skipped: 'cap', waiting, cap };
+    }
+    log('Review mode: finding something to draft...');
+    // Nobody loses the page that they watch to this.
+    browser.setTaskVisible(false);
+    const { emit, shouldStop } = options;
+    return authors.employ(
+      agent,
+      async (author) => {
+        const isStudious = author.module?.studiedPosts !== undefined;
+        const found = isStudious ? await draftStudied(author, drafts) : [await draftOne(author)];
+        const written = found.filter((draft) => draft !== undefined);
+        const stored = written.filter((draft) => persistDraft(agentId, draft, { cap })).length;
+        if (written.length === 0 || (isStudious && stored === 0)) log('Nothing worth drafting this cycle.');
+        else if (stored === 0) log('Draft skipped — already queued for this post.');
+        else if (!isStudious) log('Draft saved — review it in the Actions tab.');
+        else log(`${stored} ${kindOf(agent)} draft${plural(stored)} saved for review.`);
+        return stored === 0 ? { drafts: 0 } : { drafts: stored, atCap: waiting + stored >= cap };
+      },
+      { emit, shouldStop },
+    );
+  };
+
+  return { generateOneItem, runDraftCycle };
+}
+
+/** Posts for places that the agent has studied; those with a draft waiting are left out. */
+export async function draftStudied(
+  { agent, module, withPage }: Author,
+  drafts: PendingDrafts,
+): Promise<NewDraft[]> {
+  const taken = drafts.of(agent.id).flatMap(({ context }) => context?.subreddit || []);
+  return withPage(async (work) => (await module?.studiedPosts?.draft(work, taken)) ?? []);
+}
+
+const plural = (count: number) => (count === 1 ? '' : 's');
+
+/** "Reddit post": the label within a sentence. */
+function kindOf({ platform }: Agent): string {
+  const [site, ...what] = platformLabel(platform).split(' ');
+  return [site, ...what.map((word) => word.toLowerCase())].join(' ');
+}

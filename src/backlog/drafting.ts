@@ -1,0 +1,105 @@
+// Finds something to write about or to answer, and writes it, as the agent itself would in a run; what comes
+// of it is a draft. Nothing is published or stored here.
+
+import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
+import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
+import type { Author } from './authors.ts';
+import type { Subjects } from './subjects.ts';
+
+export interface DraftingServices {
+  subjects: Subjects;
+  /** Keeps the post out of the agent's later searches. */
+  rememberTarget(agent: Agent, target: Target['context']): void;
+}
+
+/** One draft of several that the user asked for. */
+export interface InBatch {
+  /** Tells them apart. */
+  number: number;
+  /** How many texts of a post there shall be to choose from. */
+  versions: number;
+}
+
+/** `over`: there is nothing more to find now. `declined`: the model had nothing to say to it. */
+export type DraftOne = (author: Author, batch?: InBatch) => Promise<NewDraft | 'over' | 'declined'>;
+
+/** What an agent writes by itself, one draft at a time. */
+export interface Writers {
+  post?: DraftOne;
+  answer?: DraftOne;
+}
+
+export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
+  const draftAnswer =
+    (answers: NonNullable<AgentModule['answers']>): DraftOne =>
+    async ({ agent, work, withPage }, batch) => {
+      const target = await withPage((work) => answers.find(work, { mustPick: false }));
+      if (!target) return 'over';
+      const { text, reason } = await answers.write(work, target);
+      // Also a post that the model has nothing to say to.
+      rememberTarget(agent, target.context);
+      const type = answerType(agent);
+      if (!text.trim()) {
+        say(work, `Skipped ${nameOf(target, type)}: ${reason || `no ${type} produced`}`);
+        return 'declined';
+      }
+      const id = draftId(agent, type === 'reply' ? 'reply' : undefined, batch);
+      return { id, type, content: text, model: writerOf(work), context: target.context };
+    };
+
+  const draftPost =
+    (posts: NonNullable<AgentModule['posts']>): DraftOne =>
+    async (author, batch) => {
+      const { agent, work } = author;
+      const found = await subjects.next(author, { isBatch: batch !== undefined });
+      if (!found) return 'over';
+      const texts = (await posts.write(work, found.subject, batch?.versions ?? 1)).filter((text) =>
+        text.trim(),
+      );
+      if (texts.length === 0) return 'declined';
+      found.used();
+      return {
+        id: draftId(agent, found.context.commitSha ? 'gh' : 'post', batch),
+        type: 'post',
+        content: texts[0],
+        ...(texts.length > 1 && { options: texts }),
+        model: writerOf(work),
+        context: found.context,
+      };
+    };
+
+  return function writersFor({ agent, module }: Pick<Author, 'agent' | 'module'>): Writers {
+    const { posts, answers } = module ?? {};
+    const facts = platformFacts(agent.platform || 'twitter');
+    // One module can serve several kinds, of which each does its own part.
+    const does = (purpose: 'post' | 'reply') => facts?.purpose === purpose || (facts?.today.length ?? 0) > 1;
+    return {
+      post: posts && does('post') ? draftPost(posts) : undefined,
+      answer: answers && does('reply') ? draftAnswer(answers) : undefined,
+    };
+  };
+}
+
+export type WritersFor = ReturnType<typeof createDrafting>;
+
+export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel = 'info'): void {
+  emit('log', { level, msg });
+}
+
+function answerType({ platform }: Agent): DraftType {
+  return platformFacts(platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
+}
+
+/** People by their handle; a full name and a place stand for themselves. */
+function nameOf({ context }: Target, type: DraftType): string {
+  const { author = '' } = context;
+  return type === 'comment' || author.includes('/') ? `post by ${author}` : `@${author}`;
+}
+
+function draftId({ id }: Agent, kind?: string, batch?: InBatch): string {
+  return [id, 'bl', kind, Date.now(), batch?.number].filter((part) => part !== undefined).join('-');
+}
+
+function writerOf({ config }: Work): string {
+  return modelLabel(config.provider, config);
+}

@@ -1,0 +1,64 @@
+// The two files behind the backlog, each a list an agent. Every change reads, changes and writes in one go,
+// since runs, the clock and the user all write there.
+
+import type { PendingDraft, ScheduledItem } from '../shared/shared.ts';
+import type { KeptByAgent, Store } from '../store/store.ts';
+
+export interface Lists<Item extends { id: string }> {
+  /** Agents that have a list, empty ones included. */
+  agentIds(): string[];
+  of(agentId: string): readonly Item[];
+  find(agentId: string, id: string): Item | undefined;
+  set(agentId: string, items: readonly Item[]): void;
+  /** Gives the changed item; undefined when there is none of this id. Nothing is written in vain. */
+  change(agentId: string, id: string, change: (item: Item) => Item): Item | undefined;
+  /** False when it was not there. */
+  remove(agentId: string, id: string): boolean;
+}
+
+export type PendingDrafts = Lists<PendingDraft>;
+export type ScheduledItems = Lists<ScheduledItem>;
+
+export const pendingDrafts = (store: Store): PendingDrafts =>
+  createLists(store.loadPendingBacklog, store.savePendingBacklog);
+
+export const scheduledItems = (store: Store): ScheduledItems =>
+  createLists(store.loadScheduledBacklog, store.saveScheduledBacklog);
+
+function createLists<Item extends { id: string }>(
+  load: () => KeptByAgent<Item>,
+  save: (all: KeptByAgent<Item>) => void,
+): Lists<Item> {
+  // What is no list, whoever wrote it there, keeps nobody else's from being found.
+  const of = (agentId: string): readonly Item[] => {
+    const all = load();
+    const items = Object.hasOwn(all, agentId) ? all[agentId] : [];
+    return Array.isArray(items) ? items : [];
+  };
+  const set = (agentId: string, items: readonly Item[]) => save({ ...load(), [agentId]: items });
+  const find = (agentId: string, id: string) => of(agentId).find((item) => item.id === id);
+
+  return {
+    agentIds: () => Object.keys(load()),
+    of,
+    find,
+    set,
+    change(agentId, id, change) {
+      const item = find(agentId, id);
+      if (!item) return undefined;
+      const changed = change(item);
+      if (changed !== item) {
+        const items = of(agentId).map((other) => (other === item ? changed : other));
+        set(agentId, items);
+      }
+      return changed;
+    },
+    remove(agentId, id) {
+      const items = of(agentId);
+      const left = items.filter((item) => item.id !== id);
+      if (left.length === items.length) return false;
+      set(agentId, left);
+      return true;
+    },
+  };
+}

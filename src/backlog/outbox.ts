@@ -1,0 +1,163 @@
+// The way out: an approved text waits for the agents' browser, is published when its turn comes, and leaves the
+// backlog. Whatever happens meanwhile, it goes out once at most.
+
+import type { Engine, PublishItem, SharedPage } from '../engine/engine.ts';
+import type { Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { ItemSet } from './item-set.ts';
+import type { PendingDrafts, ScheduledItems } from './lists.ts';
+import type { BringOut, PublishAnswer } from './publishing.ts';
+import { ALREADY_POSTING, NOT_FOUND, unclaimed } from './scheduled.ts';
+
+/** For a text of ordinary length; longer ones take longer to type. The queue itself waits five minutes. */
+const SENDING_MS = 120_000;
+const ORDINARY_CHARS = 1000;
+const TYPING_MS = 100;
+const LONGEST_MS = 290_000;
+
+export interface OutboxServices {
+  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  drafts: PendingDrafts;
+  items: ScheduledItems;
+  /** What waits for the browser or is being published, also when nobody waits for that any longer. */
+  underWay: ItemSet;
+  /** Drafts that went out and so have left their list. */
+  published: ItemSet;
+  bringOut: BringOut;
+}
+
+/** `timedOut`: nobody waits for it any longer. */
+export type Posted = PublishAnswer & { timedOut?: true };
+interface Parcel {
+  agentId: string;
+  id: string;
+  content: string;
+  /** At its turn: the text as it is then, or why it stays here. */
+  take(): PublishItem | Refused;
+  /** When the first attempt began that may have brought it out; undefined when none did. */
+  note(firstAttemptAt: Ms | undefined): void;
+  /** It is out, even if nobody waits for it any longer. */
+  leave(): void;
+}
+
+type Refused = Extract<PublishAnswer, { ok: false }>;
+type Stage = 'waiting' | 'posting' | 'done' | 'given up';
+
+export type Outbox = ReturnType<typeof createOutbox>;
+
+export function createOutbox({ store, emit }: Host, services: OutboxServices) {
+  const { engine, drafts, items, underWay, published, bringOut } = services;
+
+  async function post({ agentId, id, content, take, note, leave }: Parcel): Promise<Posted> {
+    if (!underWay.add(agentId, id)) return ALREADY_POSTING;
+    const trip: { stage: Stage } = { stage: 'waiting' };
+    const queuedAt = Date.now();
+    const capMs = timeFor(content);
+    const job = async (browser: SharedPage): Promise<PublishAnswer> => {
+      trip.stage = 'posting';
+      try {
+        const agent = findAgent(store, agentId);
+        if (!agent) return AGENT_GONE;
+        const item = take();
+        if ('ok' in item) return item;
+        const answer = await bringOut(agent, item, {
+          browser,
+          mayStillSend: () => trip.stage === 'posting',
+          onSending: () => note(item._firstAttemptAt ?? queuedAt),
+          onRefused: () => note(item._firstAttemptAt),
+        });
+        if (answer.ok) leave();
+        return answer;
+      } finally {
+        if (trip.stage === 'posting') trip.stage = 'done';
+        underWay.delete(agentId, id);
+      }
+    };
+    const answer = await engine.enqueueBrowserJob(agentId, job, { capMs });
+    if (trip.stage === 'waiting') underWay.delete(agentId, id);
+    if (trip.stage !== 'posting') return answer;
+    trip.stage = 'given up';
+    return { ok: false, error: `Browser timed out after ${Math.round(capMs / 1000)}s.`, timedOut: true };
+  }
+
+  /** What the user looked at is what goes out, unless somebody changed or rejected it while it waited. */
+  function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
+    const { id, content } = item;
+    const stored = drafts.find(agentId, id);
+    return post({
+      ...{ agentId, id, content },
+      take() {
+        const now = drafts.find(agentId, id);
+        if (stored && !now) return REJECTED;
+        if (stored?.content !== now?.content) return CHANGED;
+        return { ...item, _firstAttemptAt: now?._firstAttemptAt ?? item._firstAttemptAt };
+      },
+      note: (_firstAttemptAt) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
+      leave() {
+        published.add(agentId, id);
+        if (!drafts.remove(agentId, id)) return;
+        emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
+      },
+    });
+  }
+
+  /** `isWanted` is asked once more at its turn. */
+  function postScheduled(
+    agentId: string,
+    id: string,
+    isWanted: (item: ScheduledItem) => boolean = () => true,
+  ) {
+    const { content = '' } = items.find(agentId, id) ?? {};
+    return post({
+      ...{ agentId, id, content },
+      take() {
+        const item = items.find(agentId, id);
+        if (!item || !isWanted(item)) return NOT_FOUND;
+        const claim = { status: 'executing', _claimedAt: Date.now(), _claimPid: process.pid } as const;
+        items.change(agentId, id, (item) => ({ ...item, ...claim }));
+        return item;
+      },
+      note: (_firstAttemptAt) => items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt })),
+      leave: () => items.remove(agentId, id),
+    });
+  }
+
+  const handlers: Handlers = {
+    async 'execute-backlog-item'({ agentId, item }) {
+      if (!findAgent(store, agentId)) return AGENT_GONE;
+      if (published.has(agentId, item.id)) return { ok: true, alreadyPosted: true };
+      return postDraft(agentId, item);
+    },
+    async 'execute-scheduled-item-now'({ agentId, itemId }) {
+      const item = items.find(agentId, itemId);
+      if (!item) return NOT_FOUND;
+      if (item.status === 'executing') return ALREADY_POSTING;
+      if (!findAgent(store, agentId)) return AGENT_GONE;
+      const { status, error } = item;
+      const answer = await postScheduled(agentId, itemId);
+      if (!answer.ok) {
+        const state = answer.mayBeOut
+          ? { status: 'failed' as const, error: answer.error }
+          : { status, error };
+        items.change(agentId, itemId, (now) => ({ ...unclaimed(now), ...state }));
+      }
+      return answer;
+    },
+  };
+
+  return { postScheduled, handlers };
+}
+
+const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
+const REJECTED = {
+  ok: false,
+  error: 'This draft was rejected before its turn. Nothing was posted.',
+} as const;
+const CHANGED = {
+  ok: false,
+  error: 'This draft was changed while it waited. Read it again before you post it.',
+} as const;
+
+function timeFor(text: string): Ms {
+  return Math.min(SENDING_MS + Math.max(0, text.length - ORDINARY_CHARS) * TYPING_MS, LONGEST_MS);
+}

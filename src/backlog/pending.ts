@@ -1,0 +1,115 @@
+// Drafts that wait for the user. They come in one way, whoever wrote them, and each change is told to the
+// pages, which never keep a copy of their own for long.
+
+import type { NewDraft } from '../engine/engine.ts';
+import type {
+  AnswerOf,
+  Caller,
+  DraftContext,
+  EventPayload,
+  Handlers,
+  PendingDraft,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { ItemSet } from './item-set.ts';
+import type { PendingDrafts } from './lists.ts';
+
+export interface PersistOptions {
+  /** With so many drafts waiting nothing more is stored; drafts that the user asked for have no such limit. */
+  cap?: number;
+  event?: 'pending-item-ready' | 'backlog-item-ready';
+}
+
+/** False when the draft was refused: too many wait, or one for the same post does. */
+export type PersistDraft = (agentId: string, draft: NewDraft, options?: PersistOptions) => boolean;
+
+export interface PendingServices {
+  drafts: PendingDrafts;
+  /** Takes the post for the agent's account; false when another agent there answers it or its author. */
+  claimTarget(agentId: string, draft: NewDraft): boolean;
+  /** Drafts that went out and so have left the list. */
+  published: ItemSet;
+}
+
+export function createPending({ emit }: Host, { drafts, claimTarget, published }: PendingServices) {
+  const persistDraft: PersistDraft = (
+    agentId,
+    draft,
+    { cap = Infinity, event = 'pending-item-ready' } = {},
+  ) => {
+    const waiting = drafts.of(agentId);
+    const target = backlogTargetKey(draft.context);
+    const isKnown = ({ id, context }: PendingDraft) =>
+      id === draft.id || (target !== '' && backlogTargetKey(context) === target);
+    if (waiting.length >= cap || waiting.some(isKnown) || !claimTarget(agentId, draft)) return false;
+    const item: PendingDraft = { ...draft, status: 'pending', generatedAt: Date.now() };
+    drafts.set(agentId, [...waiting, item]);
+    published.delete(agentId, item.id);
+    emit(event, { agentId, item });
+    return true;
+  };
+
+  type Action = EventPayload<'pending-backlog-updated'>['action'];
+  function announce(agentId: string, itemId: string, action: Action, { via }: Caller): void {
+    emit('pending-backlog-updated', { agentId, itemId, action, source: via === 'app' ? 'app' : 'mcp' });
+  }
+
+  function remove(
+    agentId: string,
+    itemId: string,
+    action: Action,
+    caller: Caller,
+  ): AnswerOf<'delete-pending-item'> {
+    if (drafts.remove(agentId, itemId)) announce(agentId, itemId, action, caller);
+    else if (!published.has(agentId, itemId)) return NOT_FOUND;
+    return { ok: true };
+  }
+
+  function edit(
+    { agentId, itemId }: { agentId: string; itemId: string },
+    changes: Partial<PendingDraft>,
+    caller: Caller,
+  ): AnswerOf<'update-pending-item'> {
+    const item = drafts.change(agentId, itemId, (draft) => withChanges(draft, changes));
+    if (!item) return NOT_FOUND;
+    announce(agentId, itemId, 'updated', caller);
+    return { ok: true, item };
+  }
+
+  const handlers: Handlers = {
+    'get-pending-backlog': (agentId) => [...drafts.of(agentId)],
+    'delete-pending-item': ({ agentId, itemId }, caller) => remove(agentId, itemId, 'deleted', caller),
+    'approve-pending-item': ({ agentId, itemId }, caller) => remove(agentId, itemId, 'approved', caller),
+    'update-pending-item'({ content, title, flairId, flairName, ...draft }, caller) {
+      return edit(draft, { content, title, flairId, flairName }, caller);
+    },
+    'patch-pending-item'({ patch, ...draft }, caller) {
+      if (!patch || typeof patch !== 'object') return { ok: false };
+      const { content, options, selectedOption, title, flairId, flairName } = patch;
+      return edit(draft, { content, options, selectedOption, title, flairId, flairName }, caller);
+    },
+  };
+
+  return { persistDraft, handlers };
+}
+
+const NOT_FOUND = { ok: false, error: 'Pending item not found' } as const;
+
+/** Where a draft's flair is read when it is published is its context; the title stands in both places. */
+export function withChanges<Item extends Pick<PendingDraft, 'content' | 'context' | 'title'>>(
+  item: Item,
+  { title, flairId, flairName, ...own }: Partial<PendingDraft>,
+): Item {
+  const context = { ...item.context, ...given({ title, flairId, flairName }) };
+  return { ...item, ...given({ ...own, title }), context };
+}
+
+function given<T extends object>(members: T): Partial<T> {
+  return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Partial<T>;
+}
+
+/** The post that a draft answers, however its address was come by; empty for posts of one's own. */
+export function backlogTargetKey(context: DraftContext | undefined): string {
+  const url = context?.tweetUrl || context?.postUrl || '';
+  return url.split(/[?#]/)[0].replace(/\/+$/, '').toLowerCase();
+}

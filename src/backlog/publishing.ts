@@ -1,0 +1,134 @@
+// Brings one approved text out, on the agents' own page and with all records kept. Every way by which a text of
+// the backlog becomes public ends here.
+
+import type { AgentBrowser } from '../browser/browser.ts';
+import {
+  type AgentModules,
+  type Engine,
+  moduleFor,
+  type PublishItem,
+  type PublishResult,
+  type SharedPage,
+} from '../engine/engine.ts';
+import { type Agent, type AnswerOf, messageOf, platformLabel } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Books } from './books.ts';
+
+export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
+
+export interface PublishingServices {
+  modules: AgentModules;
+  engine: Pick<Engine, 'workFor' | 'holdAgent'>;
+  browser: Pick<AgentBrowser, 'checkAgentLoginOnPage'>;
+  books: Books;
+  /** Copies the agent's log into the permanent record. */
+  persistAgentActivity(agent: Agent): void;
+}
+
+export interface Turn {
+  /** Gives the agents' page as long as the turn lasts. */
+  browser: SharedPage;
+  /** Asked right before the text is sent. */
+  mayStillSend?(): boolean;
+  /** From now on the text may be out, whatever is heard of it. */
+  onSending?(): void;
+  /** It is not out after all. */
+  onRefused?(): void;
+}
+
+/** Belongs into a job of the run queue. Never rejects. */
+export type BringOut = (agent: Agent, item: PublishItem, turn: Turn) => Promise<PublishAnswer>;
+
+export function createPublishing(host: Host, services: PublishingServices): BringOut {
+  const { modules, engine, browser, books } = services;
+  const log = (agent: Agent, level: 'info' | 'warn', msg: string) =>
+    host.sendLog({ level, msg, agentId: agent.id });
+
+  const bringOut: BringOut = async (agent, item, turn) => {
+    if (!item.content?.trim()) {
+      log(agent, 'warn', 'Draft is empty — nothing to post. Regenerate it or reject it.');
+      return { ok: false, error: 'Draft is empty. Regenerate it or reject it.' };
+    }
+    const cap = books.dailyCapFor(agent, item);
+    if (cap?.reached) {
+      const { count, limit, label } = cap;
+      const reached = `Daily limit reached (${count}/${limit} ${label}).`;
+      log(agent, 'warn', `${reached} Skipping until tomorrow's reset.`);
+      return { ok: false, reason: 'daily_limit', count, limit, label, error: reached };
+    }
+
+    const letGo = engine.holdAgent(agent.id);
+    try {
+      const answer = await publish(agent, item, turn);
+      if (answer.ok) enter(agent, item, answer);
+      return answer;
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    } finally {
+      services.persistAgentActivity(agent);
+      letGo();
+      host.emit('agent-status', { agentId: agent.id, running: false, stopping: false });
+    }
+  };
+
+  async function publish(agent: Agent, item: PublishItem, turn: Turn): Promise<PublishResult> {
+    const publication = moduleFor(modules, agent.platform)?.publication;
+    if (!publication) return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
+    if (item._firstAttemptAt && !publication.canFind(item)) return { ...refused(LOOK_FIRST), mayBeOut: true };
+
+    host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
+    const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
+    const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
+    if (login.required && !login.loggedIn) {
+      const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;
+      log(agent, 'warn', error);
+      return { ok: false, reason: 'login_required', error };
+    }
+
+    const work = engine.workFor(agent);
+    const mayPublish = () => {
+      // The engine knows whether the agent is still there, and whether the user stopped it.
+      const may = work.config.mayPublish?.() !== false && turn.mayStillSend?.() !== false;
+      if (may) turn.onSending?.();
+      return may;
+    };
+    const config = { ...work.config, mayPublish };
+    const result = await publication.publish({ ...work, config, page }, item);
+    if (result.ok) return result;
+    if (!result.mayBeOut) turn.onRefused?.();
+    // Some refusals carry their sentence as the reason.
+    return { ...result, error: result.error || result.reason || 'Could not publish.' };
+  }
+
+  /** The text stands there now, or did already. */
+  function enter(agent: Agent, item: PublishItem, result: Extract<PublishResult, { ok: true }>): void {
+    const { id: agentId } = agent;
+    const { postUrl, alreadyPosted, postedAt, skipped } = result;
+    if (skipped) {
+      const { author, targetCommentAuthor } = item.context;
+      const who = targetCommentAuthor || author;
+      const whom = who ? `u/${who.replace(/^u\//, '')}` : 'this commenter';
+      log(agent, 'info', `Skipped the Reddit reply because you already responded manually to ${whom}.`);
+    } else {
+      if (alreadyPosted) {
+        const when = postedAt ? ` on ${new Date(postedAt).toLocaleString()}` : '';
+        const what = item.type === 'post' ? 'post' : item.type;
+        const msg = `This ${what} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
+        log(agent, 'warn', msg);
+      }
+      const context = item.type === 'post' && postUrl ? { ...item.context, postUrl } : item.context;
+      const entry = books.recordBacklogAction(agent, { ...item, context });
+      if (entry) host.emit('action', { agentId, ...entry });
+    }
+    host.emit('scheduled-item-posted', { agentId, itemId: item.id });
+  }
+
+  return bringOut;
+}
+
+const LOOK_FIRST =
+  'An earlier attempt was cut off and may have gone out. Look there first; if it is missing, post it again.';
+
+function refused(error: string) {
+  return { ok: false as const, error };
+}

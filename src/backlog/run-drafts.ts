@@ -1,0 +1,114 @@
+// A planned run turned into its text before its time, so that the user reads it first.
+
+import type { AgentBrowser } from '../browser/browser.ts';
+import type { Engine, NewDraft } from '../engine/engine.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  friendlyBacklogError,
+  type Handlers,
+  type Ms,
+  messageOf,
+  platformFacts,
+  type ScheduledItem,
+} from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { GenerateOne } from './draft-cycle.ts';
+import type { ScheduledItems } from './lists.ts';
+
+const LONGEST_SEARCH_MS = 10 * 60_000;
+
+export interface RunDraftServices {
+  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  browser: Pick<AgentBrowser, 'setTaskVisible'>;
+  items: ScheduledItems;
+  generateOneItem: GenerateOne;
+}
+
+type Answer = AnswerOf<'generate-run-draft'>;
+
+export function createRunDrafts(host: Host, services: RunDraftServices): Handlers {
+  const { engine, browser, items, generateOneItem } = services;
+
+  /** Where a post to answer is looked for, the user can watch. */
+  async function inView<T extends object>(agentId: string, task: () => Promise<T>) {
+    let isVisible = false;
+    const show = (on: boolean) => {
+      if (isVisible === on) return;
+      isVisible = on;
+      browser.setTaskVisible(on);
+    };
+    const job = async () => {
+      show(true);
+      host.showAgentBrowser(agentId, 'Browsing for candidates…', { switchTab: true });
+      return task().finally(() => show(false));
+    };
+    const answer = await engine.enqueueBrowserJob(agentId, job, { capMs: LONGEST_SEARCH_MS });
+    // A search that was given up no longer decides what is shown.
+    show(false);
+    // Runs are paused, but the user asked for this one text.
+    return 'deferred' in answer && answer.deferred ? job() : (answer as T);
+  }
+
+  async function draft(agent: Agent, runId: string | undefined, scheduledAt: Ms): Promise<Answer> {
+    const log = (message: string) => host.calLog(`generate-run-draft → ${message}`, agent.id);
+    try {
+      const found = await generateOneItem(agent);
+      if (!found) {
+        log('no target/content found');
+        return { ok: false, error: answers(agent) ? NO_POSTS : NOTHING_FOUND };
+      }
+      log(`drafted ${found.type} (${found.content.length} chars)`);
+      if (!runId) return { ok: true, draft: found };
+      const item = convert(agent.id, runId, found, scheduledAt, log);
+      return { ok: true, draft: found, ...(item && { item }) };
+    } catch (error) {
+      host.calLog(`generate-run-draft FAILED: ${messageOf(error)}`, agent.id);
+      return { ok: false, error: friendlyBacklogError(messageOf(error)) };
+    }
+  }
+
+  /** The text takes the place of its run; undefined when it could not be stored. */
+  function convert(
+    agentId: string,
+    runId: string,
+    { id, type, content, context }: NewDraft,
+    scheduledAt: Ms,
+    log: (message: string) => void,
+  ): ScheduledItem | undefined {
+    const item: ScheduledItem = {
+      ...{ id, type, content, scheduledAt },
+      context: { ...context, type },
+      awaitsApproval: true,
+    };
+    try {
+      items.set(agentId, [...items.of(agentId), item]);
+      const runs = host.store.loadScheduledRuns();
+      const left = (runs[agentId] ?? []).filter((run) => run.id !== runId);
+      host.store.saveScheduledRuns({ ...runs, [agentId]: left });
+    } catch (error) {
+      log(`persist failed (renderer will save): ${messageOf(error)}`);
+      return undefined;
+    }
+    log(`persisted draft + converted run id=${runId}`);
+    host.broadcastCalendarUpdate({ agentId });
+    return item;
+  }
+
+  return {
+    'generate-run-draft'({ agentId, runId, scheduledAt = Date.now() }) {
+      const agent = findAgent(host.store, agentId);
+      if (!agent) return { ok: false, error: 'Agent not found' };
+      const name = `"${agent.personaName || agentId}" (${agent.platform})`;
+      host.calLog(`generate-run-draft → discovering + drafting for ${name}`, agentId);
+      const task = () => draft(agent, runId, scheduledAt);
+      return answers(agent) ? inView(agentId, task) : task();
+    },
+  };
+}
+
+const answers = ({ platform }: Agent) => platformFacts(platform)?.purpose === 'reply';
+
+const NO_POSTS =
+  'Didn’t find any suitable posts to reply to. Expand your search criteria (more hashtags/keywords) or try again after some time.';
+const NOTHING_FOUND = 'No suitable target or content found. Try again.';

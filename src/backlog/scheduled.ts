@@ -1,0 +1,119 @@
+// Approved texts that wait for their time, and what the user can still change about them. While one is being
+// published nothing about it changes.
+
+import type { AnswerOf, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { ScheduledItems } from './lists.ts';
+import { withChanges } from './pending.ts';
+import { gapBetween, moveToNow, nextSlot, spreadOverdue } from './times.ts';
+
+export interface ScheduledServices {
+  items: ScheduledItems;
+  /** When the agent last did something; 0 when nobody knows. */
+  lastActionOf(agentId: string): Ms;
+}
+
+export function createScheduled(host: Host, { items, lastActionOf }: ScheduledServices) {
+  /** The last slots given, of posts and of replies; a new process begins without. */
+  const offered = new Map<string, Ms>();
+
+  /** `doing` completes the sentence for an item that cannot be changed right now. */
+  function change(
+    agentId: string,
+    id: string,
+    refusal: string,
+    how: (item: ScheduledItem) => ScheduledItem,
+  ): AnswerOf<'update-scheduled-item'> {
+    const item = items.find(agentId, id);
+    if (!item) return NOT_FOUND;
+    if (item.status === 'executing') return { ok: false, error: refusal };
+    items.change(agentId, id, how);
+    return { ok: true };
+  }
+
+  const handlers: Handlers = {
+    'get-scheduled-items': (agentId) => [...items.of(agentId)],
+
+    'save-scheduled-item'({ agentId, item }) {
+      const known = items.find(agentId, item.id);
+      if (!known) items.set(agentId, [...items.of(agentId), item]);
+      else if (known.status !== 'executing') items.change(agentId, item.id, () => item);
+      return { ok: true };
+    },
+
+    'update-scheduled-item': ({ agentId, id, ...changes }) =>
+      change(agentId, id, cannotBe('edited'), (item) => withChanges(item, changes)),
+
+    'cancel-scheduled-item'({ agentId, itemId }) {
+      const answer = change(agentId, itemId, cannotBe('cancelled'), (item) => item);
+      if (answer.ok) items.remove(agentId, itemId);
+      return answer;
+    },
+
+    'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
+      const answer = change(agentId, id, cannotBe('rescheduled'), (item) => ({ ...item, scheduledAt }));
+      if (answer.ok)
+        console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
+      return answer;
+    },
+
+    'retry-scheduled-item'({ agentId, itemId }) {
+      const answer = change(agentId, itemId, ALREADY_POSTING.error, afresh);
+      if (answer.ok) host.broadcastCalendarUpdate({ agentId });
+      return answer;
+    },
+
+    'reschedule-due-items'(agentId) {
+      const spread = spreadOverdue(items.of(agentId), Date.now());
+      if (spread) items.set(agentId, spread);
+      return { ok: true, ...(spread && { items: spread }) };
+    },
+
+    'reschedule-item-to-now'({ agentId, itemId }) {
+      const item = items.find(agentId, itemId);
+      if (!item) return { ok: false };
+      if (item.status === 'executing') return ALREADY_POSTING;
+      const before = items.of(agentId);
+      const moved = moveToNow(before, itemId, Date.now());
+      if (moved !== before) items.set(agentId, moved);
+      return { ok: true, items: [...moved] };
+    },
+
+    'clear-all-scheduled'(agentId) {
+      items.set(agentId, []);
+      return { ok: true };
+    },
+
+    'get-backlog-slot'({ agentId, type }) {
+      const agent = findAgent(host.store, agentId);
+      if (!agent) return { ok: false, error: 'Agent not found' };
+      const kind = `${type === 'post' ? 'post' : 'reply'} ${agentId}`;
+      const scheduledAt = nextSlot(items.of(agentId), {
+        type,
+        gap: gapBetween(type, agent.platform),
+        now: Date.now(),
+        lastOffered: offered.get(kind),
+        lastAction: lastActionOf(agentId),
+      });
+      offered.set(kind, scheduledAt);
+      return { ok: true, scheduledAt };
+    },
+  };
+
+  return { handlers };
+}
+
+export const NOT_FOUND = { ok: false, error: 'Item not found' } as const;
+export const ALREADY_POSTING = { ok: false, error: 'This item is already posting.' } as const;
+
+const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
+
+/** As it was before somebody began to publish it. */
+export function unclaimed({ status, _claimedAt, _claimPid, ...item }: ScheduledItem): ScheduledItem {
+  return item;
+}
+
+/** Due now, and as if it had never failed; an earlier attempt that went out unseen is still looked for. */
+function afresh({ status, error, note, _attempts, ...item }: ScheduledItem): ScheduledItem {
+  return { ...item, scheduledAt: Date.now() };
+}

@@ -1,0 +1,75 @@
+// When planned texts go out: values in, values out.
+
+import {
+  type DraftType,
+  type Ms,
+  type PlatformKey,
+  platformFacts,
+  type ScheduledItem,
+} from '../shared/shared.ts';
+
+const MINUTE = 60_000;
+/** The least distance between overdue items that are spread anew. */
+const APART_MS = MINUTE;
+
+type Items = readonly ScheduledItem[];
+
+/** Overdue items keep their distances, beginning now; undefined when none is overdue. */
+export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefined {
+  const isOverdue = ({ scheduledAt }: ScheduledItem) => scheduledAt < now;
+  const overdue = items.filter(isOverdue).sort((a, b) => a.scheduledAt - b.scheduledAt);
+  if (overdue.length === 0) return undefined;
+  let at = now;
+  const spread = overdue.map((item, index) => {
+    const before = overdue[index - 1];
+    if (before) at += Math.max(item.scheduledAt - before.scheduledAt, APART_MS);
+    return { ...item, scheduledAt: at };
+  });
+  return [...spread, ...items.filter((item) => !isOverdue(item))];
+}
+
+/** One overdue item goes out now, and the overdue ones after it as much later; the same list when it is not due. */
+export function moveToNow(items: Items, id: string, now: Ms): Items {
+  const index = items.findIndex((item) => item.id === id);
+  const delay = now - items[index].scheduledAt;
+  if (delay <= 0) return items;
+  return items.map((item, place) =>
+    place === index || (place > index && item.scheduledAt < now)
+      ? { ...item, scheduledAt: item.scheduledAt + delay }
+      : item,
+  );
+}
+
+const POST_GAP_MS = 60 * MINUTE;
+const REPLY_GAP_MS = 45_000;
+
+/** How far apart the texts of an agent go out. */
+export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
+  return type === 'post' || platformFacts(platform)?.rareReplies ? POST_GAP_MS : REPLY_GAP_MS;
+}
+
+/**
+ * The next free time. `lastOffered` is the slot that was given last, `lastAction` when the agent last did
+ * something; each may be missing.
+ */
+export function nextSlot(
+  items: Items,
+  {
+    type,
+    gap,
+    now,
+    lastOffered = 0,
+    lastAction = 0,
+  }: {
+    type: DraftType;
+    gap: Ms;
+    now: Ms;
+    lastOffered?: Ms;
+    lastAction?: Ms;
+  },
+): Ms {
+  if (lastOffered + gap >= now) return lastOffered + gap;
+  const planned = items.filter((item) => item.type === type && item.scheduledAt > now);
+  const latest = Math.max(lastAction, ...planned.map(({ scheduledAt }) => scheduledAt));
+  return Math.max(now, latest + gap);
+}

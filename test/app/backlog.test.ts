@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import type { PendingDraft } from '../../src/shared/shared.ts';
+import { REPLY, RULE, startOnReddit, THREAD } from './on-reddit.ts';
+
+const BETTER = 'Ask for money before you build.';
+
+test('what an agent drafts the user edits and publishes, and its next draft keeps to what it learned', async () => {
+  const { reddit, replies, prompts, ask } = await startOnReddit(undefined, { approvalMode: 'manual' });
+  const run = () => ask('runNow', { agentId: 'a', waitUntilComplete: true });
+  await run();
+  expect(replies()).toEqual([]);
+  const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'a');
+  const [{ comments }] = reddit.posts;
+  expect(draft).toMatchObject({ type: 'reply', content: REPLY, context: { targetCommentAuthor: 'bea' } });
+
+  const edit = { action: 'edited', original: REPLY, final: BETTER, teach: true };
+  await ask('updatePendingItem', { agentId: 'a', itemId: draft.id, content: BETTER });
+  for (const entry of [edit, { ...edit, original: 'Something else.' }])
+    await ask('saveFeedback', { agentId: 'a', entry });
+  await vi.waitFor(async () => {
+    const { agents } = await ask('getLearnings', { agentId: 'a' });
+    expect(agents[0].rules).toMatchObject([{ text: RULE, status: 'active' }]);
+  });
+  reddit.write(THREAD.replaceAll('customers', 'paying customers'));
+  await run();
+  expect(prompts().at(-1)).toContain(`- ${RULE}`);
+
+  const item = { ...draft, content: BETTER };
+  const twice = [
+    ask('executeBacklogItem', { agentId: 'a', item }),
+    ask('executeBacklogItem', { agentId: 'a', item }),
+  ];
+  expect(await Promise.all(twice)).toEqual([
+    { ok: true },
+    { ok: false, error: 'This item is already posting.' },
+  ]);
+  const bea = comments.find(({ author }) => author === 'bea');
+  expect(replies()).toMatchObject([{ text: BETTER, parent: bea?.id }]);
+  expect(await ask('getPendingBacklog', 'a')).toHaveLength(1);
+  expect(await ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);
+});
+
+test('after a kill right after sending the reply stands there once, and is on record', async () => {
+  const settings = { approvalMode: 'manual' } as const;
+  const { replies, ask, tell, kill, start } = await startOnReddit(undefined, settings);
+  await ask('runNow', { agentId: 'a', waitUntilComplete: true });
+  const [item] = await ask('getPendingBacklog', 'a');
+  tell('executeBacklogItem', { agentId: 'a', item });
+  await vi.waitFor(() => expect(replies()).toHaveLength(1), { timeout: 60_000, interval: 5 });
+  await kill();
+
+  const again = await start();
+  const answer = await again.ask('executeBacklogItem', { agentId: 'a', item });
+  expect(answer).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(replies()).toHaveLength(1);
+  expect(await again.ask('getPendingBacklog', 'a')).toEqual([]);
+  expect(await again.ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);
+});

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
+import type { NewDraft } from '../../src/engine/engine.ts';
+import { backlogOf, replier } from './setup.ts';
+
+const draft = (id: string, postUrl?: string): NewDraft => ({
+  ...{ id, type: postUrl ? 'reply' : 'post', content: `Text ${id}` },
+  context: { postUrl },
+});
+
+test('for one post one draft waits, however its address is written; posts never get in each other’s way', () => {
+  const { backlog, store, events } = backlogOf();
+  const url = 'https://site.example/r/SaaS/comments/1';
+  expect(backlog.persistDraft('a', draft('1', url))).toBe(true);
+  for (const other of [`${url}/`, `${url}?utm=1`, `${url}#top`, url.toUpperCase()]) {
+    expect(backlog.persistDraft('a', draft('2', other))).toBe(false);
+  }
+  expect(backlog.persistDraft('b', draft('1', url))).toBe(true);
+  expect(backlog.persistDraft('a', draft('1', `${url}0`))).toBe(false);
+  expect(backlog.persistDraft('a', draft('3'), { cap: 1 })).toBe(false);
+  expect(backlog.persistDraft('a', draft('3'), { event: 'backlog-item-ready' })).toBe(true);
+  expect(backlog.persistDraft('a', draft('4'))).toBe(true);
+
+  const { a } = store.loadPendingBacklog();
+  expect(a.map(({ id }) => id)).toEqual(['1', '3', '4']);
+  expect(a[1]).toEqual({ ...draft('3'), status: 'pending', generatedAt: expect.any(Number) });
+  expect(events[2]).toEqual(['backlog-item-ready', { agentId: 'a', item: a[1] }]);
+});
+
+test('a run of an agent in review mode drafts for one post after the other, until enough wait', async () => {
+  const { engine, site, ask, lines, sent } = backlogOf([
+    replier('a', { approvalMode: 'manual', reviewDraftCap: 2 }),
+  ]);
+  site.posts = ['https://site.example/1', 'https://site.example/2', 'https://site.example/3'];
+  for (let run = 0; run < 3; run++) await engine.enqueueAgentRun('a', { force: true });
+  const waiting = await ask('get-pending-backlog', 'a');
+  expect(waiting.map(({ context }) => context.postUrl)).toEqual(site.posts.slice(0, 2));
+  expect(waiting[0]).toMatchObject({
+    id: expect.stringMatching(/^a-bl-reply-\d+$/),
+    ...{ type: 'reply', content: 'Ask for money first.', model: 'qwen3:14b' },
+  });
+  expect(sent('pending-item-ready')).toHaveLength(2);
+  expect(site.texts).toEqual([]);
+  expect(lines()).toContain('2 drafts already waiting for review — skipping this run.');
+});
+
+test.each([
+  [
+    'The site says stop',
+    new RateLimitError('reddit', 'Slow down'),
+    'Rate limited by reddit — pausing for 24h and reducing frequency',
+  ],
+  ['The model is gone', new Error('No key.'), 'Backlog generation failed: No key.'],
+])('%s: the run says so, and the post can be drafted for later', async (_what, error, line) => {
+  const { engine, site, ask, lines } = backlogOf([replier('a', { approvalMode: 'manual' })]);
+  site.posts = ['https://site.example/1'];
+  site.write = () => {
+    throw error;
+  };
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(lines()).toContain(line);
+  site.write = () => 'Now it works.';
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ content: 'Now it works.' }]);
+});
+
+test('drafts are edited, approved and deleted; others hear of it, and nothing else about them changes', async () => {
+  const { backlog, ask, sent, store } = backlogOf();
+  const missing = { ok: false, error: 'Pending item not found' };
+  for (const id of ['1', '2']) backlog.persistDraft('a', draft(id));
+  const one = { agentId: 'a', itemId: '1' };
+  const edited = await ask(
+    'update-pending-item',
+    { ...one, content: 'Mine', title: 'T', flairId: 'f' },
+    'mcp-api',
+  );
+  expect(edited).toMatchObject({
+    item: { content: 'Mine', title: 'T', context: { title: 'T', flairId: 'f' } },
+  });
+  const patch = { options: ['A', 'B'], selectedOption: 1, id: 'x', status: 'gone' };
+  await ask('patch-pending-item', { ...one, patch });
+  expect(store.loadPendingBacklog().a[0]).toMatchObject({
+    ...{ id: '1', status: 'pending', content: 'Mine', options: ['A', 'B'], selectedOption: 1 },
+  });
+  expect(await ask('patch-pending-item', { ...one, patch: undefined as never })).toEqual({ ok: false });
+
+  expect(await ask('approve-pending-item', one)).toEqual({ ok: true });
+  expect(await ask('approve-pending-item', one)).toEqual(missing);
+  expect(await ask('delete-pending-item', { agentId: 'a', itemId: '2' })).toEqual({ ok: true });
+  expect(await ask('update-pending-item', { ...one, content: 'Late' })).toEqual(missing);
+  expect(await ask('get-pending-backlog', 'a')).toEqual([]);
+  expect(sent('pending-backlog-updated')).toEqual([
+    { ...one, action: 'updated', source: 'mcp' },
+    { ...one, action: 'updated', source: 'app' },
+    { ...one, action: 'approved', source: 'app' },
+    { agentId: 'a', itemId: '2', action: 'deleted', source: 'app' },
+  ]);
+});

@@ -1,0 +1,239 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DraftItem, ScheduledItem } from '../../src/shared/shared.ts';
+import { backlogOf, DAY, replier } from './setup.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const reply = (id = '1', content = `Reply ${id}`): DraftItem => ({
+  ...{ id, type: 'reply', content },
+  context: { postUrl: `https://site.example/${id}`, author: 'r/SaaS' },
+});
+const planned = (id = '1', inMs = -1000, more: Partial<ScheduledItem> = {}): ScheduledItem => ({
+  ...reply(id),
+  scheduledAt: Date.now() + inMs,
+  ...more,
+});
+const posting = { ok: false, error: 'This item is already posting.' };
+
+test('an approved draft goes out once, is entered in the agent’s books, and leaves the queue', async () => {
+  const { backlog, site, ask, state, sent } = backlogOf();
+  backlog.persistDraft('a', reply());
+  const now = { agentId: 'a', item: reply() };
+  expect(await Promise.all([ask('execute-backlog-item', now), ask('execute-backlog-item', now)])).toEqual([
+    { ok: true },
+    posting,
+  ]);
+  expect(await ask('execute-backlog-item', now)).toEqual({ ok: true, alreadyPosted: true });
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(state()).toMatchObject({
+    redditReplyCount: 1,
+    log: [{ type: 'reply', reply: 'Reply 1' }],
+    lastActionAt: expect.any(String),
+  });
+  expect(sent('action')).toMatchObject([{ agentId: 'a', type: 'reply', url: 'https://site.example/1' }]);
+  expect(await ask('get-pending-backlog', 'a')).toEqual([]);
+  // Whoever published it takes it off the list as well.
+  expect(await ask('delete-pending-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
+
+  expect(backlog.persistDraft('a', reply('1', 'Another text'))).toBe(true);
+  await ask('execute-backlog-item', { agentId: 'a', item: reply('1', 'Another text') });
+  expect(site.texts).toEqual(['Reply 1', 'Another text']);
+});
+
+test('a draft that was rejected or changed while it waited for the browser stays here', async () => {
+  const { backlog, engine, site, ask } = backlogOf();
+  for (const id of ['1', '2']) backlog.persistDraft('a', reply(id));
+  const { promise: free, resolve: end } = Promise.withResolvers<object>();
+  engine.enqueueBrowserJob('other', () => free);
+  const answers = ['1', '2'].map((id) => ask('execute-backlog-item', { agentId: 'a', item: reply(id) }));
+  await ask('delete-pending-item', { agentId: 'a', itemId: '1' });
+  await ask('update-pending-item', { agentId: 'a', itemId: '2', content: 'Better' }, 'mcp-api');
+  end({});
+  expect(await Promise.all(answers)).toEqual([
+    { ok: false, error: 'This draft was rejected before its turn. Nothing was posted.' },
+    { ok: false, error: 'This draft was changed while it waited. Read it again before you post it.' },
+  ]);
+  expect(site.texts).toEqual([]);
+});
+
+test('what is due goes out beside “Post now” only once; what is not due waits', async () => {
+  const { site, ask, tick, lines, store } = backlogOf();
+  for (const item of [
+    planned('1'),
+    planned('2'),
+    planned('3', 60_000),
+    planned('4', -1, { awaitsApproval: true }),
+  ]) {
+    await ask('save-scheduled-item', { agentId: 'a', item });
+  }
+  const now = ask('execute-scheduled-item-now', { agentId: 'a', itemId: '1' });
+  await Promise.all([now, tick(), tick()]);
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(store.loadScheduledBacklog().a.map(({ id }) => id)).toEqual(['3', '4']);
+  expect(lines()).toContainEqual(expect.stringMatching(/^Posted scheduled reply for "Ada" \(due .+\)$/));
+});
+
+test('nothing about an item changes while it is being published, but it can be cancelled until then', async () => {
+  const { site, ask, tick } = backlogOf();
+  const one = { agentId: 'a', itemId: '1' };
+  const changes = async () => [
+    await ask('update-scheduled-item', { agentId: 'a', id: '1', content: 'New' }),
+    await ask('reschedule-scheduled-item', { agentId: 'a', id: '1', scheduledAt: 1 }),
+    await ask('cancel-scheduled-item', one),
+  ];
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  let during: unknown[] = [];
+  site.beforeSending = async () => {
+    during = [
+      ...(await changes()),
+      await ask('retry-scheduled-item', one),
+      await ask('reschedule-item-to-now', one),
+      await ask('execute-scheduled-item-now', one),
+    ];
+    await ask('save-scheduled-item', { agentId: 'a', item: planned('1', 0, { content: 'Again' }) });
+  };
+  await tick();
+  const cannot = (what: string) => ({
+    ok: false,
+    error: `This item is currently posting and cannot be ${what}.`,
+  });
+  expect(during).toEqual([
+    cannot('edited'),
+    cannot('rescheduled'),
+    cannot('cancelled'),
+    posting,
+    posting,
+    posting,
+  ]);
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(await ask('get-scheduled-items', 'a')).toEqual([]);
+
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  expect(await changes()).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
+  await tick();
+  expect(site.texts).toHaveLength(1);
+});
+
+test('a process that ends between sending and bookkeeping leaves an item that is found again, not sent again', async () => {
+  const { backlog, site, ask, tick, store, restart, state } = backlogOf();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned('1') });
+  backlog.persistDraft('a', reply('2'));
+  site.afterSending = () => new Promise(() => {});
+  void tick();
+  await vi.waitFor(() => expect(site.texts).toEqual(['Reply 1']));
+  expect(store.loadScheduledBacklog().a).toMatchObject([
+    { status: 'executing', _firstAttemptAt: expect.any(Number) },
+  ]);
+
+  const second = restart();
+  void second.ask('execute-backlog-item', { agentId: 'a', item: reply('2') });
+  await vi.waitFor(() => expect(site.texts).toHaveLength(2));
+
+  site.afterSending = () => {};
+  const third = restart();
+  await third.tick();
+  const again = await third.ask('execute-backlog-item', { agentId: 'a', item: reply('2') });
+  expect(again).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(state()?.redditReplyCount).toBe(2);
+  expect([store.loadScheduledBacklog().a, store.loadPendingBacklog().a]).toEqual([[], []]);
+});
+
+test('what fails is tried again after five minutes, three times in all, and then says why', async () => {
+  const { site, ask, tick, sent, store } = backlogOf();
+  site.beforeSending = () => {
+    throw new Error('The comment is gone. Nothing was posted.');
+  };
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  const item = () => store.loadScheduledBacklog().a[0];
+  const now = Date.now();
+  for (const attempt of [1, 2]) {
+    await tick();
+    expect(item()).toMatchObject({
+      _attempts: attempt,
+      note: expect.stringMatching(/^The comment is gone.* Trying again at /),
+    });
+    expect(item()).not.toHaveProperty('status');
+    await tick();
+    expect(item()._attempts).toBe(attempt);
+    vi.spyOn(Date, 'now').mockReturnValue(now + attempt * 301_000);
+  }
+  await tick();
+  const error = 'The comment is gone. Nothing was posted.';
+  expect(item()).toMatchObject({ status: 'failed', error, _attempts: 3 });
+  expect(sent('scheduled-item-failed')).toEqual([{ agentId: 'a', itemId: '1', error }]);
+  await tick();
+  site.beforeSending = () => {};
+  expect(await ask('retry-scheduled-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
+  await tick();
+  expect(site.texts).toEqual(['Reply 1']);
+});
+
+test('without a login an item says what to do, and goes out when the user tries again', async () => {
+  const { backlog, site, ask, tick, store } = backlogOf();
+  site.isLoggedIn = false;
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  await tick();
+  const error = 'Not logged in to reddit. Log in inside Tarvo AI, then retry this item.';
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ status: 'failed', error }]);
+  backlog.persistDraft('a', reply('2'));
+  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply('2') })).toEqual({
+    ...{ ok: false, reason: 'login_required', error },
+  });
+  expect(await ask('get-pending-backlog', 'a')).toHaveLength(1);
+});
+
+test('at the day’s limit and during a rest items wait, say so once, and go out afterwards', async () => {
+  const { site, ask, tick, store, lines } = backlogOf([replier('a', { commentLimitPerDay: 1 })]);
+  for (const id of ['1', '2', '3']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
+  for (let look = 0; look < 3; look++) await tick();
+  expect(site.texts).toEqual(['Reply 1']);
+  const why = 'Daily limit reached (1/1 replies). They go out after the reset.';
+  expect(lines().filter((line) => line === `2 scheduled item(s) held back. ${why}`)).toHaveLength(1);
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ note: why }, { note: why }]);
+  expect(await ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' })).toEqual({
+    ...{ ok: false, reason: 'daily_limit', count: 1, limit: 1, label: 'replies' },
+    error: 'Daily limit reached (1/1 replies).',
+  });
+
+  store.saveAgents([replier('a', { rateLimitedUntil: Date.now() + DAY })]);
+  await tick();
+  expect(site.texts).toHaveLength(1);
+  store.saveAgents([replier()]);
+  await tick();
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
+});
+
+test('a browser that dies while it types gives the item back; one that sent it late ends the matter', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { backlog, site, ask } = backlogOf();
+  const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
+  backlog.persistDraft('a', reply());
+  site.afterSending = () => stuck;
+  const answer = ask('execute-backlog-item', { agentId: 'a', item: reply() });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await answer).toMatchObject({ ok: false, error: 'Browser timed out after 120s.' });
+  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply() })).toEqual(posting);
+  goOn();
+  await turn();
+  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply() })).toEqual({
+    ok: true,
+    alreadyPosted: true,
+  });
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(await ask('get-pending-backlog', 'a')).toEqual([]);
+});
+
+test('while runs are paused nothing goes out, and a deleted agent takes its items along', async () => {
+  const { site, pause, ask, tick, store } = backlogOf();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  pause.isPaused = true;
+  await tick();
+  expect(store.loadScheduledBacklog().a).toHaveLength(1);
+  pause.isPaused = false;
+  store.saveAgents([]);
+  await tick();
+  expect(store.loadScheduledBacklog().a).toEqual([]);
+  expect(site.texts).toEqual([]);
+});

@@ -1,0 +1,142 @@
+// A backlog over the real run queue, for agents that work on a site in memory.
+
+import { vi } from 'vitest';
+import { createBacklog } from '../../src/backlog/backlog.ts';
+import type { AgentBrowser } from '../../src/browser/browser.ts';
+import {
+  type AgentModule,
+  type AgentModules,
+  createEngine,
+  type PublishItem,
+} from '../../src/engine/engine.ts';
+import type {
+  Agent,
+  AgentState,
+  AnswerOf,
+  Caller,
+  Channel,
+  DayCounts,
+  Handler,
+  PayloadOf,
+} from '../../src/shared/shared.ts';
+import { readJson, writeJson } from '../../src/store/store.ts';
+import { signOut } from '../engine/setup.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { testHost } from '../shell/host.ts';
+
+export const DAY = 24 * 3_600_000;
+
+export function replier(id = 'a', more: Partial<Agent> = {}): Agent {
+  return { id, platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true, ...more };
+}
+
+/** What stands on the site, and what the next attempts meet. */
+export interface Site {
+  texts: string[];
+  /** Posts that the search finds, the next one first. */
+  posts: string[];
+  isLoggedIn: boolean;
+  /** Happens once the text was sent. */
+  afterSending(): unknown;
+  beforeSending(): unknown;
+  write(): string;
+}
+
+type State = AgentState & DayCounts & { known?: string[] };
+
+function moduleOn(site: Site): AgentModule {
+  const loadState = (file: string): State => ({ date: 'today', log: [], ...readJson<State>(file) });
+  return {
+    settings: () => ({ config: {} as never }),
+    loadState,
+    saveState: (file, state) => writeJson(file, state),
+    answers: {
+      async find({ stateFile }) {
+        const { known = [] } = loadState(stateFile);
+        const id = site.posts.find((post) => !known.includes(post));
+        return id ? { id, context: { postUrl: id, author: 'r/SaaS' } } : undefined;
+      },
+      write: async () => ({ text: site.write() }),
+      remember(state: State, { postUrl = '' }) {
+        state.known = [...(state.known ?? []), postUrl];
+      },
+    },
+    publication: {
+      async publish({ config }, { content, _firstAttemptAt }: PublishItem) {
+        if (_firstAttemptAt && site.texts.includes(content)) return { ok: true, alreadyPosted: true };
+        await site.beforeSending();
+        if (config.mayPublish?.() === false) return { ok: false, error: 'Not sent.' };
+        site.texts.push(content);
+        await site.afterSending();
+        return { ok: true };
+      },
+      canFind: () => true,
+      record: (_state, _agent, { type, content, context }, at) => ({
+        ...{ type, at, reply: content },
+        url: context.postUrl,
+      }),
+    },
+  };
+}
+
+export function backlogOf(agents: Agent[] = [replier()]) {
+  const files = testHost();
+  const { host, store, events } = files;
+  store.saveAgents(agents);
+  signOut(host);
+  const site: Site = {
+    ...{ texts: [], posts: [], isLoggedIn: true },
+    beforeSending() {},
+    afterSending() {},
+    write: () => 'Ask for money first.',
+  };
+  const page = { close: async () => {} };
+  const browser = {
+    legacy: false,
+    ensureBrowserRunning: async () => {},
+    getAgentPage: async () => page,
+    getPaintingAgentPage: async () => page,
+    launchOrConnectBrowser: async () => ({ newPage: async () => page }),
+    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'reddit' }),
+    recycleView: async () => {},
+    restAgentPage() {},
+    setTaskVisible() {},
+  } as unknown as AgentBrowser;
+  const activity = { beginRun() {}, finishRun() {}, persistAgentActivity: vi.fn() };
+  const modules = { 'reddit-reply': moduleOn(site) } as AgentModules;
+  const pause = { isPaused: false };
+  const isPaused = () => pause.isPaused;
+
+  /** As after a start of the application: what lay in memory is gone. */
+  function start() {
+    const engine = createEngine(host, {
+      ...{ modules, browser, activity, isPaused },
+      outreach: temporaryOutreach(),
+      runDraftCycle: (...run) => backlog.runDraftCycle(...run),
+      limits: { gapMs: 0 },
+    });
+    const research = { generateResearchQuery: async () => null, fetchTrendingContext: async () => null };
+    const backlog = createBacklog(host, {
+      ...{ modules, engine, browser, activity, isPaused, research },
+      llm: async () => 'Improved.',
+    });
+    return {
+      engine,
+      backlog,
+      tick: () => Promise.all(backlog.jobs.map(({ run }) => run())),
+      ask: async <C extends Channel>(channel: C, payload: PayloadOf<C>, via: Caller['via'] = 'app') =>
+        (await (backlog.handlers[channel] as Handler<C>)(payload, { via })) as AnswerOf<C>,
+    };
+  }
+  return {
+    ...files,
+    ...start(),
+    ...{ site, pause, restart: start },
+    lines: () => [
+      ...vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg),
+      ...vi.mocked(host.calLog).mock.calls.map(([line]) => line),
+    ],
+    sent: (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload),
+    state: (agentId = 'a') => readJson<State>(store.getStateFile(agentId, 'reddit-reply')),
+  };
+}
