@@ -416,6 +416,10 @@ test('a draft is found, written, published and entered like a reply of a run', a
   });
   expect(written()).toMatchObject([{ text: item.content, parent: by('otto').id }]);
 
+  // What nobody has read is looked at more closely.
+  const unread = { ...item, content: 'See otto-tools.com.', context: { ...item.context, automatic: true } };
+  expect(await publication.publish(agent.work(), unread)).toMatchObject({ ok: false, reason: 'held-back' });
+
   const at = ago(0);
   agent.change((state) => {
     expect(publication.record(state, agent.agent, item, at)).toMatchObject({ type: 'reply', at });

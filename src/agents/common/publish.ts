@@ -1,11 +1,14 @@
-// The one way in which a text of an agent goes out, in a run as after the user's approval. It keeps the books
-// around it, so that nobody gets two answers, and has the last word right before the key that sends.
+// The one way in which a text of an agent goes out, in a run as after the user's approval. It screens what nobody
+// has read, keeps the books, so that nobody gets two answers, and has the last word right before the key that
+// sends.
 
 import type { LoginPlatform } from '../../browser/browser.ts';
 import type { PageWork, Published, PublishResult } from '../../engine/engine.ts';
+import { outgoingViolations } from '../../generation/generation.ts';
 import { type AgentState, type Iso, type Ms, messageOf } from '../../shared/shared.ts';
 import { type Outgoing, SendError } from '../../sites/sites.ts';
 import { confirmAccount } from './account.ts';
+import { ownTexts } from './own-texts.ts';
 import type { StateFile } from './state-file.ts';
 
 /** Longer than typing and sending takes, and than clocks differ. */
@@ -13,6 +16,10 @@ const SENDING_MS = 10 * 60_000;
 
 export interface Publishing<State extends AgentState> {
   text: string;
+  /** The user has read the text, and answers for what stands in it. */
+  isReviewed: boolean;
+  /** What the application itself put into it, such as the address of its source. */
+  added?: string[];
   /** When an earlier attempt began of which nobody knows what became. */
   firstAttemptAt?: Ms;
   /** Where the agent writes, and as whom. */
@@ -40,6 +47,12 @@ export async function publishOnce<State extends AgentState>(
 ): Promise<PublishResult> {
   const { config, stateFile } = work;
   const { text, firstAttemptAt, platform, account, changeState, enter, lastLook, send, find } = publishing;
+  const violations = publishing.isReviewed
+    ? []
+    : outgoingViolations(text, { allowed: [...ownTexts(work), ...(publishing.added ?? [])] });
+  if (violations.length > 0) {
+    return { ok: false, error: `Not sent: ${violations.join('; ')}.`, reason: 'held-back' };
+  }
   if (firstAttemptAt !== undefined) {
     // A page that cannot be read has shown nothing.
     const earlier = await find?.(firstAttemptAt).catch(() => undefined);

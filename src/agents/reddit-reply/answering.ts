@@ -108,7 +108,8 @@ async function send(
   { title, comment }: Opening,
   text: string,
 ): Promise<boolean> {
-  const result = await sendReply(work, { url, to: comment ?? { kind: 'root' }, text });
+  const to = comment ?? ({ kind: 'root' } as const);
+  const result = await sendReply(work, { url, to, text, isReviewed: false });
   if (result.ok) return true;
   const { reason, error, mayBeOut } = result;
   if (reason === 'rate-limited') {
@@ -122,7 +123,7 @@ async function send(
   if (reason === 'target-gone') {
     changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
     say(work, `Skipped "${title}" — the chosen comment vanished.`);
-  } else if (reason === 'withheld' || reason === 'other-account') {
+  } else if (reason === 'withheld' || reason === 'other-account' || reason === 'held-back') {
     say(work, error ?? reason, 'warn');
   } else if (mayBeOut) {
     say(work, 'Reddit did not show the reply, but it may stand there. This post is left alone.', 'warn');

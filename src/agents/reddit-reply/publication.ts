@@ -16,7 +16,8 @@ export const publication: Publication<RedditReplyConfig, State> = {
     await reddit.openPost(page, url);
     const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername);
     const own = { ...work, persona: { ...persona, redditUsername } };
-    return sendReply(own, { url, to: targetOf(context), text, firstAttemptAt });
+    const isReviewed = context.automatic !== true;
+    return sendReply(own, { url, to: targetOf(context), text, isReviewed, firstAttemptAt });
   },
 
   canFind: () => true,

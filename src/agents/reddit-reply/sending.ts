@@ -11,17 +11,20 @@ export interface Reply {
   url: string;
   to: reddit.CommentTargetRef;
   text: string;
+  /** By the user. */
+  isReviewed: boolean;
   firstAttemptAt?: Ms;
 }
 
 export function sendReply(
   work: Omit<RedditWork, 'chat'>,
-  { url, to, text, firstAttemptAt }: Reply,
+  { url, to, text, isReviewed, firstAttemptAt }: Reply,
 ): Promise<PublishResult> {
   const { page, persona } = work;
   const { redditUsername: ownUsername = '' } = persona;
   return publishOnce<State>(work, {
-    ...{ text, firstAttemptAt, platform: 'reddit', account: ownUsername, changeState },
+    ...{ text, isReviewed, firstAttemptAt },
+    ...{ platform: 'reddit', account: ownUsername, changeState },
     enter: (state, at) => enterAttempt(state, url, at),
     async send(outgoing) {
       // Whoever watches may have gone elsewhere.
