@@ -4,6 +4,7 @@ import { type Handler, RUNNABLE_PLATFORMS, runMode } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type AgentModules, moduleFor } from './module.ts';
 import type { BusyReason, RunQueue } from './queue.ts';
+import { REFUSALS, type RunRefusal } from './refusals.ts';
 
 export interface Admission {
   modules: AgentModules;
@@ -14,7 +15,8 @@ export interface Admission {
 
 /** Nothing is awaited before the run is in the queue, so two requests can never both start one. */
 export function createRunNowHandler(host: Host, admission: Admission): Handler<'run-now'> {
-  const blocked = (reason: string) => ({ ok: false, status: 'blocked', reason }) as const;
+  const refused = (reason: RunRefusal) => ({ ok: false, reason, error: REFUSALS[reason] }) as const;
+  const blocked = (reason: RunRefusal) => ({ ...refused(reason), status: 'blocked' }) as const;
 
   return (payload) => {
     const { agentId, waitUntilComplete } =
@@ -29,7 +31,7 @@ export function createRunNowHandler(host: Host, admission: Admission): Handler<'
     const reason = admission.busyReason(agentId);
     if (reason) {
       const status = reason === 'running' ? 'already_running' : 'already_queued';
-      return { ok: false, status, deferred: true, reason };
+      return { ...refused(reason), status, deferred: true };
     }
     if (admission.isPaused()) return { ...blocked('session_automation_paused'), deferred: true };
 

@@ -13,7 +13,12 @@ test.each<[string, Partial<Agent>, object]>([
   ['a kind that is not built', { platform: 'facebook' }, { reason: 'unsupported_platform' }],
 ])('%s cannot be run now', (_what, settings, refusal) => {
   const service = engine({ agents: [agent('a', settings)] });
-  expect(runNow(service, 'a')).toEqual({ ok: false, status: 'blocked', ...refusal });
+  expect(runNow(service, 'a')).toEqual({
+    ok: false,
+    status: 'blocked',
+    ...refusal,
+    error: expect.any(String),
+  });
   expect(service.engine.isIdle()).toBe(true);
 });
 
@@ -30,6 +35,7 @@ test('the first of two requests runs, the second learns why it does not', async 
     status: 'already_running',
     deferred: true,
     reason: 'running',
+    error: 'This agent is running already.',
   });
   expect(runNow(service, 'b')).toEqual({ ...accepted, agentId: 'b', mode: 'review' });
   expect(runNow(service, 'b')).toMatchObject({ status: 'already_queued', reason: 'queued' });
@@ -48,5 +54,6 @@ test('while automation is paused nobody hears that a run was accepted', () => {
     status: 'blocked',
     deferred: true,
     reason: 'session_automation_paused',
+    error: expect.stringContaining('Resume'),
   });
 });

@@ -91,6 +91,7 @@ export function createAutomations(
     start: clock.start,
     pause,
     stopRun: services.stopRun,
+    isPaused: services.isPaused,
     onRunsChanged: refreshPowerBlocker,
   });
   const oneOffRuns = createOneOffRuns(host, services);

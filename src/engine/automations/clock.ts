@@ -22,6 +22,8 @@ interface Job {
 
 export interface ClockServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
+  /** Automation waits until the user resumes it; who is due by then is dealt with as after a start. */
+  isPaused(): boolean;
   /** An agent came under the clock or left it. */
   onJobsChanged(): void;
 }
@@ -45,7 +47,7 @@ export interface StartOptions {
 
 export type AgentClock = ReturnType<typeof createClock>;
 
-export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: ClockServices) {
+export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChanged }: ClockServices) {
   const { store } = host;
   /** The agents whose automation runs in this process. */
   const jobs = new Map<string, Job>();
@@ -118,7 +120,7 @@ export function createClock(host: Host, { enqueueAgentRun, onJobsChanged }: Cloc
   function tick(): void {
     const now = Date.now();
     const isDue = ({ next }: Job) => next === null || next <= now;
-    if (!jobs.values().some(isDue)) return;
+    if (isPaused() || !jobs.values().some(isDue)) return;
     const runsOf = readRuns(store);
     const due = new Map<string, Due>();
     // The next time comes first: a later tick finds nothing due while these runs go on.

@@ -13,6 +13,7 @@ import type {
   TemporaryWindow,
 } from '../../shared/shared.ts';
 import { changeAgent, findAgent, type Host } from '../../store/store.ts';
+import { REFUSALS } from '../refusals.ts';
 import { continuousId } from './catalog.ts';
 import type { AgentClock } from './clock.ts';
 import { cadenceMinutes, recurringRule } from './next-run.ts';
@@ -33,11 +34,16 @@ export interface SchedulesOptions extends Pick<AgentClock, 'start'> {
   /** Switches the agent's automation off and ends its run. */
   pause(agentId: string): void;
   stopRun(agentId: string): void;
+  /** Nobody runs until the user resumes automation. */
+  isPaused(): boolean;
   /** One-off runs were added or removed. */
   onRunsChanged(): void;
 }
 
-export function createSchedules(host: Host, { start, pause, stopRun, onRunsChanged }: SchedulesOptions) {
+export function createSchedules(
+  host: Host,
+  { start, pause, stopRun, isPaused, onRunsChanged }: SchedulesOptions,
+) {
   const { store } = host;
 
   function knownAgent(agentId: string): Agent {
@@ -74,6 +80,7 @@ export function createSchedules(host: Host, { start, pause, stopRun, onRunsChang
   /** Continuous automation with a first run at once; keeps the agent's cadence when no other is given. */
   function startContinuous(agentId: string, frequencyMinutes?: number): IpcResult<{ nextRunAt: Ms | null }> {
     const agent = knownAgent(agentId);
+    if (isPaused()) throw new Error(REFUSALS.session_automation_paused);
     const cadence =
       frequencyMinutes === undefined || frequencyMinutes === null
         ? { postFreqHrs: cadenceMinutes(agent) / 60 }

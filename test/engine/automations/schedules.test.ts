@@ -317,3 +317,12 @@ test('whoever pauses a schedule ends the run that it has begun', async () => {
   await change('cancel');
   expect(stopRun.mock.calls).toEqual([['a'], ['b']]);
 });
+
+test('while runs are paused for the session nobody is started whose first run would not come', async () => {
+  const { ask, pause, stored } = automations(NOW, [agent({ automationSchedule: rule() })]);
+  pause.paused = true;
+  const answer = await ask('start-automation-now', 'a');
+  expect(answer).toEqual({ ok: false, error: expect.stringContaining('Resume automatic runs') });
+  expect(stored()).toMatchObject({ automationSchedule: { id: 'recurring-a' } });
+  expect(stored().schedulerOn).toBeUndefined();
+});
