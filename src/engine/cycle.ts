@@ -12,6 +12,7 @@ import {
   type EmitAgentEvent,
   type LogLevel,
   MATRIX_PLATFORMS,
+  quietly,
   runMode,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -131,12 +132,8 @@ export function createCycle(host: Host, services: CycleServices) {
   function fullQueue({ agent, module, options }: Cycle): string | undefined {
     if (options.prospectsOverride) return undefined;
     const cap = draftsCap(agent);
-    let waiting = 0;
-    try {
-      waiting = module.outreach?.waitingForReview?.(agent.id) ?? 0;
-    } catch {
-      // The agent's own check reports it properly.
-    }
+    const waiting =
+      quietly('drafts that wait for review', () => module.outreach?.waitingForReview?.(agent.id)) ?? 0;
     return waiting >= cap
       ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`
       : undefined;
@@ -162,12 +159,10 @@ export function createCycle(host: Host, services: CycleServices) {
     } else {
       host.trackEvent('dm_agent_cycle_completed', { agent_id: agentId, platform, ...counts });
     }
-    try {
-      const task = shouldStop() ? undefined : module.outreach.unfinished?.(agentId, work.stateFile);
+    quietly('task for several runs', () => {
+      const task = shouldStop() ? undefined : module.outreach?.unfinished?.(agentId, work.stateFile);
       if (task) services.continueLater(agentId, task);
-    } catch {
-      // The task goes on with the agent's next run.
-    }
+    });
   }
 
   function fail({ agent, emit, report }: Cycle, error: unknown): void {

@@ -8,6 +8,7 @@ import {
   type Ms,
   platformChannel,
   platformLabel,
+  quietly,
   RUNNABLE_PLATFORMS,
   runMode,
 } from '../shared/shared.ts';
@@ -166,7 +167,9 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     };
     atWork.beginRun(context);
     const triggerType = options.triggerType ?? (options.force ? 'manual' : 'scheduled');
-    quietly(() => activity.beginRun({ ...context, triggerType, startedAt }));
+    // What the agent did before a crash is still in its state, which may forget it with the new day.
+    quietly('actions on file', () => activity.persistAgentActivity(agent));
+    quietly('run on file', () => activity.beginRun({ ...context, triggerType, startedAt }));
     host.trackEvent('agent_run_started', {
       agent_id: agentId,
       platform,
@@ -187,8 +190,8 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       atWork.forgetStop(agentId);
       host.emit('agent-status', { agentId, running: false, stopping: false });
     }
-    quietly(() => activity.persistAgentActivity(agent, context.runId, startedAt));
-    quietly(services.syncSoon);
+    quietly('actions on file', () => activity.persistAgentActivity(agent, context.runId, startedAt));
+    quietly("copy to the user's database", services.syncSoon);
 
     // The clock may have been set back meanwhile.
     const endedAt = Math.max(Date.now(), startedAt);
@@ -196,7 +199,7 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     if (isLast) atWork.setLastRun(agentId, { posts, replies, at: endedAt });
     const result = resultOf(report);
     const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };
-    quietly(() =>
+    quietly('end of a run on file', () =>
       activity.finishRun({
         runId: context.runId,
         endedAt,
@@ -236,12 +239,4 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
   }
 
   return runWatched;
-}
-
-function quietly(work: () => void): void {
-  try {
-    work();
-  } catch {
-    // The record suffers, not the run.
-  }
 }

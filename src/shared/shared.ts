@@ -12,6 +12,7 @@ export * from './image-models.ts';
 export * from './model-label.ts';
 export * from './or-refusal.ts';
 export * from './platforms.ts';
+export * from './quietly.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';

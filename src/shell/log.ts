@@ -2,7 +2,7 @@
 // sent to the page that is open. Nothing here ever fails.
 
 import type { Activity, Engine } from '../engine/engine.ts';
-import type { Handlers, LogEntry } from '../shared/shared.ts';
+import { type Handlers, type LogEntry, quietly } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 const KEPT_LINES = 300;
@@ -25,12 +25,14 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
   let lines: LogEntry[] = [];
 
   const sendLog: Host['sendLog'] = (entry) => {
-    const run = entry.agentId ? quietly(() => activeRun(entry.agentId as string)) : undefined;
+    const run = entry.agentId
+      ? quietly('run of a log line', () => activeRun(entry.agentId as string))
+      : undefined;
     const runId = entry.runId ?? run?.runId;
     const line: LogEntry = { ...entry, ts: entry.ts ?? Date.now(), ...(runId && { runId }) };
     lines = [...lines, line].slice(-KEPT_LINES);
     if (runId) {
-      quietly(() =>
+      quietly('log on file', () =>
         recordRunLog({
           runId,
           agentId: entry.agentId ?? run?.agentId ?? '',
@@ -62,12 +64,4 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
       },
     },
   };
-}
-
-function quietly<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
 }

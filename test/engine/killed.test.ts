@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { writeJson } from '../../src/store/store.ts';
 import { plainEngine } from '../doubles/engine.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { agent } from './setup.ts';
@@ -27,5 +28,23 @@ test('after a kill in the middle of a run its agent is free, and does not run fo
   expect(store.loadAgents()[0].nextRunAt).toBeGreaterThan(Date.now() + 50 * 60_000);
   expect(await engine.enqueueAgentRun('a', { force: true })).toEqual({ ok: true });
   expect(ran).toEqual(['a']);
+  await vi.waitUntil(engine.isIdle);
+});
+
+test('what a run did before it was killed is on record although the next one begins a new day', async () => {
+  const folder = temporaryFolder();
+  const state = (log: object[]) => writeJson(store.getStateFile('a', 'threads-reply'), { date: '', log });
+  const { engine, store, activity } = plainEngine(folder, async () => state([]));
+  onTestFinished(activity.close);
+  store.saveAgents([agent('a')]);
+  const reply = (at: number) => ({
+    type: 'reply',
+    reply: 'Hi',
+    author: 'bob',
+    at: new Date(at).toISOString(),
+  });
+  state([reply(1e12), reply(2e12)]);
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(activity.listActions()).toMatchObject([{ ts: 2e12 }, { ts: 1e12 }]);
   await vi.waitUntil(engine.isIdle);
 });

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { quietly } from '../../src/shared/shared.ts';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
@@ -50,6 +51,18 @@ test('programs learn that nobody answers, pages get the neutral answer', async (
     ['b', { via: 'mcp-api' }],
   ]);
   expect(() => registry.register({ 'open-url': handler })).toThrow('Two services');
+});
+
+test('what fails beside the main thing leaves one trace', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const fail = (reason: string) => () => {
+    throw new Error(reason);
+  };
+  expect(quietly('sums', () => 2)).toBe(2);
+  for (const reason of ['full disk', 'full disk', 'no file']) {
+    expect(quietly('sums', fail(reason))).toBeUndefined();
+  }
+  expect(warn.mock.calls).toEqual([['[quietly] sums: full disk'], ['[quietly] sums: no file']]);
 });
 
 test('the log keeps the last 300 lines and files those of a running agent with its run', () => {

@@ -3,7 +3,7 @@
 
 import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Outreach } from '../../outreach/outreach.ts';
-import type { Agent, Handlers, Ms } from '../../shared/shared.ts';
+import { type Agent, type Handlers, type Ms, quietly } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { analyticsRequests, type ChooseSavePath } from './analytics.ts';
 import { createReader } from './reader.ts';
@@ -29,8 +29,8 @@ export interface ActivityOptions {
 
 export interface Activity extends ActivityFile {
   /**
-   * Copies what the agent did out of its state, which forgets it after a day. What it did from `since` on
-   * belongs to the run. Never fails.
+   * Copies what the agent did since the last copy out of its state, which may forget it after a day. What it
+   * did from `since` on belongs to the run. Never fails.
    */
   persistAgentActivity(agent: Agent, runId?: string, since?: Ms): void;
   /** Copies everything that is not on file yet. Never rejects. */
@@ -54,9 +54,9 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
 
   /** Reading takes place beside the main thread, storing between its other tasks. */
   async function copyAll(): Promise<void> {
-    let found = await reader.ask('search', quietly(known) ?? []);
+    let found = await reader.ask('search', quietly('agents for the activity log', known) ?? []);
     while (found.length > 0) {
-      quietly(() => file.recordMany(found));
+      quietly('actions on file', () => file.recordMany(found));
       await nextTask();
       found = await reader.ask('more');
     }
@@ -64,20 +64,21 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
 
   function syncAllAgents(): Promise<void> {
     // Files of earlier versions are brought up to date where they may be written.
-    quietly(outreach.getDb);
+    quietly('messages for the activity log', outreach.getDb);
     importing = importing.then(copyAll).catch(() => {});
     return importing;
   }
 
   return {
     ...file,
-    persistAgentActivity(agent, runId, since = 0) {
+    persistAgentActivity(agent, runId, since = Infinity) {
       if (!agent?.id || usesDurableOutreachHistory(agent)) return;
-      quietly(() => {
+      quietly('actions on file', () => {
         const actions = loggedActions(store.getStateFile(agent.id, agent.platform), agent);
-        file.recordMany(
-          actions.map((action) => (Number(action.ts) >= since ? { ...action, runId } : action)),
-        );
+        // Somebody may have looked at Analytics in the middle of the run.
+        const first = Math.min(file.latestActionTs(agent.id), since);
+        const fresh = actions.filter(({ ts }) => Number(ts) >= first);
+        file.recordMany(fresh.map((action) => (Number(action.ts) >= since ? { ...action, runId } : action)));
       });
     },
     syncAllAgents,
@@ -87,13 +88,4 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
     },
     handlers: analyticsRequests({ file, reader, openReader, syncAllAgents, chooseSavePath }),
   };
-}
-
-/** A record that is broken harms nobody's work. */
-function quietly<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
 }

@@ -111,6 +111,11 @@ export function createReads(getDb: () => Database) {
       agents: getDb().all<{ agent_id: string; name: string }>(AGENTS),
     }),
 
+    /** Of the agent's actions that are on file; 0 when there is none. */
+    latestActionTs: (agentId: string): Ms =>
+      getDb().get<{ ts: Ms | null }>('SELECT max(ts) AS ts FROM activity WHERE agent_id = ?', agentId)?.ts ??
+      0,
+
     /** 0 when there is none. */
     oldestActionTs: (): Ms =>
       getDb().get<{ ts: Ms }>(`SELECT ts FROM activity WHERE ${IS_CONFIRMED} ORDER BY ts LIMIT 1`)?.ts ?? 0,

@@ -1,7 +1,14 @@
 // When agents run without being asked: by a rule, at a steady cadence, in one-time windows and at single
 // moments; and everything that people and proposals can change about it.
 
-import type { AutomationOperation, Handlers, IpcResult, Ms, ScheduleCatalog } from '../../shared/shared.ts';
+import {
+  type AutomationOperation,
+  type Handlers,
+  type IpcResult,
+  type Ms,
+  quietly,
+  type ScheduleCatalog,
+} from '../../shared/shared.ts';
 import type { Host, Store } from '../../store/store.ts';
 import { readCatalog } from './catalog.ts';
 import { createClock, type StartOptions } from './clock.ts';
@@ -73,12 +80,7 @@ export function createAutomations(
     const isNeeded = clock.isWatched() || hasRunsAhead(store);
     if (isNeeded === isKeptAwake) return;
     isKeptAwake = isNeeded;
-    try {
-      if (isNeeded) sleepBlocker?.start();
-      else sleepBlocker?.stop();
-    } catch {
-      // Then the computer sleeps when it likes.
-    }
+    quietly('staying awake', () => (isNeeded ? sleepBlocker?.start() : sleepBlocker?.stop()));
   }
 
   const getCatalog: ReadCatalog = (agentId) => readCatalog(store, agentId);
