@@ -64,12 +64,14 @@ export interface JobFailure {
 export type RunAnswer = { ok: true } | JobFailure | Deferred | undefined;
 
 interface WaitingRun {
+  kind: 'run';
   agentId: string;
   options: RunOptions;
   settle(answer: RunAnswer): void;
 }
 
 interface WaitingJob extends JobOptions {
+  kind: 'job';
   agentId: string;
   job(browser: SharedPage): Promise<object>;
   settle(result: object): void;
@@ -93,7 +95,8 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const items: (WaitingRun | WaitingJob)[] = [];
   let working = false;
 
-  const waits = (agentId: string) => items.some((item) => !('job' in item) && item.agentId === agentId);
+  const waitingRuns = () => items.filter((item) => item.kind === 'run');
+  const waits = (agentId: string) => waitingRuns().some((run) => run.agentId === agentId);
 
   /** Why a run of this agent would be refused now. One that was stopped is waited for. */
   const busyReason = (agentId: string): BusyReason | undefined =>
@@ -118,13 +121,18 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
 
   async function handle(item: WaitingRun | WaitingJob): Promise<void> {
     try {
-      if ('job' in item) {
-        item.settle(await finish(item));
-      } else {
-        host.emit('agent-status', { agentId: item.agentId, queued: false });
-        services.onWaiting();
-        await services.run(item.agentId, item.options);
-        item.settle({ ok: true });
+      switch (item.kind) {
+        case 'job':
+          item.settle(await finish(item));
+          break;
+        case 'run':
+          host.emit('agent-status', { agentId: item.agentId, queued: false });
+          services.onWaiting();
+          await services.run(item.agentId, item.options);
+          item.settle({ ok: true });
+          break;
+        default:
+          item satisfies never;
       }
     } catch (error) {
       const failure = failed(error);
@@ -161,7 +169,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
         return deferred(reason);
       }
       const { promise, resolve } = Promise.withResolvers<RunAnswer>();
-      const item: WaitingRun = { agentId, options, settle: resolve };
+      const item: WaitingRun = { kind: 'run', agentId, options, settle: resolve };
       if (options.force) items.unshift(item);
       else items.push(item);
       host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
@@ -181,6 +189,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       const { promise, resolve } = Promise.withResolvers<T | JobFailure>();
       const item: WaitingJob = {
         ...options,
+        kind: 'job',
         agentId: label,
         job,
         settle: (result) => resolve(result as T),
@@ -196,15 +205,15 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     busyReason,
     /** Takes the agent's waiting runs out; its other jobs stay. */
     withdraw(agentId: string): void {
-      const withdrawn = items.filter((item) => !('job' in item) && item.agentId === agentId);
-      for (const item of withdrawn) {
-        items.splice(items.indexOf(item), 1);
+      const withdrawn = waitingRuns().filter((run) => run.agentId === agentId);
+      for (const run of withdrawn) {
+        items.splice(items.indexOf(run), 1);
         host.emit('agent-status', { agentId, queued: false });
-        (item as WaitingRun).settle(undefined);
+        run.settle(undefined);
       }
       if (withdrawn.length > 0) services.onWaiting();
     },
-    waitingRuns: (): number => items.filter((item) => !('job' in item)).length,
+    waitingRuns: (): number => waitingRuns().length,
     /** `running` from the first item until the queue is empty, pauses included. */
     state: () => ({ running: working, queued: items.length }),
   };
