@@ -1,6 +1,6 @@
 // What is told about a set-up that was completed, for usage statistics.
 
-import { type Agent, type OnboardingConfig, PLATFORMS } from '../shared/shared.ts';
+import { type Agent, type OnboardingConfig, PLATFORMS, providerOf } from '../shared/shared.ts';
 
 export interface UsageEvent {
   event: string;
@@ -16,7 +16,7 @@ export function completionEvents(
   const { platform } = agent;
   const common = {
     platform,
-    ai_provider: agent.aiProvider || 'ollama',
+    ai_provider: providerOf(agent.aiProvider),
     topics_count: agent.topics?.length ?? 0,
     keywords_count: agent.keywords?.length ?? 0,
     post_freq_hrs: agent.postFreqHrs || 4,

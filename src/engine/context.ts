@@ -7,11 +7,14 @@ import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
   type AgentContext,
+  AI_PROVIDERS,
   type AiSettings,
   type CommonConfig,
-  DEFAULT_MODELS,
+  MODEL_SETTINGS,
+  type ModelSettings,
   normalizeBaseUrl,
   normalizePlatform,
+  providerOf,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { type AgentModules, moduleFor } from './module.ts';
@@ -68,18 +71,13 @@ export function loadTargetingContext(
 }
 
 function modelSettings(ai: AiSettings) {
+  const provider = providerOf(ai.aiProvider);
+  const models = Object.fromEntries(MODEL_SETTINGS.map((name) => [name, ai[name] || '']));
   return {
-    provider: ai.aiProvider || 'ollama',
+    ...(models as Required<ModelSettings>),
+    provider,
     apiKey: ai.apiKey || '',
-    ollamaModel: ai.ollamaModel || DEFAULT_MODELS.ollama,
-    openrouterModel: ai.openrouterModel || '',
-    openrouterModelName: ai.openrouterModelName || '',
-    geminiModel: ai.geminiModel || '',
-    geminiModelName: ai.geminiModelName || '',
-    claudeModel: ai.claudeModel || '',
-    claudeModelName: ai.claudeModelName || '',
-    openaiModel: ai.openaiModel || '',
-    openaiModelName: ai.openaiModelName || '',
+    ollamaModel: ai.ollamaModel || AI_PROVIDERS.ollama.defaultModel,
     customBaseUrl: normalizeBaseUrl(ai.customBaseUrl),
     visionEnabled: ai.visionEnabled,
   } satisfies Partial<CommonConfig>;

@@ -1,6 +1,6 @@
 // An agent's log entry, turned into one form for the activity log and the calendar.
 
-import { agentModelLabel } from './model-label.ts';
+import { agentModelLabel } from './ai-providers.ts';
 import { platformChannel, platformFacts } from './platforms.ts';
 import type {
   ActivityEntry,

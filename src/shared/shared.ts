@@ -1,15 +1,13 @@
 // What both sides of the bridge know: records, requests and events, facts about the platforms.
 
 export * from './activity-entry.ts';
+export * from './ai-providers.ts';
 export * from './base-url.ts';
 export * from './csv-row.ts';
 export * from './day.ts';
-export * from './default-models.ts';
 export * from './discovery.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';
-export * from './image-models.ts';
-export * from './model-label.ts';
 export * from './or-refusal.ts';
 export * from './platforms.ts';
 export * from './quietly.ts';

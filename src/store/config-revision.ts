@@ -2,11 +2,12 @@
 // which revision they saw; other programs keep it, so the same settings give the same digest for good.
 
 import { createHash } from 'node:crypto';
-import type { Agent } from '../shared/shared.ts';
+import { type Agent, MODEL_SETTINGS } from '../shared/shared.ts';
 
 /** Without credentials, and without what changes while an agent runs. */
-const REVISION_FIELDS =
-  `id platform personaName personaBio productDesc productUrl generatedPersona proofPoints offer signature
+const REVISION_FIELDS: readonly string[] = [
+  ...MODEL_SETTINGS,
+  ...`id platform personaName personaBio productDesc productUrl generatedPersona proofPoints offer signature
   onboardingComplete isDraft topics keywords dmKeywords instagramDiscoveryTerms hashtags instagramSeedProfiles
   subreddits facebookGroups threadUrls inspirationUrls icpDescription icpProfile discoverySources
   localSearchQueries peopleSearchQueries peopleSearchUrls postUrls replyTone dmTone emailTone agentGoal
@@ -21,10 +22,8 @@ const REVISION_FIELDS =
   allowRoleAddresses followUpEnabled trackOpens fetchWebsite linkMode peopleSearchVerifiedOnly
   peopleSearchProfileLang connectionRequestDailyCap maxPagesPerCycle maxPagesPerDay minFitScore
   researchCacheDays dmMaxChars dmMaxWords githubEnabled githubSource githubRepoPath githubRepoUrl aiProvider
-  customBaseUrl claudeModel claudeModelName openaiModel openaiModelName openrouterModel openrouterModelName
-  geminiModel geminiModelName ollamaModel visionEnabled generateImages imageProvider ollamaImageModel`.split(
-    /\s+/,
-  );
+  customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel`.split(/\s+/),
+];
 
 export function configRevision(agent: Agent | null | undefined): string {
   const known = Object.entries(agent ?? {}).filter(([name]) => REVISION_FIELDS.includes(name));

@@ -181,26 +181,59 @@ describe('providers that want it otherwise', () => {
     });
     expect(models.requests).toHaveLength(3);
   });
+});
 
-  test('get room to think when their thoughts used up the budget', async () => {
-    const cutOff = (message: object, usage: object) =>
-      json({ choices: [{ finish_reason: 'length', message }], usage });
-    const replies: ModelReply[] = [
-      cutOff({}, { prompt_tokens: 9, completion_tokens: 0, total_tokens: 409 }),
-      'A joke',
-      cutOff({ content: 'Half a jo' }, { completion_tokens_details: { reasoning_tokens: 380 } }),
-      'Another joke',
-      cutOff(
-        { content: 'A model that just talks a lot' },
-        { prompt_tokens: 9, completion_tokens: 400, total_tokens: 409 },
-      ),
-    ];
-    models.answer = () => replies.shift() ?? 'never asked';
-    const config = { provider: 'gemini', apiKey: 'k' };
-    expect(await asMain(config)).toBe('A joke');
-    expect(await asMain(config)).toBe('Another joke');
-    expect(await asMain(config)).toBe('A model that just talks a lot');
-    expect(models.requests.map(({ body }) => body.max_tokens)).toEqual([400, 4000, 400, 4000, 400]);
+describe('an answer that the budget cut off', () => {
+  const FORMS: Record<string, (text: string) => unknown> = {
+    openai: (content) => ({ choices: [{ finish_reason: 'length', message: { content } }] }),
+    claude: (text) => ({ stop_reason: 'max_tokens', content: text ? [{ type: 'text', text }] : [] }),
+    ollama: (content) => ({ done_reason: 'length', message: { content } }),
+  };
+  const budgets = () => models.requests.map(({ body }) => body.max_tokens ?? body.options.num_predict);
+
+  test.each(Object.entries(FORMS))('is asked for again with more room: %s', async (provider, inForm) => {
+    // Half a text, nothing but thoughts, and thoughts that the model speaks out.
+    for (const half of ['We called ninety people. They', '', '<think>People, so']) {
+      const replies: ModelReply[] = [json(inForm(half)), 'We called ninety people.'];
+      models.answer = () => replies.shift() ?? 'never asked';
+      models.requests.length = 0;
+      expect(await asAgent('reddit', { provider, apiKey: 'k' })).toBe('We called ninety people.');
+      expect(budgets()).toEqual([250, 4000]);
+    }
+  });
+
+  test.each([
+    ['We called ninety people. They bought "two." And th', 'We called ninety people. They bought "two."'],
+    ['First line\nSecond li', 'First line'],
+    ['Ask your customers, e.g. the ones who', ''],
+    ['我们打了电话。然后', '我们打了电话。'],
+    ['{"reply": "Long. And', '{"reply": "Long. And'],
+  ])('a second time ends after a whole sentence, if any: %j', async (text, kept) => {
+    for (const [provider, inForm] of Object.entries(FORMS)) {
+      models.answer = () => json(inForm(text));
+      expect(await asAgent('reddit', { provider, apiKey: 'k' })).toBe(kept);
+    }
+  });
+
+  test('does with what there is when the provider refuses a larger budget', async () => {
+    models.answer = ({ body }) =>
+      body.max_tokens > 1000
+        ? json({ error: { message: 'Too many tokens' } }, 400)
+        : json(FORMS.claude('It is done. But'));
+    expect(await asAgent('x', { provider: 'claude', apiKey: 'k' })).toBe('It is done.');
+  });
+
+  test('counts with all its tokens, and what the provider refused is not tried again', async () => {
+    const usage = { prompt_tokens: 10, completion_tokens: 5 };
+    models.answer = ({ body }) => {
+      if (body.max_tokens) return json({ error: { message: 'max_tokens is gone' } }, 400);
+      const finish_reason = body.max_completion_tokens === 300 ? 'length' : 'stop';
+      return json({ choices: [{ finish_reason, message: { content: 'Fine.' } }], usage });
+    };
+    const config: LlmCallConfig = { provider: 'openai', apiKey: 'k' };
+    await asAgent('x', config);
+    expect(models.requests).toHaveLength(3);
+    expect(llmStatsForEntry(config).usage).toMatchObject({ calls: 1, inputTokens: 20, totalTokens: 30 });
   });
 });
 
@@ -342,9 +375,11 @@ describe('an agent without the means for its provider', () => {
     expect(models.requests).toEqual([]);
   });
 
-  test('while the main process goes to Ollama, also past a custom endpoint', async () => {
+  test('while the main process goes to Ollama, but not past an endpoint of the user', async () => {
+    await asMain({ provider: 'openai' });
     await asMain({ provider: 'openai', customBaseUrl: `${models.url}/v1` });
-    expect(models.requests[0].form).toBe('ollama');
+    await asMain({ provider: 'gemini', customBaseUrl: `${models.url}/v1` });
+    expect(models.requests.map(({ form }) => form)).toEqual(['ollama', 'openai', 'ollama']);
   });
 });
 

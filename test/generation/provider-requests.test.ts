@@ -63,6 +63,11 @@ test('a failed test says why, and a missing key does not fall back to Ollama', a
     error: 'OpenAI 401: Bad key',
   });
   expect(await ask('test-gemini', { apiKey: '', model: '' })).toEqual({ ok: false, error: 'Bad key' });
+  models.answer = () => '<think>Which joke?</think>';
+  expect(await ask('test-ollama', 'tiny')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('empty'),
+  });
 });
 
 test('the quota of the hosted model is asked only when signed in', async () => {

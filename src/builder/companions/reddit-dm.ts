@@ -6,15 +6,12 @@ import {
   type AiSettings,
   type DefaultAiSettings,
   type Handlers,
+  MODEL_SETTINGS,
   messageOf,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 
-const AI_SETTINGS: (keyof AiSettings)[] = [
-  ...(['aiProvider', 'apiKey', 'customBaseUrl', 'ollamaModel'] as const),
-  ...(['openrouterModel', 'openrouterModelName', 'geminiModel', 'geminiModelName'] as const),
-  ...(['claudeModel', 'claudeModelName', 'openaiModel', 'openaiModelName'] as const),
-];
+const AI_SETTINGS: (keyof AiSettings)[] = ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS];
 
 export function redditDmCompanionRequests(host: Host): Handlers {
   const { store } = host;

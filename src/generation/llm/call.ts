@@ -17,7 +17,7 @@ export type ContentPart =
 
 /** The settings of a call: an agent's `config` holds them all. */
 export interface LlmCallConfig extends Omit<AiSettings, 'aiProvider' | 'visionEnabled'> {
-  /** `tarvo-ai`, `openai`, `claude`, `openrouter` or `gemini`; anything else is the local Ollama server. */
+  /** A key of `AI_PROVIDERS`; anything else is the local Ollama server. */
   provider?: string;
 
   /** Session and address of the hosted model, for an agent's calls. */
@@ -48,15 +48,19 @@ export interface Answer {
   text: string;
   model: string;
   usage?: { inputTokens: number; outputTokens: number; totalTokens?: number };
+  /** The answer has no end, because this many tokens were all it might have. */
+  cutAt?: number;
 }
 
 /** A failed call. `code` is set for refusals that callers tell apart. */
 export class LlmError extends Error {
   code?: 'tarvo-ai-daily-limit' | 'tarvo-ai-payload-too-large';
   status?: number;
+  /** The model thought, and had no tokens left for an answer. */
+  cutAt?: number;
 }
 
-export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status'> = {}): LlmError {
+export function llmError(message: string, facts: Pick<LlmError, 'code' | 'status' | 'cutAt'> = {}): LlmError {
   return Object.assign(new LlmError(message), facts);
 }
 

@@ -2,8 +2,9 @@
 
 import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
-import { type Answer, llmError } from './call.ts';
-import { type ProviderCall, splitSystem, THINKING_TOKENS } from './provider-call.ts';
+import { llmError } from './call.ts';
+import type { Service } from './error-texts.ts';
+import { type Ask, type ProviderCall, splitSystem, THINKING_TOKENS } from './provider-call.ts';
 
 interface Message {
   error?: unknown;
@@ -15,35 +16,36 @@ interface Message {
 
 export const ANTHROPIC_VERSION = { 'anthropic-version': '2023-06-01' };
 
-export async function claudeChat(call: ProviderCall): Promise<Answer> {
-  const { texts, model, maxTokens } = call;
+export function claudeChat(service: Service, call: ProviderCall): Ask {
+  const { texts, model } = call;
   const { system, rest } = splitSystem(call.messages);
-  const { status, text } = await exchange(`${call.baseUrl}/v1/messages`, {
-    headers: { ...ANTHROPIC_VERSION, ...(call.apiKey && { 'x-api-key': call.apiKey }) },
-    body: {
-      model,
-      max_tokens: /sonnet|opus/i.test(model) ? Math.max(maxTokens, THINKING_TOKENS) : maxTokens,
-      system: system || undefined,
-      messages: rest,
-    },
-    timeoutMs: call.timeoutMs,
-    timeoutText: texts.timeout('Claude'),
-  });
-  const message = parseJson(text) as Message | null | undefined;
-  if (message?.error) {
-    throw llmError(texts.refused('Claude', status, errorMessage(message.error, 'Claude error')), { status });
-  }
-  if (!Array.isArray(message?.content)) {
-    throw llmError(texts.unreadable('Claude', status, text), { status });
-  }
-  const written = message.content.find((block) => block.type === 'text')?.text?.trim();
-  if (!written) throw llmError(texts.noText(message.stop_reason || 'unknown', text), { status });
-  return {
-    text: written,
-    model: message.model || 'claude-haiku-4-5',
-    usage: message.usage && {
-      inputTokens: message.usage.input_tokens ?? 0,
-      outputTokens: message.usage.output_tokens ?? 0,
-    },
+  return async (asked) => {
+    const maxTokens = /sonnet|opus/i.test(model) ? Math.max(asked, THINKING_TOKENS) : asked;
+    const { status, text } = await exchange(`${call.baseUrl}/v1/messages`, {
+      headers: { ...ANTHROPIC_VERSION, ...(call.apiKey && { 'x-api-key': call.apiKey }) },
+      body: { model, max_tokens: maxTokens, system: system || undefined, messages: rest },
+      timeoutMs: call.timeoutMs,
+      timeoutText: texts.timeout(service),
+    });
+    const message = parseJson(text) as Message | null | undefined;
+    if (message?.error) {
+      const reason = errorMessage(message.error, `${service} error`);
+      throw llmError(texts.refused(service, status, reason), { status });
+    }
+    if (!Array.isArray(message?.content)) {
+      throw llmError(texts.unreadable(service, status, text), { status });
+    }
+    const cut = message.stop_reason === 'max_tokens' && { cutAt: maxTokens };
+    const written = message.content.find((block) => block.type === 'text')?.text?.trim();
+    if (!written) throw llmError(texts.noText(message.stop_reason || 'unknown', text), { status, ...cut });
+    return {
+      text: written,
+      model: message.model || 'claude-haiku-4-5',
+      usage: message.usage && {
+        inputTokens: message.usage.input_tokens ?? 0,
+        outputTokens: message.usage.output_tokens ?? 0,
+      },
+      ...cut,
+    };
   };
 }

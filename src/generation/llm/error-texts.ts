@@ -1,7 +1,8 @@
 // How the failures of the user's own providers read. They reach the user as they are, in the
 // activity log and beside the connection tests.
 
-export type Service = 'OpenAI' | 'OpenRouter' | 'Gemini' | 'Claude' | 'Ollama';
+/** The `name` in `AI_PROVIDERS`. */
+export type Service = string;
 
 export interface ErrorTexts {
   /** The service answered with an error. */

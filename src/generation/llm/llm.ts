@@ -1,7 +1,7 @@
 // The one client for language models: chat messages and settings in, the answer's text out. It is
 // made once; agents get a copy bound to what their kind of text needs.
 
-import type { Handlers } from '../../shared/shared.ts';
+import { type Handlers, HOSTED, hasAccess } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { Answer, ChatMessage, LlmCallConfig } from './call.ts';
 import { callers, type LlmCaller, mainCaller } from './callers.ts';
@@ -27,8 +27,8 @@ export { callProvider } from './providers.ts';
 export { accumulateUsage, llmStatsForEntry, resetLlmStats } from './stats.ts';
 
 /**
- * The client of the main process. Uses OpenAI, Claude, OpenRouter and Gemini only with a key and the
- * local Ollama server otherwise; the hosted model with the stored session. Honours `maxTokens`,
+ * The client of the main process. Uses a provider only with what it takes to reach it, a key or an endpoint
+ * of the user's own, and the local Ollama server otherwise; the hosted model with the stored session. Honours `maxTokens`,
  * `temperature` and `timeoutMs` of the config. Throws the provider's error.
  */
 export type Llm = (messages: ChatMessage[], config: LlmCallConfig) => Promise<string>;
@@ -79,10 +79,10 @@ export function createLlm(
   }
 
   const llm: Llm = async (messages, config) => {
-    if (config.provider === 'tarvo-ai') return (await hostedWithStoredSession(messages, config)).text;
+    if (config.provider === HOSTED) return (await hostedWithStoredSession(messages, config)).text;
     const settings = {
       ...config,
-      provider: config.apiKey ? config.provider : 'ollama',
+      provider: hasAccess(config.provider, config) ? config.provider : 'ollama',
       claudeModel: config.claudeModel || config.model,
     };
     return (await callProvider(messages, settings, mainCaller, config, endpoints)).text;
@@ -96,7 +96,7 @@ export function createLlm(
       async (messages, config, { maxTokens } = {}) => {
         refuseWithoutKey(config);
         const answer =
-          config.provider === 'tarvo-ai'
+          config.provider === HOSTED
             ? await tarvoAiChat(
                 {
                   ...config,

@@ -2,41 +2,47 @@
 
 import { errorMessage, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
-import { type Answer, llmError } from './call.ts';
-import { type ProviderCall, withoutThoughts } from './provider-call.ts';
+import { llmError } from './call.ts';
+import type { Service } from './error-texts.ts';
+import { type Ask, type ProviderCall, withoutThoughts } from './provider-call.ts';
 
 interface Reply {
   error?: unknown;
   model?: string;
   message?: { content?: unknown };
+  done_reason?: string;
   prompt_eval_count?: number;
   eval_count?: number;
 }
 
-export async function ollamaChat(call: ProviderCall): Promise<Answer> {
+export function ollamaChat(service: Service, call: ProviderCall): Ask {
   const { texts, model } = call;
-  const { status, text } = await exchange(`${call.baseUrl}/api/chat`, {
-    headers: {},
-    body: {
-      model,
-      messages: call.messages,
-      stream: false,
-      think: false,
-      options: { temperature: call.temperature, num_predict: call.maxTokens },
-    },
-    timeoutMs: call.timeoutMs,
-    timeoutText: texts.timeout('Ollama'),
-  });
-  const reply = parseJson(text) as Reply | null | undefined;
-  if (reply?.error) {
-    throw llmError(texts.refused('Ollama', status, errorMessage(reply.error)), { status });
-  }
-  if (typeof reply?.message?.content !== 'string') {
-    throw llmError(texts.unreadable('Ollama', status, text), { status });
-  }
-  return {
-    text: withoutThoughts(reply.message.content),
-    model: reply.model || model,
-    usage: { inputTokens: reply.prompt_eval_count ?? 0, outputTokens: reply.eval_count ?? 0 },
+  return async (maxTokens) => {
+    const { status, text } = await exchange(`${call.baseUrl}/api/chat`, {
+      headers: {},
+      body: {
+        model,
+        messages: call.messages,
+        stream: false,
+        think: false,
+        options: { temperature: call.temperature, num_predict: maxTokens },
+      },
+      // Longer answers take this computer longer.
+      timeoutMs: maxTokens > call.maxTokens ? 2 * call.timeoutMs : call.timeoutMs,
+      timeoutText: texts.timeout(service),
+    });
+    const reply = parseJson(text) as Reply | null | undefined;
+    if (reply?.error) {
+      throw llmError(texts.refused(service, status, errorMessage(reply.error)), { status });
+    }
+    if (typeof reply?.message?.content !== 'string') {
+      throw llmError(texts.unreadable(service, status, text), { status });
+    }
+    return {
+      text: withoutThoughts(reply.message.content),
+      model: reply.model || model,
+      usage: { inputTokens: reply.prompt_eval_count ?? 0, outputTokens: reply.eval_count ?? 0 },
+      ...(reply.done_reason === 'length' && { cutAt: maxTokens }),
+    };
   };
 }

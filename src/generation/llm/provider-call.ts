@@ -1,4 +1,4 @@
-import type { ChatMessage } from './call.ts';
+import type { Answer, ChatMessage } from './call.ts';
 import type { ErrorTexts } from './error-texts.ts';
 
 /** One call to one provider, with everything decided. */
@@ -14,6 +14,9 @@ export interface ProviderCall {
   timeoutMs: number;
   texts: ErrorTexts;
 }
+
+/** Sends the request, with so many tokens for the answer. Remembers what the provider objected to. */
+export type Ask = (maxTokens: number) => Promise<Answer>;
 
 /** What models that think need before the first word of their answer. */
 export const THINKING_TOKENS = 4000;

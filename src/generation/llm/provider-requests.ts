@@ -67,7 +67,8 @@ export function providerHandlers(
 
 async function joke(tell: () => Promise<string>): Promise<IpcResult<{ joke: string }>> {
   try {
-    return { ok: true, joke: await tell() };
+    const joke = await tell();
+    return joke ? { ok: true, joke } : { ok: false, error: 'The model answered, but with an empty text.' };
   } catch (error) {
     return { ok: false, error: (error as Error).message };
   }

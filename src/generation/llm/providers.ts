@@ -1,19 +1,36 @@
 // Which of the user's own providers a call goes to, and with what.
 
-import { DEFAULT_MODELS, normalizeBaseUrl } from '../../shared/shared.ts';
+import {
+  AI_PROVIDERS,
+  chosenModel,
+  HOSTED,
+  hasAccess,
+  type MessageForm,
+  normalizeBaseUrl,
+  providerOf,
+} from '../../shared/shared.ts';
 import { withoutSecret } from '../http.ts';
 import { type Answer, type ChatMessage, type LlmCallConfig, llmError } from './call.ts';
 import type { CallerSettings } from './callers.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { claudeChat } from './claude.ts';
 import type { ProviderEndpoints } from './endpoints.ts';
+import type { Service } from './error-texts.ts';
 import { ollamaChat } from './ollama.ts';
+import type { Ask, ProviderCall } from './provider-call.ts';
+import { wholeAnswer } from './whole-answer.ts';
 
 export interface OwnLimits {
   maxTokens?: number;
   temperature?: number;
   timeoutMs?: number;
 }
+
+const FORMS: Record<MessageForm, (service: Service, call: ProviderCall) => Ask> = {
+  'chat completions': chatCompletions,
+  messages: claudeChat,
+  ollama: ollamaChat,
+};
 
 /** One call with the settings as they are: whether a key is needed is the provider's decision. */
 export async function callProvider(
@@ -23,52 +40,26 @@ export async function callProvider(
   own: OwnLimits,
   endpoints: ProviderEndpoints,
 ): Promise<Answer> {
+  const provider = providerOf(config.provider);
+  if (provider === HOSTED) throw llmError('The hosted model is reached through the account.');
+  const { name, form, takesEndpoint, limits: kind, defaultModel } = AI_PROVIDERS[provider];
+  const limits = caller[kind];
   const apiKey = config.apiKey?.trim() ?? '';
-  const customUrl = normalizeBaseUrl(config.customBaseUrl);
-  const call = (limits: CallerSettings['direct']) => ({
+  const customUrl = takesEndpoint ? normalizeBaseUrl(config.customBaseUrl) : '';
+  // A custom endpoint need not have the default model, so there the agent's choice holds for every caller.
+  const isFixed = caller.defaultModels && kind === 'direct' && !customUrl;
+  const call = {
     messages,
     apiKey,
+    baseUrl: customUrl || endpoints[provider],
+    model: (!isFixed && chosenModel(provider, config).id) || defaultModel,
     texts: caller.texts,
     maxTokens: own.maxTokens || limits.maxTokens,
     temperature: own.temperature ?? limits.temperature,
     timeoutMs: own.timeoutMs || limits.timeoutMs,
-  });
-  /** A custom endpoint need not have the default model, so there the agent's choice holds for every caller. */
-  const chosen = (model?: string) => (caller.defaultModels && !customUrl ? '' : model);
-
+  };
   try {
-    switch (config.provider) {
-      case 'openai':
-        return await chatCompletions('OpenAI', {
-          ...call(caller.direct),
-          baseUrl: customUrl || endpoints.openai,
-          model: chosen(config.openaiModel) || DEFAULT_MODELS.openai,
-        });
-      case 'claude':
-        return await claudeChat({
-          ...call(caller.direct),
-          baseUrl: customUrl || endpoints.claude,
-          model: chosen(config.claudeModel) || DEFAULT_MODELS.claude,
-        });
-      case 'openrouter':
-        return await chatCompletions('OpenRouter', {
-          ...call(caller.routed),
-          baseUrl: endpoints.openrouter,
-          model: config.openrouterModel || DEFAULT_MODELS.openrouter,
-        });
-      case 'gemini':
-        return await chatCompletions('Gemini', {
-          ...call(caller.routed),
-          baseUrl: endpoints.gemini,
-          model: config.geminiModel || DEFAULT_MODELS.gemini,
-        });
-      default:
-        return await ollamaChat({
-          ...call(caller.local),
-          baseUrl: endpoints.ollama,
-          model: config.ollamaModel || DEFAULT_MODELS.ollama,
-        });
-    }
+    return await wholeAnswer(FORMS[form](name, call), call.maxTokens);
   } catch (error) {
     const { message, status } = error as Error & { status?: number };
     throw llmError(withoutSecret(message, apiKey), { status });
@@ -76,11 +67,8 @@ export async function callProvider(
 }
 
 /** An agent that names a provider without the means to use it must not run on another one unnoticed. */
-export function refuseWithoutKey({ provider, apiKey, customBaseUrl }: LlmCallConfig): void {
-  const name = { openai: 'OpenAI', claude: 'Claude', openrouter: 'OpenRouter', gemini: 'Gemini' }[
-    provider ?? ''
-  ];
-  if (!name || apiKey) return;
-  if (customBaseUrl && (provider === 'openai' || provider === 'claude')) return;
+export function refuseWithoutKey(config: LlmCallConfig): void {
+  if (hasAccess(config.provider, config)) return;
+  const { name } = AI_PROVIDERS[providerOf(config.provider)];
   throw llmError(`${name} is selected but no API key is set on this agent.`);
 }

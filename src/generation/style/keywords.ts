@@ -14,12 +14,13 @@ export function keywordScore(text: string, keywords: string[] | undefined): numb
   const wanted = (keywords ?? []).map(partsOf).filter((words) => words.length > 0);
   if (wanted.length === 0) return 1;
   if (!text) return 0;
-  if (wanted.some((words) => occurs(words, text))) return 1;
-  return Math.max(...wanted.map((words) => shareOf(significant(words), text)));
+  const searched = partsOf(text).join(' ');
+  if (wanted.some((words) => occurs(words, searched))) return 1;
+  return Math.max(...wanted.map((words) => shareOf(significant(words), searched)));
 }
 
 function significant(words: string[]): string[] {
-  const telling = words.filter((word) => word.length >= 3 && !STOPWORDS.has(word.toLowerCase()));
+  const telling = words.filter((word) => word.length >= 3 && !STOPWORDS.has(word));
   return telling.length ? telling : words;
 }
 
@@ -28,23 +29,56 @@ function shareOf(words: string[], text: string): number {
 }
 
 /** What may stand between the words of a keyword, and around them where a user quotes one. */
-const GAP = '[\\s,\\/"“”–\\-]+';
+const GAP = /[\s,/"“”–-]+/;
+
+function partsOf(text: string): string[] {
+  return text.toLowerCase().split(GAP).filter(Boolean);
+}
+
+const ENDING = /^(s|es|ed|ing|er|ers)$/;
+const LONGEST_ENDING = 4;
+
+/**
+ * The words in a row; the last one may have an ending ("run", "running"). Searched for without an expression
+ * for each word: those of a long list take longer to compile than a page takes to load.
+ */
+function occurs(words: string[], text: string): boolean {
+  const phrase = words.join(' ');
+  const last = words.at(-1) ?? '';
+  for (let at = text.indexOf(phrase); at >= 0; at = text.indexOf(phrase, at + 1)) {
+    if (!isLetter(characterBefore(text, at)) && isEnding(lettersFrom(text, at + phrase.length), last)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+function isEnding(letters: string, word: string): boolean {
+  const doubled = letters.startsWith(word.slice(-1)) ? letters.slice(1) : '';
+  return !letters || (word.length >= 3 && (ENDING.test(letters) || ENDING.test(doubled)));
+}
+
+function lettersFrom(text: string, start: number): string {
+  let letters = '';
+  for (const character of text.slice(start, start + 2 * LONGEST_ENDING + 2)) {
+    if (letters.length > LONGEST_ENDING || !isLetter(character)) break;
+    letters += character;
+  }
+  return letters;
+}
+
+function characterBefore(text: string, at: number): string {
+  return [...text.slice(Math.max(0, at - 2), at)].at(-1) ?? '';
+}
 
 /**
  * What no word may stand directly beside. Chinese, Japanese, Thai and their like set no spaces between
  * words, and Korean joins particles to them: there a word counts wherever it occurs.
  */
-const LETTER =
-  '[[\\p{L}\\p{M}\\p{N}]--[\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}\\p{scx=Thai}\\p{scx=Laoo}\\p{scx=Khmr}\\p{scx=Mymr}]]';
-
-function partsOf(keyword: string): string[] {
-  return keyword.split(new RegExp(GAP)).filter(Boolean);
+function isLetter(character: string): boolean {
+  return LETTER.test(character) && !UNSPACED.test(character);
 }
 
-/** The words in a row; the last one may have an ending ("run", "running"). */
-function occurs(words: string[], text: string): boolean {
-  const last = words.at(-1) ?? '';
-  const ending = last.length >= 3 ? `(${RegExp.escape(last.slice(-1))}?(s|es|ed|ing|er|ers))?` : '';
-  const phrase = words.map((word) => RegExp.escape(word)).join(GAP);
-  return new RegExp(`(?<!${LETTER})${phrase}${ending}(?!${LETTER})`, 'iv').test(text);
-}
+const LETTER = /^[\p{L}\p{M}\p{N}]/u;
+const UNSPACED =
+  /^[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}]/u;

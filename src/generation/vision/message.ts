@@ -1,6 +1,13 @@
 // Whether a model sees, and how a picture reaches it.
 
-import { type Agent, type CommonConfig, settingsReadImages } from '../../shared/shared.ts';
+import {
+  type Agent,
+  AI_PROVIDERS,
+  type CommonConfig,
+  type MessageForm,
+  providerOf,
+  settingsReadImages,
+} from '../../shared/shared.ts';
 import type { ChatMessage, LlmCallConfig } from '../llm/llm.ts';
 
 export type VisionConfig = LlmCallConfig &
@@ -20,20 +27,23 @@ export function buildUserMessage(
 ): ChatMessage {
   if (!image?.data) return { role: 'user', content: text };
   const { data, mediaType = 'image/jpeg' } = image;
-  const words = { type: 'text' as const, text };
-  switch (provider) {
-    case 'claude':
-    case 'tarvo-ai': {
-      const source = { type: 'base64' as const, media_type: mediaType, data };
-      return { role: 'user', content: [words, { type: 'image', source }] };
-    }
-    case 'openai':
-    case 'openrouter':
-    case 'gemini': {
-      const url = `data:${mediaType};base64,${data}`;
-      return { role: 'user', content: [words, { type: 'image_url', image_url: { url } }] };
-    }
-    default:
-      return { role: 'user', content: text, images: [data] };
-  }
+  return { role: 'user', ...FORMS[AI_PROVIDERS[providerOf(provider)].form](text, data, mediaType) };
 }
+
+type Content = Pick<ChatMessage, 'content' | 'images'>;
+
+const FORMS: Record<MessageForm, (text: string, data: string, mediaType: string) => Content> = {
+  messages: (text, data, media_type) => ({
+    content: [
+      { type: 'text', text },
+      { type: 'image', source: { type: 'base64', media_type, data } },
+    ],
+  }),
+  'chat completions': (text, data, mediaType) => ({
+    content: [
+      { type: 'text', text },
+      { type: 'image_url', image_url: { url: `data:${mediaType};base64,${data}` } },
+    ],
+  }),
+  ollama: (text, data) => ({ content: text, images: [data] }),
+};

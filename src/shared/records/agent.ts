@@ -103,19 +103,17 @@ export interface AccountSettings {
 
 export type AiProvider = 'tarvo-ai' | 'openai' | 'claude' | 'openrouter' | 'gemini' | 'ollama';
 
-export interface AiSettings {
+type NamedModels = Exclude<AiProvider, 'tarvo-ai' | 'ollama'>;
+
+/** One model for each provider, such as `openaiModel`, and what it is called, `openaiModelName`. */
+export type ModelSettings = { [Key in NamedModels as `${Key}Model` | `${Key}ModelName`]?: string } & {
+  ollamaModel?: string;
+};
+
+export interface AiSettings extends ModelSettings {
   aiProvider?: Setting<AiProvider>;
   apiKey?: string;
   customBaseUrl?: string;
-  openaiModel?: string;
-  openaiModelName?: string;
-  claudeModel?: string;
-  claudeModelName?: string;
-  openrouterModel?: string;
-  openrouterModelName?: string;
-  geminiModel?: string;
-  geminiModelName?: string;
-  ollamaModel?: string;
   /** Absent: on when the chosen model reads images. */
   visionEnabled?: boolean;
 }

@@ -1,7 +1,14 @@
 // What an agent is given for one run or one draft: who it speaks as, and its settings with every
 // default and limit applied. Built afresh each time; the receiver may change its copy.
 
-import type { AgentSettings, AiProvider, EmailSequenceStep, IcpProfile, ImageProvider } from './agent.ts';
+import type {
+  AgentSettings,
+  AiProvider,
+  EmailSequenceStep,
+  IcpProfile,
+  ImageProvider,
+  ModelSettings,
+} from './agent.ts';
 import type { Iso } from './basics.ts';
 import type { EnrichmentProvider } from './defaults.ts';
 import type { PlatformKey, ThreadsKey, XKey } from './platform-key.ts';
@@ -29,19 +36,10 @@ export interface ContextPersona {
 }
 
 /** Which model answers, and how it is reached. */
-export interface LlmSettings {
+export interface LlmSettings extends Required<ModelSettings> {
   provider: AiProvider;
   apiKey: string;
   customBaseUrl: string;
-  ollamaModel: string;
-  openaiModel: string;
-  openaiModelName: string;
-  claudeModel: string;
-  claudeModelName: string;
-  openrouterModel: string;
-  openrouterModelName: string;
-  geminiModel: string;
-  geminiModelName: string;
   /** Only for the hosted model. */
   tarvoAiToken?: string;
   apiBaseUrl?: string;

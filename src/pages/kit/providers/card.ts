@@ -5,7 +5,7 @@ import { icon } from '../icon.ts';
 import { keyField } from '../key-field.ts';
 import { workButton } from '../work-button.ts';
 import { type Draft, fetchModels, testConnection } from './draft.ts';
-import { type Editing, endpointFields, geminiModels, ollamaModel, openCodexHint } from './fields.ts';
+import { type Editing, endpointFields, offeredModels, openCodexHint, typedModel } from './fields.ts';
 import { modelList } from './model-list.ts';
 import { hasCredentials, isComplete, type Provider } from './providers.ts';
 
@@ -33,7 +33,8 @@ export function providerCard({ provider, draft, isChosen, choose, draw, about }:
 }
 
 function fields(provider: Provider, draft: Draft, draw: () => void) {
-  const { key, endpoint, catalogue } = provider;
+  const { key, endpoint, models } = provider;
+  const isCatalogue = typeof models === 'object' && !Array.isArray(models);
   const editing: Editing = {
     change(part) {
       draft.settings = { ...draft.settings, ...part };
@@ -57,7 +58,7 @@ function fields(provider: Provider, draft: Draft, draw: () => void) {
     ${keyOf(provider, draft, editing)} ${endpoint ? endpointFields(endpoint, draft, editing) : nothing}
     ${key === 'openai' ? openCodexHint() : nothing}
     ${
-      catalogue
+      isCatalogue
         ? workButton({
             label: draft.fetched ?? 'Fetch models',
             waiting: 'Fetching...',
@@ -67,9 +68,9 @@ function fields(provider: Provider, draft: Draft, draw: () => void) {
           })
         : nothing
     }
-    ${catalogue && draft.isListOpen ? modelList(provider, draft, editing) : nothing}
-    ${key === 'gemini' ? geminiModels(draft, editing) : nothing}
-    ${key === 'ollama' ? ollamaModel(draft, editing) : nothing}
+    ${isCatalogue && draft.isListOpen ? modelList(provider, models, draft, editing) : nothing}
+    ${Array.isArray(models) ? offeredModels(models, draft, editing) : nothing}
+    ${models === 'typed' ? typedModel(draft, editing) : nothing}
     ${workButton({
       label: key === 'tarvo-ai' && !draft.isTested ? 'Verify connection' : 'Test connection',
       waiting: 'Testing...',

@@ -50,8 +50,11 @@ export async function testConnection({ test }: Provider, draft: Draft): Promise<
 }
 
 /** Without a list, a model can still be named by hand. */
-export async function fetchModels({ catalogue }: Provider, draft: Draft): Promise<void> {
-  const answer = await catalogue?.read(draft.settings).catch(() => undefined);
+export async function fetchModels({ models }: Provider, draft: Draft): Promise<void> {
+  const answer =
+    typeof models === 'object' && 'read' in models
+      ? await models.read(draft.settings).catch(() => undefined)
+      : undefined;
   draft.fetched = 'Retry fetch';
   if (!answer) return;
   draft.models = answer.models ?? [];

@@ -1,10 +1,10 @@
 // What single providers ask for besides a key and a model of their list.
 
 import { html } from 'lit-html';
-import { normalizeBaseUrl } from '../../../shared/shared.ts';
+import { type ModelChoice, normalizeBaseUrl } from '../../../shared/shared.ts';
 import { icon } from '../icon.ts';
 import type { Draft } from './draft.ts';
-import { GEMINI_MODELS, type ProviderSettings } from './providers.ts';
+import type { ProviderSettings } from './providers.ts';
 
 const OPENCODEX_SETUP_URL = 'https://tarvo.ai/resources/opencodex';
 
@@ -62,9 +62,9 @@ export function openCodexHint() {
   </p>`;
 }
 
-export function geminiModels({ settings: { model } }: Draft, { change }: Editing) {
+export function offeredModels(models: ModelChoice[], { settings: { model } }: Draft, { change }: Editing) {
   // One that was stored and is not offered any more stays chosen until another is.
-  const offered = GEMINI_MODELS.some(({ id }) => id === model.id) ? GEMINI_MODELS : [model, ...GEMINI_MODELS];
+  const offered = models.some(({ id }) => id === model.id) ? models : [model, ...models];
   const choose = ({ target }: Event) =>
     change({ model: offered[(target as HTMLSelectElement).selectedIndex] });
   return html`<select class="select" aria-label="Model" @change=${choose}>
@@ -72,7 +72,7 @@ export function geminiModels({ settings: { model } }: Draft, { change }: Editing
   </select>`;
 }
 
-export function ollamaModel({ settings: { model } }: Draft, { change }: Editing) {
+export function typedModel({ settings: { model } }: Draft, { change }: Editing) {
   const typed = ({ target }: Event) => change({ model: { id: entered(target), name: entered(target) } });
   return html`<input
     class="input"

@@ -3,11 +3,11 @@
 import { html, nothing } from 'lit-html';
 import type { Draft } from './draft.ts';
 import type { Editing } from './fields.ts';
-import type { CatalogueModel, Provider } from './providers.ts';
+import type { Catalogue, CatalogueModel, Provider } from './providers.ts';
 
 const MOST = 80;
 
-export function modelList(provider: Provider, draft: Draft, { change, draw }: Editing) {
+export function modelList(provider: Provider, { hint }: Catalogue, draft: Draft, { change, draw }: Editing) {
   const { models, search, settings, fetched } = draft;
   const chosen = settings.model;
 
@@ -44,7 +44,7 @@ export function modelList(provider: Provider, draft: Draft, { change, draw }: Ed
   const empty = models.length > 0 ? 'No matches' : 'Could not fetch list. Enter the model id manually.';
 
   return html`<div class="model-list">
-    <input class="input" aria-label="Search models" placeholder=${provider.catalogue?.hint ?? nothing} spellcheck="false" .value=${search} @input=${searched} />
+    <input class="input" aria-label="Search models" placeholder=${hint} spellcheck="false" .value=${search} @input=${searched} />
     ${entries.length > 0 ? html`<div role="radiogroup" aria-label="Models">${entries}</div>` : nothing}
     ${entries.length === 0 && fetched ? html`<p class="dim">${empty}</p>` : nothing}
     ${chosen.id ? html`<p class="selected" role="status">Selected${draft.isTyped ? ' (manual)' : ''}: ${chosen.name}</p>` : nothing}

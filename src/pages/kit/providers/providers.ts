@@ -1,11 +1,15 @@
-// The six ways to get texts written: what each asks for, how it is tried out, and what is kept of it.
+// The ways to get texts written: what each asks for, how it is tried out, and what is kept of it.
 
-import type {
-  AiProvider,
-  DefaultAiSettings,
-  IpcResult,
-  ModelChoice,
-  OpenRouterModel,
+import {
+  AI_PROVIDERS,
+  type AiProvider,
+  chosenModel,
+  type DefaultAiSettings,
+  type IpcResult,
+  MODEL_SETTINGS,
+  type ModelChoice,
+  type OpenRouterModel,
+  providerOf,
 } from '../../../shared/shared.ts';
 
 export interface ProviderSettings {
@@ -18,82 +22,32 @@ export interface ProviderSettings {
 
 export type CatalogueModel = ModelChoice & Partial<OpenRouterModel>;
 
-export interface Provider {
-  key: AiProvider;
-  title: string;
-  tag: string;
-  /** How its keys begin; without it there is none to enter. */
-  keyStart?: string;
-  /** The provider's own address, when another can take its place. */
-  endpoint?: string;
-  /** Its models are asked for and searched. */
-  catalogue?: {
-    hint: string;
-    read(
-      settings: ProviderSettings,
-    ): Promise<IpcResult<{ models: CatalogueModel[] }, { models: CatalogueModel[] }>>;
-  };
+export interface Catalogue {
+  hint: string;
+  read(
+    settings: ProviderSettings,
+  ): Promise<IpcResult<{ models: CatalogueModel[] }, { models: CatalogueModel[] }>>;
+}
+
+/** What a card does; the facts about its provider are the same everywhere. */
+interface Actions {
+  /** Asked for and searched, offered as they are, or typed; none where the provider chooses. */
+  models: Catalogue | ModelChoice[] | 'typed' | 'none';
   test(settings: ProviderSettings): Promise<IpcResult<{ joke: string }>>;
 }
 
-export const PROVIDERS: Provider[] = [
-  {
-    key: 'tarvo-ai',
-    title: '✦ Tarvo AI',
-    tag: 'Free during beta',
-    test: () => tarvo.testTarvoAi(),
-  },
-  {
-    key: 'openai',
-    title: 'OpenAI',
-    tag: 'Any model',
-    keyStart: 'sk-…',
-    endpoint: 'https://api.openai.com/v1',
-    catalogue: {
-      hint: 'Search models (e.g. gpt-4o, 4.1, o4)...',
-      read: ({ apiKey, baseUrl }) => tarvo.fetchOpenaiModels({ apiKey, baseUrl }),
-    },
-    test: ({ apiKey, baseUrl, model }) => tarvo.testOpenAI({ apiKey, baseUrl, model: model.id }),
-  },
-  {
-    key: 'claude',
-    title: 'Claude',
-    tag: 'Any model',
-    keyStart: 'sk-ant-…',
-    endpoint: 'https://api.anthropic.com',
-    catalogue: {
-      hint: 'Search models (e.g. opus, sonnet, haiku)...',
-      read: ({ apiKey, baseUrl }) => tarvo.fetchAnthropicModels({ apiKey, baseUrl }),
-    },
-    test: ({ apiKey, baseUrl, model }) => tarvo.testClaude({ apiKey, baseUrl, model: model.id }),
-  },
-  {
-    key: 'openrouter',
-    title: 'OpenRouter',
-    tag: 'Any model',
-    keyStart: 'sk-or-…',
-    catalogue: {
-      hint: 'Search models...',
-      read: ({ apiKey }) => tarvo.fetchOpenRouterModels(apiKey),
-    },
-    test: ({ apiKey, model }) => tarvo.testOpenRouter({ apiKey, model: model.id }),
-  },
-  {
-    key: 'gemini',
-    title: 'Google Gemini',
-    tag: 'Latest models',
-    keyStart: 'AIza…',
-    test: ({ apiKey, model }) => tarvo.testGemini({ apiKey, model: model.id }),
-  },
-  {
-    key: 'ollama',
-    title: 'Local (Ollama)',
-    tag: 'Free',
-    test: ({ model }) => tarvo.testOllama(model.id),
-  },
-];
+export interface Provider extends Actions {
+  key: AiProvider;
+  title: string;
+  tag: string;
+  keyStart: string | null;
+  /** The provider's own address, when another can take its place. */
+  endpoint?: string;
+  /** Chosen where models are offered, until another one is. */
+  defaultModel?: string;
+}
 
-export const GEMINI_MODELS: ModelChoice[] = [
+const GEMINI_MODELS: ModelChoice[] = [
   { id: 'gemini-2.5-pro', name: 'Gemini 2.5 Pro' },
   { id: 'gemini-2.5-flash', name: 'Gemini 2.5 Flash' },
   { id: 'gemini-2.0-flash', name: 'Gemini 2.0 Flash' },
@@ -101,54 +55,81 @@ export const GEMINI_MODELS: ModelChoice[] = [
   { id: 'gemini-1.5-flash', name: 'Gemini 1.5 Flash' },
 ];
 
+const ACTIONS: Record<AiProvider, Actions> = {
+  'tarvo-ai': { models: 'none', test: () => tarvo.testTarvoAi() },
+  openai: {
+    models: {
+      hint: 'Search models (e.g. gpt-4o, 4.1, o4)...',
+      read: ({ apiKey, baseUrl }) => tarvo.fetchOpenaiModels({ apiKey, baseUrl }),
+    },
+    test: ({ apiKey, baseUrl, model }) => tarvo.testOpenAI({ apiKey, baseUrl, model: model.id }),
+  },
+  claude: {
+    models: {
+      hint: 'Search models (e.g. opus, sonnet, haiku)...',
+      read: ({ apiKey, baseUrl }) => tarvo.fetchAnthropicModels({ apiKey, baseUrl }),
+    },
+    test: ({ apiKey, baseUrl, model }) => tarvo.testClaude({ apiKey, baseUrl, model: model.id }),
+  },
+  openrouter: {
+    models: { hint: 'Search models...', read: ({ apiKey }) => tarvo.fetchOpenRouterModels(apiKey) },
+    test: ({ apiKey, model }) => tarvo.testOpenRouter({ apiKey, model: model.id }),
+  },
+  gemini: {
+    models: GEMINI_MODELS,
+    test: ({ apiKey, model }) => tarvo.testGemini({ apiKey, model: model.id }),
+  },
+  ollama: { models: 'typed', test: ({ model }) => tarvo.testOllama(model.id) },
+};
+
+export const PROVIDERS = Object.entries(AI_PROVIDERS).map(([name, facts]): Provider => {
+  const key = name as AiProvider;
+  const endpoint = 'takesEndpoint' in facts && facts.takesEndpoint ? facts.address : undefined;
+  return { key, ...facts, endpoint, ...ACTIONS[key] };
+});
+
 /** A server of one's own may need no key. */
 export function hasCredentials({ apiKey, baseUrl }: ProviderSettings): boolean {
   return Boolean(apiKey || baseUrl);
 }
 
 /** Whether there is enough to try it out. */
-export function isComplete({ key, keyStart }: Provider, settings: ProviderSettings): boolean {
-  return key === 'tarvo-ai' || ((!keyStart || hasCredentials(settings)) && Boolean(settings.model.id));
+export function isComplete({ models, keyStart }: Provider, settings: ProviderSettings): boolean {
+  return models === 'none' || ((!keyStart || hasCredentials(settings)) && Boolean(settings.model.id));
 }
 
 /** What was stored for a provider; nothing of another one's. */
-export function fromStored({ key, endpoint }: Provider, stored: DefaultAiSettings | null): ProviderSettings {
+export function fromStored(
+  { key, endpoint, models, defaultModel }: Provider,
+  stored: DefaultAiSettings | null,
+): ProviderSettings {
   const own = stored?.aiProvider === key ? stored : {};
-  const model = storedModel(key, own);
+  const chosen = chosenModel(key, own);
+  const offered = Array.isArray(models) ? models.find(({ id }) => id === defaultModel) : undefined;
   return {
     apiKey: own.apiKey ?? '',
     baseUrl: (endpoint && own.customBaseUrl) || '',
-    model: key === 'gemini' && !model.id ? GEMINI_MODELS[1] : model,
+    model: (!chosen.id && offered) || chosen,
   };
-}
-
-function storedModel(provider: AiProvider, stored: DefaultAiSettings): ModelChoice {
-  const fields = stored as Record<string, string | undefined>;
-  const id = fields[`${provider}Model`] ?? '';
-  return { id, name: fields[`${provider}ModelName`] || id };
 }
 
 export function toStored(
   provider: AiProvider,
   { apiKey, baseUrl, model }: ProviderSettings,
 ): DefaultAiSettings {
-  const common = { aiProvider: provider, customBaseUrl: baseUrl };
-  if (provider === 'tarvo-ai') return common;
-  if (provider === 'ollama') return { ...common, ollamaModel: model.id };
-  return { ...common, apiKey, [`${provider}Model`]: model.id, [`${provider}ModelName`]: model.name };
+  const named = { [`${provider}Model`]: model.id, [`${provider}ModelName`]: model.name };
+  const models = Object.entries(named).filter(([name]) => MODEL_SETTINGS.some((known) => known === name));
+  return {
+    ...{ aiProvider: provider, customBaseUrl: baseUrl },
+    ...(AI_PROVIDERS[provider].keyStart && { apiKey }),
+    ...Object.fromEntries(models),
+  };
 }
 
-/** Of providers whose models have names: what it is called in short, and the model when none was chosen. */
-const NAMES: Partial<Record<string, [provider: string, usualModel: string]>> = {
-  openrouter: ['OpenRouter', ''],
-  gemini: ['Gemini', 'Gemini'],
-  claude: ['Claude', 'Claude Haiku'],
-  openai: ['OpenAI', 'GPT-4o mini'],
-};
-
 export function storedLabel(stored: DefaultAiSettings): string {
-  const provider = stored.aiProvider as AiProvider;
-  if (provider === 'tarvo-ai') return '✦ Tarvo AI';
-  const [name, usualModel] = NAMES[provider] ?? [];
-  return name ? `${storedModel(provider, stored).name || usualModel} (${name})` : provider;
+  const provider = providerOf(stored.aiProvider);
+  const { name, keyStart, usualModel } = AI_PROVIDERS[provider];
+  // What needs no key is known by its own name.
+  if (!keyStart) return usualModel.shown;
+  return `${chosenModel(provider, stored).name || usualModel.shown} (${name})`;
 }

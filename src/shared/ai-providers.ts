@@ -1,0 +1,165 @@
+// The providers of language models and the plain facts about each. `ARCHITECTURE.md` says what else a new one
+// needs; the compiler asks for all of it.
+
+import type { Agent, AiProvider, AiSettings, ModelSettings } from './records/records.ts';
+
+export type MessageForm = 'chat completions' | 'messages' | 'ollama';
+
+interface CommonFacts {
+  /** In sentences. */
+  name: string;
+  /** On its card in the settings. */
+  title: string;
+  tag: string;
+  /** How messages with pictures are written, and, but for the hosted model, requests. */
+  form: MessageForm;
+  /** How its keys begin; null: there is none to enter. */
+  keyStart: string | null;
+  /** Stand in for the name of its model while none was chosen: in the log, and on pages. */
+  usualModel: { logged: string; shown: string };
+  /** Whether a model looks at pictures. Names change with every release, so this goes by parts of them. */
+  readsImages(model: string): boolean;
+}
+
+/** Of providers that the user has an own account with, or an own computer for. */
+interface OwnFacts extends CommonFacts {
+  address: string;
+  /** The user may name another address that speaks the same form; it may need no key. */
+  takesEndpoint: boolean;
+  /** How long agents wait for it and how much they ask of it, as in their caller's settings. */
+  limits: 'direct' | 'routed' | 'local';
+  defaultModel: string;
+}
+
+/** The maker's backend: it belongs to the user's account, and chooses the model itself. */
+export const HOSTED = 'tarvo-ai';
+export const HOSTED_MODEL_LABEL = '✦ Tarvo AI';
+export type OwnProvider = Exclude<AiProvider, typeof HOSTED>;
+
+export const AI_PROVIDERS: Record<typeof HOSTED, CommonFacts> & Record<OwnProvider, OwnFacts> = {
+  [HOSTED]: {
+    name: 'Tarvo AI',
+    title: HOSTED_MODEL_LABEL,
+    tag: 'Free during beta',
+    form: 'messages',
+    keyStart: null,
+    usualModel: { logged: HOSTED_MODEL_LABEL, shown: HOSTED_MODEL_LABEL },
+    readsImages: () => true,
+  },
+  openai: {
+    name: 'OpenAI',
+    title: 'OpenAI',
+    tag: 'Any model',
+    keyStart: 'sk-…',
+    form: 'chat completions',
+    address: 'https://api.openai.com/v1',
+    takesEndpoint: true,
+    limits: 'direct',
+    defaultModel: 'gpt-4o-mini',
+    usualModel: { logged: 'gpt-4o-mini', shown: 'GPT-4o mini' },
+    readsImages: (model) => !/gpt-3\.5|text-|davinci|babbage/.test(model),
+  },
+  claude: {
+    name: 'Claude',
+    title: 'Claude',
+    tag: 'Any model',
+    keyStart: 'sk-ant-…',
+    form: 'messages',
+    address: 'https://api.anthropic.com',
+    takesEndpoint: true,
+    limits: 'direct',
+    defaultModel: 'claude-haiku-4-5-20251001',
+    usualModel: { logged: 'claude-haiku-4-5', shown: 'Claude Haiku' },
+    readsImages: () => true,
+  },
+  openrouter: {
+    name: 'OpenRouter',
+    title: 'OpenRouter',
+    tag: 'Any model',
+    keyStart: 'sk-or-…',
+    form: 'chat completions',
+    address: 'https://openrouter.ai/api/v1',
+    takesEndpoint: false,
+    limits: 'routed',
+    defaultModel: 'openai/gpt-4o-mini',
+    usualModel: { logged: 'openrouter', shown: '' },
+    readsImages: (model) =>
+      /gpt-4o|gpt-4\.1|claude-3|claude-sonnet|claude-opus|claude-haiku|gemini|llama-3\.2-vision|pixtral|qwen2\.5-vl|vision|internvl|molmo|o[134]|-vl(?!\w)/.test(
+        model,
+      ),
+  },
+  gemini: {
+    name: 'Gemini',
+    title: 'Google Gemini',
+    tag: 'Latest models',
+    keyStart: 'AIza…',
+    form: 'chat completions',
+    address: 'https://generativelanguage.googleapis.com/v1beta/openai',
+    takesEndpoint: false,
+    limits: 'routed',
+    defaultModel: 'gemini-2.5-flash',
+    usualModel: { logged: 'gemini', shown: 'Gemini' },
+    readsImages: () => true,
+  },
+  ollama: {
+    name: 'Ollama',
+    title: 'Local (Ollama)',
+    tag: 'Free',
+    keyStart: null,
+    form: 'ollama',
+    address: 'http://127.0.0.1:11434',
+    takesEndpoint: false,
+    limits: 'local',
+    defaultModel: 'qwen3:14b',
+    usualModel: { logged: 'qwen3:14b', shown: 'ollama' },
+    readsImages: (model) =>
+      /llava|bakllava|moondream|minicpm-v|llama4|gemma3|granite3\.2-vision|qwen2\.5-?vl|llama3?\.?2-vision/.test(
+        model,
+      ),
+  },
+};
+
+/** What files and other programs hold may name none, or one that this version does not know. */
+export function providerOf(stored: string | null | undefined): AiProvider {
+  return stored && Object.hasOwn(AI_PROVIDERS, stored) ? (stored as AiProvider) : 'ollama';
+}
+
+/** The settings that name a model and what it is called, of every provider. */
+export const MODEL_SETTINGS = Object.keys(AI_PROVIDERS)
+  .filter((provider) => provider !== HOSTED)
+  .flatMap((provider) => [`${provider}Model`, `${provider}ModelName`])
+  .filter((name) => name !== 'ollamaModelName') as (keyof ModelSettings)[];
+
+/** The model that settings name for a provider; empty when they leave it to the provider. */
+export function chosenModel(provider: AiProvider, settings: ModelSettings): { id: string; name: string } {
+  const { [`${provider}Model`]: id = '', [`${provider}ModelName`]: name } = settings as Record<
+    string,
+    string
+  >;
+  return { id, name: name || id };
+}
+
+/** A server of the user's own may need no key. */
+export function hasAccess(stored: string | undefined, { apiKey, customBaseUrl }: AiSettings): boolean {
+  const provider = providerOf(stored);
+  if (provider === HOSTED) return true;
+  const { keyStart, takesEndpoint } = AI_PROVIDERS[provider];
+  return !keyStart || Boolean(apiKey || (takesEndpoint && customBaseUrl));
+}
+
+export function settingsReadImages(settings: AiSettings): boolean {
+  const provider = providerOf(settings.aiProvider);
+  const usual = provider === HOSTED ? '' : AI_PROVIDERS[provider].defaultModel;
+  const { id } = chosenModel(provider, settings);
+  return AI_PROVIDERS[provider].readsImages((id || usual).toLowerCase());
+}
+
+/** The name under which a text's model is shown when no model has reported its own. */
+export function modelLabel(provider: string | undefined, names: ModelSettings): string {
+  const key = providerOf(provider);
+  return chosenModel(key, names).name || AI_PROVIDERS[key].usualModel.logged;
+}
+
+export function agentModelLabel(agent: Agent): string {
+  return modelLabel(agent.aiProvider, agent);
+}
