@@ -44,9 +44,6 @@ export interface BacklogOptions {
 export interface Backlog extends DraftDesk {
   persistDraft: PersistDraft;
   runDraftCycle: RunDraftCycle;
-  hasDraft(agentId: string, draftId: string): boolean;
-  /** Of replies that wait for the user or for their time. */
-  pendingReplyCount(agentId: string): number;
   jobs: TimedJob[];
   handlers: Handlers;
 }
@@ -98,6 +95,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       }
       if (items.remove(agentId, itemId)) host.broadcastCalendarUpdate({ agentId });
     },
+    dailyCapFor: books.dailyCapFor,
     hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
     pendingReplyCount: (agentId) =>
       [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,

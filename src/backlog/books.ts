@@ -1,11 +1,10 @@
 // What an agent's day holds already, and the entry of what was published for it outside its runs: in the same
 // places where its runs look.
 
-import { type AgentModules, moduleFor, type PublishItem } from '../engine/engine.ts';
+import { type AgentModules, type DailyCap, moduleFor, type PublishItem } from '../engine/engine.ts';
 import {
   type Agent,
   type AgentState,
-  type DailyLimit,
   type DayCounts,
   dailyLimit,
   type Ms,
@@ -13,13 +12,6 @@ import {
   type StateLogEntry,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-
-export interface DailyCap {
-  count: number;
-  limit: number;
-  label: DailyLimit['label'];
-  reached: boolean;
-}
 
 type CountedState = AgentState & DayCounts & { lastGenericPostAt?: string | null };
 

@@ -1,8 +1,9 @@
 // What a kind of agent does beside its runs: jobs by the clock and requests of its own, with what they need of
 // the rest of the application.
 
+import type { AgentBrowser } from '../browser/browser.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
-import type { Agent, Handlers } from '../shared/shared.ts';
+import type { Agent, DailyLimit, DraftType, Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
 import type { NewDraft, PublishItem, PublishResult } from './publication.ts';
@@ -34,6 +35,7 @@ export interface AgentTools extends RunQueue, WorkDesk {
   /** The user wants this agent to stop. */
   isStopRequested(agentId: string): boolean;
   startAgentScheduler: Automations['start'];
+  checkAgentLoginOnPage: AgentBrowser['checkAgentLoginOnPage'];
   recordFeedback: RecordFeedback;
   drafts: DraftDesk;
 }
@@ -44,6 +46,19 @@ export interface DraftDesk {
   persistDraft(agentId: string, draft: NewDraft, options?: { cap?: number }): boolean;
   /** Takes a draft back, whether it waits for the user or for its time. */
   cancelDraft(agentId: string, draftId: string): void;
+  hasDraft(agentId: string, draftId: string): boolean;
+  /** Of replies that wait for the user or for their time. */
+  pendingReplyCount(agentId: string): number;
+  /** Undefined where nothing limits the agent, or nobody can tell. */
+  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
   /** Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. */
   publishNow(agent: Agent, item: PublishItem): Promise<PublishResult>;
+}
+
+/** How many texts of a kind went out today, of how many. */
+export interface DailyCap {
+  count: number;
+  limit: number;
+  label: DailyLimit['label'];
+  reached: boolean;
 }

@@ -146,6 +146,7 @@ export async function compose(surroundings: Surroundings) {
     isPaused: () => pause.paused,
     isBusy: () => !engine.isIdle(),
     recordFeedback: learning.record,
+    checkAgentLoginOnPage: browser.checkAgentLoginOnPage,
     drafts: backlog,
   });
   const updates = createUpdates(host, {

@@ -206,9 +206,11 @@ test('a stopped run finishes the reply at hand and takes on nobody else', async 
   expect(written()).toHaveLength(1);
 });
 
-test('a reply that is written while the user switches to review is not sent', async () => {
+test('a reply that is typed while the user switches to review is not sent', async () => {
   const agent = redditReplyAgent(setup);
-  agent.user.reviews = () => agent.prompts('reply').length > 0;
+  const typing = vi.spyOn(setup.page.keyboard, 'type');
+  onTestFinished(() => typing.mockRestore());
+  agent.user.reviews = () => typing.mock.calls.length > 5;
   await agent.run();
   expect(written()).toEqual([]);
   expect(agent.state().repliedThreadUrls).toEqual({});

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readStanding } from '../../src/sites/reddit/account.ts';
-import { reddit as site } from '../../src/sites/sites.ts';
+import { platformLogins, reddit as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
 
@@ -348,4 +348,17 @@ test('typing has the pace of a person and gets faster in long texts', async () =
   await site.humanType(page, 'Hé 👍,\nyou');
   expect(Date.now() - began).toBeGreaterThanOrEqual(8 * 80 + 210);
   expect(await page.$eval('textarea', ({ value }) => value)).toBe('Hé 👍,\nyou');
+});
+
+test('whose page it is tells the user menu, or the address of the own profile', async () => {
+  const { page, reddit } = setup;
+  await open('## Who are you?\nr/SaaS by mila, 5h ago, 1 points\n\nAsk u/mila.\n');
+  const { readAccount } = platformLogins.reddit;
+  expect(await readAccount?.(page)).toEqual({ name: 'ada' });
+  await show('<main><header><a href="/user/mila/">mila</a></header></main>');
+  expect(await readAccount?.(page)).toBeUndefined();
+  expect(await site.findAccount(page)).toEqual({ name: 'ada' });
+  reddit.logOut();
+  await show('<p>Welcome.</p>');
+  expect(await site.findAccount(page)).toBeUndefined();
 });

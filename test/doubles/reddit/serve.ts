@@ -53,6 +53,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'search') {
     return list('Search', found(reddit.posts, url), (posts) => searchPage(posts, visitor, url));
   }
+  if (place === 'user' && name === 'me') return redirect(visitor.name ? `/user/${visitor.name}/` : '/login/');
   if (place === 'user') {
     const person = reddit.person(name);
     return page(
