@@ -145,8 +145,11 @@ test('figures, charts and actions tell whom the agents reached', async () => {
   });
 
   await period('7 days');
-  await main.page.waitForFunction(() =>
-    [...document.querySelectorAll<HTMLSelectElement>('.activity select')].every(({ value }) => value === ''),
+  const filters = { channel: 'reddit', agentId: 'gone' };
+  expect((await main.called('getAnalyticsActions', 4)).at(-1)).toMatchObject({ range: '7d', ...filters });
+  const chosen = '.activity select';
+  expect(await main.page.$$eval(chosen, (all) => all.map((one) => (one as HTMLSelectElement).value))).toEqual(
+    Object.values(filters),
   );
 });
 

@@ -272,6 +272,9 @@ describe('the editor', () => {
       },
     ]);
 
+    await fill('frequencycustom', '45');
+    await gone('.refusal');
+
     main.answers.saveTemporaryAutomation = { ok: false, error: REVISED };
     known.windows = [{ ...one, frequencyMinutes: 60, revision: 5 }];
     await main.click(submit);

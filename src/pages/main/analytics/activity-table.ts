@@ -8,18 +8,15 @@ import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
 
 const MOST = 500;
 
-const ALL: Filter = { channel: '', agentId: '' };
-
 let range: AnalyticsRange = 'all';
-let filter = ALL;
+let filter: Filter = { channel: '', agentId: '' };
 /** Undefined until they have come. */
 let rows: ActivityAction[] | undefined;
 let reads = 0;
 
-/** With all channels and agents. */
+/** Of the channel and the agent that the user chose last: this is also called whenever an agent acts. */
 export async function showActivity(period: AnalyticsRange): Promise<void> {
   range = period;
-  filter = ALL;
   await readOptions();
   await read();
 }
