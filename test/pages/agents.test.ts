@@ -111,11 +111,11 @@ describe('a card', () => {
   });
 
   test('of an agent that is logged out says so until the user has logged in', async () => {
-    await open([maya, agent('leo')], { answers: { getAgents: [maya, agent('leo')] } });
-    for (const agentId of ['maya', 'leo']) {
-      await main.send('agent-status', { agentId, running: true });
-      await main.send('status', { agentId, status: 'needs-login' });
-    }
+    // All agents on a site share its login, but one that is off needs none.
+    const agents = [maya, agent('leo', { schedulerOn: true }), agent('off')];
+    await open(agents, { answers: { getAgents: agents } });
+    await main.send('agent-status', { agentId: 'maya', running: true });
+    await main.send('status', { agentId: 'maya', status: 'needs-login' });
     await main.reads('#auto-state-maya', 'Needs you');
     await main.reads('.banner p', 'You are logged out of Reddit.');
     // The agent waits on the login page.
@@ -123,10 +123,8 @@ describe('a card', () => {
     expect(await shown('#tab-browser')).toEqual(['tab-browser']);
     expect(main.count('openBrowserForRedditLogin')).toBe(0);
 
-    for (const agentId of ['maya', 'leo']) {
-      await main.send('status', { agentId, status: 'idle' });
-      await main.send('agent-status', { agentId, running: false });
-    }
+    await main.send('status', { agentId: 'maya', status: 'idle' });
+    await main.send('agent-status', { agentId: 'maya', running: false });
     expect(await texts('.needs-you')).toEqual(['Needs you', 'Needs you']);
     await main.click('nav button::-p-text(Agents)');
     main.answers.openBrowserForRedditLogin = { ok: false, error: 'Nobody logged in.' };

@@ -126,7 +126,7 @@ describe('the button of the row', () => {
 test('the row follows one-time runs as they pass', async () => {
   await open({}, [window('one', { nextRunAt: NOW + 20 * MINUTE })]);
   await row('Scheduled');
-  await main.reads('#next-run-maya', 'one-time run in 20 min');
+  await main.reads('#next-run-maya', /one-time run in 20 min$/);
   known.windows = [];
   await main.send('calendar-updated', { fired: true });
   await row('Off');

@@ -1,7 +1,7 @@
 // What the main process tells about agents goes into the page's state here. A subject that needs more of
 // an event subscribes for itself.
 
-import { platformLabel, todayKey } from '../../shared/shared.ts';
+import { platformChannel, platformLabel, todayKey } from '../../shared/shared.ts';
 import { showSimpleToast, timeOfDay } from '../kit/kit.ts';
 import { appendLog } from './log.ts';
 import { agentChanged, patchAgent, readAgent, readAgents, setAgents, state } from './state.ts';
@@ -75,8 +75,8 @@ function onRuns(): void {
     // A run that found no login ends like any other, and the user still has to log in.
     if (status === 'idle' && agentStatuses.get(agentId) === 'needs-login') return;
     agentStatuses.set(agentId, status);
-    if (status === 'running') patchAgent(agentId, { loggedIn: true });
-    else agentChanged(agentId);
+    agentChanged(agentId);
+    if (status !== 'idle') shareLogin(agentId, status === 'running');
   });
   tarvo.onAction(async (action) => {
     if (!action.agentId) return;
@@ -86,6 +86,14 @@ function onRuns(): void {
     }
     patchAgent(action.agentId, { state: await tarvo.getAgentState(action.agentId) });
   });
+}
+
+/** All agents on a site use the same login, and have it on record. */
+function shareLogin(agentId: string, loggedIn: boolean): void {
+  const channel = platformChannel(state.agentsMap.get(agentId)?.platform);
+  for (const { id, platform, loggedIn: known = true } of [...state.agentsMap.values()]) {
+    if (platformChannel(platform) === channel && known !== loggedIn) patchAgent(id, { loggedIn });
+  }
 }
 
 function onLimits(): void {

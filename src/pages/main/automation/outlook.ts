@@ -6,13 +6,16 @@ import { platformBrand, region } from '../../kit/kit.ts';
 import { type Condition, condition, isOneTimeOnly, keepsSchedule } from '../agent-state.ts';
 import { state } from '../state.ts';
 import { dateTimeLabel, scheduleLabel, windowSummary } from './labels.ts';
-import { summaryParts } from './summary.ts';
+import { parts } from './summary.ts';
 
 export const outlook = region((agentId: string) => {
   const agent = state.agentsMap.get(agentId);
   if (!agent) return nothing;
   const [plan, next] = outlookOf(agent, condition(agent), state.windows.get(agentId), Date.now());
-  return html`<span id="auto-summary-${agentId}">${summaryParts(plan)}</span>${plan && next ? ' · ' : ''}<span id="next-run-${agentId}" class="part">${next}</span>`;
+  return html`<span class="parts">
+    <span id="auto-summary-${agentId}">${parts(plan)}</span>
+    <span id="next-run-${agentId}">${parts(next, true)}</span>
+  </span>`;
 });
 
 /** Once, when the page starts. */

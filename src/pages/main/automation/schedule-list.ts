@@ -27,7 +27,7 @@ export function scheduleList(options: {
     // The card's button pauses a rule by stopping its agent.
     const isPaused = !schedule.enabled || (schedule.type === 'recurring' && !schedules.schedulerOn);
     return html`<li class="well">
-      <p><b>${TITLES[schedule.type]}</b> <span>${summaryParts(summary)}</span></p>
+      <p><b>${TITLES[schedule.type]}</b> ${summaryParts(summary)}</p>
       ${
         schedule.type === 'continuous'
           ? nothing

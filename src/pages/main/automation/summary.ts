@@ -1,11 +1,15 @@
-// Summaries of schedules on the page: their lines break between the parts, not within one.
+// Summaries of schedules on the page: their lines break between the parts, and no dot is left at the break.
 
 import { html, type TemplateResult } from 'lit-html';
 
-const DOT = ' · ';
+export function summaryParts(summary: string): TemplateResult {
+  return html`<span class="parts">${parts(summary)}</span>`;
+}
 
-export function summaryParts(summary: string): TemplateResult[] {
+/** Stands inside `.parts`; `goesOn` when other parts stand before these. */
+export function parts(summary: string, goesOn = false): TemplateResult[] {
+  if (!summary) return [];
   return summary
-    .split(DOT)
-    .map((part, index) => html`${index > 0 ? DOT : ''}<span class="part">${part}</span>`);
+    .split(' · ')
+    .map((part, index) => html`<span class="part"><i>${goesOn || index > 0 ? ' · ' : ''}</i>${part}</span>`);
 }
