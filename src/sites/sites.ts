@@ -15,5 +15,6 @@ export {
 } from './page-functions.ts';
 export { type Place, readControls, showPost, viewPlace } from './post.ts';
 export * as reddit from './reddit/reddit.ts';
+export { showsText } from './shown-text.ts';
 export { type PublishingError, withDraftCleanup } from './unsent.ts';
 export * as x from './x/x.ts';

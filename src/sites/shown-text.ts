@@ -1,0 +1,22 @@
+// Looking for a text that was sent earlier, on sites that say nothing better of it.
+
+import type { Page } from 'puppeteer-core';
+import { readPage } from './page-functions.ts';
+
+/**
+ * Whether the page shows how a text begins; what still stands in an editor does not count. Sites change spaces,
+ * signs and links, so only letters and digits are compared. Throws when the page cannot be read.
+ */
+export function showsText(page: Page, text: string): Promise<boolean> {
+  return readPage(
+    page,
+    (dom, text) => {
+      const plain = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+      const opening = plain(text).slice(0, 60);
+      const editors = '[contenteditable]:not([contenteditable="false"]), [role="textbox"], textarea';
+      const shown = dom.allText(document.body, editors);
+      return opening !== '' && plain(shown).includes(opening);
+    },
+    text,
+  );
+}
