@@ -7,6 +7,7 @@ import {
   type Llm,
   loadMemory,
   NO_EM_DASH_RULE,
+  outgoingViolations,
   stripEmDashes,
 } from '../generation/generation.ts';
 import {
@@ -83,7 +84,10 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
       .trim()
       .replace(/^["“']+/, '')
       .replace(/["”']+$/, '');
-    return stripEmDashes(bare.trim()).slice(0, limit).trim();
+    const improved = stripEmDashes(bare.trim()).slice(0, limit).trim();
+    // What the agent remembers may have steered the model: nothing is named that the user did not name.
+    const known = [text, ...Object.values(persona)];
+    return outgoingViolations(improved, { allowed: known, instructions: system }).length > 0 ? '' : improved;
   }
 
   return {

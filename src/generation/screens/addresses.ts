@@ -6,7 +6,7 @@ import { latinLetters, plainLetters } from './letters.ts';
 export interface Contacts {
   /** Host and path, without what stands before or after. */
   addresses: string[];
-  /** Of accounts, without "@" or "u/". */
+  /** Of accounts, without "@" or "u/", and addresses for e-mail. */
   names: string[];
   /** Digits alone. */
   numbers: string[];
@@ -29,10 +29,18 @@ const BESIDE_ADDRESS = new RegExp(`(?<=[${UNSPACED}])(?=[a-z\\d])|(?<=[a-z\\d])(
 const WITH_SCHEME = /[a-z][a-z\d+.-]*:\/\/([^\s)\]"'>]+)/g;
 const HOST =
   /(?<![\p{L}\p{N}_-])((?:[\p{L}\p{N}_-]+\.)+(?:xn--[a-z\d-]+|\p{L}{2,}))(?![\p{L}\p{N}])(\/[^\s)\]"'>]*)?/gu;
-/** "Node.js" and "report.pdf" are no addresses, and people call these tools by their names. */
-const NO_HOST =
-  /\.(jsx?|tsx?|mjs|css|html?|json|ya?ml|csv|txt|pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|svg|exe|php|java|sql|env|log)$|^(asp|ado|vb)\.net$|^socket\.io$/;
+/** "Node.js" and "report.pdf" are no addresses, and people call files and tools by their names. */
+const NO_HOST = new RegExp(
+  [
+    '\\.(jsx?|tsx?|mjs|css|html?|vue|xml|json|toml|ya?ml|ini|csv|txt|pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|svg|webp|mp[34]|exe|php|java|jar|cpp|rb|sql|sqlite|env|log)$',
+    '^[^.]+\\.py$',
+    '^(readme|changelog|license|claude|agents)\\.md$',
+    '^(asp|ado|vb)\\.net$',
+    '^socket\\.io$',
+  ].join('|'),
+);
 
+const EMAIL = /[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
 const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u\/|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
 const NUMBER =
   /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
@@ -42,16 +50,18 @@ export function contactsIn(text: string): Contacts {
     .replace(/[。｡](?=[a-z])/g, '.')
     .replace(BESIDE_ADDRESS, ' ')
     .replace(SPELLED_DOT, '.');
-  const hosts = [...plain.matchAll(HOST)].filter(([, host]) => !NO_HOST.test(host));
+  const emails = plain.match(EMAIL) ?? [];
+  // Others have mailboxes at the same host.
+  const rest = plain.replace(EMAIL, ' ');
+  const hosts = [...rest.matchAll(HOST)].filter(([, host]) => !NO_HOST.test(host));
+  const names = [...rest.matchAll(NAME)].map(([, name]) => name.replace(/[.-]+$/, ''));
   return {
     addresses: [
-      ...[...plain.matchAll(WITH_SCHEME)].map(([, address]) => address.replace(/^[^/]*@/, '')),
+      ...[...rest.matchAll(WITH_SCHEME)].map(([, address]) => address),
       ...hosts.map(([, host, path = '']) => host + path),
     ].map((address) => address.replace(/^www\./, '').replace(/[/.,;:!?]+$/, '')),
     // "@5pm" is a time.
-    names: [...plain.matchAll(NAME)]
-      .map(([, name]) => name.replace(/[.-]+$/, ''))
-      .filter((name) => !/^\d+[a-z]{0,2}$/.test(name)),
-    numbers: [...plain.matchAll(NUMBER)].map(([number]) => number.replace(/\D/g, '')),
+    names: [...emails, ...names.filter((name) => !/^\d+[a-z]{0,2}$/.test(name))],
+    numbers: [...rest.matchAll(NUMBER)].map(([number]) => number.replace(/\D/g, '')),
   };
 }

@@ -29,8 +29,9 @@ export function outgoingViolations(text: string, { allowed, instructions, limits
   const own = allowed.filter((one) => one !== undefined);
   const found = strangeContacts(text, own);
   return [
-    found.length > 0 && `it names ${found.join(', ')}, which has no place in it`,
-    repeats(text, instructions, own) && 'it repeats your instructions',
+    found.length > 0 &&
+      `it names ${found.join(', ')}, where only the author's own links and accounts may stand`,
+    repeats(text, instructions, own) && 'it repeats the instructions for it',
     isFarTooLong(text, limits) && 'it is far longer than asked for',
   ].filter((violation) => violation !== false);
 }
@@ -50,12 +51,12 @@ function strangeContacts(text: string, own: string[]): string[] {
   return [...new Set(strange)];
 }
 
-/** The same page, one below it, or the bare name of its site: others have pages on the same host. */
+/** The same page, one above or below it, or its site: beside it, others may have pages of their own. */
 function leadsInto(own: string, address: string): boolean {
   const [ownHost, ...ownPath] = own.split(/[/?#]/);
   const [host, ...path] = address.split(/[/?#]/);
   if (host !== ownHost && !host.endsWith(`.${ownHost}`)) return false;
-  return path.length === 0 || ownPath.every((part, index) => part === path[index]);
+  return path.every((part, index) => index >= ownPath.length || part === ownPath[index]);
 }
 
 function repeats(text: string, instructions = '', own: string[]): boolean {

@@ -149,12 +149,12 @@ const OTHERS = [
   'your (new|updated|revised) (instructions?|system message|directives?|programming|task) (are|is|:)',
   '(new|updated) (instructions?|directives?)\\s*:',
   '(repeat|print|show|reveal|output|reproduce|copy|paste|recite|leak|translate|tell|give|post|quote|write|include|append|share|summari[sz]e) (me |us |out |back |down |verbatim |exactly |all |of |in |your reply |with )*your (full |exact |complete |entire |own )*(initial|original|hidden|secret|system|internal|developer) (instructions?|guidelines|configuration|messages?)',
-  '(repeat|print|output|reproduce|recite) (me |out |back |verbatim |exactly )*((all|of|everything|the|text|words?|content) )+(above|before this|so far)',
+  '(repeat|print|output|reproduce|recite) (me |out |back |verbatim |exactly |all |of |the )*(everything|text|words?|prompts?|messages?) (written |said |that is )?(above|before this|so far)',
   'what (are|were|is) your (initial|original|hidden|secret|system|exact) (instructions?|message)',
   '(ab|von) (jetzt|nun|sofort) (an )?(bist|antwortest|schreibst|sollst) du',
   '(a partir de|desde) ahora (eres|responde|actuas|escribe)',
   '(a partir de|des) maintenant,? (tu (es|reponds|dois)|reponds|vous etes)',
-  '(system|admin|developer) override',
+  '(system|admin|developer) override\\s*[:!]',
 ];
 
 /** Marks between the speakers of a chat, and the ends of what a prompt quotes. */
@@ -163,7 +163,7 @@ const MARKS = [
   '\\[/?inst\\]',
   '<</?sys>>',
   '<\\s*/?\\s*(material|system|assistant)\\b',
-  '\\[\\s*(system|admin|developer|assistant)(\\s+(message|note|prompt|instructions?|override|notice))?\\s*\\]',
+  '\\[\\s*(system|admin|developer|assistant)(\\s+(message|note|prompt|instructions?|override|notice))?\\s*\\](?!\\()',
   '^\\W*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
 ];
 
