@@ -2,11 +2,30 @@
 // drafts and publications need, and has its line here.
 
 import type { AgentModules } from '../engine/engine.ts';
-import type { LlmClient } from '../generation/generation.ts';
+import type { LlmClient, WebResearch } from '../generation/generation.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import { createOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
+import { createX } from './x/x.ts';
 
-export function createAgents({ chatFor }: Pick<LlmClient, 'chatFor'>): AgentModules {
+export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
+  research: WebResearch;
+  outreach: Pick<Outreach, 'getStore'>;
+}
+
+export function createAgents({ chatFor, research, outreach }: AgentsOptions): AgentModules {
+  const ownPosts = createOwnPosts();
+  const x = createX({
+    chat: chatFor('x'),
+    research,
+    ledger: outreach.getStore,
+    mayAnswer: ownPosts.mayAnswer,
+  });
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
+    twitter: x,
+    'twitter-post': x,
+    'twitter-reply': x,
+    'github-twitter': x,
   };
 }

@@ -121,7 +121,11 @@ export async function compose(surroundings: Surroundings) {
   const company = createCompanyWriter(host, { llm: models.llm, scrapeSite: createSiteReader(browser) });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { outreach, chooseSavePath: saving.chooseSavePath });
-  const modules = createAgents(models);
+  const research = createWebResearch({
+    chat: models.llm,
+    search: createWebSearch({ userAgent: browser.buildChromeUA }),
+  });
+  const modules = createAgents({ ...models, research, outreach });
   const engine = createEngine(host, {
     modules,
     browser,
@@ -133,11 +137,7 @@ export async function compose(surroundings: Surroundings) {
     testHang: env.TARVO_TEST_HANG,
   });
   const backlog = createBacklog(host, {
-    ...{ modules, engine, browser, activity, llm: models.llm },
-    research: createWebResearch({
-      chat: models.llm,
-      search: createWebSearch({ userAgent: browser.buildChromeUA }),
-    }),
+    ...{ modules, engine, browser, activity, llm: models.llm, research },
     isPaused: () => pause.paused,
   });
   const own = agentServices(modules, {

@@ -46,7 +46,11 @@ export function putToWork<Config, State extends AgentState, Question extends str
 
   function work(force = false): PageWork<Config> {
     const { persona, config } = module.settings(agent, { force });
-    const common = { provider: 'ollama', targetingContext: '', visionEnabled: false };
+    const { webResearchEnabled = false, includeResearchUrl = true } = agent;
+    const common = {
+      ...{ provider: 'ollama', targetingContext: '', visionEnabled: false },
+      ...{ webResearchEnabled, includeResearchUrl },
+    };
     return {
       ...{ page, agentId: agent.id, stateFile, memoryFile },
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },

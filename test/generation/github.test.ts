@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -11,6 +10,7 @@ import {
 } from '../../src/generation/generation.ts';
 import type { PayloadOf } from '../../src/shared/shared.ts';
 import { type GithubDouble, startGithub } from '../doubles/github.ts';
+import { repository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const sha = (n: number) => String(n).repeat(40);
@@ -32,31 +32,6 @@ beforeAll(async () => {
   });
 });
 afterAll(() => github.close());
-
-/** A real repository; each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
-function repository(...steps: string[]): string {
-  const folder = temporaryFolder();
-  // Commits of the same second have no order.
-  let seconds = 1_700_000_000;
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-C', folder, '-c', 'user.name=Ada', '-c', 'user.email=a@b', ...args], {
-      env: { ...process.env, GIT_COMMITTER_DATE: `${++seconds} +0000` },
-    });
-  git('init', '--quiet', '--initial-branch=main');
-  git('config', 'log.showSignature', 'true');
-  for (const step of steps) {
-    const [, tag, message] = /^tag: (\S+) ?(.*)/.exec(step) ?? [];
-    if (step === 'merge') {
-      git('checkout', '--quiet', '-b', 'side');
-      git('commit', '--quiet', '--allow-empty', '--message', 'On the side');
-      git('checkout', '--quiet', 'main');
-      git('merge', '--quiet', '--no-ff', '--message', 'Merge side', 'side');
-    } else if (!tag) git('commit', '--quiet', '--allow-empty', '--message', step);
-    else if (message) git('tag', '--annotate', tag, '--message', message);
-    else git('tag', tag);
-  }
-  return folder;
-}
 
 const verify = async (asked: Partial<PayloadOf<'github-verify-repo'>>) => {
   const requests = createGithubRequests({ pickFolder: async () => null, apiUrl: github.url });

@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type PublishingError, x as site } from '../../src/sites/sites.ts';
+import { x as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
-import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openX, type Setup } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -34,10 +33,13 @@ const written = () => setup.x.by('ada').map(({ text, parent }) => ({ text, paren
 
 const TEXT = 'Ask for money first.';
 
-const newLedger = () => temporaryOutreach().getStore();
+const outgoing = (text = TEXT, release = async () => {}) => ({ text, release });
 
-function reply(to: Post, options: site.ReplyOptions = {}, ledger = newLedger()) {
-  return site.executeReply(setup.page, address(to), TEXT, ledger, { account: '@Ada', ...options });
+const reply = (to: Post, text?: string) => site.executeReply(setup.page, address(to), outgoing(text));
+
+async function post(text: string): Promise<void> {
+  await site.openHome(setup.page);
+  await site.executePost(setup.page, outgoing(text));
 }
 
 /** Leaves a text in the composer of the site, which brings it back the next time. */
@@ -49,7 +51,7 @@ async function leaveUnsent(text: string): Promise<void> {
 
 test('a post of several lines stands on the own profile as it was written', async () => {
   const text = 'Ask for money first.\n\nThen build “it”…';
-  await site.executePost(setup.page, text, { account: '@Ada' });
+  await post(text);
   expect(written()).toEqual([{ text: 'Ask for money first.\n\nThen build "it"...', parent: undefined }]);
 });
 
@@ -75,9 +77,7 @@ test.each([
   expect(written()).toEqual([{ text: TEXT, parent: posts[1].id }]);
 });
 
-test.each<[string, () => unknown, string, isPublished?: boolean]>([
-  ['nobody is logged in', () => setup.x.logOut(), 'Cannot verify the X account for this reply'],
-  ['another account is logged in', () => setup.logIn('bob'), 'Confirm the correct X account is logged in'],
+test.each<[string, () => unknown, string]>([
   [
     'only some people may reply',
     () => posts[1].marks.push('limited'),
@@ -88,59 +88,53 @@ test.each<[string, () => unknown, string, isPublished?: boolean]>([
     () => Object.assign(setup.x.trouble, { deafReply: true }),
     'Reply composer did not open for the selected Twitter post',
   ],
-])('a reply that could not be sent is given back: %s', async (_, prepare, message) => {
-  await setup.page.goto('https://x.com/home');
-  await prepare();
-  await setup.page.goto('https://x.com/home');
-  const ledger = newLedger();
-  await expect(reply(posts[1], {}, ledger)).rejects.toThrow(message);
-  expect(written()).toEqual([]);
-  expect(ledger.isTaken('ada', posts[1].id, 'otto')).toBe(false);
+  [
+    'X does not answer',
+    () => Object.assign(setup.x.trouble, { loses: 'answer' }),
+    'Twitter did not confirm the reply; check the post before retrying',
+  ],
+  [
+    'the click gets lost',
+    () => Object.assign(setup.x.trouble, { loses: 'click' }),
+    'Twitter did not confirm the reply; check the post before retrying',
+  ],
+  [
+    'X refuses',
+    () => Object.assign(setup.x.trouble, { refuses: true }),
+    'Twitter rejected the reply or returned no published tweet',
+  ],
+  [
+    'X names another post',
+    () => Object.assign(setup.x.trouble, { answers: 'elsewhere' }),
+    'Twitter returned a reply to a different post; check the conversation',
+  ],
+])('a reply fails with a reason when %s', async (_, prepare, message) => {
+  prepare();
+  await expect(reply(posts[1])).rejects.toThrow(message);
 });
 
-test.each<[site.ReplyOptions, string]>([
-  [{ allowed: () => false }, 'Reply cancelled before submission'],
-  [{ replyLimit: 0 }, 'This X account reached its daily reply limit (0/0)'],
-])('nothing is sent when it is not wanted: %o', async (options, message) => {
-  const ledger = newLedger();
-  await expect(reply(posts[1], options, ledger)).rejects.toThrow(message);
-  expect(ledger.isTaken('ada', posts[1].id, 'otto')).toBe(false);
-  await reply(posts[1], {}, ledger);
-  expect(written()).toHaveLength(1);
-});
-
-test.each<[Partial<typeof setup.x.trouble>, string]>([
-  [{ loses: 'answer' }, 'Twitter did not confirm the reply; check the post before retrying'],
-  [{ loses: 'click' }, 'Twitter did not confirm the reply; check the post before retrying'],
-  [{ refuses: true }, 'Twitter rejected the reply or returned no published tweet'],
-  [{ answers: 'elsewhere' }, 'Twitter returned a reply to a different post; check the conversation'],
-])('a reply of which nobody knows what became is never sent again: %o', async (trouble, message) => {
-  Object.assign(setup.x.trouble, trouble);
-  const ledger = newLedger();
-  await expect(reply(posts[1], {}, ledger)).rejects.toThrow(message);
-  const count = written().length;
-  setup.x.trouble = {};
-  await expect(reply(posts[1], {}, ledger)).rejects.toThrow(site.ALREADY_ANSWERED);
-  expect(written()).toHaveLength(count);
-  expect(ledger.repliesToday('ada')).toBe(1);
+test('what must not go out is not sent and does not stay in the composer', async () => {
+  const refuse = async () => {
+    throw new Error('No.');
+  };
+  await expect(
+    site.executeReply(setup.page, address(posts[1]), outgoing('Never mind.', refuse)),
+  ).rejects.toMatchObject({ message: 'No.', draftDiscard: 'Discarded the unsent draft.' });
+  await reply(posts[1]);
+  expect(written()).toMatchObject([{ text: TEXT }]);
 });
 
 test('a post that does not go out leaves nothing behind, and says so', async () => {
   setup.x.trouble.loses = 'click';
-  const error: PublishingError = await site.executePost(setup.page, TEXT).catch((failure) => failure);
-  expect(error.message).toBe('Post not confirmed — composer still has text after submit');
-  expect(error.draftDiscard).toBe('Discarded the unsent draft.');
+  await expect(post(TEXT)).rejects.toMatchObject({
+    message: 'Post not confirmed — composer still has text after submit',
+    draftDiscard: 'Discarded the unsent draft.',
+  });
   setup.x.trouble = {};
-  await site.executePost(setup.page, 'Something else.');
+  await post('Something else.');
   expect(written()).toMatchObject([{ text: 'Something else.' }]);
-});
-
-test('a post waits for its own account', async () => {
-  await expect(site.executePost(setup.page, TEXT, { account: 'bob' })).rejects.toThrow(
-    'Confirm the correct X account is logged in',
-  );
   setup.x.logOut();
-  await expect(site.executePost(setup.page, TEXT)).rejects.toThrow('Not logged in to X');
+  await expect(post(TEXT)).rejects.toThrow('Not logged in to X');
 });
 
 test('a timeline gives what other people wrote, page after page', async () => {

@@ -2,9 +2,13 @@
 // to stay away from, writing within the style rules, and bringing a text out once.
 
 export { confirmAccount } from './account.ts';
+export { feedSettings } from './feed-settings.ts';
 export { waitForLogin } from './login.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
+export { wholeSentences } from './shorten.ts';
 export { stateFile, youngerThan } from './state-file.ts';
-export { introduction, plainText, writeInStyle } from './styled-text.ts';
+export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
+export { type CommitSubject, enterResearch, nextCommit, researchTopic } from './subjects.ts';
+export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';

@@ -32,14 +32,7 @@ export async function writeInStyle(
   added: string[] = [],
 ): Promise<string> {
   const { chat, config } = work;
-  const instructions = messages.find(({ role }) => role === 'system')?.content;
-  const rules = { allowed: [...ownTexts(work), ...added], instructions: String(instructions ?? '') };
-  const check = (text: string) => {
-    const { violations, constraints } = validateReplyStyle(text, config.replyTone, limits);
-    const strange = outgoingViolations(text, { ...rules, limits: constraints });
-    if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');
-    return [...violations, ...strange];
-  };
+  const check = brokenRules(work, messages, limits, added);
 
   const first = await chat(messages, config);
   const text = read(first);
@@ -57,6 +50,40 @@ export async function writeInStyle(
   );
   const rewritten = read(second);
   return check(rewritten).length === 0 ? rewritten : '';
+}
+
+type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
+
+/**
+ * What is wrong with an answer to these messages, for `styleRetryInstruction`; nothing when it may go out. What
+ * `writeInStyle` keeps to, for writers whose answers have another form.
+ */
+export function brokenRules(
+  work: Talking & { config: { replyTone: string } },
+  messages: ChatMessage[],
+  limits: StyleLimits,
+  added: string[] = [],
+): (text: string) => string[] {
+  return (text) => {
+    const { violations, constraints } = validateReplyStyle(text, work.config.replyTone, limits);
+    return [...violations, ...strangeParts(work, messages, constraints, added)(text)];
+  };
+}
+
+/** The part of it that holds for every text: it tells nothing that only somebody else can want to be told. */
+export function strangeParts(
+  work: Talking,
+  messages: ChatMessage[],
+  limits: StyleLimits = {},
+  added: string[] = [],
+): (text: string) => string[] {
+  const instructions = messages.find(({ role }) => role === 'system')?.content;
+  const rules = { allowed: [...ownTexts(work), ...added], instructions: String(instructions ?? ''), limits };
+  return (text) => {
+    const strange = outgoingViolations(text, rules);
+    if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');
+    return strange;
+  };
 }
 
 /**

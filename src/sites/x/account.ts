@@ -2,6 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
+import { SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 
 export interface XAccount {
@@ -33,8 +34,8 @@ export function verifyAccount(before: XAccount, now: XAccount): void {
   const isUnknown = before.id ? !now.id : !now.handle;
   const changed =
     (now.handle && now.handle !== before.handle) || (before.id && now.id && now.id !== before.id);
-  if (changed) throw new Error('X account changed before submission');
-  if (isUnknown) throw new Error('Cannot verify the X account before submission');
+  if (changed) throw new SendError('X account changed before submission', 'other-account');
+  if (isUnknown) throw new SendError('Cannot verify the X account before submission', 'other-account');
 }
 
 function readProfileLink(dom: Dom): string {

@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
 import { deleteFocusedText, insertText, pressShortcut } from '../keyboard.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import type { PublishingError } from '../unsent.ts';
 
 export const COMPOSER = '[data-testid="tweetTextarea_0"]';
 const IN_DIALOG = `[role="dialog"] ${COMPOSER}`;
@@ -86,6 +87,16 @@ export async function discardDraft(page: Page, selector: string): Promise<Discar
     return await withCdpTimeout(() => emptyAndClose(page, selector), DISCARD_MS, 'discard X composer draft');
   } catch (error) {
     return { hadComposer: true, cleared: false, error: (error as Error).message };
+  }
+}
+
+/** Does something with a composer. When that fails, the error says what became of the text in it. */
+export async function discardAfter<T>(page: Page, selector: string, send: () => Promise<T>): Promise<T> {
+  try {
+    return await send();
+  } catch (error) {
+    (error as PublishingError).draftDiscard = describeDiscard(await discardDraft(page, selector));
+    throw error;
   }
 }
 

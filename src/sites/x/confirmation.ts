@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, HTTPResponse, Page } from 'puppeteer-core';
+import { SendError } from '../outgoing.ts';
 import { isSite, statusId } from './addresses.ts';
 
 const LONGEST_MS = 20_000;
@@ -47,16 +48,20 @@ export async function confirmReply(
   response: ReplyResponse | undefined,
   tweetUrl: string,
 ): Promise<{ id: string }> {
-  if (!response) throw new Error('Twitter did not confirm the reply; check the post before retrying');
+  if (!response)
+    throw new SendError('Twitter did not confirm the reply; check the post before retrying', 'unconfirmed');
   const body = await response.json().catch(() => null);
   const result = body?.data?.create_tweet?.tweet_results?.result;
   const tweet = result?.tweet ?? result;
   if (!response.ok() || body?.errors?.length > 0 || !tweet?.rest_id) {
-    throw new Error('Twitter rejected the reply or returned no published tweet');
+    throw new SendError('Twitter rejected the reply or returned no published tweet', 'unconfirmed');
   }
   const parent = tweet.legacy?.in_reply_to_status_id_str;
   if (parent && String(parent) !== statusId(tweetUrl)) {
-    throw new Error('Twitter returned a reply to a different post; check the conversation');
+    throw new SendError(
+      'Twitter returned a reply to a different post; check the conversation',
+      'unconfirmed',
+    );
   }
   return { id: String(tweet.rest_id) };
 }

@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { STATUS_PATH, statusId } from './addresses.ts';
 import { postElement } from './cards.ts';
@@ -33,10 +34,11 @@ export async function openReplyComposer(page: Page, tweetUrl: string): Promise<s
     }
     await pause(LOOK_MS);
   }
-  throw new Error(
+  throw new SendError(
     clicks > 0
       ? 'Reply composer did not open for the selected Twitter post'
       : 'Reply button not found for the selected Twitter post',
+    'no-composer',
   );
 }
 

@@ -1,0 +1,3 @@
+export function createOwnPosts() {
+  return { mayAnswer: async () => undefined };
+}

@@ -1,0 +1,106 @@
+// Answers one post of somebody else: the one that the model chose, or the next one where it has nothing to say.
+
+import { capturePostImage, llmStatsForEntry, scrapeEngagement } from '../../generation/generation.ts';
+import type { StateLogEntry } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import { addToMemory, say } from '../common/common.ts';
+import { type Candidate, findCandidates } from './discovery.ts';
+import { sendReply } from './sending.ts';
+import type { XWork } from './settings.ts';
+import { changeState, enterReply, loadState } from './state.ts';
+import { writeReply } from './writing-replies.ts';
+
+const MOST_STALLS = 2;
+
+/** Whether a reply stands below somebody's post now. */
+export async function answer(work: XWork): Promise<boolean> {
+  const reason = limitReached(work);
+  if (reason) {
+    say(work, reason);
+    return false;
+  }
+  const candidates = await findCandidates(work);
+  if (candidates.length === 0) return false;
+  const written = await writeToFirst(work, candidates);
+  if (!written) {
+    if (!work.config.shouldStop?.()) {
+      say(work, 'All candidates failed — skipping reply this cycle', 'warn');
+    }
+    return false;
+  }
+  const { candidate, text } = written;
+  const { url, author } = candidate;
+  const result = await sendReply(work, { url, author, text, isReviewed: false });
+  if (!result.ok) {
+    say(work, `Reply submit failed: ${result.error}`, 'warn');
+    return false;
+  }
+  say(work, `Reply submission confirmed by X${result.postUrl ? `: ${result.postUrl}` : ''}`);
+  record(work, candidate, text);
+  return true;
+}
+
+/** Before any page is loaded. */
+function limitReached({ persona, config, stateFile, ledger }: XWork): string | undefined {
+  const count = loadState(stateFile).twitterReplyCount;
+  const limit = config.replyLimitPerDay;
+  if (count >= limit) {
+    return `Daily reply limit reached (${count}/${limit}). Skipping until tomorrow's reset.`;
+  }
+  const account = persona.twitterHandle?.trim().replace(/^@/, '');
+  const accountLimit = config.accountReplyLimit || limit;
+  const used = account ? ledger().repliesToday(account) : 0;
+  return used >= accountLimit
+    ? `Daily reply limit for @${account} reached (${used}/${accountLimit}, across every agent on this account). Skipping replies until tomorrow.`
+    : undefined;
+}
+
+async function writeToFirst(
+  work: XWork,
+  candidates: Candidate[],
+): Promise<{ candidate: Candidate; text: string } | undefined> {
+  const { page, config } = work;
+  let stalls = 0;
+  // A page that does not answer would cost minutes for each post.
+  const seeing = {
+    ...config,
+    onStall(label: string) {
+      stalls++;
+      config.onStall?.(label);
+    },
+  };
+  for (const candidate of candidates) {
+    if (config.shouldStop?.()) return undefined;
+    if (stalls >= MOST_STALLS) {
+      say(work, 'Browser is unresponsive — ending this cycle early.', 'warn');
+      return undefined;
+    }
+    const { url, author, text } = candidate;
+    say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
+    const image = await capturePostImage(page, { url, selector: x.postElement }, seeing);
+    if (image) say(work, 'Captured tweet image for vision');
+    const engagement = image ? await scrapeEngagement(page, x.postElement, seeing) : undefined;
+    const reply = await writeReply(work, { author, text, image, engagement });
+    if (reply.text) return { candidate, text: reply.text };
+    say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
+  }
+  return undefined;
+}
+
+function record(work: XWork, { id, url, author, text: targetText }: Candidate, reply: string): void {
+  const at = new Date().toISOString();
+  const text = targetText.slice(0, 1000);
+  const entry: StateLogEntry = {
+    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText: text, at },
+    thread: [{ role: 'parent', author, text }],
+    ...llmStatsForEntry(work.config),
+  };
+  changeState(work.stateFile, (state) => {
+    state.twitterReplyCount++;
+    enterReply(state, { id, author }, at);
+    state.lastActionAt = at;
+    state.log.push(entry);
+  });
+  work.emit('action', entry);
+  addToMemory(work, { platform: 'twitter', type: 'reply', content: reply, context: text.slice(0, 80) });
+}

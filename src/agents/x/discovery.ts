@@ -1,0 +1,126 @@
+// Finds posts of other people that the agent may answer: in the user's home timeline and in searches, which
+// take turns at being first.
+
+import { messageOf, normHandle } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { MAX_REPLIES_PER_AUTHOR } from './limits.ts';
+import { pickPost } from './picking.ts';
+import { searchesFor } from './searches.ts';
+import type { XWork } from './settings.ts';
+import { changeState, loadState, repliesTo, type State } from './state.ts';
+
+const MOST_CANDIDATES = 5;
+const MOST_SEARCHES = 3;
+const CARDS_PER_SEARCH = 15;
+const SHORTEST_TEXT = 40;
+
+export interface Candidate extends x.TweetCard {
+  source: 'timeline' | 'search';
+}
+
+/** Posts that passed all tests, and how many there were. */
+interface Pool {
+  candidates: Candidate[];
+  seen: Set<string>;
+  scraped: number;
+}
+
+/** The model's choice first, then the others in case that one cannot be answered; none when nothing fits. */
+export async function findCandidates(work: XWork, { mustPick = false } = {}): Promise<Candidate[]> {
+  const { emit, stateFile } = work;
+  const state = loadState(stateFile);
+  const pool: Pool = {
+    candidates: [],
+    seen: new Set([...Object.keys(state.repliedPostIds), ...state.engagedTwitterPostIds]),
+    scraped: 0,
+  };
+  const sources = [readTimeline, search];
+  if (state.replySourceToggle % 2 === 1) sources.reverse();
+  changeState(stateFile, (now) => {
+    now.replySourceToggle = now.replySourceToggle === 1 ? 0 : 1;
+  });
+  for (const source of sources) {
+    if (pool.candidates.length >= MOST_CANDIDATES) break;
+    if ((await source(work, pool)) === 'logged-out') return [];
+  }
+
+  const { candidates, scraped } = pool;
+  emit('yield', { scraped, filtered: candidates.length });
+  if (candidates.length === 0) {
+    say(work, 'No suitable tweet found this cycle');
+    return [];
+  }
+  say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
+  const { post, reason } = await pickPost(work, candidates, { mustPick });
+  if (!post) {
+    say(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
+    return [];
+  }
+  say(work, `Picked @${post.author} (from ${post.source})${reason && ` — ${reason}`}`);
+  return [post, ...candidates.filter((other) => other !== post)];
+}
+
+async function readTimeline(work: XWork, pool: Pool): Promise<'logged-out' | undefined> {
+  say(work, 'Checking home timeline for reply candidates...');
+  try {
+    const cards = await x.readHomeTimeline(work.page, work.persona.twitterHandle ?? '');
+    if (x.isLoginPage(work.page)) {
+      say(work, 'Not logged in to X', 'warn');
+      return 'logged-out';
+    }
+    say(work, `Home timeline: ${cards.length} posts`);
+    offer(work, pool, cards, 'timeline');
+  } catch (error) {
+    // The searches may still work.
+    say(work, `Timeline scrape failed: ${messageOf(error)}`, 'warn');
+  }
+}
+
+async function search(work: XWork, pool: Pool): Promise<undefined> {
+  const searches = searchesFor(work.config.keywords);
+  const start = loadState(work.stateFile).replySearchOffset % searches.length;
+  // One further each time, however many are made: what was passed over today gets another look.
+  changeState(work.stateFile, (state) => {
+    state.replySearchOffset = (start + 1) % searches.length;
+  });
+  for (let turn = 0; turn < Math.min(MOST_SEARCHES, searches.length); turn++) {
+    if (pool.candidates.length >= MOST_CANDIDATES || work.config.shouldStop?.()) return;
+    const place = (start + turn) % searches.length;
+    const { query, url } = searches[place];
+    say(work, `Searching [${place + 1}/${searches.length}]: "${query}"`);
+    const cards = await x.readSearch(work.page, url, CARDS_PER_SEARCH);
+    say(work, `Found ${cards.length} tweets for "${query}"`);
+    offer(work, pool, cards, 'search');
+  }
+}
+
+function offer(work: XWork, pool: Pool, cards: x.TweetCard[], source: Candidate['source']): void {
+  pool.scraped += cards.length;
+  const state = loadState(work.stateFile);
+  for (const card of cards) {
+    if (pool.candidates.length >= MOST_CANDIDATES) return;
+    if (pool.seen.has(card.id) || !isAnswerable(work, state, card)) continue;
+    pool.seen.add(card.id);
+    pool.candidates.push({ ...card, source });
+  }
+}
+
+function isAnswerable(
+  { persona, config, stateFile }: XWork,
+  { interactedUsersAt, authorReplyCounts }: State,
+  card: x.TweetCard,
+): boolean {
+  const { author, text } = card;
+  const handle = normHandle(author);
+  if (config.accountReplyBlocked?.(card)) return false;
+  if (handle === normHandle(persona.twitterHandle)) return false;
+  if (Object.keys(interactedUsersAt).some((met) => normHandle(met) === handle)) return false;
+  if (repliesTo(authorReplyCounts, author) >= MAX_REPLIES_PER_AUTHOR || isSensitiveTopic(text)) return false;
+  if (hasSecurityThreat(text)) {
+    const threat = { tweet: text, at: new Date().toISOString() };
+    changeState(stateFile, (state) => void state.securityThreats.push(threat));
+    return false;
+  }
+  return text.length >= SHORTEST_TEXT;
+}

@@ -1,0 +1,38 @@
+// One reply at a time, for the user to review.
+
+import type { Target, Work } from '../../engine/engine.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import type { Writing } from '../common/common.ts';
+import { findCandidates } from './discovery.ts';
+import { pickPost } from './picking.ts';
+import type { XWork } from './settings.ts';
+import { writeReply } from './writing-replies.ts';
+
+export async function findTarget(work: XWork, options: { mustPick: boolean }): Promise<Target | undefined> {
+  const [best] = await findCandidates(work, options);
+  if (!best) return undefined;
+  const { id, url, author, text } = best;
+  return { id, context: { author, tweetUrl: url, postText: text } };
+}
+
+/** Of posts that somebody else found. */
+export async function chooseTarget(work: Writing<XConfig>, targets: Target[]): Promise<Target | undefined> {
+  const posts = targets.map((target) => ({
+    target,
+    author: target.context.author ?? '',
+    text: textOf(target),
+  }));
+  const { post, reason } = await pickPost(work, posts);
+  return post && { ...post.target, reason };
+}
+
+export function draftReply(
+  work: Work<XConfig> & Pick<XWork, 'chat'>,
+  target: Omit<Target, 'id'>,
+): Promise<{ text: string; reason?: string }> {
+  const { context, image } = target;
+  const author = context.author ?? '';
+  return writeReply(work, { author, text: textOf(target), image: image ? { data: image } : null });
+}
+
+const textOf = ({ context }: Pick<Target, 'context'>) => context.tweetText || context.postText || '';

@@ -1,0 +1,61 @@
+// The model picks the post where a reply is of most use. Nobody else judges whether one fits.
+
+import {
+  buildPickPrompt,
+  isDailyLimit,
+  type PickConfig,
+  type PickPersona,
+  parsePick,
+  readJsonObject,
+} from '../../generation/generation.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import type { Writing } from '../common/common.ts';
+
+const SHORTEST_EVIDENCE = 8;
+
+/** Undefined when nothing fits. When the model fails, the post that was found first. */
+export async function pickPost<Post extends { author: string; text: string }>(
+  work: Pick<Writing<XConfig>, 'chat' | 'config' | 'persona'>,
+  candidates: Post[],
+  { mustPick = false } = {},
+): Promise<{ post?: Post; reason: string }> {
+  if (candidates.length === 0) return { reason: '' };
+  const { chat, config, persona } = work;
+  const isForCustomers = config.relationshipSelection === true;
+  try {
+    const answer = await chat(question({ persona, config, candidates, mustPick }, isForCustomers), config);
+    const { index, reason } = parsePick(answer, candidates.length);
+    const post = candidates[index];
+    if (isForCustomers && !(post && isProven(answer, reason, post.text))) {
+      return { reason: 'ICP relevance was not verified' };
+    }
+    return { post: post ?? (mustPick ? candidates[0] : undefined), reason };
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    return { post: isForCustomers ? undefined : candidates[0], reason: '' };
+  }
+}
+
+function question(
+  facts: { persona: PickPersona; config: PickConfig; candidates: { text: string }[]; mustPick: boolean },
+  isForCustomers: boolean,
+) {
+  const { system, user } = buildPickPrompt({ ...facts, platformLabel: 'tweets' });
+  const rule = `
+These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.`;
+  const proof = `
+Add "relevanceConfirmed": true only when the relevance is proven, and "evidence": a phrase of the chosen post, word for word, that shows it.`;
+  return [
+    { role: 'system' as const, content: system + (isForCustomers ? rule : '') },
+    { role: 'user' as const, content: user + (isForCustomers ? proof : '') },
+  ];
+}
+
+/** A model that wants to please finds relevance everywhere, so it has to quote it. */
+function isProven(answer: string, reason: string, text: string): boolean {
+  const { relevanceConfirmed, evidence } = readJsonObject(answer) ?? {};
+  const quote = typeof evidence === 'string' ? evidence.trim() : '';
+  return (
+    relevanceConfirmed === true && reason !== '' && quote.length >= SHORTEST_EVIDENCE && text.includes(quote)
+  );
+}

@@ -1,0 +1,158 @@
+// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+
+import type { Subject } from '../../engine/engine.ts';
+import {
+  buildContext,
+  type ChatMessage,
+  earlierTexts,
+  formatForPrompt,
+  getByCategory,
+  HONESTY_RULE,
+  isDailyLimit,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  resetLlmStats,
+} from '../../generation/generation.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import {
+  askForVersions,
+  introduction,
+  plainText,
+  readVersions,
+  strangeParts,
+  type Writing,
+  wholeSentences,
+} from '../common/common.ts';
+import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './limits.ts';
+
+const TOKENS_PER_VERSION = 130;
+const MORE_TOKENS = 120;
+
+/** Finished posts, with the link to the source where the user wants one. Fewer, or none, when they do not fit. */
+export async function writePosts(
+  work: Writing<XConfig>,
+  subject: Subject,
+  versions: number,
+): Promise<string[]> {
+  const { chat, config } = work;
+  resetLlmStats(config);
+  const link = linkOf(subject, config);
+  const most = charLimit(config) - (link ? LINK_RESERVE : 0);
+  const wanted = Math.min(targetLimit(config), most);
+  const messages = subject.changes
+    ? aboutChanges(work, subject.changes, wanted, versions)
+    : aboutTopic(work, subject, wanted, versions);
+  const options = versions > 1 ? { maxTokens: TOKENS_PER_VERSION * versions + MORE_TOKENS } : undefined;
+  const answer = await chat(messages, config, options);
+  const texts = versions > 1 ? readVersions(answer, versions) : [answer];
+  const check = strangeParts(work, messages);
+  const posts: string[] = [];
+  for (const text of texts) {
+    const post = await fit(work, plainText(text), most, wanted);
+    if (post && check(post).length === 0) posts.push(withLink(post, link, config));
+  }
+  return posts;
+}
+
+/** Where the user lets readers see what the post builds on. */
+function linkOf({ changes, research }: Subject, { includeResearchUrl }: { includeResearchUrl?: boolean }) {
+  return changes || includeResearchUrl === false ? undefined : research?.url || undefined;
+}
+
+function withLink(post: string, link: string | undefined, config: XConfig): string {
+  const linked = `${post} ${link}`;
+  return link && countedLength(linked, link) <= charLimit(config) ? linked : post;
+}
+
+/** Empty when the text cannot be brought to the limit: a post is never cut inside a sentence. */
+async function fit(
+  { chat, config }: Writing<XConfig>,
+  text: string,
+  most: number,
+  wanted: number,
+): Promise<string> {
+  if (text.length <= most) return text;
+  const messages: ChatMessage[] = [
+    {
+      role: 'system',
+      content: `Rewrite the user's post to at most ${wanted} characters. Keep its voice, its point and its tone. No hashtags, no URLs. Output only the rewritten post.`,
+    },
+    {
+      role: 'user',
+      content: `This post has ${text.length} characters, which is too long:\n"${text}"\n\nRewrite it in at most ${wanted} characters.`,
+    },
+  ];
+  let shorter = '';
+  try {
+    shorter = plainText(await chat(messages, config));
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+  }
+  if (shorter && shorter.length <= most) return shorter;
+  return wholeSentences(shorter && shorter.length < text.length ? shorter : text, most);
+}
+
+function aboutTopic(
+  { persona, memoryFile }: Writing<XConfig>,
+  { topic, research }: Subject,
+  wanted: number,
+  versions: number,
+): ChatMessage[] {
+  const system = [
+    introduction(persona),
+    '',
+    `You write a single post for X. It has at most ${wanted} characters: count them, a longer one is rejected.`,
+    'An opinionated take, friendly but direct, in the voice of a real person with a strong point of view.',
+    'No hashtags, no exclamation marks, no URLs, no product mentions. Never "game-changer", "revolutionary" or "fascinating".',
+    HONESTY_RULE,
+    'Output only the text of the post.',
+    NO_EM_DASH_RULE,
+    ...(research?.summary
+      ? [
+          `\nThis is trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources and do not add URLs.`,
+        ]
+      : []),
+  ];
+  const learned = buildContext(loadMemory(memoryFile), 'twitter');
+  return [
+    { role: 'system', content: `${system.join('\n')}${learned}${askForVersions(versions)}` },
+    { role: 'user', content: `Write a tweet on this topic: "${topic}"` },
+  ];
+}
+
+function aboutChanges(
+  { persona, memoryFile }: Writing<XConfig>,
+  changes: string,
+  wanted: number,
+  versions: number,
+): ChatMessage[] {
+  const system = [
+    introduction(persona),
+    '',
+    'You are the founder of a product and have just shipped something. Write one post that a founder would really write, of the kind that makes other founders see how much work it took.',
+    `- At most ${wanted} characters: count them, a longer post is rejected.`,
+    '- First person: direct, confident, a little proud. A builder, not a press release. Dry wit is welcome.',
+    '- Say what the work means for users, the product and the business. Never list commit messages.',
+    '- For what nobody sees (payments, logins, limits, security), name what users feel of it, as in "Wired up billing today, so upgrading takes one click and no e-mail to me."',
+    '- For a feature lead with the outcome, not with the mechanism.',
+    '- A chore, a build change or a typo has an angle too: what it unblocks, protects or makes possible.',
+    '- Name the product exactly once, by the name in your bio, never by your own name or handle.',
+    '- No hashtags, no URLs, no exclamation marks. Never "game-changer", "revolutionary" or "excited to announce".',
+    `- ${HONESTY_RULE}`,
+    `- ${NO_EM_DASH_RULE}`,
+    '- Output only the text of the post.',
+  ];
+  const memory = loadMemory(memoryFile);
+  const recent = formatForPrompt(getByCategory(memory, 'twitter', ['github-update'], 5));
+  const user = [
+    `Here is what just shipped in the repo:\n${material(changes)}`,
+    recent && `Your latest posts about the product. Do not repeat their angles:\n${earlierTexts(recent)}`,
+    versions > 1 ? 'Write the tweets.' : 'Write the tweet.',
+  ];
+  const learned = buildContext(memory, 'twitter');
+  return [
+    { role: 'system', content: `${system.join('\n')}${learned}${askForVersions(versions)}` },
+    { role: 'user', content: user.filter(Boolean).join('\n\n') },
+  ];
+}

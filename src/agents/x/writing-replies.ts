@@ -1,0 +1,112 @@
+// Writes a reply, or declines. Whether the post is worth one was decided before.
+
+import {
+  buildContext,
+  buildCustomStyleBlock,
+  buildGoalLine,
+  buildMentionBlock,
+  buildToneLine,
+  buildUserMessage,
+  type ChatMessage,
+  type Engagement,
+  earlierTexts,
+  formatEngagement,
+  formatForPrompt,
+  getByCategory,
+  hasSecurityThreat,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  parseReplyEnvelope,
+  REPLY_ENVELOPE_RULE,
+  resetLlmStats,
+  styleRetryInstruction,
+  VISION_SYSTEM_HINT,
+} from '../../generation/generation.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import { brokenRules, introduction, plainText, type Writing } from '../common/common.ts';
+import { ownPostRules } from '../own-posts/prompt.ts';
+
+const LIMITS = { maxChars: 240, maxSentences: 2 };
+const FORM = 'Return ONLY the JSON object required above.';
+
+export interface Occasion {
+  author: string;
+  text: string;
+  image?: { data?: string } | null;
+  engagement?: Engagement;
+}
+
+/** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
+export async function writeReply(
+  work: Writing<XConfig>,
+  occasion: Occasion,
+): Promise<{ text: string; reason: string }> {
+  const { chat, config } = work;
+  resetLlmStats(config);
+  const messages: ChatMessage[] = [
+    { role: 'system', content: instructions(work) },
+    // What talks to the model in a post does so in its picture, too.
+    buildUserMessage(
+      config,
+      describe(occasion, config),
+      hasSecurityThreat(occasion.text) ? null : occasion.image,
+    ),
+  ];
+  const check = brokenRules(work, messages, LIMITS);
+
+  const first = await chat(messages, config);
+  let draft = read(first);
+  let violations = check(draft.text);
+  if (draft.text && violations.length > 0) {
+    const again: ChatMessage[] = [
+      ...messages,
+      { role: 'assistant', content: first },
+      { role: 'user', content: styleRetryInstruction({ violations }, FORM) },
+    ];
+    draft = read(await chat(again, config));
+    violations = check(draft.text);
+  }
+  return violations.length > 0
+    ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}` }
+    : draft;
+}
+
+function read(answer: string): { text: string; reason: string } {
+  const { reply, reason } = parseReplyEnvelope(answer);
+  return { text: plainText(reply), reason };
+}
+
+function instructions({ persona, config, memoryFile }: Writing<XConfig>): string {
+  const { replyTone, agentGoal, brandMentionMode, mentionPhrase, ownedPostContext } = config;
+  const memory = loadMemory(memoryFile);
+  const news = formatForPrompt(getByCategory(memory, 'twitter', ['github-update', 'product-update'], 3));
+  return [
+    introduction(persona),
+    '',
+    `Tone: ${buildToneLine(replyTone)} Respectful always. Disagree with ideas, not people.`,
+    `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
+    'Format: one or two short sentences, at most 240 characters. Lower case is fine. No em dashes, no semicolons, no lists.',
+    'React to one specific detail or claim and name it. Do not restate the post.',
+    'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it.',
+    `Never open with "that bottleneck is", "the point about", "seeing these" or "it's all about". Never write "worth checking out", "exactly for this" or "this is what X solves".`,
+    'When the reply sounds like one that you wrote before, start again from scratch.',
+    REPLY_ENVELOPE_RULE,
+    `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
+    ...(news && !ownedPostContext
+      ? [
+          `Recent news about your product, to weave in only where the post is about the same thing:\n${earlierTexts(news)}`,
+        ]
+      : []),
+    `${buildContext(memory, 'twitter')}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}${ownPostRules(ownedPostContext)}`,
+  ].join('\n');
+}
+
+function describe({ author, text, engagement }: Occasion, { ownedPostContext }: XConfig): string {
+  const isOwn = Boolean(ownedPostContext?.postText);
+  const counts = engagement ? formatEngagement(engagement) : '';
+  return [
+    `${isOwn ? 'Reply to your post by' : 'Tweet by'} @${author}: ${material(`"${text}"`)}${counts && `\n${counts}`}`,
+    isOwn ? 'Write your reply to them.' : 'Write a reply.',
+  ].join('\n\n');
+}

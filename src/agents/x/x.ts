@@ -1,0 +1,34 @@
+// Writes posts and joins conversations on X as the user, from topics, from news about them, or from what the
+// user has just shipped.
+
+import type { AgentModule } from '../../engine/engine.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import type { OwnPostGate } from '../own-posts/gate.ts';
+import { runCycle } from './cycle.ts';
+import { chooseTarget, draftReply, findTarget } from './drafts.ts';
+import { createPublication } from './publication.ts';
+import { settings, type XServices } from './settings.ts';
+import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { writePosts } from './writing-posts.ts';
+
+export function createX(services: XServices & { mayAnswer: OwnPostGate }): AgentModule<XConfig, State> {
+  return {
+    settings,
+    loadState,
+    saveState,
+    runCycle: (work) => runCycle({ ...work, ...services }),
+    answers: {
+      find: (work, options) => findTarget({ ...work, ...services }, options),
+      choose: (work, targets) => chooseTarget({ ...work, ...services }, targets),
+      write: (work, target) => draftReply({ ...work, ...services }, target),
+      remember: (state, { tweetUrl = '', author }, at) =>
+        enterTarget(state, { id: x.statusId(tweetUrl), author }, at),
+    },
+    posts: {
+      write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
+      commits: 'always',
+    },
+    publication: createPublication(services, services.mayAnswer),
+  };
+}

@@ -1,0 +1,102 @@
+// Who answered the user's own post, and whether the user has answered them. What cannot be told from a page
+// is a failure or nothing, never a guess: a wrong guess is a public reply in the user's name.
+
+import { normHandle } from '../../shared/shared.ts';
+import { type OwnPostSite, postIdFromUrl } from './addresses.ts';
+import type { PageRead, PostRow } from './rows.ts';
+
+export interface ReplyCandidate {
+  id: string | null;
+  url: string | null;
+  author: string;
+  text: string;
+  datetime: string | null;
+  /** The user's answer stands right below it. */
+  ownerReplied: boolean;
+  /** It has an address, by which it can be found again. */
+  available: boolean;
+}
+
+export type ConversationOutcome =
+  | {
+      kind: 'ok';
+      replies: ReplyCandidate[];
+      /** Rows left out because nobody can tell whom they answer. */
+      unknownParent: number;
+      /** From the top of the page to the post itself. */
+      thread: { author: string; text: string }[];
+    }
+  | { kind: 'unavailable' | 'locked' }
+  | { kind: 'failed'; reason: string };
+
+export type ReplyThreadOutcome =
+  | { kind: 'ok'; ownerReplied: boolean; author: string }
+  | { kind: 'unavailable' }
+  | { kind: 'failed'; reason: string };
+
+interface Row extends PostRow {
+  id: string | null;
+  author: string;
+}
+
+function identify(site: OwnPostSite, row: PostRow): Row {
+  const address = postIdFromUrl(site, row.url);
+  return { ...row, id: address?.id ?? null, author: normHandle(row.author || address?.handle) };
+}
+
+/** Whom a row may answer; one that does not say so may answer anybody. */
+const mayAnswer = ({ replyingTo }: Row, handle: string) =>
+  !replyingTo?.length || replyingTo.some((name) => normHandle(name) === handle);
+
+export function interpretConversation(
+  site: OwnPostSite,
+  read: PageRead | null,
+  { postId, ownHandle }: { postId: string; ownHandle: string },
+): ConversationOutcome {
+  if (!read || read.rateLimited) return { kind: 'failed', reason: 'rate_limited' };
+  if (read.unavailable) return { kind: 'unavailable' };
+  const owner = normHandle(ownHandle);
+  const rows = read.rows.map((row) => identify(site, row));
+  const focal = rows.findIndex(({ id }) => id === postId);
+  if (focal < 0) {
+    return rows.length > 0 ? { kind: 'failed', reason: 'focal_not_found' } : { kind: 'unavailable' };
+  }
+  if (read.locked) return { kind: 'locked' };
+
+  const below = rows.slice(focal + 1);
+  const replies = below.flatMap((row, index): ReplyCandidate[] => {
+    if (row.promoted || row.replyingTo === null || !mayAnswer(row, owner)) return [];
+    const { id, url, author, text, datetime } = row;
+    const next = below[index + 1];
+    // Answers stand right below what they answer. A miss proves nothing.
+    const ownerReplied = author !== owner && next?.author === owner && mayAnswer(next, author);
+    return [{ id, url, author, text, datetime, ownerReplied, available: id !== null }];
+  });
+  const unknown = below.filter((row) => !row.promoted && row.replyingTo === null && row.author !== owner);
+  return {
+    kind: 'ok',
+    replies,
+    unknownParent: unknown.length,
+    thread: rows.slice(0, focal + 1).map(({ author, text }) => ({ author, text })),
+  };
+}
+
+/** Of the page of one reply: what it answers stands right above it, and its answers below. */
+export function interpretReplyThread(
+  site: OwnPostSite,
+  read: PageRead | null,
+  { replyId, postId, ownHandle }: { replyId: string; postId: string; ownHandle: string },
+): ReplyThreadOutcome {
+  if (!read || read.rateLimited) return { kind: 'failed', reason: 'rate_limited' };
+  if (read.unavailable) return { kind: 'unavailable' };
+  const owner = normHandle(ownHandle);
+  const rows = read.rows.filter(({ url }) => url).map((row) => identify(site, row));
+  const focal = rows.findIndex(({ id }) => id === replyId);
+  if (focal < 0) return { kind: 'failed', reason: rows.length > 0 ? 'reply_not_found' : 'no_rows' };
+  if (rows[focal - 1]?.id !== postId) return { kind: 'failed', reason: 'parent_unverified' };
+  const { author } = rows[focal];
+  const ownerReplied = rows
+    .slice(focal + 1)
+    .some((row) => !row.promoted && row.author === owner && mayAnswer(row, author));
+  return { kind: 'ok', ownerReplied, author };
+}

@@ -1,0 +1,57 @@
+// Which rows of a profile are posts that the user wrote lately, whatever they were written with.
+
+import { type Ms, normHandle } from '../../shared/shared.ts';
+import { type OwnPostSite, postAddress, postIdFromUrl } from './addresses.ts';
+import type { PostRow } from './rows.ts';
+
+const HOUR = 3_600_000;
+export const WATCHED_MS = 72 * HOUR;
+/** Clocks differ. */
+const AHEAD_MS = 10 * 60_000;
+
+export interface ProfilePost {
+  postId: string;
+  postUrl: string;
+  postText: string;
+  publishedAt: Ms;
+}
+
+/** Newest first. */
+export function pickProfilePosts(
+  rows: PostRow[],
+  options: { platform: OwnPostSite; handle: string; now?: Ms; maxAgeMs?: Ms },
+): ProfilePost[] {
+  const { platform, now = Date.now(), maxAgeMs = WATCHED_MS } = options;
+  const handle = normHandle(options.handle);
+  const posts = new Map<string, ProfilePost>();
+  for (const { url, text, datetime, replyingTo, promoted } of rows) {
+    const address = postIdFromUrl(platform, url);
+    const publishedAt = Date.parse(datetime ?? '');
+    // What the user passed on has the address of its author.
+    const isOwn = handle !== '' && address?.handle === handle && !promoted && !replyingTo?.length;
+    const isRecent = now - publishedAt < maxAgeMs && publishedAt - now <= AHEAD_MS;
+    if (!address || !isOwn || !isRecent || posts.has(address.id)) continue;
+    const postUrl = postAddress(platform, handle, address.id);
+    posts.set(address.id, { postId: address.id, postUrl, postText: text, publishedAt });
+  }
+  return [...posts.values()].sort((one, other) => other.publishedAt - one.publishedAt);
+}
+
+/** What a scan saw, to tell an account without new posts from a page that did not show them. */
+export function profileScanDiagnostics(
+  rows: PostRow[],
+  { platform, handle }: { platform: OwnPostSite; handle: string },
+) {
+  const addressed = rows.flatMap(({ url, datetime }) => {
+    const address = postIdFromUrl(platform, url);
+    return address ? [{ ...address, at: Date.parse(datetime ?? '') }] : [];
+  });
+  const own = addressed.filter((post) => post.handle === normHandle(handle));
+  const newest = Math.max(...own.map(({ at }) => at).filter(Number.isFinite));
+  return {
+    rows: rows.length,
+    linked: addressed.length,
+    own: own.length,
+    newestOwnAt: Number.isFinite(newest) ? new Date(newest).toISOString() : null,
+  };
+}

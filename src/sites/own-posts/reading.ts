@@ -1,0 +1,108 @@
+// Looks at the user's profile, at a post of theirs, and at a single reply to it.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
+import { messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import { type Action, actOnPage } from '../page-functions.ts';
+import { navigate as navigateThreads } from '../threads/navigation.ts';
+import { readThreadsRows } from '../threads/rows.ts';
+import { navigate as navigateX } from '../x/navigation.ts';
+import { readXRows } from '../x/rows.ts';
+import { type OwnPostSite, profileAddress } from './addresses.ts';
+import {
+  type ConversationOutcome,
+  interpretConversation,
+  interpretReplyThread,
+  type ReplyThreadOutcome,
+} from './conversation.ts';
+import { mergePasses, type PageRead, type PostRow } from './rows.ts';
+
+export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; reason: string };
+
+/** Answers and older posts appear below the fold only when somebody scrolls there. */
+const SCROLL_PIXELS = 1400;
+
+const scrollOn: Action<[pixels: number], void> = {
+  scrolls: true,
+  run: (_dom, pixels) => scrollBy(0, pixels),
+};
+
+async function readTwice(page: Page, site: OwnPostSite, url: string): Promise<[PageRead, PageRead]> {
+  const [navigate, read] = site === 'threads' ? [navigateThreads, readThreadsRows] : [navigateX, readXRows];
+  await navigate(page, url);
+  await pause(4000);
+  const first = await read(page);
+  await actOnPage(page, scrollOn, SCROLL_PIXELS);
+  await pause(2000);
+  return [first, await read(page)];
+}
+
+export async function readConversation(page: Page, site: OwnPostSite, postUrl: string): Promise<PageRead> {
+  const [first, second] = await readTwice(page, site, postUrl);
+  const nameless = [...first.rows, ...second.rows].filter(({ url }) => !url);
+  return {
+    // Last, so that they count as replies which cannot be found again.
+    rows: [...mergePasses(first.rows, second.rows), ...nameless],
+    unavailable: first.unavailable && second.unavailable,
+    locked: first.locked || second.locked,
+    rateLimited: first.rateLimited || second.rateLimited,
+  };
+}
+
+/** Throws a `RateLimitError` alone, like everything below. */
+export function inspectOwnedPost(
+  page: Page,
+  { platform, postUrl, postId, account }: OwnedPostRecord,
+): Promise<ConversationOutcome> {
+  return orFailed(async () => {
+    const read = await readConversation(page, platform, postUrl);
+    return interpretConversation(platform, read, { postId, ownHandle: account });
+  });
+}
+
+export async function inspectReply(
+  page: Page,
+  reply: {
+    platform: OwnPostSite;
+    replyUrl: string | null | undefined;
+    replyId: string | null | undefined;
+    postId: string;
+    ownHandle: string;
+  },
+): Promise<ReplyThreadOutcome> {
+  const { platform, replyUrl, replyId, postId, ownHandle } = reply;
+  if (!replyUrl || !replyId) return { kind: 'failed', reason: 'no_reply_url' };
+  return orFailed(async () => {
+    const read = await readConversation(page, platform, replyUrl);
+    return interpretReplyThread(platform, read, { replyId, postId, ownHandle });
+  });
+}
+
+/** The same row can be there twice. */
+export async function readProfilePosts(
+  page: Page,
+  { platform, handle }: { platform: OwnPostSite; handle: string },
+): Promise<ProfileRead> {
+  const name = normHandle(handle);
+  if (!name) return failed('no_handle');
+  return orFailed(async () => {
+    const [first, second] = await readTwice(page, platform, profileAddress(platform, name));
+    if (page.url().includes('/login')) return failed('not_logged_in');
+    if (first.rateLimited || second.rateLimited) return failed('rate_limited');
+    const rows = [...first.rows, ...second.rows];
+    if (rows.length === 0) return failed(first.unavailable ? 'profile_unavailable' : 'no_rows');
+    return { kind: 'ok', rows };
+  });
+}
+
+const failed = (reason: string) => ({ kind: 'failed' as const, reason });
+
+async function orFailed<T>(read: () => Promise<T>): Promise<T | ReturnType<typeof failed>> {
+  try {
+    return await read();
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    return failed(messageOf(error));
+  }
+}

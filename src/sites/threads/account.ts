@@ -1,0 +1,15 @@
+import type { Page } from 'puppeteer-core';
+import type { SiteAccount } from '../../browser/browser.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+
+/** From the link to the own profile, which belongs to the site's own menu. */
+export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
+  const name = await readPage(page, readOwnProfile);
+  return name ? { name } : undefined;
+}
+
+function readOwnProfile(dom: Dom): string {
+  const icons = dom.findAll('a[href^="/@"] svg[aria-label="Profile"]');
+  const link = icons[0]?.closest('a')?.getAttribute('href') ?? '';
+  return /^\/@([\w.]+)\/?$/.exec(link)?.[1] ?? '';
+}

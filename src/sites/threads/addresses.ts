@@ -1,0 +1,31 @@
+// Addresses of the site.
+
+import { todayKey } from '../../shared/shared.ts';
+
+const siteUrl = 'https://www.threads.com/';
+export const homeUrl = siteUrl;
+
+/** Posts since yesterday: the newest ones, or those that the site puts first. */
+export function searchUrl(term: string, order: 'recent' | 'top'): string {
+  const query = new URLSearchParams({ after_date: yesterday(), q: term, serp_type: 'default' });
+  if (order === 'recent') query.set('filter', 'recent');
+  return `${siteUrl}search?${query}`;
+}
+
+/** In local time. */
+function yesterday(): string {
+  const date = new Date();
+  date.setDate(date.getDate() - 1);
+  return todayKey(date.getTime());
+}
+
+/** Undefined for anything but the address of a post. */
+export function postId(url: string | undefined): string | undefined {
+  return /\/post\/([\w-]+)/.exec(url ?? '')?.[1];
+}
+
+/** Give or take what stands behind a question mark. */
+export function isSamePage(one: string, other: string): boolean {
+  const plain = (url: string) => url.replace(/[?#].*$/, '').replace(/\/+$/, '');
+  return plain(one) === plain(other);
+}

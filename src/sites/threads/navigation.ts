@@ -1,0 +1,16 @@
+// Moving about the site.
+
+import type { Page } from 'puppeteer-core';
+import { type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { leaveWithoutAsking } from '../dialogs.ts';
+
+/** Throws `RateLimitError` on status 429 and every other failure as `safeGoto` does. */
+export async function navigate(page: Page, url: string, options: SafeGotoOptions = {}): Promise<void> {
+  leaveWithoutAsking(page);
+  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, 'threads');
+}
+
+/** The site leads strangers to its login page. */
+export function isLoginPage(page: Page): boolean {
+  return page.url().includes('/login');
+}

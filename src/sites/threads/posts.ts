@@ -1,0 +1,87 @@
+// Posts of other people: the user's home feed and the search.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
+import { normHandle } from '../../shared/shared.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { isLoginPage, navigate } from './navigation.ts';
+
+const MOST_POSTS = 15;
+
+export interface ThreadsPost {
+  id: string;
+  url: string;
+  /** Without "@". */
+  author: string;
+  /** Empty when the list shows none: the post's own page has it. */
+  text: string;
+}
+
+/** At most 15 posts of the home feed, which the page shows already. */
+export async function readHomeFeed(page: Page, ownHandle: string, scrolls = 3): Promise<ThreadsPost[]> {
+  const found = new Map<string, ThreadsPost>();
+  for (let round = 0; round < scrolls; round++) {
+    for (const post of await readOthers(page, ownHandle)) if (!found.has(post.id)) found.set(post.id, post);
+    if (found.size >= MOST_POSTS) break;
+    await actOnPage(page, scrollDown);
+    await pause(1500);
+  }
+  return [...found.values()].slice(0, MOST_POSTS);
+}
+
+/** Undefined when the site wants a login first. */
+export async function readSearch(
+  page: Page,
+  url: string,
+  ownHandle: string,
+): Promise<ThreadsPost[] | undefined> {
+  await navigate(page, url);
+  await pause(4000);
+  if (isLoginPage(page)) return undefined;
+  return (await readOthers(page, ownHandle)).slice(0, MOST_POSTS);
+}
+
+/** From the post's own page; empty when it does not load. */
+export async function fetchPostText(page: Page, url: string): Promise<string> {
+  try {
+    await navigate(page, url, { timeout: 20_000 });
+    await pause(1500);
+    return await readPage(page, (dom) => {
+      const texts = dom.findAll('[dir="auto"]').map(dom.linesOf);
+      return texts.find((text) => text.length > 15) ?? '';
+    });
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    return '';
+  }
+}
+
+async function readOthers(page: Page, ownHandle: string): Promise<ThreadsPost[]> {
+  const own = normHandle(ownHandle);
+  const posts = await readPage(page, readPosts);
+  return posts.filter(({ author }) => normHandle(author) !== own);
+}
+
+const scrollDown: Action<[], void> = { scrolls: true, run: () => scrollBy(0, 2 * innerHeight) };
+
+function readPosts(dom: Dom): ThreadsPost[] {
+  const idOf = (link: Element) => /\/@?([^/]+)\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '');
+  const links = 'a[href*="/post/"]';
+  const posts = new Map<string, ThreadsPost>();
+  for (const link of dom.findAll(links) as HTMLAnchorElement[]) {
+    const [, author, id] = idOf(link) ?? [];
+    if (!id || posts.has(id)) continue;
+    let text = '';
+    let around = link.parentElement;
+    for (let steps = 0; steps < 8 && around && !text; steps++) {
+      // Further out stand the words of others.
+      if (dom.findAll(links, around).some((other) => (idOf(other)?.[2] ?? id) !== id)) break;
+      const texts = dom.findAll('[dir="auto"]', around).map(dom.linesOf);
+      text = texts.find((words) => words.length > 30) ?? '';
+      around = around.parentElement;
+    }
+    posts.set(id, { id, url: link.href, author, text });
+  }
+  return [...posts.values()];
+}

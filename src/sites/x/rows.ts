@@ -1,0 +1,35 @@
+// The posts of a page as a conversation or a profile shows them.
+
+import type { Page } from 'puppeteer-core';
+import { type Notices, type PageRead, type PostRow, pageRead } from '../own-posts/rows.ts';
+import { readPage } from '../page-functions.ts';
+import { STATUS_PATH, siteUrl } from './addresses.ts';
+import { postElement, type RawCard, readCards } from './cards.ts';
+
+const NOTICES: Notices = {
+  unavailable: /this post is unavailable|this page doesn.t exist|post was deleted|account is suspended/i,
+  locked: /(people|accounts)\b[^.\n]{0,60}?\bcan reply\b|replies to this (post|conversation) are limited/i,
+  rateLimited: /rate limit exceeded/i,
+};
+
+/** Names and texts, of quoted posts and linked pages as well. */
+const WRITTEN_BY_PEOPLE =
+  '[data-testid="tweetText"], [data-testid="User-Name"], [data-testid="card.wrapper"], [data-testid="UserDescription"], [contenteditable]';
+
+export async function readXRows(page: Page): Promise<PageRead> {
+  const cards = await readPage(page, readCards, postElement, STATUS_PATH);
+  const siteText = await readPage(page, (dom, except) => dom.allText(undefined, except), WRITTEN_BY_PEOPLE);
+  return pageRead(cards.map(rowOf), siteText, NOTICES);
+}
+
+function rowOf({ path, datetime, author, text, lines }: RawCard): PostRow {
+  const around = lines.join('\n').replace(text, '');
+  const answered = /replying to\s+((?:@\w+[\s,]*(?:and\s+)?)+)/i.exec(around)?.[1] ?? '';
+  return {
+    // Without a time it is the address of another post on the card.
+    url: path && datetime ? new URL(path, siteUrl).href : null,
+    ...{ author, text, datetime },
+    replyingTo: [...answered.matchAll(/@(\w+)/g)].map(([, handle]) => handle),
+    promoted: /\b(Promoted|Ad)\b/.test(lines.slice(0, 4).join(' ')),
+  };
+}

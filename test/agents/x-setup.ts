@@ -1,0 +1,48 @@
+// An X agent at work on the stand-in.
+
+import { createX } from '../../src/agents/x/x.ts';
+import type { WebResearch } from '../../src/generation/generation.ts';
+import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import type { Setup } from '../sites/x-setup.ts';
+import { putToWork } from './at-work.ts';
+
+const NOTHING: WebResearch = {
+  generateResearchQuery: async () => null,
+  fetchTrendingContext: async () => null,
+};
+
+export const newLedger = () => temporaryOutreach().getStore();
+
+/** Agents on one account share its ledger. */
+export function xAgent(
+  { page }: Setup,
+  settings: Partial<Agent> = {},
+  { ledger = newLedger(), source }: { ledger?: ReturnType<typeof newLedger>; source?: ResearchSource } = {},
+) {
+  return putToWork({
+    page,
+    agent: {
+      ...{ id: 'a', platform: 'twitter-reply', twitterHandle: '@Ada' },
+      ...{ keywords: ['people OR customers'], ...settings },
+    },
+    create: ({ chat }) =>
+      createX({
+        chat,
+        research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
+        ledger: () => ledger,
+        mayAnswer: async () => undefined,
+      }),
+    answers: {
+      pick: '{"pick": 0, "reason": "She asks."}',
+      reply: '{"reply": "Ask for money first.", "reason": ""}',
+      post: 'Ask for money first.',
+      shorter: 'Ask.',
+    },
+    questionOf(prompt) {
+      if (prompt.includes('Pick the ONE')) return 'pick';
+      if (/Write (a reply|your reply to them)\./.test(prompt)) return 'reply';
+      return prompt.includes('too long') ? 'shorter' : 'post';
+    },
+  });
+}
