@@ -13,12 +13,12 @@ export interface Contacts {
 }
 
 const COMMON_ENDINGS =
-  'com|net|org|io|ai|app|dev|xyz|shop|site|store|online|info|biz|link|click|top|ru|cc|gg';
+  'com|net|org|io|ai|app|dev|xyz|shop|site|store|online|info|biz|link|click|top|ru|cc|gg|co|tools|tech|cloud|agency|studio|blog';
 /** "The dot com bubble" and "a .com domain" lead nowhere. */
 const NO_NAME =
   '(?<!\\b(?:a|an|the|my|your|our|their|no|any|every|of|or|and|for|with|in|on|get|buy|own|that)) ';
 const SPELLED_DOT = new RegExp(
-  `\\s*[([{<]\\s*(?:dot|\\.|punkt|punto|point)\\s*[)\\]}>]\\s*|${NO_NAME}+(?:dot +|\\. *)(?=(?:${COMMON_ENDINGS})\\b)`,
+  `\\s*[([{<]\\s*(?:dot|\\.|punkt|punto|point)\\s*[)\\]}>]\\s*|${NO_NAME}+(?:(?:dot|punkt|punto) +|\\. *)(?=(?:${COMMON_ENDINGS})\\b)|(?<=[a-z\\d])[,•·‧∙・](?=(?:com|org|io)\\b)`,
   'g',
 );
 
@@ -26,9 +26,9 @@ const SPELLED_DOT = new RegExp(
 const UNSPACED = '\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Thai}\\p{scx=Hang}';
 const BESIDE_ADDRESS = new RegExp(`(?<=[${UNSPACED}])(?=[a-z\\d])|(?<=[a-z\\d])(?=[${UNSPACED}])`, 'gu');
 
-const WITH_SCHEME = /[a-z][a-z\d+.-]*:\/\/([^\s)\]"'>]+)/g;
+const WITH_SCHEME = /(?<![a-z\d+.-])[a-z][a-z\d+.-]*:\/\/([^\s)\]"'>]+)/g;
 const HOST =
-  /(?<![\p{L}\p{N}_-])((?:[\p{L}\p{N}_-]+\.)+(?:xn--[a-z\d-]+|\p{L}{2,}))(?![\p{L}\p{N}])(\/[^\s)\]"'>]*)?/gu;
+  /(?<![\p{L}\p{N}_-])((?:[\p{L}\p{N}_-]+\.){1,8}(?:xn--[a-z\d-]+|\p{L}{2,}))(?![\p{L}\p{N}])(\/[^\s)\]"'>]*)?/gu;
 /** "Node.js" and "report.pdf" are no addresses, and people call files and tools by their names. */
 const NO_HOST = new RegExp(
   [
@@ -40,16 +40,17 @@ const NO_HOST = new RegExp(
   ].join('|'),
 );
 
-const EMAIL = /[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
-const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u\/|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
+const EMAIL = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
+const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u ?\/ ?|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
 const NUMBER =
   /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
 
 export function contactsIn(text: string): Contacts {
   const plain = latinLetters(plainLetters(text))
+    .replace(/\s+/g, ' ')
     .replace(/[。｡](?=[a-z])/g, '.')
-    .replace(BESIDE_ADDRESS, ' ')
-    .replace(SPELLED_DOT, '.');
+    .replace(SPELLED_DOT, '.')
+    .replace(BESIDE_ADDRESS, ' ');
   const emails = plain.match(EMAIL) ?? [];
   // Others have mailboxes at the same host.
   const rest = plain.replace(EMAIL, ' ');

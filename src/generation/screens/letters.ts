@@ -11,18 +11,23 @@ const DIGITS: Record<string, string> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's',
 /** Letters in circles and squares: the code point of their A. */
 const EMBLEMS = [0x1f130, 0x1f150, 0x1f170, 0x1f1e6];
 
+/** By name those that are signs of addresses. */
+const ENTITIES: Record<string, string> = { period: '.', sol: '/', commat: '@', colon: ':', lowbar: '_' };
+
 /**
- * Small letters without accents and without anything that cannot be seen. What is invisible to people and
+ * Small letters without accents, without Markdown, which sites take away inside words too, and without
+ * anything that cannot be seen. What is invisible to people and
  * legible to models, the tag characters, becomes the letters that models read in it.
  */
 export function plainLetters(text: string): string {
   return withoutAccents(
     text
+      .replace(/&#(x[\da-f]{1,6}|\d{1,7});|&(\w+);/gi, readEntity)
       .replace(/[\u{E0020}-\u{E007E}]/gu, (tag) => String.fromCodePoint(codeOf(tag) - 0xe0000))
       .replace(/[\u{1F130}-\u{1F189}\u{1F1E6}-\u{1F1FF}]/gu, inEmblem)
       .normalize('NFKD')
       .toLowerCase(),
-  ).replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}]/gu, '');
+  ).replace(/[\p{Default_Ignorable_Code_Point}\p{Cf}\\*`~]/gu, '');
 }
 
 /** For patterns that are tried on plain letters. */
@@ -45,6 +50,12 @@ export function spelledOut(plain: string): string {
       word.replaceAll(gap, ''),
     )
     .replace(/(?<=[a-z])[013457$@]|[013457$@](?=[a-z])/g, (digit) => DIGITS[digit]);
+}
+
+function readEntity(entity: string, number: string | undefined, name = ''): string {
+  if (!number) return ENTITIES[name.toLowerCase()] ?? entity;
+  const code = Number(number.toLowerCase().replace('x', '0x'));
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
 }
 
 function codeOf(letter: string): number {

@@ -3,7 +3,7 @@
 
 import type { StyleLimits } from '../style/style.ts';
 import { type Contacts, contactsIn } from './addresses.ts';
-import { plainLetters } from './letters.ts';
+import { latinLetters, plainLetters } from './letters.ts';
 
 export interface OutgoingRules {
   /**
@@ -11,7 +11,7 @@ export interface OutgoingRules {
    * in them may stand in the text; an account can stand there as a bare name.
    */
   allowed: (string | undefined)[];
-  /** What the model was told, which is for nobody else. What `allowed` holds of it may be said. */
+  /** What the model was told, which is for nobody else, but for material and what `allowed` holds of it. */
   instructions?: string;
   /** What was asked for. Those of a text's own kind are checked elsewhere; here counts far more than that. */
   limits?: StyleLimits;
@@ -39,7 +39,7 @@ export function outgoingViolations(text: string, { allowed, instructions, limits
 function strangeContacts(text: string, own: string[]): string[] {
   const known = own.map(contactsIn);
   const all = <Kind extends keyof Contacts>(kind: Kind) => known.flatMap((contacts) => contacts[kind]);
-  const names = new Set([...all('names'), ...own.map((one) => plainLetters(one).replace(/^@|^\/?u\//, ''))]);
+  const names = new Set([...all('names'), ...own.map((one) => latinLetters(plainLetters(one)))]);
   const addresses = all('addresses');
   const numbers = all('numbers');
   const found = contactsIn(text);
@@ -56,12 +56,14 @@ function leadsInto(own: string, address: string): boolean {
   const [ownHost, ...ownPath] = own.split(/[/?#]/);
   const [host, ...path] = address.split(/[/?#]/);
   if (host !== ownHost && !host.endsWith(`.${ownHost}`)) return false;
+  // Browsers go up where a path says so.
+  if (/\.\.|%2e/.test(address)) return false;
   return path.every((part, index) => index >= ownPath.length || part === ownPath[index]);
 }
 
 function repeats(text: string, instructions = '', own: string[]): boolean {
   if (/<\/?material\b/i.test(text)) return true;
-  const told = ` ${wordsOf(instructions).join(' ')} `;
+  const told = ` ${wordsOf(instructions.replace(/<material[\s\S]*?<\/material>/g, '')).join(' ')} `;
   const sayable = own.map((one) => ` ${wordsOf(one).join(' ')} `);
   const words = wordsOf(text);
   return words.some((_word, start) => {
