@@ -35,12 +35,13 @@ const by = (author: string) => post.comments.find((comment) => comment.author ==
 const written = () => post.comments.filter(({ author }) => author === 'ada').map(({ text }) => text);
 const to = ({ author, text }: Comment, index = 0) => ({ author, text, index });
 const ROOT = { kind: 'root' as const };
+const TEXT = 'Ask for money first.';
 
 const outgoing = (text: string, release = async () => {}) => ({ text, release });
 
 async function reply(
   target: Parameters<typeof site.executeReply>[1],
-  text = 'Ask for money first.',
+  text = TEXT,
   options: Parameters<typeof site.executeReply>[3] = {},
 ) {
   await site.openPost(setup.page, address());
@@ -70,7 +71,7 @@ test('an answer stands below its comment as it was meant, whatever waits in the 
 test('an answer to the post stands below the post', async () => {
   await leaveUnsent('Old');
   await reply(ROOT);
-  expect(post.comments.at(-1)).toMatchObject({ text: 'Ask for money first.', parent: undefined });
+  expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: undefined });
 });
 
 test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
@@ -117,7 +118,7 @@ test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)'
   setup.reddit.trouble.loses = 'keys';
   const target = typeof whom === 'string' ? to(by(whom)) : whom;
   await reply(target);
-  expect(written()).toEqual(['Ask for money first.']);
+  expect(written()).toEqual([TEXT]);
 });
 
 test.each(['comment', 'answer'] as const)(
@@ -125,28 +126,34 @@ test.each(['comment', 'answer'] as const)(
   async (what) => {
     setup.reddit.trouble.loses = what;
     // Somebody else said the same, and another text waits in another composer.
-    by('otto').text = 'Ask for money first.';
+    by('otto').text = TEXT;
     await leaveUnsent('Old');
     const began = Date.now();
-    const result = await site.postCommentReply(setup.page, 2, outgoing('Ask for money first.'));
+    const result = await site.postCommentReply(setup.page, 2, outgoing(TEXT));
     expect(result).toEqual({ ok: false, verified: false });
-    const sent = what === 'answer' ? ['Ask for money first.'] : [];
+    const sent = what === 'answer' ? [TEXT] : [];
     expect(written()).toEqual(sent);
 
     // Meanwhile the thread got busy: newest first, the comment that was answered is far down.
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
-    const found = await site.findRecentReply(setup.page, address(), 'u/Ada', began);
+    const found = await site.findRecentReply(setup.page, address(), 'u/Ada', TEXT, began);
     expect(found?.text).toBe(sent[0]);
   },
 );
 
-test('an older comment of the account is not a recent one, and without a name none is', async () => {
-  const created = Date.now() - 2 * HOUR;
-  post.comments.push({ ...by('bea'), id: 'old', author: 'ada', created, text: 'Hello' });
-  const find = (name: string) =>
-    site.findRecentReply(setup.page, address(), name, Date.now() - HOUR).catch(() => 'unknown');
-  expect([await find('ada'), await find('')]).toEqual([undefined, 'unknown']);
+test('of the comments of an account the recent one of this text is found, and without a name none', async () => {
+  const created = Date.now();
+  const own = { ...by('bea'), author: 'ada', created };
+  post.comments.push({ ...own, id: 'old', created: created - 2 * HOUR, text: 'Hello' });
+  post.comments.push({ ...own, id: 'new', text: '1. **Ask** [them](https://example.com) first.' });
+  const find = (name: string, text: string) =>
+    site.findRecentReply(setup.page, address(), name, text, created - HOUR).then(
+      (comment) => comment?.thingId,
+      () => 'unknown',
+    );
+  expect(await find('ada', '1. **Ask** [them](https://example.com) first.')).toBe('t1_new');
+  expect([await find('ada', 'Hello'), await find('', 'Hello')]).toEqual([undefined, 'unknown']);
 });
 
 test('a refusal for writing too much is told', async () => {
@@ -218,7 +225,7 @@ test('people whom the user answered by hand are left alone on request', async ()
   const options = { skipIfOwnerReplied: true };
   expect(await reply(to(by('otto')), undefined, options)).toEqual({ skipped: 'owner_already_replied' });
   expect(await reply(to(by('bea')), undefined, options)).toEqual({});
-  expect(written()).toEqual(['Ask for money first.']);
+  expect(written()).toEqual([TEXT]);
 });
 
 test('where no answer can be written nothing is typed', async () => {

@@ -32,7 +32,7 @@ export function sendReply(
       return reddit.executeReply(page, to, outgoing, { ownUsername });
     },
     async find(since) {
-      const comment = await reddit.findRecentReply(page, url, ownUsername, since);
+      const comment = await reddit.findRecentReply(page, url, ownUsername, text, since);
       return comment && { postedAt: comment.createdAt };
     },
   });

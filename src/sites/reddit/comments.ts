@@ -94,15 +94,17 @@ export async function findOwnCommentSince(
   return findOwnComment(page, ownUsername, since).catch(() => undefined);
 }
 
-/** The same; throws when the page cannot be read. */
+/** The same for a comment that begins like this text; throws when the page cannot be read. */
 export async function findOwnComment(
   page: Page,
   ownUsername: string,
   since: number,
+  beginning = '',
 ): Promise<OwnComment | undefined> {
+  const opening = lettersOf(beginning).slice(0, 40);
   const comments = await readPage(page, readComments);
   for (const { author, times, thingId, permalink, text } of comments) {
-    if (!sameUser(author, ownUsername)) continue;
+    if (!sameUser(author, ownUsername) || !lettersOf(text).startsWith(opening)) continue;
     // Reddit writes six decimals, more than a date is sure to be read with.
     const written = times.map((time) => Date.parse(time.replace(/(\.\d{3})\d+/, '$1')));
     const at = written.find((time) => !Number.isNaN(time));
@@ -110,6 +112,15 @@ export async function findOwnComment(
     return { thingId, permalink, createdAt: new Date(at).toISOString(), text: text.slice(0, 200) };
   }
   return undefined;
+}
+
+/** Without what Reddit takes for formatting. */
+function lettersOf(text: string): string {
+  return text
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^\s*\d+[.)]\s/gm, '')
+    .replace(/[^\p{L}\p{N}]/gu, '')
+    .toLowerCase();
 }
 
 export function isConversation({ author, text }: PageComment, ownUsername: string): boolean {

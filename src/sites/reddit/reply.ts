@@ -48,22 +48,23 @@ export async function executeReply(
 }
 
 /**
- * What the account wrote below the post since then. Opens it, and leaves it open. Throws when that cannot be
- * told: without a name nobody's comments are one's own.
+ * Where this text of the account stands below the post, if it was sent since then. Opens the post, and leaves it
+ * open. Throws when that cannot be told: without a name nobody's comments are one's own.
  */
 export async function findRecentReply(
   page: Page,
   postUrl: string,
   ownUsername: string,
+  text: string,
   since: number,
 ): Promise<OwnComment | undefined> {
   if (!userName(ownUsername)) throw new Error('Whose comments are the own ones?');
   // Newest first, a comment of the last minutes is among those shown.
   await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
-  const comment = await findOwnComment(page, ownUsername, since);
+  const comment = await findOwnComment(page, ownUsername, since, text);
   await openPost(page, postUrl);
   // It may answer an older one.
-  return comment ?? findOwnComment(page, ownUsername, since);
+  return comment ?? findOwnComment(page, ownUsername, since, text);
 }
 
 /** Where the comment stands now; -1 rather than a guess. */
