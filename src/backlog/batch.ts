@@ -107,8 +107,9 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       const job = () => generate(agent, count, batch).finally(end);
       const capMs = DRAFT_MS * Math.max(1, count || 0);
       const answer = await engine.enqueueBrowserJob(agentId, job, { capMs, keepPage: true });
-      if (!answer.ok && answer.deferred) end();
-      return answer;
+      if (answer.ok || !answer.deferred) return answer;
+      end();
+      return { ...answer, error: PAUSED };
     },
 
     'cancel-backlog-generation'({ agentId }) {
@@ -159,4 +160,5 @@ const refused = (error: string) => ({ ok: false as const, error });
 const STUDIES_FIRST =
   'This agent writes for communities that it has studied first. Let it generate the drafts itself.';
 
+const PAUSED = 'Automatic runs are paused for this session. Resume them to get drafts.';
 const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;

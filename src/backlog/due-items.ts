@@ -7,14 +7,11 @@ import { findAgent, type Host } from '../store/store.ts';
 import type { Books } from './books.ts';
 import type { ItemSet } from './item-set.ts';
 import type { ScheduledItems } from './lists.ts';
-import type { Outbox, Posted } from './outbox.ts';
+import type { Outbox } from './outbox.ts';
+import { afterFailure } from './outcomes.ts';
 import { unclaimed } from './scheduled.ts';
 
-const MOST_ATTEMPTS = 3;
-/** An attempt that was given up has ended by then. */
-const RETRY_MS = 5 * 60_000;
-/** For a site that wants less from this account. */
-const SLOW_DOWN_MS = 30 * 60_000;
+const MOST_REMEMBERED = 500;
 
 export interface DueServices {
   items: ScheduledItems;
@@ -26,8 +23,6 @@ export interface DueServices {
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
-
-type Failure = Extract<Posted, { ok: false }>;
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
   const { items, outbox, underWay, books, canFind, isPaused } = services;
@@ -98,6 +93,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const today = todayKey();
     const fresh = held.filter(({ id }) => told.get(id) !== today);
     if (fresh.length === 0) return;
+    if (told.size > MOST_REMEMBERED) told.clear();
     for (const { id } of fresh) {
       told.set(id, today);
       items.change(agentId, id, (item) => ({ ...item, note: why }));
@@ -108,61 +104,20 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   async function publish(agent: Agent, due: ScheduledItem): Promise<void> {
     const { id: agentId } = agent;
-    const answer = await outbox.postScheduled(agentId, due.id, isDue);
     const label = `${due.type || 'item'} for "${agent.personaName || agentId}" (due ${timeOf(due.scheduledAt)})`;
-    const log = (message: string) => host.calLog(message, agentId);
-    if (answer.ok) log(`Posted scheduled ${label}`);
-    // One that was not claimed was moved, cancelled or posted by the user meanwhile, or nobody may post now.
-    else if (items.find(agentId, due.id)?.status === 'executing') {
-      const settled = items.change(agentId, due.id, (item) =>
-        settle(agent, unclaimed(item), answer, label, log),
-      );
-      if (settled?.status === 'failed') {
-        host.emit('scheduled-item-failed', { agentId, itemId: due.id, error: settled.error ?? '' });
-      }
-    }
+    const answer = await outbox.postScheduled(agentId, due.id, {
+      isWanted: isDue,
+      settle(item, failure) {
+        const options = { label, canFind: canFind(agent, item), now: Date.now() };
+        const outcome = afterFailure(item, failure, options);
+        for (const line of outcome.lines) host.calLog(line, agentId);
+        return outcome.item;
+      },
+    });
+    if (answer.ok) host.calLog(`Posted scheduled ${label}`, agentId);
+    const { status, error = '' } = items.find(agentId, due.id) ?? {};
+    if (status === 'failed') host.emit('scheduled-item-failed', { agentId, itemId: due.id, error });
     host.broadcastCalendarUpdate({ fired: true });
-  }
-
-  /** What becomes of an item that did not go out. */
-  function settle(
-    agent: Agent,
-    item: ScheduledItem,
-    { reason, error = 'unknown error', mayBeOut, count, limit, label: counted }: Failure,
-    label: string,
-    log: (message: string) => void,
-  ): ScheduledItem {
-    const failed = { ...item, note: undefined, status: 'failed' as const, error };
-    if (reason === 'daily_limit') {
-      log(`Scheduled ${label} held back. Daily limit reached (${count}/${limit} ${counted}).`);
-      return item;
-    }
-    if (reason === 'login_required') {
-      log(`Scheduled ${label} needs login: ${error}`);
-      return failed;
-    }
-    if (reason === 'withheld') {
-      log(`Scheduled ${label} was not sent: ${error}`);
-      return failed;
-    }
-    const later = (ms: Ms) => {
-      const scheduledAt = Date.now() + ms;
-      const again = new Date(scheduledAt).toLocaleTimeString();
-      log(`Retrying ${label} at ${again}.`);
-      return { ...item, scheduledAt, note: `${error} Trying again at ${again}.` };
-    };
-    // No attempt is counted: the text was never tried.
-    if (reason === 'rate-limited') return later(SLOW_DOWN_MS);
-    const attempts = (item._attempts ?? 0) + 1;
-    log(`Scheduled ${label} FAILED (attempt ${attempts}/${MOST_ATTEMPTS}): ${error}`);
-    if (mayBeOut || (item._firstAttemptAt && !canFind(agent, item))) {
-      return { ...failed, _attempts: attempts };
-    }
-    if (attempts >= MOST_ATTEMPTS) {
-      log(`Giving up on scheduled ${label} after ${attempts} attempts — marking failed.`);
-      return { ...failed, _attempts: attempts };
-    }
-    return { ...later(RETRY_MS), _attempts: attempts };
   }
 
   return { name: 'CAL', at: '*/30 * * * * *', run: publishDue };

@@ -29,11 +29,9 @@ function createLists<Item extends { id: string }>(
   load: () => KeptByAgent<Item>,
   save: (all: KeptByAgent<Item>) => void,
 ): Lists<Item> {
-  // What is no list, whoever wrote it there, keeps nobody else's from being found.
   const of = (agentId: string): readonly Item[] => {
     const all = load();
-    const items = Object.hasOwn(all, agentId) ? all[agentId] : [];
-    return Array.isArray(items) ? items : [];
+    return Object.hasOwn(all, agentId) ? all[agentId] : [];
   };
   const set = (agentId: string, items: readonly Item[]) => save({ ...load(), [agentId]: items });
   const find = (agentId: string, id: string) => of(agentId).find((item) => item.id === id);

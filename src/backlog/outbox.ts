@@ -41,6 +41,7 @@ interface Parcel {
 }
 
 type Refused = Extract<PublishAnswer, { ok: false }>;
+export type Failure = Extract<Posted, { ok: false }>;
 type Stage = 'waiting' | 'posting' | 'done' | 'given up';
 
 export type Outbox = ReturnType<typeof createOutbox>;
@@ -65,6 +66,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           mayStillSend: () => trip.stage === 'posting',
           onSending: () => note(item._firstAttemptAt ?? queuedAt),
           onRefused: () => note(item._firstAttemptAt),
+          onTold: () => note(undefined),
         });
         if (answer.ok) leave();
         return answer;
@@ -74,7 +76,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       }
     };
     const answer = await engine.enqueueBrowserJob(agentId, job, { capMs });
-    if (trip.stage === 'waiting') underWay.delete(agentId, id);
+    if (trip.stage === 'waiting') {
+      underWay.delete(agentId, id);
+      return 'deferred' in answer && answer.deferred ? { ...answer, error: PAUSED } : answer;
+    }
     if (trip.stage !== 'posting') return answer;
     trip.stage = 'given up';
     return { ok: false, error: `Browser timed out after ${Math.round(capMs / 1000)}s.`, timedOut: true };
@@ -101,18 +106,23 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     });
   }
 
-  /** `isWanted` is asked once more at its turn. */
-  function postScheduled(
+  /** `isWanted` is asked once more at its turn; `settle` says what becomes of an item that did not go out. */
+  async function postScheduled(
     agentId: string,
     id: string,
-    isWanted: (item: ScheduledItem) => boolean = () => true,
-  ) {
-    const { content = '' } = items.find(agentId, id) ?? {};
-    return post({
-      ...{ agentId, id, content },
+    options: {
+      isWanted?(item: ScheduledItem): boolean;
+      settle(item: ScheduledItem, failure: Failure): ScheduledItem;
+    },
+  ): Promise<Posted> {
+    const { isWanted = () => true, settle } = options;
+    let isClaimed = false;
+    const answer = await post({
+      ...{ agentId, id, content: items.find(agentId, id)?.content ?? '' },
       take() {
         const item = items.find(agentId, id);
         if (!item || !isWanted(item)) return NOT_FOUND;
+        isClaimed = true;
         const claim = { status: 'executing', _claimedAt: Date.now(), _claimPid: process.pid } as const;
         items.change(agentId, id, (item) => ({ ...item, ...claim }));
         return item;
@@ -120,6 +130,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       note: (_firstAttemptAt) => items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt })),
       leave: () => items.remove(agentId, id),
     });
+    if (isClaimed && !answer.ok) items.change(agentId, id, (item) => settle(unclaimed(item), answer));
+    return answer;
   }
 
   const handlers: Handlers = {
@@ -133,15 +145,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (!item) return NOT_FOUND;
       if (item.status === 'executing') return ALREADY_POSTING;
       if (!findAgent(store, agentId)) return AGENT_GONE;
-      const { status, error } = item;
-      const answer = await postScheduled(agentId, itemId);
-      if (!answer.ok) {
-        const state = answer.mayBeOut
-          ? { status: 'failed' as const, error: answer.error }
-          : { status, error };
-        items.change(agentId, itemId, (now) => ({ ...unclaimed(now), ...state }));
-      }
-      return answer;
+      return postScheduled(agentId, itemId, {
+        settle: (now, { mayBeOut, error }) =>
+          mayBeOut ? { ...now, status: 'failed', error } : { ...now, status: item.status },
+      });
     },
   };
 
@@ -149,6 +156,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 }
 
 const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
+const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';
 const REJECTED = {
   ok: false,
   error: 'This draft was rejected before its turn. Nothing was posted.',

@@ -108,8 +108,15 @@ function given<T extends object>(members: T): Partial<T> {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Partial<T>;
 }
 
+const targets = new WeakMap<DraftContext, string>();
+
 /** The post that a draft answers, however its address was come by; empty for posts of one's own. */
-export function backlogTargetKey(context: DraftContext | undefined): string {
-  const url = context?.tweetUrl || context?.postUrl || '';
-  return url.split(/[?#]/)[0].replace(/\/+$/, '').toLowerCase();
+export function backlogTargetKey(context: DraftContext = {}): string {
+  let target = targets.get(context);
+  if (target === undefined) {
+    const url = context.tweetUrl || context.postUrl || '';
+    target = url.split(/[?#]/)[0].replace(/\/+$/, '').toLowerCase();
+    targets.set(context, target);
+  }
+  return target;
 }

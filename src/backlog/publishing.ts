@@ -34,6 +34,8 @@ export interface Turn {
   onSending?(): void;
   /** It is not out after all. */
   onRefused?(): void;
+  /** Nobody can look whether it is out but the user, who was told so: the next attempt is his decision. */
+  onTold?(): void;
 }
 
 /** Belongs into a job of the run queue. Never rejects. */
@@ -74,7 +76,11 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   async function publish(agent: Agent, item: PublishItem, turn: Turn): Promise<PublishResult> {
     const publication = moduleFor(modules, agent.platform)?.publication;
     if (!publication) return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
-    if (item._firstAttemptAt && !publication.canFind(item)) return { ...refused(LOOK_FIRST), mayBeOut: true };
+    const canFind = publication.canFind(item);
+    if (item._firstAttemptAt && !canFind) {
+      turn.onTold?.();
+      return { ...refused(LOOK_FIRST), mayBeOut: true };
+    }
 
     host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
@@ -96,6 +102,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const result = await publication.publish({ ...work, config, page }, item);
     if (result.ok) return result;
     if (!result.mayBeOut) turn.onRefused?.();
+    else if (!canFind) turn.onTold?.();
     // Some refusals carry their sentence as the reason.
     return { ...result, error: result.error || result.reason || 'Could not publish.' };
   }

@@ -11,13 +11,14 @@ import {
   rmSync,
   statSync,
   writeFileSync,
+  writevSync,
 } from 'node:fs';
 
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
-/** Of files that can be read. `value` is there for those whose readers change nothing. */
-const lastRead = new Map<string, { stamp: string; text: string; value?: object }>();
+/** Of files that can be read: their text, or what it means for those whose readers change nothing. */
+const lastRead = new Map<string, { stamp: string; text?: string; value?: object }>();
 /** Files that somebody was told nothing about although they exist. */
 const unread = new Set<string>();
 
@@ -46,38 +47,55 @@ export function leaveAlone(file: string, reason: string, holds = 'what it holds'
   unread.add(file);
 }
 
-/** The same, parsed once: one object for everybody until the file changes. Nobody may change it. */
-export function readKept<T extends object>(file: string): Readonly<T> | undefined {
+/**
+ * The same, parsed once: one object for everybody until the file changes. Nobody may change it. `shape` makes of
+ * what was written there what it should be.
+ */
+export function readKept<T extends object>(file: string, shape: (value: unknown) => T): T {
   const known = knownOf(file);
   if (known?.value) return known.value as T;
-  const value = readJson<T>(file);
-  const read = lastRead.get(file);
-  if (value && read) read.value = value;
+  const content = readJson(file);
+  const value = shape(content);
+  if (content) lastRead.set(file, { stamp: stampOf(file), value });
   return value;
 }
 
-/**
- * Replaces a file by `value`. Content that could not be read before is kept beside it. With `keep` the value
- * itself is what `readKept` gives from then on.
- */
-export function writeJson(file: string, value: object, { compact = false, keep = false } = {}): void {
+/** Replaces a file by `value`. Content that could not be read before is kept beside it. */
+export function writeJson(file: string, value: object, { compact = false } = {}): void {
+  const text = JSON.stringify(value, null, compact ? undefined : 2);
+  replaceJson(file, text, { text });
+}
+
+/** The same for a value whose text is there in pieces; `readKept` gives the value itself from then on. */
+export function writeKept(file: string, value: object, pieces: Uint8Array[]): void {
+  replaceJson(file, pieces, { value });
+}
+
+function replaceJson(
+  file: string,
+  content: string | Uint8Array[],
+  known: { text: string } | { value: object },
+) {
   const isReadable = knownOf(file) !== undefined || readJson(file) !== undefined;
   if (!isReadable || unread.has(file)) keepAside(file);
-  const text = JSON.stringify(value, null, compact ? undefined : 2);
-  writeWhole(file, text);
-  lastRead.set(file, { stamp: stampOf(file), text, ...(keep && { value }) });
+  writeWhole(file, content);
+  lastRead.set(file, { stamp: stampOf(file), ...known });
 }
 
 /**
  * Replaces any file: written beside it, synced, renamed. Only the user of this computer may read it.
  * Content that does not fit in memory comes in pieces.
  */
-export function writeWhole(file: string, content: string | Uint8Array | Generator<string>): void {
+export function writeWhole(
+  file: string,
+  content: string | Uint8Array | Uint8Array[] | Generator<string>,
+): void {
   const fresh = `${file}.new`;
   const handle = openSync(fresh, 'w', 0o600);
   try {
-    const pieces = typeof content === 'string' || content instanceof Uint8Array ? [content] : content;
-    for (const piece of pieces) writeFileSync(handle, piece);
+    if (Array.isArray(content)) writeTogether(handle, content);
+    else if (typeof content === 'string' || content instanceof Uint8Array) writeFileSync(handle, content);
+    else for (const piece of content) writeFileSync(handle, piece);
     fsyncSync(handle);
   } catch (error) {
     rmSync(fresh, { force: true });
@@ -86,6 +104,12 @@ export function writeWhole(file: string, content: string | Uint8Array | Generato
     closeSync(handle);
   }
   replace(fresh, file);
+}
+
+/** At once, and without a copy of it all. */
+function writeTogether(handle: number, pieces: Uint8Array[]): void {
+  const size = pieces.reduce((sum, { length }) => sum + length, 0);
+  if (writevSync(handle, pieces) < size) throw new Error('The disk is full.');
 }
 
 /** Gives the present content, if there is any, a second name before something else takes the first. */
@@ -108,7 +132,7 @@ function knownOf(file: string) {
 
 function readText(file: string, stamp: string): string {
   const known = lastRead.get(file);
-  if (known?.stamp === stamp) return known.text;
+  if (known?.stamp === stamp && known.text !== undefined) return known.text;
   const text = readFileSync(file, 'utf8');
   lastRead.set(file, { stamp, text });
   return text;

@@ -13,7 +13,8 @@ import {
   stateFileKey,
 } from '../shared/shared.ts';
 import { createConfig } from './config.ts';
-import { readJson, readKept, writeJson, writeWhole } from './json-file.ts';
+import { readJson, writeJson, writeWhole } from './json-file.ts';
+import { type KeptByAgent, keptLists } from './kept-lists.ts';
 
 export { configRevision } from './config-revision.ts';
 export {
@@ -34,6 +35,7 @@ export {
   type Session,
 } from './host.ts';
 export { keepAside, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
+export type { KeptByAgent } from './kept-lists.ts';
 export * from './known-people.ts';
 export { readLog, shortenLog } from './state-log.ts';
 
@@ -41,8 +43,6 @@ export { readLog, shortenLog } from './state-log.ts';
 export type FlagName = 'hasSeenIntro' | 'reviewSchedulerMigrated' | 'browserProfileMigrated' | 'mcpEnabled';
 
 type ByAgent<T> = Record<string, T[]>;
-/** Read by pages all the time, and so parsed once: whoever changes a list makes a new one. */
-export type KeptByAgent<T> = Readonly<Record<string, readonly T[]>>;
 
 export interface Store {
   /** Per-user data folder; the databases lie directly in it. */
@@ -78,15 +78,8 @@ export function createStore({ userDataDir, secrets }: { userDataDir: string; sec
     return content && !Array.isArray(content) ? content : ({} as T);
   };
 
-  const kept = <T>(name: string) => ({
-    load(): KeptByAgent<T> {
-      const content = readKept<Record<string, T[]>>(inDataDir(name));
-      return content && !Array.isArray(content) ? content : {};
-    },
-    save: (content: KeptByAgent<T>) => writeJson(inDataDir(name), content, { keep: true }),
-  });
-  const pending = kept<PendingDraft>('pending-backlog.json');
-  const scheduled = kept<ScheduledItem>('scheduled-backlog.json');
+  const pending = keptLists<PendingDraft>(inDataDir('pending-backlog.json'));
+  const scheduled = keptLists<ScheduledItem>(inDataDir('scheduled-backlog.json'));
 
   return {
     userDataDir,

@@ -74,6 +74,24 @@ test('what is due goes out beside “Post now” only once; what is not due wait
   expect(lines()).toContainEqual(expect.stringMatching(/^Posted scheduled reply for "Ada" \(due .+\)$/));
 });
 
+test('“Post now” on an item while the one before it goes out by the clock is left alone by the clock', async () => {
+  const { site, ask, tick, store } = backlogOf();
+  for (const id of ['1', '2']) await ask('save-scheduled-item', { agentId: 'a', item: planned(id) });
+  let now: Promise<unknown> | undefined;
+  const states: unknown[] = [];
+  site.beforeSending = async () => {
+    now ??= ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' });
+    states.push(store.loadScheduledBacklog().a.map(({ status }) => status));
+    // Long enough for the clock to come to the second item.
+    for (let turns = 0; turns < 20; turns++) await turn();
+    states.push(store.loadScheduledBacklog().a.map(({ status }) => status));
+  };
+  await tick();
+  expect(await now).toEqual({ ok: true });
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(states).toEqual([['executing', undefined], ['executing', undefined], ['executing'], ['executing']]);
+});
+
 test('nothing about an item changes while it is being published, but it can be cancelled until then', async () => {
   const { site, ask, tick } = backlogOf();
   const one = { agentId: 'a', itemId: '1' };

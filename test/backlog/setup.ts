@@ -9,6 +9,7 @@ import {
   createEngine,
   type PublishItem,
 } from '../../src/engine/engine.ts';
+import type { WebResearch } from '../../src/generation/generation.ts';
 import type {
   Agent,
   AgentState,
@@ -42,7 +43,7 @@ export interface Site {
   write(): string;
 }
 
-type State = AgentState & DayCounts & { known?: string[] };
+type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: string[] };
 
 function moduleOn(site: Site): AgentModule {
   const loadState = (file: string): State => ({ date: 'today', log: [], ...readJson<State>(file) });
@@ -79,6 +80,22 @@ function moduleOn(site: Site): AgentModule {
   };
 }
 
+/** Writes about what it is given, and is as good at it as the test says. */
+function posterOn(site: Site): AgentModule {
+  return {
+    ...moduleOn(site),
+    settings: (agent) => ({ config: agent as never }),
+    answers: undefined,
+    posts: {
+      commits: 'batches',
+      async write(_work, { topic, changes, research }, versions) {
+        const text = [site.write(), changes ?? topic, research?.url].filter(Boolean).join(' ');
+        return Array.from({ length: versions }, (_, index) => `${text} (${index + 1})`);
+      },
+    },
+  };
+}
+
 export function backlogOf(agents: Agent[] = [replier()]) {
   const files = testHost();
   const { host, store, events } = files;
@@ -103,7 +120,15 @@ export function backlogOf(agents: Agent[] = [replier()]) {
     setTaskVisible() {},
   } as unknown as AgentBrowser;
   const activity = { beginRun() {}, finishRun() {}, persistAgentActivity: vi.fn() };
-  const modules = { 'reddit-reply': moduleOn(site) } as AgentModules;
+  const modules = { 'reddit-reply': moduleOn(site), 'linkedin-post': posterOn(site) } as AgentModules;
+  const research: WebResearch = {
+    generateResearchQuery: async () => 'pots in the news',
+    fetchTrendingContext: async () => ({
+      ...{ url: 'https://news.example/pots', title: 'Pots', summary: 'Pots are back.', deep: false },
+    }),
+  };
+  /** Answers the application's own questions. */
+  const llm = { answer: 'Better.', config: {} };
   const pause = { isPaused: false };
   const isPaused = () => pause.isPaused;
 
@@ -115,10 +140,12 @@ export function backlogOf(agents: Agent[] = [replier()]) {
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       limits: { gapMs: 0 },
     });
-    const research = { generateResearchQuery: async () => null, fetchTrendingContext: async () => null };
     const backlog = createBacklog(host, {
       ...{ modules, engine, browser, activity, isPaused, research },
-      llm: async () => 'Improved.',
+      async llm(_messages, config) {
+        llm.config = config;
+        return llm.answer;
+      },
     });
     return {
       engine,
@@ -131,7 +158,7 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   return {
     ...files,
     ...start(),
-    ...{ site, pause, restart: start },
+    ...{ site, pause, research, llm, restart: start },
     lines: () => [
       ...vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg),
       ...vi.mocked(host.calLog).mock.calls.map(([line]) => line),

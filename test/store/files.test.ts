@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { todayKey } from '../../src/shared/shared.ts';
-import { readJson, writeJson } from '../../src/store/store.ts';
+import { type PendingDraft, todayKey } from '../../src/shared/shared.ts';
+import { type KeptByAgent, readJson, writeJson } from '../../src/store/store.ts';
 import { temporaryFolder, temporaryStore } from './temporary.ts';
 
 test('state files are named after the agent, the older X kinds and unknown ones alike', () => {
@@ -35,6 +35,22 @@ test('flags and backlogs read as unset and empty when their file is broken', () 
   store.setFlag('mcpEnabled', true);
   expect(json('flags.json')).toEqual({ mcpEnabled: true });
   expect(store.getFlag('mcpEnabled')).toBe(true);
+});
+
+test('lists are read once and written as everybody writes them, without what is no item', () => {
+  const { store, put, text } = temporaryStore();
+  const draft = (id: string) => ({ id, content: 'Two\nlines', context: { options: [] } }) as never;
+  put('pending-backlog.json', { a: [draft('1'), null, {}], b: 'nothing' });
+  const { a } = store.loadPendingBacklog();
+  expect(store.loadPendingBacklog().a).toBe(a);
+  const next: KeptByAgent<PendingDraft>[] = [{ a: [...a, draft('2')], b: [] }, { b: [draft('3')] }, {}];
+  for (const lists of next) {
+    store.savePendingBacklog(lists);
+    expect(text('pending-backlog.json')).toBe(JSON.stringify(lists, null, 2));
+    expect(store.loadPendingBacklog()).toBe(lists);
+  }
+  put('pending-backlog.json', { c: [draft('4')] });
+  expect(store.loadPendingBacklog()).toEqual({ c: [draft('4')] });
 });
 
 test('a change made by another program is seen at the next reading', () => {

@@ -1,0 +1,51 @@
+// A file that holds a list for each agent. Pages look at such lists all the time, and each change writes all of
+// them: so they are parsed once, and every item becomes text once.
+
+import { readKept, writeKept } from './json-file.ts';
+
+/** Nobody changes an item or a list in here: whoever wants another one makes it. */
+export type KeptByAgent<Item> = Readonly<Record<string, readonly Item[]>>;
+
+export function keptLists<Item extends { id: string }>(file: string) {
+  return {
+    load: () => readKept<KeptByAgent<Item>>(file, listsIn),
+    save: (lists: KeptByAgent<Item>) => writeKept(file, lists, [...textsOf(lists)]),
+  };
+}
+
+/** What is no item, whoever wrote it there, keeps nobody else's from being found. */
+function listsIn<Item extends { id: string }>(content: unknown): KeptByAgent<Item> {
+  const lists = Object.entries(content ?? {}).filter(([, items]) => Array.isArray(items));
+  return Object.fromEntries(
+    lists.map(([agentId, items]) => [agentId, items.filter((item: Item) => item?.id)]),
+  );
+}
+
+/** As `JSON.stringify` writes it with an indent of two. */
+function* textsOf(lists: KeptByAgent<object>): Generator<Uint8Array> {
+  const agentIds = Object.keys(lists);
+  yield Buffer.from(agentIds.length > 0 ? '{' : '{}');
+  for (const [index, agentId] of agentIds.entries()) {
+    yield Buffer.from(`${index > 0 ? ',' : ''}\n  ${JSON.stringify(agentId)}: `);
+    const items = lists[agentId];
+    for (const [place, item] of items.entries()) {
+      yield place > 0 ? NEXT : FIRST;
+      yield textOf(item);
+    }
+    yield Buffer.from(items.length > 0 ? '\n  ]' : '[]');
+  }
+  if (agentIds.length > 0) yield Buffer.from('\n}');
+}
+
+const FIRST = Buffer.from('[\n    ');
+const NEXT = Buffer.from(',\n    ');
+
+const texts = new WeakMap<object, Uint8Array>();
+
+function textOf(item: object): Uint8Array {
+  const known = texts.get(item);
+  if (known) return known;
+  const text = Buffer.from(JSON.stringify(item, null, 2).replaceAll('\n', '\n    '));
+  texts.set(item, text);
+  return text;
+}

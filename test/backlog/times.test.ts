@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { gapBetween, moveToNow, nextSlot, spreadOverdue } from '../../src/backlog/times.ts';
+import type { DraftType, ScheduledItem } from '../../src/shared/shared.ts';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+const now = 1_800_000_000_000;
+const at = (...times: number[]) =>
+  times.map(
+    (time, index) => ({ id: String(index), type: 'reply', scheduledAt: now + time }) as ScheduledItem,
+  );
+const times = (items: readonly ScheduledItem[] = []) =>
+  items.map(({ id, scheduledAt }) => [id, scheduledAt - now]);
+
+test('overdue items keep their distances, but for those that are closer than a minute', () => {
+  expect(times(spreadOverdue(at(HOUR, -20 * MINUTE, -19.5 * MINUTE, -30 * MINUTE), now))).toEqual([
+    ['3', 0],
+    ['1', 10 * MINUTE],
+    ['2', 11 * MINUTE],
+    ['0', HOUR],
+  ]);
+  expect(spreadOverdue(at(HOUR), now)).toBeUndefined();
+});
+
+test('an item moved to now takes the overdue ones after it along', () => {
+  const items = at(-10 * MINUTE, -5 * MINUTE, HOUR);
+  expect(times(moveToNow(items, '0', now))).toEqual([
+    ['0', 0],
+    ['1', 5 * MINUTE],
+    ['2', HOUR],
+  ]);
+  expect(times(moveToNow(items, '1', now))).toEqual([
+    ['0', -10 * MINUTE],
+    ['1', 0],
+    ['2', HOUR],
+  ]);
+  expect(moveToNow(items, '2', now)).toBe(items);
+});
+
+test.each([
+  ['nothing was done or planned', {}, 0],
+  ['the agent acted 20 minutes ago', { lastAction: now - 20 * MINUTE }, 40 * MINUTE],
+  ['it acted long ago', { lastAction: now - 2 * HOUR }, 0],
+  ['a slot was just given', { lastOffered: now + 40 * MINUTE }, 100 * MINUTE],
+  ['the last slot given is over', { lastOffered: now - 2 * HOUR }, 0],
+])('the next post goes out when %s', (_when, facts, wanted) => {
+  const slot = nextSlot(at(3 * HOUR), { type: 'post', gap: HOUR, now, ...facts });
+  expect(slot - now).toBe(wanted);
+});
+
+test.each<[DraftType, 'reddit-reply' | 'instagram', number]>([
+  ['reply', 'reddit-reply', 45 * SECOND],
+  ['comment', 'instagram', HOUR],
+  ['post', 'reddit-reply', HOUR],
+])('a %s of %s keeps its distance to the last one planned', (type, platform, gap) => {
+  const items = at(3 * HOUR).map((item) => ({ ...item, type }));
+  expect(nextSlot(items, { type, gap: gapBetween(type, platform), now }) - now).toBe(3 * HOUR + gap);
+});

@@ -1,0 +1,169 @@
+import { expect, test, vi } from 'vitest';
+import type { Agent, ScheduledRun } from '../../src/shared/shared.ts';
+import { repository } from '../doubles/repository.ts';
+import { backlogOf, replier } from './setup.ts';
+
+/** Pauses between searches are over at once; what is too late never comes. */
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<typeof import('node:timers/promises')>()),
+  setTimeout: (ms: number) => (ms < 10_000 ? Promise.resolve() : new Promise(() => {})),
+}));
+
+const poster = (more: Partial<Agent> = {}): Agent => replier('p', { platform: 'linkedin-post', ...more });
+const posts = (...numbers: number[]) => numbers.map((number) => `https://site.example/${number}`);
+
+test('a batch finds one post after the other, tells the pages, and can be asked for once at a time', async () => {
+  const { site, ask, sent, store } = backlogOf();
+  site.posts = posts(1, 2, 3);
+  const texts = ['Hello.', '', 'Good evening.'];
+  site.write = () => texts.shift() ?? '';
+  const batch = ask('generate-backlog', { agentId: 'a', count: 5 });
+  expect(await ask('generate-backlog', { agentId: 'a', count: 1 })).toEqual({
+    ok: false,
+    error: 'already_generating',
+  });
+  expect(await ask('is-backlog-generating', { agentId: 'a' })).toEqual({ ok: true, active: true });
+  expect(await batch).toEqual({ ok: true, cancelled: false, generatedCount: 2 });
+  expect(store.loadPendingBacklog().a.map(({ context }) => context.postUrl)).toEqual(posts(1, 3));
+  expect(sent('backlog-item-ready')).toHaveLength(2);
+  expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
+});
+
+test('a batch that is cancelled keeps what it has, also one that still waits for its turn', async () => {
+  const { site, ask, store, lines } = backlogOf();
+  site.posts = posts(1, 2, 3);
+  site.write = () => {
+    if (store.loadPendingBacklog().a?.length) ask('cancel-backlog-generation', { agentId: 'a' });
+    return 'Hello.';
+  };
+  expect(await ask('generate-backlog', { agentId: 'a', count: 3 })).toEqual({
+    ...{ ok: true, cancelled: true, generatedCount: 2 },
+  });
+  const waiting = ask('generate-backlog', { agentId: 'a', count: 3 });
+  expect(await ask('cancel-backlog-generation', { agentId: 'a' })).toEqual({ ok: true, cancelled: true });
+  expect(await waiting).toMatchObject({ ok: true, cancelled: true });
+  expect(store.loadPendingBacklog().a).toHaveLength(2);
+  expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
+});
+
+test('while runs are paused a batch is refused with a sentence, and leaves the agent free', async () => {
+  const { site, pause, ask } = backlogOf();
+  site.posts = posts(1);
+  pause.isPaused = true;
+  expect(await ask('generate-backlog', { agentId: 'a', count: 1 })).toMatchObject({
+    deferred: true,
+    error: expect.stringMatching(/paused/),
+  });
+  pause.isPaused = false;
+  expect(await ask('generate-backlog', { agentId: 'a', count: 1 })).toMatchObject({ generatedCount: 1 });
+});
+
+test('posts in a batch have versions to choose from, and each change of the software gets one', async () => {
+  const githubRepoPath = repository('Add login', 'Add dark mode');
+  const github = { githubEnabled: true, githubRepoPath };
+  const { ask, store } = backlogOf([poster({ ...github, topics: ['Pots'], webResearchEnabled: true })]);
+  expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 2 });
+  const [first, second] = store.loadPendingBacklog().p;
+  expect(first).toMatchObject({
+    id: expect.stringMatching(/^p-bl-gh-\d+-0$/),
+    content: 'Ask for money first. Commit: Add login (1)',
+    options: [1, 2, 3].map((number) => `Ask for money first. Commit: Add login (${number})`),
+    context: { topic: 'commit: Add login', commitSha: expect.any(String) },
+  });
+  expect(second.context.topic).toBe('commit: Add dark mode');
+  expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 0 });
+});
+
+test('a post of a run is written about a topic, and about the news that were found on it', async () => {
+  const agent = poster({ topics: ['Pots'], webResearchEnabled: true, approvalMode: 'manual' });
+  const { engine, store, lines } = backlogOf([agent]);
+  await engine.enqueueAgentRun('p', { force: true });
+  expect(store.loadPendingBacklog().p).toMatchObject([
+    {
+      ...{ id: expect.stringMatching(/^p-bl-post-\d+$/), type: 'post' },
+      content: 'Ask for money first. Pots https://news.example/pots (1)',
+      context: { topic: 'Pots', researchSource: { title: 'Pots' } },
+    },
+  ]);
+  expect(store.loadPendingBacklog().p[0]).not.toHaveProperty('options');
+  expect(lines()).toContain('Research complete: "Pots"');
+});
+
+test('a draft is written anew for its own post or topic, and a refusal of the model is one of the request', async () => {
+  const { site, ask } = backlogOf([replier(), poster({ topics: ['Pots'] })]);
+  const rewrite = (agentId: string, type: 'post' | 'reply', context = {}) =>
+    ask('regen-backlog-item', { agentId, item: { id: '1', type, content: 'Old', context } });
+  expect(await rewrite('a', 'reply')).toEqual({ ok: true, content: 'Ask for money first.' });
+  expect(await rewrite('p', 'post', { topic: 'Cups' })).toEqual({
+    ok: true,
+    content: 'Ask for money first. Cups (1)',
+  });
+  expect(await rewrite('p', 'post')).toEqual({ ok: true, content: 'Ask for money first. Pots (1)' });
+  expect(await rewrite('p', 'reply')).toEqual({ ok: false, error: 'Unknown platform: linkedin-post' });
+  expect(await rewrite('gone', 'reply')).toEqual({ ok: false, error: 'Agent not found' });
+  site.write = () => ' ';
+  expect(await rewrite('a', 'reply')).toEqual({
+    ok: false,
+    error: 'The model declined to reply to this post.',
+  });
+});
+
+test.each([
+  ['“Better.”', 'Better.'],
+  ['"So — better"', 'So, better'],
+  [`${'a'.repeat(3100)}`, 'a'.repeat(3000)],
+])('what the model makes of the user’s text comes back bare and short enough', async (answer, improved) => {
+  const { ask, llm } = backlogOf([poster()]);
+  llm.answer = answer;
+  const text = 'word '.repeat(1000);
+  expect(await ask('improve-post', { agentId: 'p', text })).toEqual({ ok: true, improved });
+  expect(llm.config).toMatchObject({ maxTokens: 2500 });
+  expect(await ask('improve-post', { agentId: 'p', text: ' ' })).toEqual({
+    ok: false,
+    error: 'Nothing to improve',
+  });
+});
+
+test('a planned run becomes its reply, which waits for the user whatever its time', async () => {
+  const { site, ask, store, tick } = backlogOf();
+  const run = (id: string) => ({ id, status: 'scheduled' }) as ScheduledRun;
+  store.saveScheduledRuns({ a: [run('r1'), run('r2')] });
+  const find = (runId?: string) => ask('generate-run-draft', { agentId: 'a', runId, scheduledAt: 1000 });
+  expect(await find('r1')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Didn’t find any suitable posts/),
+  });
+  expect(store.loadScheduledRuns().a).toHaveLength(2);
+
+  site.posts = posts(1, 2);
+  expect(await find()).not.toHaveProperty('item');
+  const answer = await find('r1');
+  expect(answer).toMatchObject({ ok: true, draft: { type: 'reply' }, item: { scheduledAt: 1000 } });
+  expect(store.loadScheduledRuns().a).toEqual([run('r2')]);
+  await tick();
+  expect(site.texts).toEqual([]);
+  // The user has read it.
+  const [item] = store.loadScheduledBacklog().a;
+  await ask('save-scheduled-item', { agentId: 'a', item: { ...item, awaitsApproval: false } });
+  await tick();
+  expect(site.texts).toEqual(['Ask for money first.']);
+});
+
+test('an assistant hands in posts for agents that write them, up to the first empty one', async () => {
+  const { ask, store } = backlogOf([replier(), poster(), replier('r', { platform: 'reddit-post' })]);
+  const hand = (agentId: string, ...texts: string[]) =>
+    ask('save-post-drafts', { agentId, drafts: texts.map((content) => ({ content })) });
+  expect(await hand('a', 'One')).toMatchObject({
+    error: 'This agent does not support original-post drafts.',
+  });
+  expect(await hand('p')).toMatchObject({ error: 'Provide at least one draft.' });
+  expect(await hand('p', ' One ', 'Two', '')).toEqual({ ok: false, error: 'Draft 3 has no content.' });
+  expect(store.loadPendingBacklog().p).toMatchObject([
+    { content: 'One', model: 'MCP client', context: { topic: 'MCP-authored draft', sourceRef: '' } },
+    { content: 'Two' },
+  ]);
+  const answer = await hand('p', ...'abcdefg'.split('').map((letter) => letter.repeat(13_000)));
+  expect(answer.ok && answer.createdItems.map(({ content }) => content.length)).toEqual(
+    Array(5).fill(12_000),
+  );
+});
