@@ -8,11 +8,12 @@ import {
   type DraftDesk,
   type Engine,
   moduleFor,
+  type PublishItem,
   type RunDraftCycle,
   type TimedJob,
 } from '../engine/engine.ts';
 import type { Llm, WebResearch } from '../generation/generation.ts';
-import type { Handlers, Ms } from '../shared/shared.ts';
+import type { Agent, Handlers, Ms } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createAuthors } from './authors.ts';
 import { createBatches } from './batch.ts';
@@ -44,6 +45,8 @@ export interface BacklogOptions {
 export interface Backlog extends DraftDesk {
   persistDraft: PersistDraft;
   runDraftCycle: RunDraftCycle;
+  /** What a trial published counts for the agent's day and its searches, but not in the analytics. */
+  enterTrial(agent: Agent, item: PublishItem): void;
   jobs: TimedJob[];
   handlers: Handlers;
 }
@@ -81,6 +84,9 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   return {
     persistDraft,
     runDraftCycle: cycle.runDraftCycle,
+    enterTrial(agent, item) {
+      books.recordBacklogAction(agent, item, { isTrial: true });
+    },
     async publishNow(agent, item) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
       try {

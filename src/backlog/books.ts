@@ -42,7 +42,11 @@ export function createBooks({ store }: Pick<Host, 'store'>, modules: AgentModule
     },
 
     /** Gives the entry of the agent's log. Never fails: the text is out, whatever the record says. */
-    recordBacklogAction(agent: Agent, item: PublishItem): StateLogEntry | undefined {
+    recordBacklogAction(
+      agent: Agent,
+      item: PublishItem,
+      more: Pick<StateLogEntry, 'isTrial'> = {},
+    ): StateLogEntry | undefined {
       const module = moduleFor(modules, agent.platform);
       if (!module?.publication) return undefined;
       try {
@@ -52,7 +56,7 @@ export function createBooks({ store }: Pick<Host, 'store'>, modules: AgentModule
         const known = entryOf(state, item);
         if (known) return known;
         const count = limitOf(agent, item)?.count;
-        const entry = module.publication.record(state, agent, item, at);
+        const entry = { ...module.publication.record(state, agent, item, at), ...more };
         if (count) state[count] = (state[count] ?? 0) + 1;
         state.lastActionAt = at;
         if (item.type === 'post') state.lastGenericPostAt = at;

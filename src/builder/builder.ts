@@ -11,6 +11,8 @@ import { editChat, type Schedules } from './edit-chat.ts';
 import { onboardingRequests } from './onboarding.ts';
 import { companyRequests } from './remembered-company.ts';
 
+export { createTrials } from './trials/trials.ts';
+
 export interface Builder {
   handlers: Handlers;
 }

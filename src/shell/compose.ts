@@ -4,7 +4,7 @@
 import { createAgents } from '../agents/agents.ts';
 import { createBacklog } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
-import { createBuilder } from '../builder/builder.ts';
+import { createBuilder, createTrials } from '../builder/builder.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
@@ -178,6 +178,7 @@ export async function compose(surroundings: Surroundings) {
     activity.handlers,
     saving.handlers,
     createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
+    createTrials(host, { ...backlog, modules, browser, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),

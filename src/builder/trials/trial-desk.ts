@@ -1,0 +1,195 @@
+// One real piece of an agent's work, tried out while it is set up: it looks, it writes, and what the user
+// approved goes out. Everything is done by the agent's own module, as in a run; a site only says what its
+// requests hold.
+
+import {
+  type AgentModules,
+  moduleFor,
+  type PublishItem,
+  type Target,
+  type WorkDesk,
+} from '../../engine/engine.ts';
+import { githubCheckForPost } from '../../generation/generation.ts';
+import {
+  type Agent,
+  type DraftContext,
+  type EmitAgentEvent,
+  type LogLevel,
+  messageOf,
+  type OnboardingConfig,
+  type PlatformKey,
+  withoutEmpty,
+} from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+
+export interface TrialServices {
+  modules: AgentModules;
+  desk: WorkDesk;
+  /** Enters what a trial published into the agent's own books, so that its runs leave the person alone. */
+  enterTrial(agent: Agent, item: PublishItem): void;
+}
+
+export interface Search {
+  /** A line for the log. */
+  searching: string;
+  /** A sentence for the user when nothing fits. */
+  nothing: string;
+  /** The best post is taken even when none is a real fit. */
+  mustPick?: boolean;
+  /** What the user passed over. */
+  skipped?: { excludeIds?: string[]; excludeKeys?: string[] };
+  /** A newer search of this name makes an older one fall silent. */
+  onlyLatest?: string;
+}
+
+type Refused = { ok: false; error: string };
+
+export interface TrialDesk {
+  find(
+    kind: PlatformKey,
+    ob: OnboardingConfig,
+    search: Search,
+  ): Promise<{ ok: true; target: Target } | Refused | Superseded>;
+  /** Rejects when the model fails. */
+  write(
+    kind: PlatformKey,
+    ob: OnboardingConfig,
+    context: DraftContext,
+  ): Promise<{ text: string; reason: string }>;
+  /** Several texts of one post: about the user's latest commits, if the agent writes of those, else on a topic. */
+  writePosts(
+    kind: PlatformKey,
+    ob: OnboardingConfig,
+    post: { announce(topic: string): string; otherwise: string },
+  ): Promise<{ topic: string; options: string[] }>;
+  /** Brings out what the user approved, once, however often it is asked for. */
+  publish(
+    kind: PlatformKey,
+    agentId: string | undefined,
+    publication: Approved,
+  ): Promise<{ ok: true } | Refused>;
+}
+
+export interface Superseded extends Refused {
+  superseded: true;
+}
+
+export interface Approved extends Pick<PublishItem, 'type' | 'content' | 'context'> {
+  /** A line for the log. */
+  posting: string;
+}
+
+/** Agents that are not saved yet share one file for where their searches were. */
+const UNSAVED = 'trial';
+const PURPOSE = 'trial_run';
+/** Versions of a post to choose from. */
+const OPTIONS_PER_POST = 3;
+
+export function createTrialDesk(host: Host, { modules, desk, enterTrial }: TrialServices): TrialDesk {
+  const { store, sendLog } = host;
+  const searches = new Map<string, number>();
+  /** Texts that may have gone out, with when that began. */
+  const attempts = new Map<string, number>();
+  const underWay = new Map<string, Promise<{ ok: true } | Refused>>();
+
+  /** The agent as the user describes it now; the page need not know what is stored besides. */
+  const describe = (platform: PlatformKey, ob: OnboardingConfig): Agent => {
+    const stored = ob.agentId ? findAgent(store, ob.agentId) : undefined;
+    return { ...stored, ...ob, id: ob.agentId || UNSAVED, platform } as Agent;
+  };
+
+  const moduleOf = (kind: PlatformKey) => {
+    const module = moduleFor(modules, kind);
+    if (!module) throw new Error('This kind of agent cannot be tried out yet.');
+    return module;
+  };
+
+  async function publish(agent: Agent, isSaved: boolean, item: PublishItem, key: string) {
+    const { publication } = moduleOf(agent.platform);
+    if (!publication) throw new Error('This kind of agent publishes nothing by itself.');
+    const firstAttemptAt = attempts.get(key);
+    if (firstAttemptAt && !publication.canFind(item)) {
+      throw new Error('An earlier attempt may have gone out. Look there before you post it again.');
+    }
+    attempts.set(key, firstAttemptAt ?? Date.now());
+    const result = await desk.withPage(
+      agent,
+      (work) => publication.publish(work, { ...item, _firstAttemptAt: firstAttemptAt }),
+      { purpose: PURPOSE },
+    );
+    if (result.ok || !result.mayBeOut) attempts.delete(key);
+    if (!result.ok)
+      return { ok: false as const, error: result.error || result.reason || 'Could not publish.' };
+    if (isSaved)
+      enterTrial(agent, {
+        ...item,
+        context: { ...item.context, postUrl: result.postUrl ?? item.context.postUrl },
+      });
+    return { ok: true as const };
+  }
+
+  return {
+    async find(kind, ob, { searching, nothing, mustPick = false, skipped, onlyLatest }) {
+      const ticket = (searches.get(onlyLatest ?? '') ?? 0) + 1;
+      if (onlyLatest) searches.set(onlyLatest, ticket);
+      const isOver = () => onlyLatest !== undefined && searches.get(onlyLatest) !== ticket;
+      const agent = describe(kind, ob);
+      const emit: EmitAgentEvent = (event, line) => {
+        if (event === 'log' && !isOver())
+          sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
+      };
+      emit('log', { level: 'info', msg: searching });
+      try {
+        const { answers } = moduleOf(kind);
+        const target = await desk.withPage(
+          agent,
+          async (work) =>
+            answers?.find({ ...work, config: { ...work.config, ...skipped } } as typeof work, {
+              mustPick: false,
+            }),
+          { emit, shouldStop: isOver, purpose: PURPOSE },
+        );
+        if (isOver()) return { ok: false, error: 'superseded', superseded: true };
+        return target ? { ok: true, target } : { ok: false, error: nothing };
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+    },
+
+    async write(kind, ob, context) {
+      const work = desk.workFor(describe(kind, ob), { purpose: PURPOSE });
+      const written = await moduleOf(kind).answers?.write(work, { context });
+      return { text: written?.text ?? '', reason: written?.reason ?? '' };
+    },
+
+    async writePosts(kind, ob, { announce, otherwise }) {
+      const work = desk.workFor(describe(kind, ob), { purpose: PURPOSE });
+      const log = (level: LogLevel, msg: string) => sendLog({ level, msg, agentId: ob.agentId });
+      const changes = await githubCheckForPost(ob, log);
+      const topics = withoutEmpty(ob.topics);
+      const topic = changes ? 'github' : topics[Math.floor(Math.random() * topics.length)] || otherwise;
+      if (!changes) log('info', announce(`"${topic.slice(0, 60)}"...`));
+      const subject = changes ? { topic, changes } : { topic };
+      return { topic, options: (await moduleOf(kind).posts?.write(work, subject, OPTIONS_PER_POST)) ?? [] };
+    },
+
+    async publish(kind, agentId, { posting, ...text }) {
+      const key = JSON.stringify([kind, agentId, text]);
+      const running = underWay.get(key);
+      if (running) return running;
+      sendLog({ level: 'info', msg: posting, agentId });
+      const stored = agentId ? findAgent(store, agentId) : undefined;
+      const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
+      const work = publish(
+        agent,
+        stored !== undefined,
+        { id: `${agent.id}-trial-${Date.now()}`, ...text },
+        key,
+      )
+        .catch((error) => ({ ok: false as const, error: messageOf(error) }))
+        .finally(() => underWay.delete(key));
+      underWay.set(key, work);
+      return work;
+    },
+  };
+}

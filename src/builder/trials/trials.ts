@@ -1,0 +1,18 @@
+// Trying an agent out while it is set up. A site's requests are a file of their own, which says what they hold;
+// the rest is the same for all.
+
+import type { Handlers } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
+import { redditReplyTrial } from './reddit-reply.ts';
+import { createTrialDesk, type TrialServices } from './trial-desk.ts';
+
+export type { TrialServices } from './trial-desk.ts';
+
+export function createTrials(host: Host, services: TrialServices & RedditPostTrialServices): Handlers {
+  const trial = createTrialDesk(host, services);
+  return {
+    ...redditReplyTrial(trial),
+    ...redditPostTrial(host, services),
+  };
+}

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest';
+import { createTrials } from '../../src/builder/builder.ts';
+import type { PublishItem, PublishResult, Target } from '../../src/engine/engine.ts';
+import type { Agent, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import { testHost } from '../shell/host.ts';
+
+const thread: Target = {
+  id: 'u/1',
+  reason: 'She asks',
+  context: {
+    ...{ postUrl: 'u/1', subreddit: 'saas', title: 'T', postText: 'B', postAuthor: 'mila' },
+    ...{
+      targetKind: 'comment',
+      targetCommentIndex: 2,
+      targetCommentAuthor: 'bea',
+      targetCommentText: 'How?',
+    },
+  },
+};
+
+/** Trials of an agent whose module does what the test says. */
+function setup() {
+  const { host, store } = testHost();
+  store.saveAgents([{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada', apiKey: 'key' } as Agent]);
+  const answers = {
+    find: vi.fn(async (): Promise<Target | undefined> => thread),
+    write: vi.fn(async () => ({ text: 'Like this.' })),
+  };
+  const publication = {
+    publish: vi.fn(async (_work: unknown, _item: PublishItem): Promise<PublishResult> => ({ ok: true })),
+    canFind: () => true,
+  };
+  const workFor = vi.fn((agent: Agent, options?: object) => ({ agentId: agent.id, config: {}, ...options }));
+  const enterTrial = vi.fn();
+  const handlers = createTrials(host, {
+    modules: { 'reddit-reply': { answers, publication } },
+    desk: {
+      workFor,
+      withPage: async (agent: Agent, task: (work: object) => unknown, o: object) => task(workFor(agent, o)),
+    },
+    enterTrial,
+  } as never);
+  const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+    handlers[channel]?.(payload, { via: 'app' });
+  return { host, answers, publication, workFor, enterTrial, ask };
+}
+
+const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
+const reply = {
+  ...{ postUrl: 'u/1', replyText: 'Like this.', agentId: 'a', subreddit: 'saas' },
+  target: { index: 2, author: 'bea', text: 'How?' },
+};
+
+test('an agent looks for its first thread as the user describes it now, and passes over what he did', async () => {
+  const { ask, answers, workFor } = setup();
+  expect(await ask('find-trial-reddit-post', ob)).toEqual({
+    ok: true,
+    post: {
+      ...{ url: 'u/1', subreddit: 'saas', title: 'T', body: 'B', author: 'mila', targetReason: 'She asks' },
+      ...{
+        targetKind: 'comment',
+        targetCommentIndex: 2,
+        comments: [{ index: 2, author: 'bea', text: 'How?' }],
+      },
+    },
+  });
+  expect(workFor.mock.calls[0][0]).toMatchObject({ id: 'a', apiKey: 'key', keywords: ['bread'] });
+  expect(answers.find).toHaveBeenCalledWith(expect.objectContaining({ config: { excludeIds: ['u/0'] } }), {
+    mustPick: false,
+  });
+  answers.find.mockResolvedValueOnce(undefined);
+  expect(await ask('find-trial-reddit-post', {})).toEqual({
+    ...{ ok: false, error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.' },
+  });
+  answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
+  expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });
+});
+
+test('what the user approved goes out once, also when it is pressed twice', async () => {
+  const { ask, publication, enterTrial } = setup();
+  const both = await Promise.all([1, 2].map(() => ask('execute-trial-reddit-reply', reply)));
+  expect(both).toEqual([{ ok: true }, { ok: true }]);
+  expect(publication.publish).toHaveBeenCalledTimes(1);
+  expect(publication.publish.mock.calls[0][1]).toMatchObject({
+    ...{ type: 'reply', content: 'Like this.' },
+    context: { postUrl: 'u/1', targetKind: 'comment', targetCommentIndex: 2, targetCommentAuthor: 'bea' },
+  });
+  expect(enterTrial).toHaveBeenCalledTimes(1);
+  await ask('execute-trial-reddit-reply', { ...reply, agentId: '' });
+  expect(enterTrial).toHaveBeenCalledTimes(1);
+});
+
+test('a reply that may be out is looked for before it is sent again', async () => {
+  const { ask, publication, enterTrial } = setup();
+  publication.publish.mockResolvedValueOnce({ ok: false, mayBeOut: true, error: 'The page closed.' });
+  expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: false, error: 'The page closed.' });
+  expect(enterTrial).not.toHaveBeenCalled();
+  await ask('execute-trial-reddit-reply', reply);
+  const [first, second] = publication.publish.mock.calls.map(([, item]) => item._firstAttemptAt);
+  expect(first).toBeUndefined();
+  expect(second).toBeGreaterThan(0);
+});
