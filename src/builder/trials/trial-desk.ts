@@ -145,7 +145,7 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
           agent,
           async (work) =>
             answers?.find({ ...work, config: { ...work.config, ...skipped } } as typeof work, {
-              mustPick: false,
+              mustPick,
             }),
           { emit, shouldStop: isOver, purpose: PURPOSE },
         );
