@@ -1,7 +1,14 @@
 // What the model is told when the user changes an agent by talking about it.
 
 import { CLAUDE_MODELS, OPENAI_MODELS } from '../generation/generation.ts';
-import { type Agent, draftsCap, type PlatformKey, type ScheduleCatalog } from '../shared/shared.ts';
+import {
+  type Agent,
+  draftsCap,
+  type PlatformKey,
+  providerOf,
+  replaceableAddress,
+  type ScheduleCatalog,
+} from '../shared/shared.ts';
 import { clampInt } from './agent-rules.ts';
 
 const EDITABLE =
@@ -93,7 +100,7 @@ const COMMON_RULES = [
 ];
 
 function modelRules({ aiProvider }: Agent): string[] {
-  const isDirect = aiProvider === 'openai' || aiProvider === 'claude';
+  const isDirect = replaceableAddress(providerOf(aiProvider)) !== undefined;
   const ownEndpoint = `customBaseUrl applies only when the provider is OpenAI or Claude: it points the agent at an OpenAI- or Anthropic-compatible endpoint (Groq, Together, Azure, LiteLLM, a private proxy). When the user asks to "use my Groq/Together/Azure/LiteLLM endpoint" or gives a custom URL, patch customBaseUrl to that full URL, such as https://api.example.com/openai/v1 or https://proxy.example.com/anthropic. An empty text reverts to the official endpoint.`;
   return [
     isDirect

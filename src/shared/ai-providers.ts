@@ -139,12 +139,18 @@ export function chosenModel(provider: AiProvider, settings: ModelSettings): { id
   return { id, name: name || id };
 }
 
+/** The provider's own address, where the user may name another one in its place. */
+export function replaceableAddress(provider: AiProvider): string | undefined {
+  return provider !== HOSTED && AI_PROVIDERS[provider].takesEndpoint
+    ? AI_PROVIDERS[provider].address
+    : undefined;
+}
+
 /** A server of the user's own may need no key. */
 export function hasAccess(stored: string | undefined, { apiKey, customBaseUrl }: AiSettings): boolean {
   const provider = providerOf(stored);
-  if (provider === HOSTED) return true;
-  const { keyStart, takesEndpoint } = AI_PROVIDERS[provider];
-  return !keyStart || Boolean(apiKey || (takesEndpoint && customBaseUrl));
+  const isElsewhere = customBaseUrl && replaceableAddress(provider);
+  return !AI_PROVIDERS[provider].keyStart || Boolean(apiKey || isElsewhere);
 }
 
 export function settingsReadImages(settings: AiSettings): boolean {

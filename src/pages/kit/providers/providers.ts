@@ -10,6 +10,7 @@ import {
   type ModelChoice,
   type OpenRouterModel,
   providerOf,
+  replaceableAddress,
 } from '../../../shared/shared.ts';
 
 export interface ProviderSettings {
@@ -84,8 +85,7 @@ const ACTIONS: Record<AiProvider, Actions> = {
 
 export const PROVIDERS = Object.entries(AI_PROVIDERS).map(([name, facts]): Provider => {
   const key = name as AiProvider;
-  const endpoint = 'takesEndpoint' in facts && facts.takesEndpoint ? facts.address : undefined;
-  return { key, ...facts, endpoint, ...ACTIONS[key] };
+  return { key, ...facts, endpoint: replaceableAddress(key), ...ACTIONS[key] };
 });
 
 /** A server of one's own may need no key. */
