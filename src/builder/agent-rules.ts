@@ -160,7 +160,12 @@ export function mergeOnboardingAgent(
   payload: OnboardingConfig,
   forced: Partial<Agent> = {},
 ): Agent {
-  const { agentId: _, _changedFields: changed, ...sent } = copyOf<OnboardingConfig>(payload) ?? {};
+  const {
+    agentId: _,
+    _voiceBefore: __,
+    _changedFields: changed,
+    ...sent
+  } = copyOf<OnboardingConfig>(payload) ?? {};
   const patch = Array.isArray(changed)
     ? Object.fromEntries(Object.entries(sent).filter(([name]) => name !== 'id' && changed.includes(name)))
     : sent;

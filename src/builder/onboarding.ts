@@ -5,12 +5,12 @@ import {
   type Agent,
   type Handlers,
   messageOf,
-  normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
   type OneShotFlags,
   orRefusal,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import { mergeOnboardingAgent } from './agent-rules.ts';
 import { ensureReplyCompanion } from './companions/x-reply.ts';
 import { completionEvents } from './completion-events.ts';
 import { companyOf, rememberCompany } from './remembered-company.ts';
@@ -18,9 +18,6 @@ import { companyOf, rememberCompany } from './remembered-company.ts';
 export interface OnboardingOptions {
   startAgentScheduler(agentId: string): unknown;
 }
-
-/** What only tells how to store the rest. */
-const NEVER_STORED = new Set(['agentId', '_changedFields', '_voiceBefore']);
 
 const ONE_SHOT_FLAGS: (keyof OneShotFlags)[] = [
   'resetLearning',
@@ -76,6 +73,8 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       let { agent, agents } = merged;
       const events = completionEvents(stored, agent, payload);
       for (const flag of ONE_SHOT_FLAGS) delete agent[flag];
+      // From here on the schedule is what the user chose at the end.
+      delete agent.pausedForEditing;
       agents = withAgent(agents, agent);
 
       let newCompanion: Agent | undefined;
@@ -98,30 +97,6 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       return { ok: true as const, agentId: agent.id, agent };
     }),
   };
-}
-
-/** With a list of changed fields only these are taken, and none is ever removed. */
-export function mergeOnboardingAgent(
-  stored: Agent | undefined,
-  payload: OnboardingConfig,
-  forced: Partial<Agent> = {},
-): Agent {
-  const { _changedFields: changed } = payload;
-  const patch = Object.fromEntries(
-    Object.entries(payload).filter(
-      ([name]) =>
-        !NEVER_STORED.has(name) && (!Array.isArray(changed) || (name !== 'id' && changed.includes(name))),
-    ),
-  );
-  const merged = { ...stored, ...patch, ...forced } as Agent;
-  // Whoever once chose what to look for has a list of their own, which would hide the new one.
-  const hasOwnTerms = normalizeInstagramDiscoveryTerms(stored?.instagramDiscoveryTerms).length > 0;
-  if (merged.platform === 'instagram-dm' && hasOwnTerms && 'dmKeywords' in patch) {
-    if (!('instagramDiscoveryTerms' in patch)) {
-      merged.instagramDiscoveryTerms = normalizeInstagramDiscoveryTerms(merged.dmKeywords);
-    }
-  }
-  return merged;
 }
 
 function withAgent(agents: Agent[], agent: Agent): Agent[] {

@@ -39,3 +39,26 @@ export function subredditName(name: string): string {
     .replace(/^\/?r\//i, '')
     .trim();
 }
+
+/** A Reddit user's name without "u/" before it. */
+export function redditUserName(name: string | null | undefined): string {
+  return (name ?? '')
+    .trim()
+    .replace(/^\/?u\//i, '')
+    .trim();
+}
+
+/** From a handle as people type it or the address of a profile; empty for what names no profile. */
+export function instagramHandle(value: unknown): string {
+  const text = String(value ?? '').trim();
+  const profile = /^(?:https?:\/\/)?(?:www\.)?instagram\.com\/([^/?#]*)/i.exec(text);
+  const handle = (profile ? profile[1] : text.replace(/^@+/, '')).toLowerCase();
+  return /^[a-z0-9._]{1,30}$/.test(handle) ? handle : '';
+}
+
+/** The full address of a web site that was perhaps typed without its beginning; undefined for anything else. */
+export function webAddress(typed: unknown): string | undefined {
+  const text = String(typed ?? '').trim();
+  const url = URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`);
+  return url && /^https?:$/.test(url.protocol) && url.hostname.includes('.') ? url.href : undefined;
+}

@@ -7,6 +7,7 @@ export type Automation = Pick<
   Engine,
   | 'loadAgentState'
   | 'live'
+  | 'startAgentScheduler'
   | 'stopAgentScheduler'
   | 'startSchedulersAfterInit'
   | 'queue'

@@ -3,7 +3,7 @@
 
 import type { AppWindow } from '../platform/platform.ts';
 import type { Agent, Handlers, LogEntry, UpdateStatus } from '../shared/shared.ts';
-import { findAgent, type Host } from '../store/store.ts';
+import { changeAgent, changeAgents, findAgent, type Host } from '../store/store.ts';
 import { type Automation, agentsWithLiveState } from './automation.ts';
 
 const INTRO_DELAY = 400;
@@ -67,8 +67,17 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     return again();
   };
 
-  const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) =>
-    show('main', () => {
+  /** Looking into an agent, or giving up a change, does not end its work; nor does a crash meanwhile. */
+  const endEditing = () => {
+    const left = changeAgents(host.store, ({ pausedForEditing }) =>
+      pausedForEditing ? { pausedForEditing: undefined } : undefined,
+    );
+    for (const { id } of left) automation.startAgentScheduler(id);
+  };
+
+  const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) => {
+    endEditing();
+    return show('main', () => {
       const shown = again;
       const user = host.session.currentUser();
       host.emit('init', {
@@ -86,11 +95,16 @@ export function createPages(host: Host, options: PagesOptions): Pages {
         if (again === shown && !host.store.getFlag('hasSeenIntro')) host.emit('show-intro', undefined);
       }, INTRO_DELAY);
     });
+  };
 
   const openOnboarding: Pages['openOnboarding'] = async (agentId) => {
+    endEditing();
     const agent = agentId ? findAgent(host.store, agentId) : undefined;
     if (agent?.platform === 'email-outreach') return openDashboard(agent.id, { openOutreach: true });
-    if (agent?.schedulerOn) automation.stopAgentScheduler(agent.id);
+    if (agent?.schedulerOn) {
+      automation.stopAgentScheduler(agent.id);
+      changeAgent(host.store, agent.id, () => ({ pausedForEditing: true }));
+    }
     const id = agent?.id ?? `agent-${Date.now()}`;
     return show('onboarding', () => {
       // As it is stored now: the page may have saved it before it crashed.

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { CONDITIONS, conditionOf, type LiveStatus } from '../../src/pages/main/agent-state.ts';
 import {
   dateTimeLabel,
   dayLabel,
   frequencyLabel,
   timeLabel,
   windowSummary,
-} from '../../src/pages/main/automation/labels.ts';
+} from '../../src/pages/kit/schedule-labels.ts';
+import { CONDITIONS, conditionOf, type LiveStatus } from '../../src/pages/main/agent-state.ts';
 import { outlookOf } from '../../src/pages/main/automation/outlook.ts';
 import { temporaryPlan } from '../../src/pages/main/automation/plan.ts';
 import type { LiveAgent, TemporaryWindow } from '../../src/shared/shared.ts';

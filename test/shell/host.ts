@@ -8,6 +8,7 @@ import { temporaryStore } from '../store/temporary.ts';
 export const idleEngine: Automation = {
   loadAgentState: () => ({ date: '2026-01-01', log: [] }),
   live: () => ({ schedulerOn: false, nextRunAt: null }),
+  startAgentScheduler: () => ({ ok: true, nextRunAt: null }),
   stopAgentScheduler: () => {},
   startSchedulersAfterInit: () => {},
   queue: () => ({ running: false, queued: 0 }),

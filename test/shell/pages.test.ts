@@ -87,11 +87,22 @@ test('an agent opened for editing is no longer scheduled; e-mail profiles open o
   await pages.openOnboarding('gone');
   await pages.openOnboarding('mail');
   expect(events).toMatchObject([
-    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false }],
+    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false, pausedForEditing: true }],
     ['onboarding-init', { agentId: expect.stringMatching(/^agent-\d+$/), isNew: true }],
     ['init', { openOutreachAgentId: 'mail' }],
   ]);
   expect(loaded.at(-1)).toBe('main/index.html');
+});
+
+test('an agent that was only looked at works on as before, also when the application was killed', async () => {
+  const startAgentScheduler = vi.fn();
+  const { pages, store } = testPages({ automation: { ...idleEngine, startAgentScheduler } });
+  store.saveAgents([{ id: 'a', platform: 'linkedin-post', schedulerOn: true } as Agent]);
+  await pages.openOnboarding('a');
+  expect(startAgentScheduler).not.toHaveBeenCalled();
+  for (const _ of [1, 2]) await pages.openDashboard();
+  expect(startAgentScheduler.mock.calls).toEqual([['a']]);
+  expect(store.loadAgents()[0]).not.toHaveProperty('pausedForEditing');
 });
 
 test('a session that ended is told to each main page that opens', async () => {

@@ -4,6 +4,7 @@ import { html, type TemplateResult } from 'lit-html';
 
 const PATHS = {
   plus: 'M8 3.5v9M3.5 8h9',
+  minus: 'M3.5 8h9',
   close: 'm4 4 8 8M12 4l-8 8',
   check: 'm3.5 8.5 3 3 6-7',
   chev: 'm4 6 4 4 4-4',

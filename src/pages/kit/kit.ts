@@ -17,8 +17,8 @@
 //
 // Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`, `well`,
 // `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
-// `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`
-// and the like are templates.
+// `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
+// `stepper`, `listInput`, `choiceCards` and the like are templates.
 //
 // `providerCard` asks for a language model and tries it out, with a `newDraft` for each of the `PROVIDERS`.
 //
@@ -41,6 +41,7 @@ import './type.css';
 import './tokens.css';
 import './base.css';
 import './controls.css';
+import './choices.css';
 import './surfaces.css';
 import './overlays.css';
 import './chat/chat.css';
@@ -51,11 +52,14 @@ import type { Tarvo } from '../../shared/shared.ts';
 import { startTips } from './tip.ts';
 import { startWarnings } from './warnings.ts';
 
+export { browserBounds } from './browser-bounds.ts';
+export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
 export { dayText, numberText, timeOfDay } from './format.ts';
 export { appLogo, type IconName, icon } from './icon.ts';
 export { keyField } from './key-field.ts';
+export { listInput } from './list-input.ts';
 export { logIn } from './log-in.ts';
 export { closeMenu, type MenuItem, menuButton } from './menu.ts';
 export { alertDialog, confirmDialog, type ModalOptions, openModal } from './modal.ts';
@@ -63,10 +67,23 @@ export { emptyState, failedState, loadingState } from './notice.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
 export { providerCard } from './providers/card.ts';
-export { isVerified, newDraft } from './providers/draft.ts';
+export { type Draft, isVerified, newDraft } from './providers/draft.ts';
 export { PROVIDERS, storedLabel, toStored } from './providers/providers.ts';
 export { type Region, region } from './region.ts';
+export {
+  DAYS,
+  dateTimeLabel,
+  dayLabel,
+  frequencyLabel,
+  momentLabel,
+  recurringSummary,
+  scheduleLabel,
+  timeLabel,
+  windowSummary,
+} from './schedule-labels.ts';
+export { stepper } from './stepper.ts';
 export { type Tab, tabs } from './tabs.ts';
+export { showTermsModal } from './terms.ts';
 export { showSimpleToast } from './toast.ts';
 export { workButton } from './work-button.ts';
 

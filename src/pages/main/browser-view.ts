@@ -3,11 +3,9 @@
 
 import { html } from 'lit-html';
 import { ref } from 'lit-html/directives/ref.js';
-import { onOverlaysChange, openOverlays, region } from '../kit/kit.ts';
+import { browserBounds, onOverlaysChange, openOverlays, region } from '../kit/kit.ts';
 import { state } from './state.ts';
 
-/** Between the frame and the view, so that the frame's glow stays visible. */
-const BROWSER_INSET = 10;
 /** Window animations end some frames after the last resize event. */
 const SETTLE_AFTER = [250, 900];
 const GLOW_MS = 9000;
@@ -55,16 +53,8 @@ export function syncBrowserBounds(visible: boolean): void {
     tarvo.setBrowserBounds(null);
     return;
   }
-  const host = document.getElementById('browser-host')?.getBoundingClientRect();
-  if (!host) return;
-  tarvo.setBrowserBounds({
-    x: host.left + BROWSER_INSET,
-    y: host.top + BROWSER_INSET,
-    width: Math.max(0, host.width - 2 * BROWSER_INSET),
-    height: Math.max(0, host.height - 2 * BROWSER_INSET),
-    vw: innerWidth,
-    vh: innerHeight,
-  });
+  const host = document.getElementById('browser-host');
+  if (host) tarvo.setBrowserBounds(browserBounds(host));
 }
 
 /** Now, and again when the layout has come to rest. */

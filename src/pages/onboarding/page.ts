@@ -1,13 +1,140 @@
-// The onboarding page, where agents will be set up.
+// The page where agents are set up and edited, step by step. A step is a file or folder of its own beside this
+// one. What it asks stands in the descriptions of the settings: `questions.ts` draws them, `answers.ts` decides
+// what is stored, `saving.ts` stores it.
 
-import { html } from 'lit-html';
-import { emptyState, startPage, workButton } from '../kit/kit.ts';
-import './onboarding.css';
+import { html, nothing } from 'lit-html';
+import { NEW_AGENT, type OnboardingInit } from '../../shared/shared.ts';
+import { icon, loadingState, region, startPage } from '../kit/kit.ts';
+import { textsOf } from './answers.ts';
+import { loadCompanions, redditDmControl, saveXRelationshipOptions, xReplyControl } from './companions.ts';
+import { editor, onChange } from './editor.ts';
+import { finishStep } from './finish/finish.ts';
+import { folderControl, startGithub, tokenControl } from './github.ts';
+import { loginStep } from './login.ts';
+import { loadModel, modelStep } from './model/model.ts';
+import { startOutsideChanges } from './outside-changes.ts';
+import { adoptCompany, isVoiceAwaited, personaStep } from './persona.ts';
+import { productControl, startProduct } from './product.ts';
+import { questions, setAwaited, setOwnControls } from './questions.ts';
+import { setBaseline, startSaving } from './saving.ts';
+import { sidebar } from './sidebar.ts';
+import { skillStep } from './skill.ts';
+import { allSteps, currentStep, goTo, neighbour, onStep, type Step, setSteps, settle } from './steps.ts';
+import './page.css';
+import './steps.css';
 
-startPage(
-  html`<main>${emptyState({
-    icon: 'sparkle',
-    text: 'Setting up agents is still to come.',
-    action: workButton({ label: 'Back to Agents', run: () => tarvo.openDashboard() }),
-  })}</main>`,
-);
+const panel = region(() => {
+  const number = currentStep();
+  const step = allSteps()[number - 1];
+  if (!step) return loadingState();
+  const { tip, closing } = (step.asks && textsOf(editor.agent, step.asks)) ?? {};
+  const subtitle = step.subtitle?.();
+  return html`<main id="panel-${number}">
+    <div class="step" tabindex="-1">
+      <header>
+        <p class="faint number">Step ${number} of ${allSteps().length}</p>
+        <h1>${step.title()}</h1>
+        ${subtitle ? html`<p class="dim">${subtitle}</p>` : nothing}
+        ${tip ? html`<p class="remark tip-line">${icon('sparkle')} ${tip}</p>` : nothing}
+      </header>
+      ${step.body()} ${closing ? html`<p class="remark tip-line">${icon('info')} ${closing}</p>` : nothing}
+    </div>
+    <footer>${buttons(step, number)}</footer>
+  </main>`;
+});
+
+function buttons({ next, last }: Step, number: number) {
+  const goOn = async () => {
+    if (await next?.press()) goTo(neighbour(1));
+    else draw();
+  };
+  return html`${
+    number > 1
+      ? html`<button type="button" class="button quiet" id="back-${number}" @click=${() => goTo(neighbour(-1))}>${icon('left')} Back</button>`
+      : nothing
+  }
+    ${
+      next
+        ? html`<button type="button" class="button primary" id="next-${number}" ?disabled=${next.canPress?.() === false} @click=${goOn}>
+            ${next.label()}
+          </button>`
+        : last?.()
+    }`;
+}
+
+function draw(): void {
+  panel.draw();
+}
+
+const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step> = {}): Step => ({
+  ...{ label, asks },
+  title: () => textsOf(editor.agent, asks)?.title ?? '',
+  subtitle: () => textsOf(editor.agent, asks)?.subtitle,
+  body: () => questions(asks),
+  next: { label: () => 'Save & Continue →', press: () => settle(asks) },
+  ...more,
+});
+
+/** Whom the agent works with is arranged with that agent before the user goes on. */
+async function settleTargeting(): Promise<boolean> {
+  const { agent, touched } = editor;
+  const options = ['engageBeforeMessaging', 'followQualifiedProspects', 'linkedTwitterReplyAgentId'];
+  if (!(await settle('targeting'))) return false;
+  const isNew = !agent.onboardingComplete || options.some((name) => touched.has(name));
+  return agent.platform !== 'twitter-dm' || !isNew || saveXRelationshipOptions();
+}
+
+setSteps([
+  skillStep(draw),
+  personaStep(draw),
+  asking('Topics', 'targeting', {
+    next: { label: () => 'Save & Continue →', press: settleTargeting },
+    enter: () => void loadCompanions(draw),
+  }),
+  asking('Replies', 'replies'),
+  modelStep(draw),
+  loginStep(draw),
+  finishStep(draw),
+]);
+setOwnControls({
+  productUrl: productControl,
+  githubRepoPath: folderControl,
+  githubToken: tokenControl,
+  linkedRedditDmAgentId: redditDmControl,
+  linkedTwitterReplyAgentId: xReplyControl,
+});
+setAwaited(isVoiceAwaited);
+startProduct(draw);
+startGithub(draw);
+startSaving();
+startOutsideChanges(draw);
+onChange(draw);
+onStep(() => {
+  sidebar.draw();
+  draw();
+  // The next step begins at its top, also for the keyboard.
+  document.querySelector<HTMLElement>('.step')?.focus();
+  document.querySelector('.step')?.scrollTo(0, 0);
+});
+tarvo.onOnboardingInit(begin);
+
+document.title = 'Tarvo AI - Setup';
+startPage([sidebar(), panel()]);
+
+function begin(init: OnboardingInit): void {
+  if (init.isNew) {
+    editor.agent = { ...structuredClone(NEW_AGENT), agentId: init.agentId };
+    adoptCompany(draw);
+  } else {
+    const { isNew: _, id, ...stored } = init;
+    editor.agent = { ...structuredClone(stored), agentId: id };
+    editor.isEdited = true;
+    editor.isCommitted = true;
+    editor.voiceBefore = stored.generatedPersona ?? '';
+    editor.agent.connectionRequestDailyCapTouched = Number(stored.connectionRequestDailyCap) > 0;
+    setBaseline(editor.agent);
+  }
+  tarvo.trackEvent({ event: 'onboarding_started', properties: { is_new_agent: init.isNew } });
+  loadModel();
+  goTo(1);
+}

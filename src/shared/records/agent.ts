@@ -264,6 +264,8 @@ export interface AgentAutomation {
   automationSchedule?: AutomationSchedule | null;
   automationRevision?: number;
   automationMigratedAt?: Ms;
+  /** Was on when the agent was opened for editing, and goes on when that ends without a save. */
+  pausedForEditing?: boolean;
 
   rateLimitedUntil?: Ms | null;
   /** The cadence to return to when the rate-limit pause ends. */

@@ -1,13 +1,14 @@
 // The agent behind a business profile, which writes e-mails.
 
 import type { Agent, EmailSequenceStep, EmailSource } from '../records/records.ts';
-import { IDENTITY, OUTREACH } from './common.ts';
+import { identity } from './common.ts';
+import { OUTREACH } from './outreach.ts';
 import { data, flag, list, number, persona, text } from './setting.ts';
 
 const SOURCES: EmailSource[] = ['google-local', 'product-hunt', 'hacker-news', 'github'];
 
 export const emailOutreach = {
-  ...IDENTITY,
+  ...identity({}),
   proofPoints: persona(text()),
   offer: persona(text()),
   ...OUTREACH,

@@ -2,6 +2,7 @@
 // stored, and within which limits a run reads it.
 
 import type { Agent } from '../records/records.ts';
+import type { Question } from './question.ts';
 
 export interface SettingFacts<Value = unknown> {
   kind: 'text' | 'list' | 'number' | 'flag' | 'choice' | 'data';
@@ -19,8 +20,11 @@ export interface SettingFacts<Value = unknown> {
   zero?: true;
   /** What can be chosen; anything else counts as unset. */
   options?: readonly string[];
-  /** Brings an entry of a list to the form in which it is kept; one that comes out empty is dropped. */
+  /** Brings a text, or each entry of a list, to the form in which it is kept; empty entries are dropped. */
   clean?(entry: string): string;
+
+  /** How the set-up asks for it; absent for what nobody is asked. */
+  ask?: Question;
 }
 
 type More = Partial<Omit<SettingFacts, 'kind' | 'unset'>>;
@@ -48,9 +52,9 @@ export const number = (unset: number, more?: More): SettingFacts<number> => ({
 export const flag = (unset = false, more?: More): SettingFacts<boolean> => ({ kind: 'flag', unset, ...more });
 
 /** One of several. */
-export const choice = <Option extends string>(
+export const choice = <const Option extends string>(
   options: readonly Option[],
-  unset: Option = options[0],
+  unset: NoInfer<Option> = options[0],
   more?: More,
 ): SettingFacts<Option> => ({ kind: 'choice', options, unset, ...more });
 

@@ -9,14 +9,33 @@ import type {
   PlatformKey,
 } from '../records/records.ts';
 import { emailOutreach } from './email.ts';
-import { linkedinComment, linkedinOutreach, linkedinPost } from './linkedin.ts';
-import { facebook, instagram, instagramDm } from './meta.ts';
-import { redditDm, redditPost, redditReply } from './reddit.ts';
+import { facebook, facebookSkill } from './facebook.ts';
+import { instagram, instagramSkill } from './instagram.ts';
+import { instagramDm, instagramDmSkill } from './instagram-dm.ts';
+import { linkedinComment, linkedinCommentSkill } from './linkedin-comment.ts';
+import { linkedinOutreach, linkedinOutreachSkill } from './linkedin-outreach.ts';
+import { linkedinPost, linkedinPostSkill } from './linkedin-post.ts';
+import type { Skill } from './question.ts';
+import { redditDm, redditDmSkill } from './reddit-dm.ts';
+import { redditPost, redditPostSkill } from './reddit-post.ts';
+import { redditReply, redditReplySkill } from './reddit-reply.ts';
 import { type SettingFacts, valueFor } from './setting.ts';
-import { threadsFeed } from './threads.ts';
-import { xDm, xFeed } from './x.ts';
+import { threadsPost, threadsPostSkill, threadsReply, threadsReplySkill } from './threads.ts';
+import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
+import { xDm, xDmSkill } from './x-dm.ts';
 
-export { type SettingFacts, withoutEmpty } from './setting.ts';
+export { NEW_AGENT } from './new-agent.ts';
+export type {
+  AskingStep,
+  Card,
+  Check,
+  Objection,
+  Paragraph,
+  Question,
+  Skill,
+  StepTexts,
+} from './question.ts';
+export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 
 /** What a run reads as it stands on the agent. E-mail and LinkedIn sources have one name, but two meanings. */
 type RunName<Key extends PlatformKey> = Exclude<
@@ -36,12 +55,12 @@ type Described = {
 
 export const SETTINGS = {
   twitter: xFeed,
-  'twitter-post': xFeed,
-  'twitter-reply': xFeed,
+  'twitter-post': xPost,
+  'twitter-reply': xReply,
   'github-twitter': xFeed,
   'twitter-dm': xDm,
-  'threads-post': threadsFeed,
-  'threads-reply': threadsFeed,
+  'threads-post': threadsPost,
+  'threads-reply': threadsReply,
   instagram,
   'instagram-dm': instagramDm,
   facebook,
@@ -53,6 +72,26 @@ export const SETTINGS = {
   'reddit-dm': redditDm,
   'email-outreach': emailOutreach,
 } satisfies Described;
+
+/** What users can give an agent, in the order in which it is offered. */
+export const SKILLS = {
+  'twitter-post': xPostSkill,
+  'twitter-reply': xReplySkill,
+  'twitter-dm': xDmSkill,
+  'reddit-reply': redditReplySkill,
+  'reddit-post': redditPostSkill,
+  'reddit-dm': redditDmSkill,
+  'linkedin-post': linkedinPostSkill,
+  'linkedin-comment': linkedinCommentSkill,
+  'linkedin-outreach': linkedinOutreachSkill,
+  instagram: instagramSkill,
+  'instagram-dm': instagramDmSkill,
+  'threads-post': threadsPostSkill,
+  'threads-reply': threadsReplySkill,
+  facebook: facebookSkill,
+} satisfies Partial<Record<PlatformKey, Skill>>;
+
+export type SkillKey = keyof typeof SKILLS;
 
 /**
  * The agent's settings as a run reads them, each with its default and within its limits. What depends on

@@ -1,6 +1,9 @@
 // Addresses and names on Reddit.
 
+import { redditUserName as userName } from '../../shared/shared.ts';
+
 export { subredditName } from '../../shared/shared.ts';
+export { userName };
 
 export const homeUrl = 'https://www.reddit.com/';
 
@@ -18,14 +21,6 @@ export function isSamePost(one: string, other: string): boolean {
 /** The user whose profile, or a part of it, an address leads to. */
 export function userOf(url: string): string | undefined {
   return /\/user\/([^/?#]+)/.exec(url)?.[1];
-}
-
-/** A user's name without "u/" before it. */
-export function userName(name: string | null | undefined): string {
-  return (name ?? '')
-    .trim()
-    .replace(/^\/?u\//i, '')
-    .trim();
 }
 
 /** Nobody is the same as nobody else. */

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { icon } from '../icon.ts';
 import { keyField } from '../key-field.ts';
 import { workButton } from '../work-button.ts';
-import { type Draft, fetchModels, testConnection } from './draft.ts';
+import { type Draft, fetchModels, isVerified, testConnection } from './draft.ts';
 import { type Editing, endpointFields, offeredModels, openCodexHint, typedModel } from './fields.ts';
 import { modelList } from './model-list.ts';
 import { hasCredentials, isComplete, type Provider } from './providers.ts';
@@ -18,21 +18,33 @@ export interface Card {
   draw(): void;
   /** Under the title, also while another one is chosen. */
   about: unknown;
+  title?: string;
+  tag?: string;
+  /** What to know about the key, and where to get one. */
+  aboutKey?: unknown;
+  /** In place of the box for the name of a local model. */
+  localModels?: unknown;
+  /** Under the result of the test. */
+  after?: unknown;
+  /** The test has passed, with settings that are still the ones on screen. */
+  passed?(): void;
 }
 
-export function providerCard({ provider, draft, isChosen, choose, draw, about }: Card) {
-  const { key, title, tag } = provider;
+export function providerCard(card: Card) {
+  const { provider, isChosen, choose, about } = card;
+  const { key } = provider;
+  const { title = provider.title, tag = provider.tag } = card;
   return html`<div class="provider">
     <label>
       <input class="radio" type="radio" name="ai-provider" value=${key} .checked=${isChosen} @change=${choose} />
       <b>${title}</b><span class="badge ${key === 'tarvo-ai' ? 'accent' : ''}">${tag}</span>
       ${about}
     </label>
-    <div class="provider-fields" ?hidden=${!isChosen}>${fields(provider, draft, draw)}</div>
+    <div class="provider-fields" ?hidden=${!isChosen}>${fields(card)}</div>
   </div>`;
 }
 
-function fields(provider: Provider, draft: Draft, draw: () => void) {
+function fields({ provider, draft, draw, aboutKey, localModels, after, passed }: Card) {
   const { key, endpoint, models } = provider;
   const isCatalogue = typeof models === 'object' && !Array.isArray(models);
   const editing: Editing = {
@@ -50,12 +62,13 @@ function fields(provider: Provider, draft: Draft, draw: () => void) {
     const tested = testConnection(provider, draft);
     draw(); // without the last result
     await tested;
+    if (isVerified(draft)) passed?.();
     draw();
     document.getElementById(`test-result-${key}`)?.scrollIntoView({ block: 'nearest' });
   };
 
   return html`
-    ${keyOf(provider, draft, editing)} ${endpoint ? endpointFields(endpoint, draft, editing) : nothing}
+    ${keyOf(provider, draft, editing)} ${aboutKey ?? nothing} ${endpoint ? endpointFields(endpoint, draft, editing) : nothing}
     ${key === 'openai' ? openCodexHint() : nothing}
     ${
       isCatalogue
@@ -70,7 +83,7 @@ function fields(provider: Provider, draft: Draft, draw: () => void) {
     }
     ${isCatalogue && draft.isListOpen ? modelList(provider, models, draft, editing) : nothing}
     ${Array.isArray(models) ? offeredModels(models, draft, editing) : nothing}
-    ${models === 'typed' ? typedModel(draft, editing) : nothing}
+    ${models === 'typed' ? (localModels ?? typedModel(draft, editing)) : nothing}
     ${workButton({
       label: key === 'tarvo-ai' && !draft.isTested ? 'Verify connection' : 'Test connection',
       waiting: 'Testing...',
@@ -78,7 +91,8 @@ function fields(provider: Provider, draft: Draft, draw: () => void) {
       disabled: !isComplete(provider, draft.settings),
       run: test,
     })}
-    <div id="test-result-${key}" role="status">${result(draft)}</div>`;
+    <div id="test-result-${key}" role="status">${result(draft)}</div>
+    ${after ?? nothing}`;
 }
 
 function keyOf({ title, keyStart }: Provider, draft: Draft, { change }: Editing) {

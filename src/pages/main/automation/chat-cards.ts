@@ -7,9 +7,17 @@ import type {
   ScheduleCatalog,
   TemporaryWindow,
 } from '../../../shared/shared.ts';
-import { addListCard, addProposal, type Chat } from '../../kit/kit.ts';
+import {
+  addListCard,
+  addProposal,
+  type Chat,
+  dayLabel,
+  frequencyLabel,
+  recurringSummary,
+  timeLabel,
+  windowSummary,
+} from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import { dayLabel, frequencyLabel, recurringSummary, timeLabel, windowSummary } from './labels.ts';
 import { granted } from './requests.ts';
 
 const MINUTE = 60_000;

@@ -2,6 +2,7 @@
 
 import { html } from 'lit-html';
 import type { TemporaryWindow } from '../../../shared/shared.ts';
+import { dateTimeLabel, frequencyLabel, momentLabel } from '../../kit/kit.ts';
 import {
   datetimeInput,
   FREQUENCIES,
@@ -16,7 +17,6 @@ import {
   valuesOf,
 } from './fields.ts';
 import type { Preview, ScheduleForm } from './form.ts';
-import { dateTimeLabel, frequencyLabel, momentLabel } from './labels.ts';
 import { temporaryPlan } from './plan.ts';
 import { granted } from './requests.ts';
 

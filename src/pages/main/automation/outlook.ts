@@ -2,10 +2,9 @@
 
 import { html, nothing } from 'lit-html';
 import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
-import { platformBrand, region } from '../../kit/kit.ts';
+import { dateTimeLabel, platformBrand, region, scheduleLabel, windowSummary } from '../../kit/kit.ts';
 import { type Condition, condition, isOneTimeOnly, keepsSchedule } from '../agent-state.ts';
 import { state } from '../state.ts';
-import { dateTimeLabel, scheduleLabel, windowSummary } from './labels.ts';
 import { parts } from './summary.ts';
 
 export const outlook = region((agentId: string) => {

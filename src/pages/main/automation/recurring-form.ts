@@ -2,9 +2,9 @@
 
 import { html } from 'lit-html';
 import type { AutomationSchedule, LiveAgent } from '../../../shared/shared.ts';
+import { DAYS, dayLabel, frequencyLabel, timeLabel } from '../../kit/kit.ts';
 import { FREQUENCIES, minutesField, minutesIn, minutesValues, type Values, valuesOf } from './fields.ts';
 import type { ScheduleForm } from './form.ts';
-import { DAYS, dayLabel, frequencyLabel, timeLabel } from './labels.ts';
 import { granted } from './requests.ts';
 
 export function recurringForm(

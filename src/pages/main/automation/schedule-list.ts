@@ -2,8 +2,7 @@
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
-import { confirmDialog, workButton } from '../../kit/kit.ts';
-import { recurringSummary, windowSummary } from './labels.ts';
+import { confirmDialog, recurringSummary, windowSummary, workButton } from '../../kit/kit.ts';
 import type { ScheduleAction, Schedules } from './requests.ts';
 import { summaryParts } from './summary.ts';
 

@@ -1,12 +1,11 @@
 // The account at the foot of the sidebar, and its menu.
 
 import { html, nothing } from 'lit-html';
-import { icon, menuButton, region } from '../../kit/kit.ts';
+import { icon, menuButton, region, showTermsModal } from '../../kit/kit.ts';
 import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import { openFeedback } from '../feedback.ts';
 import { initials } from '../sidebar-model.ts';
 import { state } from '../state.ts';
-import { showTermsModal } from '../terms.ts';
 import { hasNews, onNewsSeen, openWhatsNew } from '../whats-new/whats-new.ts';
 
 export const profile = region(() => {

@@ -6,7 +6,7 @@ import {
   type ContinuousSchedule,
   runMode,
   type TemporaryWindow,
-} from '../../../shared/shared.ts';
+} from '../../shared/shared.ts';
 
 /** 0 is Sunday. */
 export const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];

@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import { TERMS_VERSION } from '../../shared/shared.ts';
-import { openModal } from '../kit/kit.ts';
+import { openModal } from './modal.ts';
 import './terms.css';
 
 const SECTIONS: [title: string, paragraphs: string[]][] = [

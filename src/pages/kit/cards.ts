@@ -1,0 +1,53 @@
+// Choosing among a few things that each need a word of explanation: one of them, or several.
+
+import { html, nothing } from 'lit-html';
+
+export interface ChoiceCard {
+  value: string;
+  name: unknown;
+  text?: string;
+  badge?: string;
+  warning?: string;
+  disabled?: boolean;
+}
+
+export interface Cards {
+  /** Of the group of radio buttons; ids of boxes begin with it. */
+  name: string;
+  /** Accessible name. */
+  label: string;
+  cards: readonly ChoiceCard[];
+  chosen: string | readonly string[];
+  /** For several: with those that are chosen now, in the order of the cards. */
+  choose(value: string): void;
+  chooseAll?(values: string[]): void;
+}
+
+export function choiceCards({ name, label, cards, chosen, choose, chooseAll }: Cards) {
+  const isChosen = (value: string) => (Array.isArray(chosen) ? chosen.includes(value) : chosen === value);
+  const toggle = (value: string) => {
+    if (!chooseAll) return choose(value);
+    chooseAll(cards.flatMap((card) => (isChosen(card.value) !== (card.value === value) ? [card.value] : [])));
+  };
+  return html`<div class="choice-cards" role=${chooseAll ? 'group' : 'radiogroup'} aria-label=${label}>
+    ${cards.map(
+      ({ value, name: title, text, badge, warning, disabled = false }) => html`<label class="choice-card">
+        <input
+          type=${chooseAll ? 'checkbox' : 'radio'}
+          class=${chooseAll ? '' : 'radio'}
+          id="${name}-${value}"
+          name=${name}
+          value=${value}
+          ?disabled=${disabled}
+          .checked=${isChosen(value)}
+          @change=${() => toggle(value)}
+        />
+        <span>
+          <b>${title}</b>${badge ? html`<span class="badge">${badge}</span>` : nothing}
+          ${text ? html`<small>${text}</small>` : nothing}
+          ${warning ? html`<small class="warning">${warning}</small>` : nothing}
+        </span>
+      </label>`,
+    )}
+  </div>`;
+}

@@ -1,0 +1,61 @@
+// A number between two bounds: a button to either side, and the arrow keys on the number itself.
+
+import { html, nothing } from 'lit-html';
+import { icon } from './icon.ts';
+
+export interface Stepper {
+  /** The parts have ids that begin with it. */
+  id: string;
+  /** Accessible name. */
+  label: string;
+  value: number;
+  range: readonly [least: number, most: number];
+  step?: number;
+  unit?: string;
+  /** Shown while the number is higher. */
+  warning?: { above: number; text: string };
+  /** Also with the number that it had, when a bound was reached. */
+  change(value: number): void;
+}
+
+const KEYS: Record<string, number> = {
+  ...{ ArrowUp: 1, ArrowRight: 1, ArrowDown: -1, ArrowLeft: -1 },
+  ...{ PageUp: 10, PageDown: -10, End: Infinity, Home: -Infinity },
+};
+
+export function stepper({ id, label, value, range, step = 1, unit, warning, change }: Stepper) {
+  const [least, most] = range;
+  const by = (steps: number) => change(Math.min(Math.max(value + steps * Math.max(1, step), least), most));
+  const onKey = (event: KeyboardEvent) => {
+    if (!(event.key in KEYS)) return;
+    event.preventDefault();
+    by(KEYS[event.key]);
+  };
+  const button = (suffix: string, name: string, steps: number) => html`<button
+    type="button"
+    id="${id}-${suffix}"
+    class="icon-button"
+    aria-label="${name}: ${label}"
+    tabindex="-1"
+    @click=${() => by(steps)}
+  >${icon(steps < 0 ? 'minus' : 'plus')}</button>`;
+  return html`<div class="stepper">
+      ${button('down', 'Less', -1)}
+      <span
+        id="${id}-val"
+        role="spinbutton"
+        tabindex="0"
+        aria-label=${label}
+        aria-valuenow=${value}
+        aria-valuemin=${least}
+        aria-valuemax=${most}
+        @keydown=${onKey}
+      >${value}</span>
+      ${button('up', 'More', 1)} ${unit ? html`<span class="dim">${unit}</span>` : nothing}
+    </div>
+    ${
+      warning && value > warning.above
+        ? html`<p id="${id}-warn" class="remark waiting">${icon('warn')} <span>${warning.text}</span></p>`
+        : nothing
+    }`;
+}

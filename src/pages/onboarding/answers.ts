@@ -1,0 +1,106 @@
+// What a step of the set-up asks, shows and stores, decided from the descriptions of the settings alone.
+
+import {
+  type Agent,
+  type AgentSettings,
+  type AskingStep,
+  type OnboardingConfig,
+  type Question,
+  SETTINGS,
+  type SettingFacts,
+  SKILLS,
+  type SkillKey,
+  type StepTexts,
+  valueFor,
+  withoutEmpty,
+} from '../../shared/shared.ts';
+
+export type SettingName = keyof AgentSettings & string;
+
+export interface Asked {
+  name: SettingName;
+  facts: SettingFacts;
+  question: Question;
+}
+
+/** In the order in which they are asked. */
+export function questionsOf(agent: OnboardingConfig, step: AskingStep): Asked[] {
+  const all = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
+  return all.flatMap(([name, facts]) =>
+    facts.ask?.step === step && (facts.ask.when?.(agent) ?? true)
+      ? [{ name: name as SettingName, facts, question: facts.ask }]
+      : [],
+  );
+}
+
+export function skillOf({ platform }: OnboardingConfig): SkillKey {
+  return platform && platform in SKILLS ? (platform as SkillKey) : 'twitter-post';
+}
+
+export function textsOf(agent: OnboardingConfig, step: AskingStep): StepTexts | undefined {
+  return step === 'persona' ? PERSONA : SKILLS[skillOf(agent)][step];
+}
+
+const PERSONA: StepTexts = {
+  title: 'Tell us about your brand',
+  subtitle:
+    'This could be you, your company, or a persona - whoever the agent speaks as. The more context you give, the more authentic it sounds.',
+  checks: [
+    ({ personaName, personaBio }) =>
+      (!personaName?.trim() || !personaBio?.trim()) &&
+      'Please enter your name and a description of yourself.',
+    ({ platform, instagramHandle }) =>
+      platform === 'instagram-dm' &&
+      !instagramHandle &&
+      'Enter a valid Instagram handle, using letters, numbers, periods, or underscores.',
+  ],
+};
+
+/** What a control shows: what is stored or chosen, else what the agent begins with, else what counts. */
+export function shownValue(agent: OnboardingConfig, { name, facts, question }: Asked): unknown {
+  const stored = agent[name];
+  if (facts.kind === 'list') return Array.isArray(stored) ? stored : facts.unset;
+  if (facts.kind === 'text' && stored !== undefined && stored !== null) return stored;
+  if (stored !== undefined && stored !== null && stored !== '') {
+    // Not within the limits of a run: what the user has set stays to be seen.
+    return facts.kind === 'number' ? within(question.range, Number(stored) || Number(facts.unset)) : stored;
+  }
+  if (facts.kind === 'data' && stored === '') return stored;
+  if (agent.onboardingComplete) return question.older?.(agent) ?? valueFor(facts, agent as Agent, name);
+  return question.start ?? valueFor(facts, agent as Agent, name);
+}
+
+function within([least, most]: [number, number] = [-Infinity, Infinity], value: number): number {
+  return Math.min(Math.max(value, least), most);
+}
+
+/**
+ * The agent when the user goes on: what the step shows is what it gets. `before` is the agent without what is
+ * typed and not settled yet. A finished agent gets nothing that counted without being stored.
+ */
+export function answered(agent: OnboardingConfig, step: AskingStep, before = agent): OnboardingConfig {
+  const answers: OnboardingConfig = {};
+  for (const asked of questionsOf(agent, step)) {
+    const { name, facts, question } = asked;
+    if (question.look === 'own') continue;
+    const shown = shownValue(agent, asked);
+    const value = facts.kind === 'list' ? tidied(asked, shown as string[], agent) : shown;
+    if (agent.onboardingComplete && agent[name] === undefined && isSame(value, known(asked, agent))) continue;
+    answers[name] = value as never;
+  }
+  const settled = { ...agent, ...answers };
+  return { ...settled, ...textsOf(agent, step)?.settles?.(settled, before) };
+}
+
+const known = ({ name, facts }: Asked, agent: OnboardingConfig) => valueFor(facts, agent as Agent, name);
+
+/** Whether both would be stored as the same text; a missing value is the same as none. */
+export function isSame(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+}
+
+function tidied({ facts, question }: Asked, entries: string[], agent: OnboardingConfig): string[] {
+  const { clean = (entry: string) => entry } = facts;
+  const texts = withoutEmpty(withoutEmpty(entries).map(clean));
+  return question.tidy ? question.tidy(texts, agent) : texts;
+}

@@ -1,0 +1,127 @@
+// How often the agent runs: what can be chosen, what an agent has already, and what is stored of a choice.
+
+import {
+  type Agent,
+  type AutomationSchedule,
+  type OnboardingConfig,
+  platformFacts,
+} from '../../../shared/shared.ts';
+
+/** `kept`: a finished agent goes on as it did. */
+export type Cadence = 'kept' | '0.33' | '1' | '2' | '5' | '24' | '168' | 'manual';
+
+export interface ScheduleChoice {
+  cadence: Cadence;
+  /** Local time, for one run a day or a week. */
+  time: string;
+  /** For one run a week; 0 is Sunday. */
+  day: number;
+}
+
+const CADENCES: [value: Cadence, name: string][] = [
+  ['0.33', 'Every 20 min'],
+  ['1', 'Every hour'],
+  ['2', 'Every 2 hrs'],
+  ['5', 'Every 5 hrs'],
+  ['24', 'Once daily'],
+  ['168', 'Once weekly'],
+  ['manual', 'Manual runs'],
+];
+
+const isPost = ({ platform }: OnboardingConfig) => platform === 'reddit-post';
+
+/** Founder posts come out once a day at most. */
+export const cadencesOf = (agent: OnboardingConfig) =>
+  CADENCES.filter(([value]) =>
+    isPost(agent) ? value === '24' || value === '168' || value === 'manual' : value !== '168',
+  );
+
+/** What a resumed draft or a new agent begins with, and an agent without a change keeps. */
+export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
+  const { automationSchedule: rule, postFreqHrs, dailyRunTime, onboardingComplete } = agent;
+  const more = { time: dailyRunTime || rule?.startTime || '09:00', day: 1 };
+  if (onboardingComplete) return { cadence: 'kept', ...more };
+  if (isPost(agent)) {
+    const isWeekly = rule?.daysOfWeek?.length === 1;
+    return { cadence: isWeekly ? '168' : '24', time: more.time, day: rule?.daysOfWeek?.[0] ?? 1 };
+  }
+  const hours = postFreqHrs ?? 2;
+  // Four hours, say, have no choice of their own.
+  const [cadence] = cadencesOf(agent).find(([value]) => Number(value) >= hours) ?? ['24'];
+  return { cadence: cadence as Cadence, ...more };
+}
+
+/** Settings of the agent that follow from the choice; none when it keeps its schedule. */
+export function scheduleSettings(
+  agent: OnboardingConfig & { agentId: string },
+  { cadence, time, day }: ScheduleChoice,
+  now = Date.now(),
+): Partial<Agent> {
+  if (cadence === 'kept') return {};
+  const isManual = cadence === 'manual';
+  const postFreqHrs = isManual ? 2 : Math.min(Number(cadence), 24);
+  const settings: Partial<Agent> = { postFreqHrs, schedulerOn: !isManual };
+  if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
+  if (!isPost(agent)) {
+    // A rule would win over what was just chosen.
+    return agent.automationSchedule && !isManual ? { ...settings, automationSchedule: null } : settings;
+  }
+  const startTime = settings.dailyRunTime || agent.dailyRunTime || '09:00';
+  const rule: AutomationSchedule = {
+    id: `recurring-${agent.agentId}`,
+    type: 'recurring',
+    enabled: !isManual,
+    frequencyMinutes: 24 * 60,
+    daysOfWeek: cadence === '168' ? [day] : [0, 1, 2, 3, 4, 5, 6],
+    startTime,
+    endTime: minuteAfter(startTime),
+    revision: (agent.automationSchedule?.revision ?? 0) + 1,
+    updatedAt: now,
+  };
+  return { ...settings, automationSchedule: rule };
+}
+
+function minuteAfter(clock: string): string {
+  const [hours, minutes] = clock.split(':').map(Number);
+  const next = (hours * 60 + minutes + 1) % (24 * 60);
+  return [Math.floor(next / 60), next % 60].map((part) => String(part).padStart(2, '0')).join(':');
+}
+
+interface ScheduleTexts {
+  question: string;
+  /** What it means to have no schedule. */
+  manual: string;
+  /** For agents that always ask first: what a run leaves for the user. */
+  review?: string;
+  /** For the others: what a run does when it need not ask. */
+  auto?: string;
+}
+
+/** What one run of the agent does, in the words of its kind. */
+export function scheduleTexts(agent: OnboardingConfig): ScheduleTexts {
+  const { purpose, reviewOnly } = platformFacts(agent.platform) ?? {};
+  if (purpose === 'message') {
+    return {
+      question: 'How often should it look for new prospects?',
+      manual: 'No schedule. The agent only searches for prospects when you click Run.',
+      review:
+        'Every run finds prospects and drafts a DM. Nothing is ever sent automatically. Drafts wait in your Outreach queue with a fit score, and you approve and send them yourself.',
+    };
+  }
+  const manual = 'No schedule. The agent only runs when you click Run.';
+  if (purpose === 'reply') {
+    return {
+      ...{ question: 'How often should it look for posts to engage with?', manual },
+      auto: 'Reply automatically',
+    };
+  }
+  return {
+    ...{ question: 'How often should it draft something new?', manual },
+    ...(reviewOnly
+      ? {
+          review:
+            'Every run researches subreddit rules and drafts up to two posts for review. Nothing is published until you choose Post now or Schedule.',
+        }
+      : { auto: 'Post it automatically' }),
+  };
+}

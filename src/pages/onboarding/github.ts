@@ -1,0 +1,71 @@
+// The repository that an agent writes about: its folder or address, and whether it can be read.
+
+import { html, nothing } from 'lit-html';
+import { icon, keyField, workButton } from '../kit/kit.ts';
+import { answer, editor } from './editor.ts';
+import type { OwnControl } from './questions.ts';
+
+let result: { ok: boolean; text: string; about: string } | undefined;
+let isStored = true;
+let draw = () => {};
+
+export function startGithub(redraw: () => void): void {
+  draw = redraw;
+}
+
+const repository = () => {
+  const { githubSource, githubRepoPath = '', githubRepoUrl = '', githubToken = '' } = editor.agent;
+  const source = githubSource || 'local';
+  return { source, repoPath: githubRepoPath, repoUrl: githubRepoUrl, token: githubToken };
+};
+
+export const folderControl: OwnControl = ({ name, question: { id } }) => {
+  const browse = async () => {
+    const chosen = await tarvo.githubBrowseRepo();
+    if (chosen.ok && chosen.path) answer(name, chosen.path);
+  };
+  return html`<div class="joined-row">
+    <input
+      class="input"
+      id=${id}
+      spellcheck="false"
+      .value=${editor.agent.githubRepoPath ?? ''}
+      @input=${({ target }: InputEvent) => answer(name, (target as HTMLInputElement).value.trim())}
+    />
+    ${workButton({ id: 'btn-github-browse', label: 'Browse', run: browse })}
+  </div>`;
+};
+
+/** Last of the repository's questions, so that the button which tries it out stands below. */
+export const tokenControl: OwnControl = ({ name, question: { label = '', placeholder = '' } }) => {
+  const key = editor.agent.githubToken ?? '';
+  const verify = async () => {
+    const sent = repository();
+    const found = await tarvo.githubVerifyRepo(sent);
+    const text = found.ok
+      ? found.count
+        ? `Valid repo — ${found.count} commits`
+        : 'Connected'
+      : (found.error ?? 'This repository cannot be read.');
+    result = { ok: found.ok, text, about: JSON.stringify(sent) };
+    draw();
+  };
+  // Of another repository it says nothing.
+  const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
+  return html`${keyField({
+    ...{ label, placeholder, key },
+    isStored: isStored && key !== '' && !editor.touched.has(name),
+    change(token) {
+      isStored = false;
+      answer(name, token);
+    },
+  })}
+    <div class="verify">
+      ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}
+      <span id="github-verify-status" role="status">${
+        shown
+          ? html`<span class="remark ${shown.ok ? 'good' : 'bad'}">${icon(shown.ok ? 'check' : 'close')} ${shown.text}</span>`
+          : nothing
+      }</span>
+    </div>`;
+};

@@ -1,0 +1,169 @@
+// Logging in to the agent's site, in the browser that agents work with. It lies over the frame on this page.
+
+import { html, nothing } from 'lit-html';
+import { ref } from 'lit-html/directives/ref.js';
+import { answerTo, platformChannel } from '../../shared/shared.ts';
+import {
+  browserBounds,
+  icon,
+  logIn,
+  onOverlaysChange,
+  openOverlays,
+  platformBrand,
+  workButton,
+} from '../kit/kit.ts';
+import { editor } from './editor.ts';
+import { persistOnboarding } from './saving.ts';
+import type { Step } from './steps.ts';
+
+type Look = 'ready' | 'opening' | 'in' | 'unseen';
+
+interface Login {
+  look: Look;
+  text: string;
+}
+
+/** Layout and window animations end some frames later. */
+const SETTLE_AFTER = [0, 300, 900];
+const READY: Login = { look: 'ready', text: 'Click the button below to open the browser' };
+
+/** Each site has its own: being logged in to one says nothing about another. */
+const logins = new Map<string, Login>();
+let isOpen = false;
+let frame: Element | undefined;
+let settling: ReturnType<typeof setTimeout>[] = [];
+let draw = () => {};
+
+const site = () => platformChannel(editor.agent.platform);
+const login = () => logins.get(site()) ?? READY;
+const siteName = () => {
+  const { name } = platformBrand(editor.agent.platform);
+  return name === 'Twitter' ? 'Twitter / X' : name;
+};
+
+export function loginStep(redraw: () => void): Step {
+  draw = redraw;
+  // The page before this one may have kept the browser.
+  tarvo.setTrialBrowser(false);
+  tarvo.setBrowserBounds(null);
+  addEventListener('resize', place);
+  tarvo.onBrowserBoundsResync(place);
+  onOverlaysChange(place);
+  return {
+    label: 'Login',
+    title: () => `Log in to ${siteName()}`,
+    subtitle: () =>
+      'Log in right here, inside the app - your credentials stay on your machine and are never sent anywhere.',
+    body,
+    next: { label: () => "I'm logged in →", canPress: () => login().look === 'in', press: () => true },
+    enter() {
+      isOpen = true;
+      place();
+    },
+    leave() {
+      isOpen = false;
+      place();
+    },
+  };
+}
+
+/** While somebody logs in, or has to finish it by hand, the browser is there. */
+const isShown = () => isOpen && (login().look === 'opening' || login().look === 'unseen');
+
+function place(): void {
+  settling.forEach(clearTimeout);
+  if (!isShown() || openOverlays().length > 0) {
+    settling = [];
+    tarvo.setBrowserBounds(null);
+    return;
+  }
+  const report = () => {
+    if (frame?.isConnected && isShown()) {
+      tarvo.setBrowserBounds(browserBounds(frame, frame.closest('.step') ?? undefined));
+    }
+  };
+  settling = SETTLE_AFTER.map((delay) => setTimeout(report, delay));
+}
+
+function show(at: string, state: Login): void {
+  logins.set(at, state);
+  draw();
+  place();
+}
+
+async function open(): Promise<void> {
+  const at = site();
+  const platform = editor.agent.platform ?? '';
+  tarvo.trackEvent({ event: 'onboarding_login_clicked', properties: { platform } });
+  show(at, { look: 'opening', text: 'Opening browser. Log in there; this page goes on by itself.' });
+  await persistOnboarding().catch(() => {});
+  const answer = await answerTo(logIn(platform));
+  if (answer.ok) succeed(at);
+  else {
+    const text = `Couldn't auto-detect login. If you're already signed in, click "I'm logged in - verify".`;
+    show(at, { look: 'unseen', text: answer.error || text });
+  }
+}
+
+function succeed(at: string): void {
+  tarvo.trackEvent({ event: 'onboarding_login_completed', properties: { platform: editor.agent.platform } });
+  show(at, { look: 'in', text: "Logged in! You're ready for the last step." });
+}
+
+async function verify(): Promise<void> {
+  const at = site();
+  const answer = await answerTo(tarvo.confirmLogin(editor.agent.platform ?? 'twitter'));
+  if (answer.ok) return succeed(at);
+  const text = 'Still not logged in. Finish signing in on the open tab, then try again.';
+  show(at, { look: 'unseen', text: answer.error || text });
+}
+
+const STATUS = {
+  ready: ['info', ''],
+  opening: ['globe', 'accent'],
+  in: ['check', 'good'],
+  unseen: ['warn', 'waiting'],
+} as const;
+
+function body() {
+  const { look, text } = login();
+  const [sign, tone] = STATUS[look];
+  return html`<p class="banner ${tone}" id="login-status" role="status"><span>${icon(sign)} <span id="login-status-text">${text}</span></span></p>
+    ${
+      isShown()
+        ? html`<div id="login-browser-host" class="browser-frame" ${ref((element) => {
+            frame = element;
+          })}></div>`
+        : reassurances()
+    }
+    <p class="login-buttons">
+      ${
+        look === 'in'
+          ? nothing
+          : workButton({
+              id: 'btn-open-browser',
+              label: `Open browser & log in to ${siteName()}`,
+              waiting: 'Waiting for your login…',
+              look: 'primary',
+              run: open,
+            })
+      }
+      ${
+        look === 'unseen'
+          ? workButton({
+              id: 'btn-confirm-login',
+              label: "I'm logged in - verify",
+              waiting: 'Checking...',
+              run: verify,
+            })
+          : nothing
+      }
+    </p>`;
+}
+
+const reassurances = () => html`<ul class="reassurances">
+  <li>${icon('globe')} The agent uses a real browser: no API tokens, no scraping.</li>
+  <li>${icon('folder')} Your login is stored on this computer, in a private browser profile.</li>
+  <li>${icon('hand')} Nothing is posted before you have decided how and when the agent runs.</li>
+  <li>${icon('out')} Log out in that browser at any time, and the agent can do nothing more.</li>
+</ul>`;

@@ -1,0 +1,63 @@
+// The models that are installed on this computer.
+
+import { html, nothing } from 'lit-html';
+import { choiceCards } from '../../kit/kit.ts';
+
+let names: string[] | undefined;
+let isRunning = false;
+let latest = 0;
+
+/** Undefined until the computer was looked through. */
+export const localModels = (): string[] | undefined => names;
+
+/** Only the last of several that run at once tells what it found. */
+export async function detectLocalModels(draw: () => void): Promise<void> {
+  const own = ++latest;
+  isRunning = true;
+  draw();
+  const found = await tarvo.detectOllamaModels().catch(() => []);
+  if (own !== latest) return;
+  names = found;
+  isRunning = false;
+  draw();
+}
+
+export interface LocalChoice {
+  id: string;
+  title: string;
+  waiting: string;
+  chosen: string;
+  /** What to do when there is none. */
+  help: unknown;
+  choose(name: string): void;
+}
+
+export function localModelCards({ id, title, waiting, chosen, help, choose }: LocalChoice) {
+  if (isRunning && !names?.length) {
+    return html`<p class="remark" role="status"><span class="spinner"></span>${waiting}</p>`;
+  }
+  if (!names?.length) return help;
+  return html`<p class="label">${title}</p>
+    ${choiceCards({ name: id, label: title, cards: names.map((name) => ({ value: name, name })), chosen, choose })}`;
+}
+
+export const OLLAMA_HELP = html`<ol class="hint">
+  <li>Download and install Ollama from <b>ollama.com</b></li>
+  <li>Open a terminal and run: <code>ollama pull qwen3:14b</code></li>
+  <li>Make sure Ollama is running, then return to this step</li>
+</ol>`;
+
+export const IMAGE_HELP = html`<ol class="hint">
+  <li>Install an image model: <code>ollama pull llava</code></li>
+  <li>Or enter the model name manually below</li>
+</ol>`;
+
+/** Tells people who have a model already that it costs nothing. */
+export function localBanner(use: () => void) {
+  if (!names?.length) return nothing;
+  const plural = names.length === 1 ? '' : 's';
+  return html`<p class="banner">
+    <span><b>Local models detected</b><br />We found ${names.length} model${plural} already installed on your machine.</span>
+    <button type="button" class="button small" @click=${use}>Use local model</button>
+  </p>`;
+}

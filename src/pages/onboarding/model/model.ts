@@ -1,0 +1,218 @@
+// Which language model writes for the agent. Keys and models of each provider are kept apart, and the agent gets
+// only what has answered.
+
+import { html, nothing } from 'lit-html';
+import type { AiProvider, DefaultAiSettings } from '../../../shared/shared.ts';
+import {
+  alertDialog,
+  type Draft,
+  isVerified,
+  newDraft,
+  numberText,
+  PROVIDERS,
+  providerCard,
+  storedLabel,
+  toStored,
+} from '../../kit/kit.ts';
+import { change, editor } from '../editor.ts';
+import type { Step } from '../steps.ts';
+import { imageSection } from './images.ts';
+import { detectLocalModels, localBanner, localModelCards, localModels, OLLAMA_HELP } from './local-models.ts';
+import { PROVIDER_TEXTS } from './provider-texts.ts';
+import { visionRow } from './vision.ts';
+
+let chosen: AiProvider | undefined;
+let drafts = new Map<AiProvider, Draft>();
+let preset: DefaultAiSettings | null = null;
+/** The card was chosen by somebody, so the default is only offered. */
+let isChosen = false;
+let isDefaultApplied = false;
+let savesDefault = false;
+let dailyCap = 0;
+let redraw = () => {};
+
+const OLLAMA_MODEL = 'qwen3:14b';
+
+/** What the agent has, which works already; of a new one nothing. */
+export function loadModel(): void {
+  const { agent } = editor;
+  chosen = agent.aiProvider || undefined;
+  isChosen = chosen !== undefined;
+  fill(agent);
+  const draft = drafts.get(chosen as AiProvider);
+  if (draft && (agent.apiKey || chosen === 'ollama' || chosen === 'tarvo-ai')) draft.passed = draft.settings;
+}
+
+function fill(stored: DefaultAiSettings | null): void {
+  drafts = new Map(PROVIDERS.map((provider) => [provider.key, newDraft(provider, stored)]));
+}
+
+export function modelStep(draw: () => void): Step {
+  redraw = draw;
+  tarvo.getTarvoAiStatus().then(
+    (status) => {
+      if (status.ok) dailyCap = status.dailyCap;
+      draw();
+    },
+    () => {},
+  );
+  return {
+    label: 'AI Model',
+    title: () => 'How do you want to power the AI?',
+    subtitle: () =>
+      'Your agent uses an LLM to generate posts and replies. Pick the option that works for you.',
+    body,
+    next: { label: () => 'Save & Continue →', canPress: isReady, press },
+    enter() {
+      offerDefault();
+      detectLocalModels(drawWithModels);
+    },
+  };
+}
+
+const draftOf = (key: AiProvider) => drafts.get(key) as Draft;
+const isReady = () => chosen !== undefined && isVerified(draftOf(chosen));
+
+/** The default of new agents fills the step once; later it is only offered. */
+async function offerDefault(): Promise<void> {
+  preset = await tarvo.getDefaultAi().catch(() => null);
+  if (preset?.aiProvider && !isChosen) applyDefault();
+  redraw();
+}
+
+function applyDefault(): void {
+  if (!preset?.aiProvider) return;
+  chosen = preset.aiProvider;
+  isChosen = true;
+  isDefaultApplied = true;
+  fill(preset);
+  if (preset.visionEnabled !== undefined && editor.agent.visionEnabled === undefined) {
+    change({ visionEnabled: preset.visionEnabled });
+  }
+  drawWithModels();
+}
+
+function startAfresh(): void {
+  preset = null;
+  isDefaultApplied = false;
+  fill(null);
+  redraw();
+}
+
+function choose(key: AiProvider): void {
+  chosen = key;
+  isChosen = true;
+  if (key === 'ollama') detectLocalModels(drawWithModels);
+  redraw();
+}
+
+/** A local model that is not installed gives way to one that is. */
+function drawWithModels(): void {
+  const names = localModels() ?? [];
+  const draft = draftOf('ollama');
+  const { id } = draft.settings.model;
+  if (names.length > 0 && !names.includes(id)) {
+    const name = !id && names.includes(OLLAMA_MODEL) ? OLLAMA_MODEL : names[0];
+    draft.settings = { ...draft.settings, model: { id: name, name } };
+  }
+  redraw();
+}
+
+/** Only one provider's own key and endpoint ever stand beside its name. */
+function commit(key: AiProvider): void {
+  const settings = toStored(key, draftOf(key).settings);
+  change({ apiKey: '', ...settings });
+}
+
+const passed = (key: AiProvider) => () => {
+  tarvo.trackEvent({ event: 'onboarding_ai_key_verified', properties: { ai_provider: key } });
+  if (key === chosen) commit(key);
+};
+
+async function press(): Promise<boolean> {
+  if (!chosen || !isReady()) return false;
+  const { apiKey, baseUrl } = draftOf(chosen).settings;
+  const { keyStart, endpoint, title } = PROVIDERS.find(({ key }) => key === chosen) ?? {};
+  if (keyStart && !apiKey && !(endpoint && baseUrl)) {
+    await alertDialog(`Please paste your ${title} API key.`);
+    return false;
+  }
+  commit(chosen);
+  if (savesDefault) {
+    const { visionEnabled = true } = preset ?? {};
+    const settings = { ...toStored(chosen, draftOf(chosen).settings), visionEnabled };
+    await tarvo
+      .setDefaultAi(settings)
+      .catch((error: unknown) => console.error('Failed to save default AI:', error));
+  }
+  return true;
+}
+
+function body() {
+  const model = chosen ? draftOf(chosen).settings.model.id : '';
+  return html`${defaultBanner()} ${chosen === 'ollama' ? nothing : localBanner(() => choose('ollama'))}
+    <div class="providers" role="radiogroup" aria-label="AI provider">${PROVIDERS.map(card)}</div>
+    ${imageSection(redraw)} ${visionRow(chosen, model)}`;
+}
+
+function card(provider: (typeof PROVIDERS)[number]) {
+  const { key } = provider;
+  const draft = draftOf(key);
+  const { title, tag, about, keyLink } = PROVIDER_TEXTS[key];
+  return providerCard({
+    ...{ provider, draft, title, tag, draw: redraw },
+    isChosen: key === chosen,
+    choose: () => choose(key),
+    about: html`<span class="hint">${about}${key === 'tarvo-ai' ? html`<br />${allowance()}` : nothing}</span>`,
+    aboutKey: keyLink && keyNote(keyLink),
+    localModels: localModelCards({
+      id: 'ollama-model',
+      title: 'Select a model',
+      waiting: 'Detecting local models...',
+      chosen: draft.settings.model.id,
+      help: OLLAMA_HELP,
+      choose(name) {
+        draft.settings = { ...draft.settings, model: { id: name, name } };
+        draft.result = undefined;
+        redraw();
+      },
+    }),
+    after: key === chosen && isVerified(draft) ? saveAsDefault() : nothing,
+    passed: passed(key),
+  });
+}
+
+const allowance = () =>
+  html`<span id="tarvo-ai-sublimit">${
+    dailyCap > 0
+      ? `Free during beta — up to ${numberText(dailyCap)} tokens/day. Switch models if you need more.`
+      : 'Free during beta with a daily token limit. Switch models if you need more.'
+  }</span>`;
+
+const keyNote = ({ text, url }: { text: string; url: string }) => html`<p class="hint">
+  🔒 Your key is stored locally on this device and never shared with Tarvo AI.
+  <button type="button" class="link" @click=${() => tarvo.openUrl(url)}>${text}</button>
+</p>`;
+
+const saveAsDefault = () => html`<div id="save-default-row">
+  <label class="check">
+    <input type="checkbox" id="save-as-default" .checked=${savesDefault} @change=${({ target }: Event) => {
+      savesDefault = (target as HTMLInputElement).checked;
+    }} />
+    <span>Want to make this the default for all agents?</span>
+  </label>
+  <p class="hint">Affects only new agents you create. Won't change existing agents.</p>
+</div>`;
+
+function defaultBanner() {
+  if (!preset?.aiProvider) return nothing;
+  const label = storedLabel(preset);
+  return html`<p class="banner accent" id="default-ai-banner">
+    <span id="default-ai-banner-label">✦ ${
+      isDefaultApplied ? `Using your default AI: ${label} — test to continue` : `Default available: ${label}`
+    }</span>
+    <button type="button" class="link" id="default-ai-banner-action" @click=${isDefaultApplied ? startAfresh : applyDefault}>
+      ${isDefaultApplied ? 'Change' : 'Use default instead'}
+    </button>
+  </p>`;
+}

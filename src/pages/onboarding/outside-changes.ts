@@ -1,0 +1,58 @@
+// Another program may change the agent while it is open here: what the user did not touch is taken over, and
+// about the rest they are asked.
+
+import type { LiveAgent } from '../../shared/shared.ts';
+import { confirmDialog } from '../kit/kit.ts';
+import { isSame } from './answers.ts';
+import { editor } from './editor.ts';
+import { changedEditorFields, getBaseline } from './saving.ts';
+
+/** These change by themselves, or are nobody's business here. */
+const IGNORED = new Set(['state', 'nextRunAt', 'schedulerOn', 'apiKey']);
+
+export function startOutsideChanges(draw: () => void): void {
+  tarvo.onMcpMutated(async ({ path }) => {
+    if (!editor.isEdited || !concerns(path, editor.agent.agentId)) return;
+    const agents = await tarvo.getAgents().catch(() => []);
+    const stored = agents.find(({ id }) => id === editor.agent.agentId);
+    if (stored && (await merge(stored))) draw();
+  });
+}
+
+function concerns(path: string, agentId: string): boolean {
+  const resource =
+    /^\/v1\/agents\/([^/]+)(?:\/(?:voice|scheduler|semantic\/(?:identity|targeting|style|limits)))?$/.exec(
+      path,
+    );
+  try {
+    return decodeURIComponent(resource?.[1] ?? '') === agentId;
+  } catch {
+    return false;
+  }
+}
+
+async function merge(stored: LiveAgent): Promise<boolean> {
+  const baseline = getBaseline();
+  const names = Object.keys(baseline).filter(
+    (name) => !IGNORED.has(name) && name in stored && !isSame(stored[name], baseline[name]),
+  );
+  if (names.length === 0) return false;
+  const own = new Set([...changedEditorFields(), ...unsettled()]);
+  const conflicts = names.filter((name) => own.has(name));
+  const keepsOwn =
+    conflicts.length > 0 &&
+    (await confirmDialog(
+      `MCP also changed ${conflicts.join(', ')} while you were editing. Keep your local value?\n\nChoose Cancel to use the MCP value.`,
+    ));
+  for (const name of names) {
+    baseline[name] = structuredClone(stored[name]);
+    if (keepsOwn && own.has(name)) continue;
+    editor.agent[name] = structuredClone(stored[name]);
+    delete editor.typed[name as keyof typeof editor.typed];
+    if (name === 'productUrl') editor.typedAddress = undefined;
+  }
+  return true;
+}
+
+const unsettled = () =>
+  editor.typedAddress === undefined || editor.typedAddress === editor.agent.productUrl ? [] : ['productUrl'];

@@ -1,0 +1,104 @@
+// Storing the agent while it is being made: a draft until it is finished, and only what changed, so that what
+// others change meanwhile stays.
+
+import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
+import { isSame, questionsOf, textsOf } from './answers.ts';
+import { editor, hasNewVoice, onChange } from './editor.ts';
+
+const AUTOSAVE_MS = 400;
+
+/** What is stored, as far as the page knows. */
+let baseline: Record<string, unknown> = {};
+/** The step on screen, whose answers may not be complete. */
+let openStep: AskingStep | undefined;
+let pending: ReturnType<typeof setTimeout> | undefined;
+
+type Saved = IpcResult<{ unchanged?: true }>;
+
+export function startSaving(): void {
+  onChange(() => {
+    clearTimeout(pending);
+    if (mayBeStored()) pending = setTimeout(persistOnboarding, AUTOSAVE_MS);
+  });
+  // Closing the window takes nothing away that was typed a moment ago.
+  addEventListener('pagehide', flush);
+  document.addEventListener('visibilitychange', () => document.hidden && flush());
+}
+
+function flush(): void {
+  if (pending !== undefined) persistOnboarding();
+}
+
+/** A copy: later changes of the agent never reach it. */
+export function setBaseline(stored: object): void {
+  baseline = structuredClone(stored) as Record<string, unknown>;
+}
+
+export function getBaseline(): Record<string, unknown> {
+  return baseline;
+}
+
+export function setOpenStep(step: AskingStep | undefined): void {
+  openStep = step;
+}
+
+/** Settings that are not stored as they are here. */
+export function changedEditorFields(agent: OnboardingConfig = editor.agent): string[] {
+  return Object.keys(agent).filter(
+    (name) => name !== 'agentId' && !name.startsWith('_') && !isSame(agent[name], baseline[name]),
+  );
+}
+
+/** Nobody has to settle on a skill to look around, and nothing is left behind by looking. */
+const mayBeStored = () => editor.isCommitted || editor.agent.onboardingComplete === true;
+
+/** Stores what changed; an agent that is not finished stays a draft. */
+export async function persistOnboarding(): Promise<Saved> {
+  clearTimeout(pending);
+  pending = undefined;
+  if (!mayBeStored()) return { ok: true, unchanged: true };
+  const agent = presentable();
+  const fields = changedEditorFields(agent);
+  if (fields.length === 0) return { ok: true, unchanged: true };
+  const payload = structuredClone({ ...agent, _changedFields: fields });
+  const answer = await tarvo.saveOnboardingConfig(payload);
+  if (answer.ok) noteSaved(payload, fields);
+  return answer;
+}
+
+/** An address that was typed counts before it was looked at; nothing takes away what a finished agent needs. */
+function presentable(): OnboardingConfig {
+  const { agent, typedAddress } = editor;
+  if (!agent.productUrl && typedAddress) return { ...agent, productUrl: typedAddress.trim() };
+  if (!agent.onboardingComplete || !openStep || isComplete(agent, openStep)) return agent;
+  const open = new Set<string>(questionsOf(agent, openStep).map(({ name }) => name));
+  return Object.fromEntries(Object.entries(agent).filter(([name]) => !open.has(name)));
+}
+
+function isComplete(agent: OnboardingConfig, step: AskingStep): boolean {
+  const objections = textsOf(agent, step)?.checks?.map((check) => check(agent, agent)) ?? [];
+  return objections.every(
+    (objection) => !objection || (typeof objection === 'object' && 'question' in objection),
+  );
+}
+
+function noteSaved(payload: OnboardingConfig, fields: string[]): void {
+  for (const name of fields) baseline[name] = payload[name];
+}
+
+/** Finishes the agent. All of a new one is sent; of an edited one only what changed. */
+export async function completeOnboardingSafely(flags: OneShotFlags = {}): Promise<IpcResult> {
+  clearTimeout(pending);
+  pending = undefined;
+  const { agent, isEdited, wantsReset, voiceBefore } = editor;
+  const resetLearning = wantsReset && hasNewVoice();
+  const fields = changedEditorFields();
+  const payload = structuredClone({
+    ...agent,
+    ...flags,
+    ...(isEdited && { _changedFields: fields, _voiceBefore: voiceBefore, resetLearning }),
+  });
+  const answer = await tarvo.completeOnboarding(payload);
+  if (answer.ok) noteSaved(payload, isEdited ? fields : Object.keys(agent));
+  return answer;
+}

@@ -1,0 +1,37 @@
+// The steps of the set-up at a glance, and the way back to the agents.
+
+import { html, nothing } from 'lit-html';
+import { appLogo, icon, region, workButton } from '../kit/kit.ts';
+import { persistOnboarding } from './saving.ts';
+import { allSteps, currentStep, goTo, isDone } from './steps.ts';
+import './sidebar.css';
+
+export const sidebar = region(
+  () => html`<aside class="sidebar">
+    <p class="word-mark">${appLogo()}Tarvo AI</p>
+    <nav aria-label="Steps"><ol>${allSteps().map(({ label }, index) => row(label, index + 1))}</ol></nav>
+    <footer>
+      <p class="hint">Setup takes about 5 minutes. You can always change these settings later.</p>
+      ${workButton({ id: 'btn-back-to-agents', label: html`${icon('left')} Back to Agents`, look: 'quiet', run: leave })}
+    </footer>
+  </aside>`,
+);
+
+function row(label: string, number: number) {
+  const isCurrent = number === currentStep();
+  const done = isDone(number);
+  return html`<li>
+    <button
+      type="button"
+      class="step-row ${done ? 'done' : ''}"
+      aria-current=${isCurrent ? 'step' : nothing}
+      ?disabled=${!done}
+      @click=${() => goTo(number)}
+    ><i>${done ? icon('check') : nothing}</i>${label}</button>
+  </li>`;
+}
+
+async function leave(): Promise<void> {
+  await persistOnboarding();
+  await tarvo.openDashboard();
+}

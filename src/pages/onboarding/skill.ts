@@ -1,0 +1,69 @@
+// What the new agent shall be able to do.
+
+import { html, nothing } from 'lit-html';
+import { SKILLS, type Skill, type SkillKey } from '../../shared/shared.ts';
+import { logo, META, platformBrand, platformTile } from '../kit/kit.ts';
+import { skillOf } from './answers.ts';
+import { editor, takeSkill } from './editor.ts';
+import type { Step } from './steps.ts';
+
+/** The card that was picked; the agent gets the skill when the user goes on. */
+let picked: SkillKey = 'twitter-post';
+let draw = () => {};
+
+export function skillStep(redraw: () => void): Step {
+  draw = redraw;
+  return {
+    label: 'Skill',
+    title: () => 'Which skill would you like to give this agent?',
+    subtitle: () =>
+      editor.agent.onboardingComplete
+        ? 'An agent keeps its skill for life. Add another agent for another skill.'
+        : 'One skill per agent, so each one stays good at its job. Pick the one you need most.',
+    body,
+    next: {
+      label: () => 'Save & Continue →',
+      press() {
+        takeSkill(picked);
+        return true;
+      },
+    },
+    enter() {
+      picked = skillOf(editor.agent);
+    },
+  };
+}
+
+function pick(key: SkillKey): void {
+  picked = key;
+  tarvo.trackEvent({ event: 'onboarding_platform_selected', properties: { platform: key } });
+  draw();
+}
+
+const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { group }]) => group);
+
+const body = () => html`<div class="skills" role="radiogroup" aria-label="Skill">
+  ${[...GROUPS].map(
+    ([group, skills]) => html`<section>
+      <h2>${logo(group === 'Meta' ? META : platformBrand(skills[0][0]))} ${group}</h2>
+      ${skills.map(([key, skill]) => card(key, skill))}
+    </section>`,
+  )}
+</div>`;
+
+const card = (key: SkillKey, { label, about, isBeta }: Skill) => html`<label class="choice-card skill">
+  ${platformTile(key)}
+  <span>
+    <b>${label}</b>${isBeta ? html`<span class="badge">Beta</span>` : nothing}
+    <small>${about}</small>
+  </span>
+  <input
+    type="radio"
+    class="radio"
+    name="platform"
+    value=${key}
+    ?disabled=${editor.agent.onboardingComplete === true && key !== picked}
+    .checked=${key === picked}
+    @change=${() => pick(key)}
+  />
+</label>`;

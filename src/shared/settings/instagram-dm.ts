@@ -1,0 +1,109 @@
+// The agent that writes messages on Instagram.
+
+import { resolveInstagramDiscoveryTerms } from '../discovery.ts';
+import { instagramHandle, webAddress } from '../handle.ts';
+import type { OnboardingConfig } from '../records/records.ts';
+import { identity } from './common.ts';
+import { INSTAGRAM_ACCOUNT, otherProfiles } from './instagram.ts';
+import {
+  MESSAGE_GOAL,
+  MESSAGE_STYLE,
+  MESSAGE_TONE,
+  MESSAGES,
+  PEOPLE_A_DAY,
+  saysEnough,
+  searchWords,
+  settleWhom,
+  WHOM,
+  whomToReach,
+} from './outreach.ts';
+import { asking, type Skill } from './question.ts';
+import { alsoPersona, aside, list, number, text } from './setting.ts';
+
+const speaker = identity({ instagramHandle: alsoPersona({ ...INSTAGRAM_ACCOUNT, clean: instagramHandle }) });
+
+export const instagramDm = asking(
+  {
+    ...speaker,
+    productDesc: alsoPersona(speaker.productDesc),
+    ...MESSAGES,
+    ...MESSAGE_STYLE,
+    productUrl: text(),
+    instagramSeedProfiles: aside(list()),
+    dmKeywords: list(),
+    instagramDiscoveryTerms: list([], { from: resolveInstagramDiscoveryTerms }),
+    dailyProspectGoal: aside(number(10)),
+    prospectsPerCycle: number(2, { zero: true }),
+    minFitScore: number(55, { zero: true }),
+    maxPagesPerCycle: number(18),
+    maxPagesPerDay: number(300),
+    dmMaxChars: number(600),
+    dmMaxWords: number(80),
+  },
+  {
+    ...WHOM,
+    instagramSeedProfiles: {
+      step: 'targeting',
+      id: 'ig-dm-seed-profiles-list',
+      label: 'Curated profiles to check',
+      remark: '(optional)',
+      add: '+ Add Instagram profile',
+      placeholder: 'e.g. @relevantcreator',
+      hint: 'Add handles you already know. The agent checks recent engagement first, then these profiles. Enter @handle or an Instagram profile URL.',
+      // What names no profile stays as it is, and is told to the user.
+      tidy: (profiles, agent) =>
+        otherProfiles(
+          profiles.map((profile) => instagramHandle(profile) || profile),
+          agent,
+        ),
+    },
+    dmKeywords: searchWords('Topics your ideal customers post about.'),
+    messageGoal: MESSAGE_GOAL,
+    dmTone: MESSAGE_TONE,
+    dailyProspectGoal: PEOPLE_A_DAY,
+  },
+);
+
+const NO_PROFILE = 'Analyze your product or describe your ideal customer in more detail.';
+
+/** What was worked out for one product says nothing about another. */
+const isOtherProduct = (agent: OnboardingConfig, { productUrl: before }: OnboardingConfig): boolean =>
+  Boolean(before) && (webAddress(before) ?? before) !== webAddress(agent.productUrl);
+
+const { title, subtitle, closing } = whomToReach(
+  'Your agent starts with people you engaged with lately and the profiles you choose, researches them, and drafts a personalized DM for you to review and send.',
+  { noAddress: '', noProfile: '' },
+);
+
+export const instagramDmSkill: Skill = {
+  group: 'Meta',
+  label: 'DM Outreach',
+  about: 'Turns recent Instagram engagement into researched DM opportunities.',
+  isBeta: true,
+  targeting: {
+    title,
+    subtitle,
+    closing,
+    checks: [
+      ({ productUrl }) => !productUrl?.trim() && 'Please add your product or service URL.',
+      ({ productUrl }) => !webAddress(productUrl) && 'Please enter a valid product or service URL.',
+      (agent, before) =>
+        isOtherProduct(agent, before) &&
+        !saysEnough(agent.icpDescription) &&
+        'The product URL changed. Analyze it again or describe your ideal customer in more detail.',
+      ({ icpProfile, icpDescription }) => !icpProfile && !saysEnough(icpDescription) && NO_PROFILE,
+      ({ instagramSeedProfiles = [] }) => {
+        const wrong = instagramSeedProfiles.find((profile) => !instagramHandle(profile));
+        return wrong && `Enter a valid Instagram handle or profile URL instead of "${wrong}".`;
+      },
+    ],
+    settles(agent, before) {
+      const known = isOtherProduct(agent, before) ? { ...agent, icpProfile: null } : agent;
+      return {
+        ...settleWhom(known, before),
+        icpProfile: known.icpProfile,
+        productUrl: webAddress(agent.productUrl),
+      };
+    },
+  },
+};

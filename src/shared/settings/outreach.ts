@@ -1,0 +1,132 @@
+// What agents have in common that look for people and write to them, after the user's review.
+
+import type { IcpProfile, OnboardingConfig } from '../records/records.ts';
+import { draftsCap } from '../run-decisions.ts';
+import type { Check, Question, StepTexts } from './question.ts';
+import { aside, choice, data, number, text } from './setting.ts';
+
+export const OUTREACH = {
+  icpDescription: text(),
+  icpProfile: data<IcpProfile | null | undefined>(undefined),
+  messageGoal: text(),
+  reviewDraftCap: number(10, { from: draftsCap }),
+};
+
+export const MESSAGES = {
+  productUrl: aside(text()),
+  ...OUTREACH,
+  dmTone: text('warm and direct'),
+};
+
+export const MESSAGE_STYLE = { dmSignature: text(), dmExample: text() };
+
+export const LINK_MODE = choice(['earn', 'include']);
+
+/** People a day whom all agents of an account reach at most. */
+export const MOST_A_DAY = 25;
+
+/** Asked first, and last but for the limits. What only one site has comes in between. */
+export const WHOM: Record<'productUrl' | 'icpDescription', Question> = {
+  productUrl: {
+    step: 'targeting',
+    id: 'ob-dm-product-url',
+    label: 'Your product or service URL',
+    remark: '- required, the core input',
+    placeholder: 'https://your-product.com',
+    look: 'own',
+  },
+  icpDescription: {
+    step: 'targeting',
+    id: 'ob-dm-icp',
+    label: 'Anything to add about your ideal customer?',
+    remark: '(optional)',
+    look: 'area',
+    rows: 3,
+    placeholder: "e.g. Bonus if they're in the US and are Twitter Premium users. Avoid agencies.",
+    hint: 'Merged into the AI targeting profile above. Role, industry, location and interests are what tell the agent who the person is.',
+  },
+};
+
+export const searchWords = (hint: string): Question => ({
+  step: 'targeting',
+  id: 'ob-dm-keywords',
+  label: 'Search keywords',
+  remark: '(optional, comma-separated)',
+  look: 'line',
+  placeholder: 'hydration habit, drink more water, indie hacker health',
+  hint: `${hint} Auto-filled when you analyze your product.`,
+});
+
+export const MESSAGE_GOAL: Question = {
+  step: 'targeting',
+  id: 'ob-dm-cta',
+  label: 'What should the DM achieve?',
+  placeholder: "e.g. get them curious enough to try my app's free version",
+};
+
+export const MESSAGE_TONE: Question = {
+  step: 'targeting',
+  id: 'ob-dm-tone',
+  label: 'Tone',
+  look: 'select',
+  start: 'warm and direct',
+  cards: [
+    { value: 'warm and direct', name: 'Warm & direct' },
+    { value: 'casual and playful', name: 'Casual & playful' },
+    { value: 'professional', name: 'Professional' },
+    { value: 'curious and low-key', name: 'Curious & low-key' },
+  ],
+};
+
+export const PEOPLE_A_DAY: Question = {
+  step: 'targeting',
+  id: 'dm-goal',
+  label: 'Daily outreach limit',
+  intro: `The most reviewed outreach items that go out in a day. Set it anywhere up to ${MOST_A_DAY}. Drafting continues until your review queue is full, and sending stops once this agent reaches your number.`,
+  start: 10,
+  range: [1, MOST_A_DAY],
+  unit: 'people / day',
+};
+
+const CLOSING =
+  'To protect your account, the agent paces its research (2–3 prospects per run, page budgets, jittered delays). Every draft requires review, and sending starts only when you choose Send now or Send all.';
+
+/** A profile that was worked out, or enough words to search by. */
+const MIN_NOTES = 20;
+export const saysEnough = (notes = ''): boolean => notes.trim().length >= MIN_NOTES;
+
+const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
+  Boolean(icpProfile) || saysEnough(icpDescription);
+
+/** The agent with what is entered, and how it was before: an analysed address is not replaced by typing. */
+export const settleWhom = (
+  { productUrl, icpDescription = '', icpProfile }: OnboardingConfig,
+  before: OnboardingConfig,
+): Partial<OnboardingConfig> => ({
+  productUrl: before.productUrl || productUrl?.trim(),
+  icpDescription: saysEnough(icpDescription)
+    ? icpDescription.trim()
+    : icpProfile?.expandedDescription || icpDescription.trim(),
+});
+
+export const whomToReach = (
+  subtitle: string,
+  refusals: { noAddress: string; noProfile: string },
+  more: Check[] = [],
+): StepTexts => ({
+  title: 'Who should your agent reach out to?',
+  subtitle,
+  closing: CLOSING,
+  checks: [
+    ({ productUrl }) => !productUrl?.trim() && refusals.noAddress,
+    (agent) => !knowsWhom(agent) && refusals.noProfile,
+    ...more,
+  ],
+  settles: settleWhom,
+});
+
+export const ANALYZE_FIRST = {
+  noAddress: 'Please add your product or service URL — the agent builds its targeting profile from it.',
+  noProfile:
+    'Click "Analyze my product" to build your targeting profile, or describe your ideal customer in more detail below.',
+};
