@@ -5,10 +5,11 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Subject } from '../engine/engine.ts';
 import {
-  formatSingleCommit,
   type GithubSettings,
-  getRecentCommits,
-  isSafeQuery,
+  hasRepository,
+  recentChanges,
+  researchTopic,
+  type SubjectState,
   type WebResearch,
 } from '../generation/generation.ts';
 import { type DraftContext, messageOf, type ResearchSource } from '../shared/shared.ts';
@@ -24,16 +25,7 @@ export const FALLBACK_TOPICS = [
   'tech industry observations',
 ];
 const RESEARCH_TIMEOUT_MS = 22_000;
-const RECENT_COMMITS = 10;
 const REMEMBERED_COMMITS = 200;
-const RECENT_TITLES = 5;
-
-/** What posting agents remember of their subjects. */
-interface SubjectState {
-  postedCommitShas?: string[];
-  recentResearchUrls?: string[];
-  recentResearchTitles?: string[];
-}
 
 export interface Found {
   subject: Subject;
@@ -50,22 +42,21 @@ export interface SubjectServices {
 
 export function createSubjects({ calLog }: Host, { research, browser }: SubjectServices) {
   /** Undefined when every recent change has its post. */
-  async function nextCommit({ module, work }: Author, settings: GithubSettings): Promise<Found | undefined> {
-    const state = () => module?.loadState(work.stateFile) as SubjectState | undefined;
-    const known = state()?.postedCommitShas ?? [];
-    const commits = await getRecentCommits(settings, RECENT_COMMITS);
-    const commit = commits.findLast(({ sha }) => !known.includes(sha));
-    if (!commit) return undefined;
-    const topic = `commit: ${commit.message.slice(0, 40)}`;
+  async function nextCommit({ module, work }: Author): Promise<Found | undefined> {
+    const { postedCommitShas: known = [] } = stateOf({ module, work });
+    const changes = await recentChanges(work.config as GithubSettings);
+    const next = changes.find(({ sha }) => !known.includes(sha));
+    if (!next) return undefined;
+    const { sha, topic } = next;
     return {
-      subject: { topic, changes: formatSingleCommit(commit) },
-      context: { topic, commitSha: commit.sha },
+      subject: next,
+      context: { topic, commitSha: sha },
       used() {
-        const now = module?.loadState(work.stateFile);
-        if (!now) return;
-        const { postedCommitShas = [] } = now as SubjectState;
-        const posted = [...postedCommitShas, commit.sha].slice(-REMEMBERED_COMMITS);
-        module?.saveState(work.stateFile, Object.assign(now, { postedCommitShas: posted }));
+        const state = module?.loadState(work.stateFile);
+        if (!state) return;
+        const { postedCommitShas = [] } = state as SubjectState;
+        const posted = [...postedCommitShas, sha].slice(-REMEMBERED_COMMITS);
+        module?.saveState(work.stateFile, Object.assign(state, { postedCommitShas: posted }));
       },
     };
   }
@@ -89,22 +80,20 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     }
   }
 
-  async function find({ agent, module, work }: Author, topic: string, log: (message: string) => void) {
+  async function find(author: Author, topic: string, log: (message: string) => void) {
+    const { agent, work } = author;
     const { config } = work;
-    const { recentResearchUrls = [], recentResearchTitles = [] } = (module?.loadState(work.stateFile) ??
-      {}) as SubjectState;
-    const wish = {
-      platform: agent.platform,
-      topic,
-      researchGoal: config.researchGoal,
-      personaBio: agent.personaBio,
-      recentTitles: recentResearchTitles.slice(-RECENT_TITLES),
-    };
-    const query = (await research.generateResearchQuery(wish, config)) || config.researchGoal || topic;
-    if (config.safeSearch && !isSafeQuery(query)) return null;
-    log(`Researching trending context for "${query.slice(0, 60)}"`);
-    const handle = await browser.launchOrConnectBrowser();
-    return research.fetchTrendingContext(handle, query, config, recentResearchUrls);
+    return researchTopic({
+      ...{ research, config, state: stateOf(author) },
+      browser: await browser.launchOrConnectBrowser(),
+      wish: {
+        platform: agent.platform,
+        topic,
+        researchGoal: config.researchGoal,
+        personaBio: agent.personaBio,
+      },
+      onQuery: (query) => log(`Researching trending context for "${query.slice(0, 60)}"`),
+    });
   }
 
   return {
@@ -113,21 +102,14 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     /** The same again, for another text. */
     async again(author: Author, { topic = topicsOf(author)[0], commitSha }: DraftContext): Promise<Subject> {
       if (!commitSha) return { topic, research: await researchForBacklog(author, topic) };
-      const commits = await getRecentCommits(author.work.config as GithubSettings, RECENT_COMMITS).catch(
-        () => [],
-      );
-      const commit = commits.find(({ sha }) => sha === commitSha);
-      return { topic, changes: commit ? formatSingleCommit(commit) : topic };
+      const changes = await recentChanges(author.work.config as GithubSettings).catch(() => []);
+      return changes.find(({ sha }) => sha === commitSha) ?? { topic, changes: topic };
     },
 
     async next(author: Author, { isBatch }: { isBatch: boolean }): Promise<Found | undefined> {
-      const settings = author.work.config as GithubSettings;
-      const { githubEnabled, githubRepoPath, githubRepoUrl } = settings;
-      const writesOfCommits =
-        author.module?.posts?.commits === 'always' || (isBatch && author.module?.posts?.commits);
-      if (writesOfCommits && githubEnabled && (githubRepoPath || githubRepoUrl)) {
-        return nextCommit(author, settings);
-      }
+      const { commits } = author.module?.posts ?? {};
+      const writesOfCommits = commits === 'always' || (isBatch && commits === 'batches');
+      if (writesOfCommits && hasRepository(author.work.config as GithubSettings)) return nextCommit(author);
       const topics = topicsOf(author);
       const topic = topics[Math.floor(Math.random() * topics.length)];
       // Several drafts at once are waited for.
@@ -139,6 +121,10 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
       };
     },
   };
+}
+
+function stateOf({ module, work }: Pick<Author, 'module' | 'work'>): SubjectState {
+  return (module?.loadState(work.stateFile) ?? {}) as SubjectState;
 }
 
 function topicsOf({ work }: Author): string[] {

@@ -13,4 +13,5 @@ export * from './prompts/prompts.ts';
 export * from './research/research.ts';
 export * from './screens/screens.ts';
 export * from './style/style.ts';
+export * from './subjects.ts';
 export * from './vision/vision.ts';

@@ -77,6 +77,21 @@ test('two agents of one account never answer the same person', async () => {
   );
 });
 
+test('a draft that waits for the user takes its post and its author for the whole account', () => {
+  const ledger = newLedger();
+  const claim = (id: string, post: string, author: string, settings = {}) => {
+    const { module, agent } = xAgent(setup, settings, { ledger });
+    const context = { tweetUrl: `https://x.com/${author}/status/${post}`, author };
+    return module.answers?.claim?.(agent, { id, type: 'reply', content: 'Hello.', context });
+  };
+  expect(claim('1', '100', 'mila')).toBe(true);
+  expect(claim('2', '100', 'mila', { id: 'b' })).toBe(false);
+  expect(claim('2', '101', 'Mila', { id: 'b' })).toBe(false);
+  expect(claim('2', '102', 'otto', { id: 'b' })).toBe(true);
+  expect(claim('3', 'none', 'bea')).toBe(false);
+  expect(claim('3', '103', 'bea', { twitterHandle: '' })).toBe(false);
+});
+
 test('nobody is answered who should not be, and whoever talks to the model is remembered', async () => {
   setup.x.posts.length = 0;
   const [, , , , threat] = setup.x.write(`

@@ -9,6 +9,6 @@ export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { wholeSentences } from './shorten.ts';
 export { stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
-export { type CommitSubject, enterResearch, nextCommit, researchTopic } from './subjects.ts';
+export { enterResearch, nextCommit, researchTopic } from './subjects.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';

@@ -1,7 +1,8 @@
 // One reply at a time, for the user to review.
 
-import type { Target, Work } from '../../engine/engine.ts';
-import type { XConfig } from '../../shared/shared.ts';
+import type { NewDraft, Target, Work } from '../../engine/engine.ts';
+import type { Agent, XConfig } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
 import type { Writing } from '../common/common.ts';
 import { findCandidates } from './discovery.ts';
 import { pickPost } from './picking.ts';
@@ -33,6 +34,17 @@ export function draftReply(
   const { context, image } = target;
   const author = context.author ?? '';
   return writeReply(work, { author, text: textOf(target), image: image ? { data: image } : null });
+}
+
+/** A reply that waits for the user keeps the account's other agents away from that post and its author. */
+export function claimTarget(
+  ledger: Pick<ReturnType<XWork['ledger']>, 'reserve'>,
+  { platform, twitterHandle = '' }: Agent,
+  { id, type, context }: NewDraft,
+): boolean {
+  if (type !== 'reply' || platform === 'twitter-post') return true;
+  const post = x.statusId(context.tweetUrl ?? '') ?? '';
+  return ledger.reserve(twitterHandle ?? '', post, context.author ?? '', id);
 }
 
 const textOf = ({ context }: Pick<Target, 'context'>) => context.tweetText || context.postText || '';

@@ -6,7 +6,7 @@ import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import type { OwnPostGate } from '../own-posts/gate.ts';
 import { runCycle } from './cycle.ts';
-import { chooseTarget, draftReply, findTarget } from './drafts.ts';
+import { chooseTarget, claimTarget, draftReply, findTarget } from './drafts.ts';
 import { createPublication } from './publication.ts';
 import { settings, type XServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
@@ -24,6 +24,7 @@ export function createX(services: XServices & { mayAnswer: OwnPostGate }): Agent
       write: (work, target) => draftReply({ ...work, ...services }, target),
       remember: (state, { tweetUrl = '', author }, at) =>
         enterTarget(state, { id: x.statusId(tweetUrl), author }, at),
+      claim: (agent, draft) => claimTarget(services.ledger(), agent, draft),
     },
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
