@@ -9,6 +9,7 @@ import { findAgent, type Host } from '../store/store.ts';
 import { createExternalPages } from './external.ts';
 import { createInAppPages } from './in-app.ts';
 import { createInteractiveLogin, createOpenSessions, type UserSessions } from './interactive-login.ts';
+import { linkRequests } from './links.ts';
 import {
   createLogins,
   type LoginPlatform,
@@ -127,6 +128,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
     buildChromeUA: () => chromeUserAgent(background.version()),
     handlers: {
       ...login.handlers,
+      ...linkRequests(host, pages),
       async 'set-browser-bounds'(bounds) {
         if (legacy) return refused;
         await inApp.display.setBounds(bounds && bounds.width > 0 && bounds.height > 0 ? bounds : null);

@@ -92,6 +92,20 @@ test('the page of a link that the user opened comes back after a modal, the agen
   expect(app.events).toEqual([['browser-meta', { url: 'https://x.com/agent' }]]);
 });
 
+test('a link from a draft opens before the user, unless it leads into this computer', async () => {
+  await setBounds(BOUNDS);
+  const follow = (url: string) => browser.handlers['open-in-app-browser']?.({ url }, { via: 'app' });
+  expect(await follow('https://reddit.com/post')).toEqual({ ok: true });
+  const page = await browser.showUserView();
+  expect(page.url()).toBe('https://reddit.com/post');
+  expect(await width(page)).toBe(SHOWN);
+  expect(agentPage.url()).toBe('https://x.com/agent');
+  for (const url of ['', 'file:///etc/passwd', 'javascript:alert(1)']) {
+    expect(await follow(url)).toMatchObject({ ok: false });
+  }
+  expect(page.url()).toBe('https://reddit.com/post');
+});
+
 test('a link into a new window opens where it was clicked, and nowhere from a hidden page', async () => {
   await agentPage.click('a');
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
