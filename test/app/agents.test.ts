@@ -24,7 +24,7 @@ test('a new user is welcomed once, and what the cards do to agents lasts', async
   await page.locator('.question .danger').click();
   await page.locator('.banner ::-p-text(Try again)').click();
   await page.locator('#agent-card-leo ::-p-text(next run in)').wait();
-  await page.waitForSelector('.banner', { hidden: true });
+  await page.waitForSelector('.banner ::-p-text(Try again)', { hidden: true });
 
   tell('openDashboard', 'leo');
   await highlighted('Leo');

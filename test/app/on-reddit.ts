@@ -1,4 +1,4 @@
-// The whole application with one agent, whose account is logged in on a stand-in of Reddit.
+// The whole application with one agent, whose account is logged in on a stand-in of Reddit; or with none yet.
 
 import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
@@ -30,10 +30,10 @@ const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 /** What the agent learns from every correction. */
 export const RULE = 'Say it in one sentence.';
 
-/** `write` gives the reply. */
+/** `write` gives the reply. Without `settings` there is no agent, and nobody has logged in. */
 export async function startOnReddit(
   write: () => string | Promise<string> = () => REPLY,
-  settings: Partial<Agent> = {},
+  settings: Partial<Agent> | null = {},
 ) {
   const reddit = createReddit({ threads: THREAD, thinks: 50 });
   const sites = await serveSites({ 'reddit.com': reddit.site });
@@ -48,7 +48,7 @@ export async function startOnReddit(
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const secrets = { available: false, seal: String, open: String };
-  createStore({ userDataDir, secrets }).saveAgents([{ ...AGENT, ...settings }]);
+  if (settings) createStore({ userDataDir, secrets }).saveAgents([{ ...AGENT, ...settings }]);
 
   async function start() {
     const port = String(await freePort());
@@ -64,9 +64,9 @@ export async function startOnReddit(
     await app.signIn();
     const browserURL = `http://127.0.0.1:${port}`;
     const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-    await browser.setCookie(reddit.session('ada'));
+    if (settings) await browser.setCookie(reddit.session('ada'));
     await browser.disconnect();
-    return app;
+    return { ...app, browserURL };
   }
 
   return {

@@ -1,6 +1,7 @@
 // Choosing among a few things that each need a word of explanation: one of them, or several.
 
 import { html, nothing } from 'lit-html';
+import { signed } from './icon.ts';
 
 export interface ChoiceCard {
   value: string;
@@ -45,7 +46,7 @@ export function choiceCards({ name, label, cards, chosen, choose, chooseAll }: C
         <span>
           <b>${title}</b>${badge ? html`<span class="badge">${badge}</span>` : nothing}
           ${text ? html`<small>${text}</small>` : nothing}
-          ${warning ? html`<small class="warning">${warning}</small>` : nothing}
+          ${warning ? html`<small class="warning">${signed(warning)}</small>` : nothing}
         </span>
       </label>`,
     )}

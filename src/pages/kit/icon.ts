@@ -26,6 +26,7 @@ const PATHS = {
   plug: 'M5.7 2v3M10.3 2v3M4 5h8v2.3a4 4 0 0 1-8 0zM8 11.3V14',
   gift: 'M2.5 5.3h11v2.6h-11zM3.5 7.9v5.6h9V7.9M8 5.3v8.2M8 5.3C6.3 5.3 4.7 4.8 4.7 3.5 4.7 1.8 7.3 1.9 8 5.3c.7-3.4 3.3-3.5 3.3-1.8 0 1.3-1.6 1.8-3.3 1.8',
   heart: 'M8 13.3C4.5 10.9 2.2 8.7 2.2 6.2A3 3 0 0 1 8 4.8a3 3 0 0 1 5.8 1.4c0 2.5-2.3 4.7-5.8 7.1z',
+  lock: 'M4 7h8a1 1 0 0 1 1 1v5a1 1 0 0 1-1 1H4a1 1 0 0 1-1-1V8a1 1 0 0 1 1-1M5.3 7V4.7a2.7 2.7 0 0 1 5.4 0V7',
   folder: 'M2 4.5a1 1 0 0 1 1-1h3.2l1.5 1.7H13a1 1 0 0 1 1 1v6.3a1 1 0 0 1-1 1H3a1 1 0 0 1-1-1z',
   file: 'M4.5 2h4.8L12.5 5.2V13a1 1 0 0 1-1 1h-7a1 1 0 0 1-1-1V3a1 1 0 0 1 1-1M9 2.2v3.3h3.3M6 8.5h4M6 11h4',
   zap: 'M8.9 2 3.5 9h3.9l-.8 5 5.9-7H8.2z',
@@ -58,6 +59,15 @@ export type IconName = keyof typeof PATHS;
 /** Decoration: what it means stands beside it, or in the label of its button. */
 export function icon(name: IconName): TemplateResult {
   return html`<svg class="icon" viewBox="0 0 16 16" stroke-width="1.4" aria-hidden="true"><path d=${PATHS[name]} /></svg>`;
+}
+
+const SIGNS: Record<string, IconName> = { '🔒': 'lock', '⚠': 'warn' };
+
+/** A text whose first character is a sign that not every computer can draw; screen readers still hear it. */
+export function signed(text: string): unknown {
+  const sign = Object.keys(SIGNS).find((one) => text.startsWith(one));
+  if (!sign) return text;
+  return html`<span class="unseen">${sign}</span>${icon(SIGNS[sign])}${text.slice(sign.length)}`;
 }
 
 /** The application's own mark. */

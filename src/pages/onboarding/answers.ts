@@ -59,7 +59,7 @@ const PERSONA: StepTexts = {
 /** What a control shows: what is stored or chosen, else what the agent begins with, else what counts. */
 export function shownValue(agent: OnboardingConfig, { name, facts, question }: Asked): unknown {
   const stored = agent[name];
-  if (facts.kind === 'list') return Array.isArray(stored) ? stored : facts.unset;
+  if (facts.kind === 'list' && Array.isArray(stored)) return stored;
   if (facts.kind === 'text' && stored !== undefined && stored !== null) return stored;
   if (stored !== undefined && stored !== null && stored !== '') {
     // Not within the limits of a run: what the user has set stays to be seen.

@@ -132,6 +132,8 @@ function begin(init: OnboardingInit): void {
     editor.isCommitted = true;
     editor.voiceBefore = stored.generatedPersona ?? '';
     editor.agent.connectionRequestDailyCapTouched = Number(stored.connectionRequestDailyCap) > 0;
+    // None chosen means all of them, and that is what the boxes show.
+    if (!stored.linkedinDiscoverySources?.length) delete editor.agent.linkedinDiscoverySources;
     setBaseline(editor.agent);
   }
   tarvo.trackEvent({ event: 'onboarding_started', properties: { is_new_agent: init.isNew } });

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import type { AskingStep, Paragraph, Question } from '../../shared/shared.ts';
-import { choiceCards, listInput, stepper } from '../kit/kit.ts';
+import { choiceCards, listInput, signed, stepper } from '../kit/kit.ts';
 import { type Asked, questionsOf, type SettingName, shownValue } from './answers.ts';
 import { answer, editor, type } from './editor.ts';
 
@@ -21,7 +21,8 @@ function question(asked: Asked) {
   const { heading, intro, hint, id } = asked.question;
   return html`${heading ? html`<h2 class="part">${heading}</h2>` : nothing}
     <div class="question" data-setting=${asked.name}>
-      ${isSwitch(asked) ? [introOf(intro), control(asked)] : [labelOf(asked), introOf(intro), control(asked)]}
+      ${heading || isSwitch(asked) ? [introOf(intro), isSwitch(asked) ? nothing : labelOf(asked)] : [labelOf(asked), introOf(intro)]}
+      ${control(asked)}
       ${[hint ?? []].flat().map((text) => paragraph(text, id))}
     </div>`;
 }
@@ -29,7 +30,7 @@ function question(asked: Asked) {
 const introOf = (text?: string) => (text ? html`<p class="hint">${text}</p>` : nothing);
 
 const paragraph = (text: Paragraph, id: string) =>
-  html`<p class="hint" id="${id}-hint">${typeof text === 'string' ? text : html`<b>${text.lead}</b> ${text.text}`}</p>`;
+  html`<p class="hint" id="${id}-hint">${typeof text === 'string' ? signed(text) : html`<b>${text.lead}</b> ${text.text}`}</p>`;
 
 const isSwitch = ({ facts, question }: Asked) => facts.kind === 'flag' || question.values !== undefined;
 const isBox = ({ facts, question }: Asked) =>

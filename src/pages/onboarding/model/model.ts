@@ -11,6 +11,7 @@ import {
   numberText,
   PROVIDERS,
   providerCard,
+  signed,
   storedLabel,
   toStored,
 } from '../../kit/kit.ts';
@@ -190,7 +191,7 @@ const allowance = () =>
   }</span>`;
 
 const keyNote = ({ text, url }: { text: string; url: string }) => html`<p class="hint">
-  🔒 Your key is stored locally on this device and never shared with Tarvo AI.
+  ${signed('🔒 Your key is stored locally on this device and never shared with Tarvo AI.')}
   <button type="button" class="link" @click=${() => tarvo.openUrl(url)}>${text}</button>
 </p>`;
 
