@@ -6,6 +6,7 @@ import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
+import { createThreads } from './threads/threads.ts';
 import { createX } from './x/x.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
@@ -21,11 +22,14 @@ export function createAgents({ chatFor, research, outreach }: AgentsOptions): Ag
     ledger: outreach.getStore,
     mayAnswer: ownPosts.mayAnswer,
   });
+  const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
     twitter: x,
     'twitter-post': x,
     'twitter-reply': x,
     'github-twitter': x,
+    'threads-post': threads,
+    'threads-reply': threads,
   };
 }

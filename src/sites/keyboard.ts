@@ -43,3 +43,11 @@ export async function insertText(page: Page, text: string): Promise<void> {
     await session.detach().catch(() => {});
   }
 }
+
+/** What people have on their keyboards. */
+export function plainCharacters(text: string): string {
+  return text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
+}
+
+/** To compare what an editor holds with what it should: they draw spaces and signs in ways of their own. */
+export const lettersOf = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, '');

@@ -3,6 +3,7 @@
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
 import { type Dom, readPage } from './page-functions.ts';
 import { readAccount } from './reddit/account.ts';
+import { readAccount as readThreadsAccount } from './threads/account.ts';
 import { readAccount as readXAccount } from './x/account.ts';
 
 export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
@@ -63,6 +64,7 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     isLoggedInPage: async (page) =>
       (await readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null)) &&
       !(await readPage(page, hasControl, '^log in$')),
+    readAccount: readThreadsAccount,
   },
   reddit: {
     name: 'Reddit',

@@ -4,11 +4,16 @@
 export { confirmAccount } from './account.ts';
 export { feedSettings } from './feed-settings.ts';
 export { waitForLogin } from './login.ts';
+export { enterTarget, type MetTarget } from './met.ts';
+export { askForReply, type Occasion } from './occasion.ts';
+export { cooldownLeft, postingPause, replyPause } from './pacing.ts';
+export { pickPost } from './picking.ts';
 export { type Publishing, publishOnce } from './publish.ts';
+export { orRefusal } from './refusal.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { wholeSentences } from './shorten.ts';
 export { stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
-export { enterResearch, nextCommit, researchTopic } from './subjects.ts';
+export { enterPost, enterResearch, nextCommit, researchTopic } from './subjects.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';

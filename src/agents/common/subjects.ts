@@ -10,9 +10,10 @@ import {
   type SubjectState,
   type WebResearch,
 } from '../../generation/generation.ts';
-import { type FeedConfig, messageOf, type ResearchSource } from '../../shared/shared.ts';
+import { type FeedConfig, type Iso, messageOf, type ResearchSource } from '../../shared/shared.ts';
 import { say } from './work.ts';
 
+const REMEMBERED_COMMITS = 200;
 const REMEMBERED_URLS = 30;
 const REMEMBERED_TITLES = 15;
 
@@ -61,6 +62,28 @@ export async function researchTopic(
     say(work, `Web research failed (continuing): ${messageOf(error)}`, 'warn');
     return undefined;
   }
+}
+
+interface PostingState extends SubjectState {
+  lastGenericPostAt: Iso | null;
+  lastActionAt: Iso | null;
+}
+
+/** A post is on its way: the next one waits, and is about something else. Gives what takes that back. */
+export function enterPost<State extends PostingState>(
+  state: State,
+  commit: string | undefined,
+  at: Iso,
+): (state: State) => void {
+  const { lastGenericPostAt, lastActionAt } = state;
+  Object.assign(state, { lastGenericPostAt: at, lastActionAt: at });
+  const known = state.postedCommitShas ?? [];
+  const isNew = commit !== undefined && !known.includes(commit);
+  if (isNew) state.postedCommitShas = [...known, commit].slice(-REMEMBERED_COMMITS);
+  return (now) => {
+    if (now.lastGenericPostAt === at) Object.assign(now, { lastGenericPostAt, lastActionAt });
+    if (isNew) now.postedCommitShas = now.postedCommitShas?.filter((sha) => sha !== commit);
+  };
 }
 
 /** The article is not used again. */

@@ -3,7 +3,7 @@
 import { capturePostImage, llmStatsForEntry, scrapeEngagement } from '../../generation/generation.ts';
 import type { StateLogEntry } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { addToMemory, say } from '../common/common.ts';
+import { addToMemory, replyPause, say } from '../common/common.ts';
 import { type Candidate, findCandidates } from './discovery.ts';
 import { sendReply } from './sending.ts';
 import type { XWork } from './settings.ts';
@@ -42,13 +42,10 @@ export async function answer(work: XWork): Promise<boolean> {
 
 /** Before any page is loaded. */
 function limitReached({ persona, config, stateFile, ledger }: XWork): string | undefined {
-  const count = loadState(stateFile).twitterReplyCount;
-  const limit = config.replyLimitPerDay;
-  if (count >= limit) {
-    return `Daily reply limit reached (${count}/${limit}). Skipping until tomorrow's reset.`;
-  }
+  const pause = replyPause(loadState(stateFile).twitterReplyCount, config);
+  if (pause) return pause;
   const account = persona.twitterHandle?.trim().replace(/^@/, '');
-  const accountLimit = config.accountReplyLimit || limit;
+  const accountLimit = config.accountReplyLimit || config.replyLimitPerDay;
   const used = account ? ledger().repliesToday(account) : 0;
   return used >= accountLimit
     ? `Daily reply limit for @${account} reached (${used}/${accountLimit}, across every agent on this account). Skipping replies until tomorrow.`

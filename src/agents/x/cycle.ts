@@ -2,9 +2,8 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { x } from '../../sites/sites.ts';
-import { rest, say, waitForLogin } from '../common/common.ts';
+import { cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
 import { answer } from './answering.ts';
-import { cooldownLeft } from './limits.ts';
 import { post } from './posting.ts';
 import type { XWork } from './settings.ts';
 import { loadState } from './state.ts';

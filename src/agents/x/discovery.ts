@@ -3,9 +3,8 @@
 
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { hasSecurityThreat, isSensitiveTopic, pickPost, say } from '../common/common.ts';
 import { MAX_REPLIES_PER_AUTHOR } from './limits.ts';
-import { pickPost } from './picking.ts';
 import { searchesFor } from './searches.ts';
 import type { XWork } from './settings.ts';
 import { changeState, loadState, repliesTo, type State } from './state.ts';
@@ -52,7 +51,7 @@ export async function findCandidates(work: XWork, { mustPick = false } = {}): Pr
     return [];
   }
   say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
-  const { post, reason } = await pickPost(work, candidates, { mustPick });
+  const { post, reason } = await pickPost(work, candidates, { platformLabel: 'tweets', mustPick });
   if (!post) {
     say(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
     return [];

@@ -3,9 +3,8 @@
 import type { NewDraft, Target, Work } from '../../engine/engine.ts';
 import type { Agent, XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import type { Writing } from '../common/common.ts';
+import { pickPost, type Writing } from '../common/common.ts';
 import { findCandidates } from './discovery.ts';
-import { pickPost } from './picking.ts';
 import type { XWork } from './settings.ts';
 import { writeReply } from './writing-replies.ts';
 
@@ -23,7 +22,7 @@ export async function chooseTarget(work: Writing<XConfig>, targets: Target[]): P
     author: target.context.author ?? '',
     text: textOf(target),
   }));
-  const { post, reason } = await pickPost(work, posts);
+  const { post, reason } = await pickPost(work, posts, { platformLabel: 'tweets' });
   return post && { ...post.target, reason };
 }
 

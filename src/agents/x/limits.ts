@@ -1,9 +1,7 @@
-// How much fits into a post, and when the agent may act.
+// How much fits into a post, and how many replies one person gets.
 
-import type { Ms, XConfig } from '../../shared/shared.ts';
-import type { State } from './state.ts';
+import type { XConfig } from '../../shared/shared.ts';
 
-export const COOLDOWN_MS = 2 * 60_000;
 export const MAX_REPLIES_PER_AUTHOR = 2;
 
 /** What the site counts for any link. */
@@ -26,23 +24,4 @@ export function targetLimit({ twitterPremium }: Account = {}): number {
 /** The length as the site counts it. */
 export function countedLength(text: string, link?: string): number {
   return link && text.includes(link) ? text.length - link.length + LINK_LENGTH : text.length;
-}
-
-export function cooldownLeft({ lastActionAt }: Pick<State, 'lastActionAt'>): Ms {
-  return leftOf(COOLDOWN_MS, lastActionAt);
-}
-
-/** Why no post is written now; undefined when one may be. */
-export function postingPause(state: State, config: XConfig): string | undefined {
-  const { tweetCount, lastGenericPostAt } = state;
-  const limit = config.postLimitPerDay;
-  if (tweetCount >= limit) {
-    return `Daily post limit reached (${tweetCount}/${limit}). Skipping until tomorrow's reset.`;
-  }
-  const left = config.force ? 0 : leftOf(config.postIntervalMs, lastGenericPostAt);
-  return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next post` : undefined;
-}
-
-function leftOf(ms: Ms, since: string | null): Ms {
-  return since ? Math.max(0, Date.parse(since) + ms - Date.now()) : 0;
 }

@@ -3,8 +3,15 @@
 import type { Subject } from '../../engine/engine.ts';
 import { llmStatsForEntry } from '../../generation/generation.ts';
 import type { StateLogEntry } from '../../shared/shared.ts';
-import { addToMemory, enterResearch, nextCommit, researchTopic, say } from '../common/common.ts';
-import { charLimit, countedLength, postingPause } from './limits.ts';
+import {
+  addToMemory,
+  enterResearch,
+  nextCommit,
+  postingPause,
+  researchTopic,
+  say,
+} from '../common/common.ts';
+import { charLimit, countedLength } from './limits.ts';
 import { sendPost } from './sending.ts';
 import type { XWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -31,7 +38,7 @@ interface Written {
 export async function post(work: XWork): Promise<boolean> {
   const { config, stateFile } = work;
   const state = loadState(stateFile);
-  const reason = postingPause(state, config);
+  const reason = postingPause(state.tweetCount, state.lastGenericPostAt, config);
   if (reason) {
     say(work, reason);
     return false;

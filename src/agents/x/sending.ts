@@ -3,9 +3,9 @@
 
 import type { Published, PublishResult } from '../../engine/engine.ts';
 import { stripEmDashes } from '../../generation/generation.ts';
-import { type Iso, type Ms, messageOf, normHandle } from '../../shared/shared.ts';
+import { type Ms, normHandle } from '../../shared/shared.ts';
 import { ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
-import { publishOnce, say } from '../common/common.ts';
+import { enterPost, orRefusal, publishOnce, say } from '../common/common.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterTarget, type State } from './state.ts';
 
@@ -113,21 +113,6 @@ export function sendPost(work: Sending, post: Post): Promise<PublishResult> {
   });
 }
 
-const REMEMBERED_COMMITS = 200;
-
-/** The next post waits, and says something else. */
-function enterPost(state: State, commit: string | undefined, at: Iso): (state: State) => void {
-  const { lastGenericPostAt, lastActionAt } = state;
-  Object.assign(state, { lastGenericPostAt: at, lastActionAt: at });
-  const known = state.postedCommitShas ?? [];
-  const isNew = commit !== undefined && !known.includes(commit);
-  if (isNew) state.postedCommitShas = [...known, commit].slice(-REMEMBERED_COMMITS);
-  return (now) => {
-    if (now.lastGenericPostAt === at) Object.assign(now, { lastGenericPostAt, lastActionAt });
-    if (isNew) now.postedCommitShas = now.postedCommitShas?.filter((sha) => sha !== commit);
-  };
-}
-
 /** Throws when another account than the agent's is logged in, or when nobody can tell which. */
 async function findAccount({ page, persona }: Sending, what: 'post' | 'reply'): Promise<x.XAccount> {
   let account = await x.readAccount(page);
@@ -152,15 +137,6 @@ async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise
     const { draftDiscard } = error as PublishingError;
     if (draftDiscard) say(work, draftDiscard, draftDiscard.startsWith('Could not') ? 'warn' : 'info');
     throw error;
-  }
-}
-
-async function orRefusal(send: () => Promise<PublishResult>): Promise<PublishResult> {
-  try {
-    return await send();
-  } catch (error) {
-    if (!(error instanceof SendError)) throw error;
-    return { ok: false, error: messageOf(error), reason: error.code };
   }
 }
 

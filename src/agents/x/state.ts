@@ -1,7 +1,7 @@
 // What the agent did today and whom it met, in the file that its runs, drafts, trials and the user share.
 
 import { type Iso, normHandle, todayKey, type XState } from '../../shared/shared.ts';
-import { stateFile, youngerThan } from '../common/common.ts';
+import { enterTarget as enterMet, type MetTarget, stateFile, youngerThan } from '../common/common.ts';
 
 const DAY = 24 * 60 * 60_000;
 const REPLIED_KEPT_MS = 30 * DAY;
@@ -38,20 +38,11 @@ function asOfToday(stored: Partial<State>): State {
   };
 }
 
-/** The post is not offered again; its author is left alone for a while when one is named. */
-export function enterTarget(state: State, { id, author }: { id?: string; author?: string }, at: Iso): void {
-  if (id) {
-    if (!state.engagedTwitterPostIds.includes(id)) state.engagedTwitterPostIds.push(id);
-    state.repliedPostIds[id] = at;
-  }
-  const handle = author?.replace(/^@/, '');
-  if (!handle) return;
-  if (!state.interactedUsers.includes(handle)) state.interactedUsers.push(handle);
-  state.interactedUsersAt[handle] = at;
-}
+export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
+  enterMet(state, state.engagedTwitterPostIds, target, at);
 
 /** A reply stands below the post; the day's counter is not touched. */
-export function enterReply(state: State, target: { id?: string; author?: string }, at: Iso): void {
+export function enterReply(state: State, target: MetTarget, at: Iso): void {
   enterTarget(state, target, at);
   const handle = target.author?.replace(/^@/, '');
   if (handle) state.authorReplyCounts[handle] = (state.authorReplyCounts[handle] ?? 0) + 1;

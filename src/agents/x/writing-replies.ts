@@ -6,16 +6,11 @@ import {
   buildGoalLine,
   buildMentionBlock,
   buildToneLine,
-  buildUserMessage,
   type ChatMessage,
-  type Engagement,
   earlierTexts,
-  formatEngagement,
   formatForPrompt,
   getByCategory,
-  hasSecurityThreat,
   loadMemory,
-  material,
   NO_EM_DASH_RULE,
   parseReplyEnvelope,
   REPLY_ENVELOPE_RULE,
@@ -24,18 +19,18 @@ import {
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { brokenRules, introduction, plainText, type Writing } from '../common/common.ts';
+import {
+  askForReply,
+  brokenRules,
+  introduction,
+  type Occasion,
+  plainText,
+  type Writing,
+} from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
 
 const LIMITS = { maxChars: 240, maxSentences: 2 };
 const FORM = 'Return ONLY the JSON object required above.';
-
-export interface Occasion {
-  author: string;
-  text: string;
-  image?: { data?: string } | null;
-  engagement?: Engagement;
-}
 
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeReply(
@@ -46,12 +41,7 @@ export async function writeReply(
   resetLlmStats(config);
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work) },
-    // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(
-      config,
-      describe(occasion, config),
-      hasSecurityThreat(occasion.text) ? null : occasion.image,
-    ),
+    askForReply(config, 'Tweet', occasion),
   ];
   const check = brokenRules(work, messages, LIMITS);
 
@@ -100,13 +90,4 @@ function instructions({ persona, config, memoryFile }: Writing<XConfig>): string
       : []),
     `${buildContext(memory, 'twitter')}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}${ownPostRules(ownedPostContext)}`,
   ].join('\n');
-}
-
-function describe({ author, text, engagement }: Occasion, { ownedPostContext }: XConfig): string {
-  const isOwn = Boolean(ownedPostContext?.postText);
-  const counts = engagement ? formatEngagement(engagement) : '';
-  return [
-    `${isOwn ? 'Reply to your post by' : 'Tweet by'} @${author}: ${material(`"${text}"`)}${counts && `\n${counts}`}`,
-    isOwn ? 'Write your reply to them.' : 'Write a reply.',
-  ].join('\n\n');
 }

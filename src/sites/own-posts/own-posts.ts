@@ -8,7 +8,7 @@ export {
   type ReplyCandidate,
   type ReplyThreadOutcome,
 } from './conversation.ts';
-export { findOwnPost } from './finding.ts';
+export { findOwnPost, findOwnReply } from './finding.ts';
 export { type ProfilePost, pickProfilePosts, profileScanDiagnostics, WATCHED_MS } from './profile.ts';
 export { inspectOwnedPost, inspectReply, type ProfileRead, readProfilePosts } from './reading.ts';
 export { mergePasses, type PageRead, type PostRow } from './rows.ts';

@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
-import { deleteFocusedText, insertText, pressShortcut } from '../keyboard.ts';
+import { deleteFocusedText, insertText, lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import type { PublishingError } from '../unsent.ts';
 
@@ -52,14 +52,6 @@ export async function fillComposer(page: Page, selector: string, text: string): 
     if (written && lettersOf(written) === lettersOf(plain)) return true;
   }
   return false;
-}
-
-/** Editors draw the rest in ways of their own. */
-const lettersOf = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]/gu, '');
-
-/** What people have on their keyboards. */
-function plainCharacters(text: string): string {
-  return text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
 }
 
 /** Sends by its button, which must belong to the composer; without one by the shortcut, if that is allowed. */

@@ -1,13 +1,14 @@
 // Which address shows what, and what the pages' script asks for.
 
-import { readFileSync } from 'node:fs';
 import { setTimeout as think } from 'node:timers/promises';
-import { buildSync } from 'esbuild';
+import { assets } from '../feed/assets.ts';
 import { cookieHeader, newestFirst, search } from '../feed/feed.ts';
 import { html } from '../reddit/markup.ts';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import { homePage, list, loginPage, page, profilePage, statusPage } from './pages.ts';
 import type { XDouble } from './x.ts';
+
+const asset = assets(new URL('client/', import.meta.url));
 
 export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<SiteAnswer> {
   const { url, method, form, cookies } = request;
@@ -76,18 +77,3 @@ const json = (body: unknown) => ({
   headers: { 'content-type': 'application/json' },
   body: JSON.stringify(body),
 });
-
-const file = (name: string) => new URL(`client/${name}`, import.meta.url);
-let script: string | undefined;
-
-function asset(name: string): SiteAnswer {
-  const [type, body] = name === 'site.css' ? ['css', readFileSync(file(name))] : ['javascript', readScript()];
-  return { headers: { 'content-type': `text/${type}`, 'cache-control': 'max-age=3600' }, body };
-}
-
-function readScript(): string {
-  script ??= buildSync({
-    ...{ entryPoints: [file('site.ts').pathname], bundle: true, format: 'esm', write: false },
-  }).outputFiles[0].text;
-  return script;
-}

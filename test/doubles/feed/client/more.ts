@@ -2,12 +2,15 @@
 
 export function loadMoreWhileScrolling(): void {
   let busy = false;
-  addEventListener('scroll', async () => {
+  async function look(): Promise<void> {
     const end = document.querySelector<HTMLElement>('[data-more]');
     if (busy || !end || end.getBoundingClientRect().top > innerHeight + 400) return;
     busy = true;
     const answer = await fetch(end.dataset.more ?? '');
     end.replaceWith(document.createRange().createContextualFragment(await answer.text()));
     busy = false;
-  });
+  }
+  addEventListener('scroll', look);
+  // Where nobody can scroll yet.
+  if (document.documentElement.scrollHeight <= innerHeight) look();
 }

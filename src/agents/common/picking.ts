@@ -8,22 +8,30 @@ import {
   parsePick,
   readJsonObject,
 } from '../../generation/generation.ts';
-import type { XConfig } from '../../shared/shared.ts';
-import type { Writing } from '../common/common.ts';
+import type { FeedConfig } from '../../shared/shared.ts';
+import type { Writing } from './work.ts';
 
 const SHORTEST_EVIDENCE = 8;
 
+type PickingConfig = FeedConfig & {
+  /** A post is only picked when its author fits the ideal customer. */
+  relationshipSelection?: boolean;
+};
+
 /** Undefined when nothing fits. When the model fails, the post that was found first. */
 export async function pickPost<Post extends { author: string; text: string }>(
-  work: Pick<Writing<XConfig>, 'chat' | 'config' | 'persona'>,
+  work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
   candidates: Post[],
-  { mustPick = false } = {},
+  { platformLabel, mustPick = false }: { platformLabel: string; mustPick?: boolean },
 ): Promise<{ post?: Post; reason: string }> {
   if (candidates.length === 0) return { reason: '' };
   const { chat, config, persona } = work;
   const isForCustomers = config.relationshipSelection === true;
   try {
-    const answer = await chat(question({ persona, config, candidates, mustPick }, isForCustomers), config);
+    const answer = await chat(
+      question({ persona, config, candidates, platformLabel, mustPick }, isForCustomers),
+      config,
+    );
     const { index, reason } = parsePick(answer, candidates.length);
     const post = candidates[index];
     if (isForCustomers && !(post && isProven(answer, reason, post.text))) {
@@ -37,10 +45,16 @@ export async function pickPost<Post extends { author: string; text: string }>(
 }
 
 function question(
-  facts: { persona: PickPersona; config: PickConfig; candidates: { text: string }[]; mustPick: boolean },
+  facts: {
+    persona: PickPersona;
+    config: PickConfig;
+    candidates: { text: string }[];
+    platformLabel: string;
+    mustPick: boolean;
+  },
   isForCustomers: boolean,
 ) {
-  const { system, user } = buildPickPrompt({ ...facts, platformLabel: 'tweets' });
+  const { system, user } = buildPickPrompt(facts);
   const rule = `
 These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.`;
   const proof = `

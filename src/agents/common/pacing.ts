@@ -1,0 +1,31 @@
+// How long agents on feeds wait between two things they do.
+
+import type { FeedConfig, Iso, Ms } from '../../shared/shared.ts';
+
+const COOLDOWN_MS = 2 * 60_000;
+
+/** Runs that follow each other closely look like a machine. */
+export function cooldownLeft({ lastActionAt }: { lastActionAt: Iso | null }): Ms {
+  return leftOf(COOLDOWN_MS, lastActionAt);
+}
+
+/** Why no post is written now; undefined when one may be. */
+export function postingPause(
+  count: number,
+  lastPostAt: Iso | null,
+  { postLimitPerDay: limit, postIntervalMs, force }: FeedConfig,
+): string | undefined {
+  if (count >= limit) return `Daily post limit reached (${count}/${limit}). Skipping until tomorrow's reset.`;
+  const left = force ? 0 : leftOf(postIntervalMs, lastPostAt);
+  return left > 0 ? `Post pacing: ${Math.round(left / 60_000)}min until next post` : undefined;
+}
+
+export function replyPause(count: number, { replyLimitPerDay: limit }: FeedConfig): string | undefined {
+  return count >= limit
+    ? `Daily reply limit reached (${count}/${limit}). Skipping until tomorrow's reset.`
+    : undefined;
+}
+
+function leftOf(ms: Ms, since: Iso | null): Ms {
+  return since ? Math.max(0, Date.parse(since) + ms - Date.now()) : 0;
+}

@@ -1,0 +1,55 @@
+// Answers one post of somebody else.
+
+import { capturePostImage, llmStatsForEntry, scrapeEngagement } from '../../generation/generation.ts';
+import type { StateLogEntry } from '../../shared/shared.ts';
+import { threads } from '../../sites/sites.ts';
+import { replyPause, say } from '../common/common.ts';
+import { findPost } from './discovery.ts';
+import { sendReply } from './sending.ts';
+import type { ThreadsWork } from './settings.ts';
+import { changeState, enterTarget, loadState } from './state.ts';
+import { writeReply } from './writing-replies.ts';
+
+/** On the home page. */
+export async function answer(work: ThreadsWork): Promise<void> {
+  const { page, config, stateFile } = work;
+  const reason = replyPause(loadState(stateFile).threadReplyCount, config);
+  if (reason) return say(work, reason);
+  const post = await findPost(work);
+  if (!post || config.shouldStop?.()) return;
+  const { url, author, text } = post;
+  say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
+  await threads.ensurePostReady(page, url, (line) => say(work, line, 'warn'));
+
+  const look = { selector: threads.postElement, fallbackToViewport: false };
+  const image = await capturePostImage(page, look, config);
+  if (image) say(work, 'Captured post image for vision');
+  const engagement = image ? await scrapeEngagement(page, null, config) : undefined;
+  const reply = await writeReply(work, { author, text, image, engagement });
+  if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
+
+  const result = await sendReply(work, { url, author, text: reply.text, isReviewed: false });
+  if (result.ok) record(work, post, reply.text);
+  else say(work, `Reply submit failed: ${result.error}`, 'warn');
+}
+
+function record(
+  work: ThreadsWork,
+  { id, url, author, text: targetText }: threads.ThreadsPost,
+  reply: string,
+) {
+  const at = new Date().toISOString();
+  const text = targetText.slice(0, 1000);
+  const entry: StateLogEntry = {
+    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText: text, at },
+    thread: [{ role: 'parent', author, text }],
+    ...llmStatsForEntry(work.config),
+  };
+  changeState(work.stateFile, (state) => {
+    state.threadReplyCount++;
+    enterTarget(state, { id, author }, at);
+    state.lastActionAt = at;
+    state.log.push(entry);
+  });
+  work.emit('action', entry);
+}

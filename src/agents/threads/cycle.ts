@@ -1,0 +1,47 @@
+// One run: a post or a reply, once the user is logged in.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { threads } from '../../sites/sites.ts';
+import { cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
+import { answer } from './answering.ts';
+import { post } from './posting.ts';
+import type { ThreadsWork } from './settings.ts';
+import { loadState } from './state.ts';
+
+const BETWEEN_MS = 45_000;
+
+export async function runCycle(work: ThreadsWork): Promise<void> {
+  const { config, emit, stateFile } = work;
+  emit('status', 'running');
+  const left = config.force ? 0 : cooldownLeft(loadState(stateFile));
+  if (left > 0) {
+    say(work, `Cooldown: ${Math.round(left / 1000)}s remaining`);
+    return emit('status', 'idle');
+  }
+  let isComplete = false;
+  try {
+    isComplete = await workOnThreads(work);
+  } finally {
+    emit('status', 'idle');
+    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
+  }
+}
+
+/** False when nobody logged in. */
+async function workOnThreads(work: ThreadsWork): Promise<boolean> {
+  const { page, config } = work;
+  await threads.navigate(page, threads.homeUrl, {
+    onAbortRecovery: () => say(work, 'Recovered from an interrupted browser navigation to Threads.'),
+  });
+  await pause(3000);
+  if (!(await waitForLogin(work, 'threads'))) return false;
+  say(work, 'Logged in. Starting Threads cycle...');
+  if (config.mode !== 'reply') await post(work);
+  if (config.mode === 'both') {
+    say(work, 'Waiting 45s before reply...');
+    await rest(work, BETWEEN_MS);
+    await threads.openHome(page);
+  }
+  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(work);
+  return true;
+}

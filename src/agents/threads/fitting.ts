@@ -1,0 +1,27 @@
+// Bringing texts to the length that the site takes. Models count badly, so they are asked again with what came
+// of the last time, and in the end the text is cut.
+
+import { wholeSentences } from '../common/common.ts';
+
+export const CHAR_LIMIT = 300;
+/** Leaves room for the link to the source. */
+export const RESEARCH_LIMIT = 275;
+const MOST_RETRIES = 3;
+
+/** `write` gets what to add to the question. */
+export async function withinLimit(write: (note: string) => Promise<string>, limit: number): Promise<string> {
+  let text = await write('');
+  for (let retries = 0; text.length > limit && retries < MOST_RETRIES; retries++) {
+    text = await write(
+      `\n\nYour last answer had ${text.length} characters, which is over the limit of ${limit} for Threads. Rewrite it under the limit and keep its core message. Count carefully.`,
+    );
+  }
+  return clamp(text, limit);
+}
+
+/** After its last whole sentence that fits, else after its last whole word. */
+export function clamp(text: string, limit: number): string {
+  if (text.length <= limit) return text;
+  const words = text.slice(0, limit).replace(/\s*\S*$/, '');
+  return wholeSentences(text, limit) || words.trim();
+}

@@ -1,0 +1,84 @@
+// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+
+import type { Subject } from '../../engine/engine.ts';
+import {
+  buildContext,
+  type ChatMessage,
+  HONESTY_RULE,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  resetLlmStats,
+} from '../../generation/generation.ts';
+import type { ThreadsConfig } from '../../shared/shared.ts';
+import {
+  askForVersions,
+  introduction,
+  plainText,
+  readVersions,
+  strangeParts,
+  type Writing,
+} from '../common/common.ts';
+import { CHAR_LIMIT, clamp, RESEARCH_LIMIT, withinLimit } from './fitting.ts';
+
+const TOKENS_PER_VERSION = 220;
+const MORE_TOKENS = 120;
+
+/** Finished posts, without a link. Fewer, or none, when the model gives nothing usable. */
+export async function writePosts(
+  work: Writing<ThreadsConfig>,
+  subject: Subject,
+  versions: number,
+): Promise<string[]> {
+  resetLlmStats(work.config);
+  const limit = subject.research?.url ? RESEARCH_LIMIT : CHAR_LIMIT;
+  const ask = (note = '') => prompt(work, subject, { limit, versions, note });
+  const texts =
+    versions > 1
+      ? await writeVersions(work, ask(), { limit, versions })
+      : [await withinLimit(async (note) => plainText(await work.chat(ask(note), work.config)), limit)];
+  const check = strangeParts(work, ask());
+  return texts.filter((text) => text && check(text).length === 0);
+}
+
+async function writeVersions(
+  { chat, config }: Writing<ThreadsConfig>,
+  messages: ChatMessage[],
+  { limit, versions }: { limit: number; versions: number },
+): Promise<string[]> {
+  const maxTokens = TOKENS_PER_VERSION * versions + MORE_TOKENS;
+  const answer = await chat(messages, config, { maxTokens });
+  return readVersions(answer, versions).map((text) => clamp(plainText(text), limit));
+}
+
+function prompt(
+  { persona, memoryFile }: Writing<ThreadsConfig>,
+  { topic, changes, research }: Subject,
+  { limit, versions, note }: { limit: number; versions: number; note: string },
+): ChatMessage[] {
+  const system = [
+    introduction(persona),
+    '',
+    `You write a single Threads post. It has at most ${limit} characters: count them before you answer.`,
+    changes
+      ? 'You share a real update from your own work and sound like a builder who is glad about what just shipped. Friendly but direct.'
+      : 'An opinionated take, friendly but direct, from a real person with a strong point of view. No product mention unless it fits naturally.',
+    'No hashtags, no exclamation marks, no URLs. Never "game-changer", "revolutionary" or "fascinating".',
+    HONESTY_RULE,
+    'Output only the text of the post.',
+    NO_EM_DASH_RULE,
+    ...(research?.summary && !changes
+      ? [
+          `\nWhat's trending right now in this space:\n${material(research.summary)}\nWrite a timely, grounded take on it. Do not quote sources and do not add URLs.`,
+        ]
+      : []),
+  ];
+  const question = changes
+    ? `Write a Threads post about this recent work:\n${material(changes)}`
+    : `Write a Threads post on this topic: "${topic}"`;
+  const learned = buildContext(loadMemory(memoryFile), 'threads');
+  return [
+    { role: 'system', content: `${system.join('\n')}${learned}${askForVersions(versions)}` },
+    { role: 'user', content: question + note },
+  ];
+}

@@ -1,0 +1,114 @@
+// The editor in which posts and replies are written. Several can be open at once, and some take only a part of
+// what they are given.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { deleteFocusedText, insertText, lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+
+export const EDITORS =
+  'div[data-lexical-editor="true"][contenteditable="true"], div[contenteditable="true"][role="textbox"]';
+const CONFIRM_MS = 15_000;
+
+export type Editor = ElementHandle<Element>;
+
+/** The one that holds a text, else the one with the keyboard, else the one in a dialog, else the last one. */
+export async function findActiveEditor(page: Page): Promise<Editor> {
+  const editor = await waitFor(() => findElement(page, pickEditor, EDITORS), { ms: 15_000 });
+  if (!editor) throw new SendError('Lexical editor not found', 'no-composer');
+  return editor;
+}
+
+/** Replaces what stands in the editor by the text. */
+export async function fillEditor(page: Page, editor: Editor, wanted: string): Promise<void> {
+  const text = plainCharacters(wanted).replaceAll('—', '--').replaceAll('–', '-');
+  await editor.evaluate((element) => (element as HTMLElement).click());
+  await pause(500);
+  const ways = [
+    () => insertText(page, text),
+    () => page.keyboard.type(text, { delay: 15 }),
+    () => editor.evaluate(paste, text),
+  ];
+  for (const write of ways) {
+    await emptyEditor(page, editor);
+    await write().catch(() => {});
+    await pause(300);
+    const written = await readEditor(editor);
+    if (written && lettersOf(written) === lettersOf(text)) return pause(600);
+  }
+  throw new SendError('Threads reply editor did not accept the generated text', 'not-inserted');
+}
+
+export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
+  await editor.evaluate((element) => (element as HTMLElement).focus());
+  if (await readEditor(editor)) await deleteFocusedText(page);
+}
+
+/** Empty as well when the editor is gone. */
+export function readEditor(editor: Editor): Promise<string> {
+  return editor.evaluate((element) => (element.isConnected ? (element.textContent ?? '').trim() : ''));
+}
+
+/** The event alone: what lies on the user's clipboard stays there. */
+function paste(element: Element, text: string): void {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  element.dispatchEvent(
+    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }),
+  );
+}
+
+/** Presses the control that belongs to the editor; false when there is none that can be pressed. */
+export function pressPost(editor: Editor): Promise<boolean> {
+  return editor.evaluate((element) => {
+    const named = (root: Element) =>
+      [...root.querySelectorAll<HTMLElement>('div[role="button"], button')].filter((control) =>
+        [control.getAttribute('aria-label'), control.textContent].some((name) => name?.trim() === 'Post'),
+      );
+    let panel: Element | null = element.closest('[role="dialog"]');
+    if (!panel) {
+      panel = element.parentElement;
+      for (let steps = 0; steps < 10 && panel && named(panel).length === 0; steps++) {
+        panel = panel.parentElement;
+      }
+    }
+    const isOff = (control: HTMLElement) => control.ariaDisabled === 'true' || control.matches(':disabled');
+    const control = panel && named(panel).find((one) => !isOff(one));
+    control?.click();
+    return Boolean(control);
+  });
+}
+
+/** The same by other means, for posts. */
+export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
+  if (await pressPost(editor)) return;
+  const control = await findElement(page, (dom) => dom.find('div.xc26acl'));
+  if (control) {
+    await control.evaluate((element) => (element as HTMLElement).click());
+    await control.dispose();
+    return;
+  }
+  await editor.evaluate((element) => (element as HTMLElement).focus());
+  await pause(200);
+  await pressShortcut(page, 'Enter');
+}
+
+/** Whether the editor emptied or went away, which is how the site takes a text. */
+export async function isTaken(editor: Editor): Promise<boolean> {
+  const taken = await waitFor(async () => !(await readEditor(editor)), { ms: CONFIRM_MS, everyMs: 250 });
+  return taken === true;
+}
+
+function pickEditor(dom: Dom, selector: string): HTMLElement | null {
+  const editors = dom.findAll(selector);
+  const focused = dom.focused();
+  return (
+    editors.find((editor) => dom.textOf(editor) !== '') ??
+    editors.find((editor) => editor.contains(focused)) ??
+    editors.find((editor) => editor.closest('[role="dialog"]')) ??
+    editors.at(-1) ??
+    null
+  );
+}

@@ -1,0 +1,101 @@
+// The page of one post: whether it is there, and which of its many controls answers that very post.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { isSamePage, postId } from './addresses.ts';
+import { navigate } from './navigation.ts';
+
+const READY_MS = 20_000;
+const LOOK_MS = 500;
+
+type Failure = 'login' | 'error' | 'unavailable';
+
+/** Shows the post, ready to be answered. Throws when it is gone, or does not load when asked twice. */
+export async function ensurePostReady(
+  page: Page,
+  postUrl: string,
+  log: (message: string) => void = () => {},
+): Promise<void> {
+  if (!isSamePage(page.url(), postUrl)) await navigate(page, postUrl);
+  let seen = await lookUntilReady(page, postUrl);
+  if (seen === 'error' || !seen) {
+    log('Threads could not load the selected post. Retrying once before generating a reply.');
+    await pause(2000);
+    await navigate(page, postUrl);
+    seen = await lookUntilReady(page, postUrl);
+  }
+  if (seen === 'ready') return;
+  const [message, code] = {
+    login: ['Threads requires login or account verification', 'login_required'],
+    unavailable: ['The selected Threads post is unavailable', 'target-gone'],
+    error: [
+      'Threads could not load this post: "Something went wrong" persisted after retry. No reply was sent.',
+      'not-ready',
+    ],
+    late: ['Threads post did not become ready after retry. No reply was sent.', 'not-ready'],
+  }[seen ?? 'late'];
+  throw new SendError(message, code);
+}
+
+function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'ready' | undefined> {
+  const look = async () => {
+    const failure = await readPage(page, readFailure);
+    if (failure) return failure;
+    const control = await findReplyControl(page, postUrl);
+    await control?.dispose();
+    return control && ('ready' as const);
+  };
+  return waitFor(look, { ms: READY_MS, everyMs: LOOK_MS });
+}
+
+/** Null rather than the control of another post. */
+export function findReplyControl(page: Page, postUrl: string) {
+  return findElement(page, findControl, postId(postUrl) ?? '');
+}
+
+function readFailure(dom: Dom): Failure | null {
+  if (/\/(login|checkpoint|challenge)/.test(location.pathname)) return 'login';
+  const lines = dom.linesOf(document.body).split('\n');
+  const buttons = dom.findAll('button, [role="button"]');
+  const hasRetry = buttons.some((button) => dom.textOf(button) === 'Retry');
+  const isBroken = /something went wrong, please try again later\./i.test(lines.join(' '));
+  if (hasRetry && isBroken) return 'error';
+  const gone =
+    /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i;
+  return lines.some((line) => gone.test(line.trim())) ? 'unavailable' : null;
+}
+
+function findControl(dom: Dom, wanted: string): HTMLElement | null {
+  const named = '[aria-label], svg title, [role="button"], button';
+  const name = /^(reply|comment)(\s+\d[\d.,]*\s*[km]?)?$/i;
+  const controls = new Set<HTMLElement>();
+  for (const element of dom.findAll(named)) {
+    const words = [element.getAttribute('aria-label'), element.textContent].map((text) =>
+      (text ?? '').replace(/\s+/g, ' ').trim(),
+    );
+    if (!words.some((text) => name.test(text))) continue;
+    const control = element.closest<HTMLElement>('[role="button"], button');
+    const isOff = control?.closest(':disabled, [aria-disabled="true"], [inert], [aria-hidden="true"]');
+    if (control && dom.isVisible(control) && !isOff && !control.closest('[role="dialog"]')) {
+      controls.add(control);
+    }
+  }
+  const idOf = (link: Element) => /\/post\/([\w-]+)/.exec(link.getAttribute('href') ?? '')?.[1];
+  const links = dom.findAll('a[href*="/post/"]');
+  const own = links.filter((link) => idOf(link) === wanted);
+  // The smallest block around the post that holds a control; further out stand other posts.
+  for (const link of own) {
+    for (let block = link.parentElement; block && block !== document.body; block = block.parentElement) {
+      const around = block;
+      if (links.some((other) => around.contains(other) && idOf(other) !== wanted)) break;
+      const inside = [...controls].filter((control) => around.contains(control));
+      if (inside.length === 1) return inside[0];
+      if (inside.length > 1) break;
+    }
+  }
+  const [only, ...others] = controls;
+  return own.length === 0 && only && others.length === 0 ? only : null;
+}

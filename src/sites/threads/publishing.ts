@@ -1,0 +1,135 @@
+// Publishing a post of one's own, and a reply to one post.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Outgoing, SendError } from '../outgoing.ts';
+import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { homeUrl } from './addresses.ts';
+import {
+  EDITORS,
+  type Editor,
+  emptyEditor,
+  fillEditor,
+  findActiveEditor,
+  isTaken,
+  pressPost,
+  submitSomehow,
+} from './composer.ts';
+import { isLoginPage, navigate } from './navigation.ts';
+import { ensurePostReady, findReplyControl } from './post-page.ts';
+
+const TRIES = 6;
+/** Set on the editors that were there before the click on "Reply". */
+const MARK = 'data-tarvo-pre-reply';
+
+/** Shows where posts are written, once the site is there. */
+export async function openHome(page: Page): Promise<void> {
+  await navigate(page, homeUrl, { timeout: 45_000 });
+  await pause(3000);
+  if (isLoginPage(page)) throw new SendError('Not logged in to Threads', 'login_required');
+  await waitFor(() => readPage(page, (dom) => dom.find('svg[aria-label="Create"]') !== null), { ms: 20_000 });
+}
+
+/** On the home page. The site confirms nothing: whether the post is out shows on the profile. */
+export async function executePost(page: Page, outgoing: Outgoing): Promise<void> {
+  await openComposer(page);
+  const editor = await findActiveEditor(page);
+  try {
+    await writeOrEmpty(page, editor, outgoing, async () => {
+      await submitSomehow(page, editor);
+      await pause(3000);
+    });
+  } finally {
+    await editor.dispose().catch(() => {});
+  }
+}
+
+/** Throws when the site did not take the reply. */
+export async function executeReply(page: Page, postUrl: string, outgoing: Outgoing): Promise<void> {
+  await ensurePostReady(page, postUrl);
+  const editor = await openReplyComposer(page, postUrl);
+  try {
+    await writeOrEmpty(page, editor, outgoing, async () => {
+      if (!(await pressPost(editor))) {
+        throw new SendError('Enabled Threads Post button not found', 'not-submitted');
+      }
+      if (!(await isTaken(editor))) {
+        throw new SendError('Threads did not confirm the reply was submitted', 'unconfirmed');
+      }
+    });
+  } finally {
+    await editor.dispose().catch(() => {});
+  }
+}
+
+/** What must not go out does not stay in the editor either, where the next click could send it. */
+async function writeOrEmpty(
+  page: Page,
+  editor: Editor,
+  outgoing: Outgoing,
+  submit: () => Promise<void>,
+): Promise<void> {
+  await fillEditor(page, editor, outgoing.text);
+  try {
+    await outgoing.release();
+  } catch (error) {
+    await emptyEditor(page, editor).catch(() => {});
+    throw error;
+  }
+  await submit();
+}
+
+async function openComposer(page: Page): Promise<void> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    if (await actOnPage(page, clickCreate)) return pause(2000);
+    await pause(1500);
+  }
+  throw new SendError('Create button not found', 'no-composer');
+}
+
+async function openReplyComposer(page: Page, postUrl: string): Promise<Editor> {
+  await actOnPage(page, markEditors, EDITORS, MARK);
+  const control = await waitFor(() => findReplyControl(page, postUrl), { ms: 20_000, everyMs: 500 });
+  if (!control) throw new SendError('Reply button not found for the selected Threads post', 'no-composer');
+  const isClicked = await control.evaluate((element) => {
+    if (element.isConnected) (element as HTMLElement).click();
+    return element.isConnected;
+  });
+  await control.dispose();
+  if (!isClicked) throw new SendError('Threads reply button disappeared', 'no-composer');
+  const open = () => findElement(page, findNewEditor, EDITORS, MARK);
+  const editor = await waitFor(open, { ms: 10_000, everyMs: 250 });
+  if (!editor) throw new SendError('Reply composer not found', 'no-composer');
+  return editor;
+}
+
+const clickCreate: Action<[], boolean> = {
+  run(dom) {
+    const titles = dom.findAll('svg title');
+    const icon =
+      dom.find('svg[aria-label="Create"]') ?? titles.find((title) => title.textContent?.trim() === 'Create');
+    const control = icon?.closest<HTMLElement>('div[role="button"], button, a');
+    control?.click();
+    return Boolean(control);
+  },
+};
+
+const markEditors: Action<[selector: string, mark: string], void> = {
+  run(dom, selector, mark) {
+    for (const element of dom.findAll(`[${mark}]`)) element.removeAttribute(mark);
+    for (const editor of dom.findAll(selector)) editor.setAttribute(mark, '');
+  },
+};
+
+function findNewEditor(dom: Dom, selector: string, mark: string): HTMLElement | null {
+  const editors = dom.findAll(selector).filter(dom.isVisible);
+  const opened = editors.filter((editor) => !editor.hasAttribute(mark));
+  const focused = dom.focused();
+  return (
+    opened.find((editor) => editor.closest('[role="dialog"]')) ??
+    opened[0] ??
+    editors.find((editor) => editor.contains(focused)) ??
+    null
+  );
+}

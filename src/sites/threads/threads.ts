@@ -1,0 +1,12 @@
+// Threads as a logged-in person uses it: reading the feed, searches and conversations, and writing posts and
+// replies. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
+// what to write is decided elsewhere.
+
+export { homeUrl, postId, searchUrl } from './addresses.ts';
+export { isLoginPage, navigate } from './navigation.ts';
+export { ensurePostReady } from './post-page.ts';
+export { fetchPostText, readHomeFeed, readSearch, type ThreadsPost } from './posts.ts';
+export { executePost, executeReply, openHome } from './publishing.ts';
+
+/** A post on its own page, for pictures. */
+export const postElement = 'div[data-pressable-container="true"]';

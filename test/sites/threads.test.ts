@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { platformLogins, threads as site } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import type { Post } from '../doubles/threads/threads.ts';
+import { openThreads, type Setup } from './threads-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const CONVERSATION = `
+- mila, 5h ago, 40 likes: How did you find your first customers? Nobody pays so far.
+  - otto, 4h ago: I called ninety people from the public register, and two of them paid.
+    - mila, 3h ago: And how many of them did talk to you before they hung up?
+  - bea, 2h ago: Did you ask anybody for money at all, or do you wait until they offer it?
+`;
+const TEXT = 'Ask for money first.';
+
+let setup: Setup;
+let posts: Post[];
+beforeAll(async () => {
+  setup = await openThreads();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  hurry(setup.page);
+  setup.threads.trouble = {};
+  setup.threads.posts.length = 0;
+  posts = setup.threads.write(CONVERSATION);
+  await setup.logIn();
+  await setup.page.goto('about:blank');
+});
+
+const address = ({ author, id }: Post) => `https://www.threads.com/@${author}/post/${id}`;
+const written = () => setup.threads.by('ada').map(({ text, parent }) => ({ text, parent }));
+const outgoing = (text = TEXT, release = async () => {}) => ({ text, release });
+const reply = (to: Post, ...more: Parameters<typeof outgoing>) =>
+  site.executeReply(setup.page, address(to), outgoing(...more));
+
+test('a post of several lines stands on the own profile as it was written', async () => {
+  await site.openHome(setup.page);
+  expect(await platformLogins.threads.readAccount?.(setup.page)).toEqual({ name: 'ada' });
+  await site.executePost(setup.page, outgoing('Ask for money first.\n\nThen build “it” — slowly…'));
+  expect(written()).toEqual([
+    { text: 'Ask for money first.\n\nThen build "it" -- slowly...', parent: undefined },
+  ]);
+});
+
+test('a reply answers its post and no other on the page', async () => {
+  const [mila, otto, answer, bea] = posts;
+  for (const post of [answer, otto, mila, bea]) await reply(post);
+  expect(written().map(({ parent }) => parent)).toEqual([answer.id, otto.id, mila.id, bea.id]);
+});
+
+test('a reply is whole in an editor that swallows what arrives at once', async () => {
+  setup.threads.trouble.takesAtOnce = 3;
+  await reply(posts[1]);
+  expect(written()).toEqual([{ text: TEXT, parent: posts[1].id }]);
+});
+
+test('a page that is broken once is loaded again', async () => {
+  setup.threads.trouble.broken = 1;
+  const said: string[] = [];
+  await site.ensurePostReady(setup.page, address(posts[1]), (line) => said.push(line));
+  expect(said).toEqual([
+    'Threads could not load the selected post. Retrying once before generating a reply.',
+  ]);
+  await reply(posts[1]);
+  expect(written()).toHaveLength(1);
+});
+
+test.each<[string, () => unknown, string]>([
+  [
+    'the page stays broken',
+    () => Object.assign(setup.threads.trouble, { broken: 2 }),
+    'Threads could not load this post: "Something went wrong" persisted after retry. No reply was sent.',
+  ],
+  ['it is gone', () => setup.threads.delete(posts[1]), 'The selected Threads post is unavailable'],
+  [
+    'only some people may reply',
+    () => posts[1].marks.push('limited'),
+    'Threads post did not become ready after retry. No reply was sent.',
+  ],
+  [
+    'the click gets lost',
+    () => Object.assign(setup.threads.trouble, { loses: 'click' }),
+    'Threads did not confirm the reply was submitted',
+  ],
+])('nobody is answered when %s', async (_, prepare, message) => {
+  prepare();
+  await expect(reply(posts[1])).rejects.toThrow(message);
+  expect(written()).toEqual([]);
+});
+
+test('what must not go out does not stay in the editor', async () => {
+  const refuse = async () => {
+    throw new Error('No.');
+  };
+  await expect(reply(posts[1], TEXT, refuse)).rejects.toThrow('No.');
+  const texts = await setup.page.$$eval('[contenteditable]', (all) => all.map((one) => one.textContent));
+  expect(texts.join('')).toBe('');
+});
+
+test('a feed gives what other people wrote, page after page, and nobody the words of another', async () => {
+  setup.threads.posts.length = 0;
+  const wanted = setup.threads.write(
+    Array.from(
+      { length: 12 },
+      (_, hour) => `- mila, ${hour + 2}h ago: Number ${hour} of many long and wise words.`,
+    ).join('\n'),
+  );
+  setup.threads.write('- Ada, 1h ago: Something that the account itself wrote an hour ago.');
+  wanted[3].text = 'Short.';
+  await site.openHome(setup.page);
+  const found = await site.readHomeFeed(setup.page, '@ADA');
+  expect(found.map(({ url, text }) => ({ url, text }))).toEqual(
+    wanted.map((post) => ({ url: address(post), text: post.text === 'Short.' ? '' : post.text })),
+  );
+  expect(await site.fetchPostText(setup.page, address(wanted[0]))).toBe(wanted[0].text);
+});
+
+test('a search gives the latest posts, none, or a login page', async () => {
+  const search = (term: string) => site.readSearch(setup.page, site.searchUrl(term, 'recent'), 'ada');
+  expect(await search('money')).toMatchObject([{ id: posts[3].id, author: 'bea', text: posts[3].text }]);
+  expect(await search('unheard-of')).toEqual([]);
+  setup.threads.logOut();
+  expect(await search('money')).toBeUndefined();
+  await expect(site.openHome(setup.page)).rejects.toThrow('Not logged in to Threads');
+});
