@@ -28,7 +28,11 @@ export async function findPost(
   });
   if (threads.isLoginPage(page)) return void say(work, 'Not logged in', 'warn');
 
-  const seen = new Set([...Object.keys(repliedPostIds), ...engagedThreadPostIds]);
+  const seen = new Set([
+    ...Object.keys(repliedPostIds),
+    ...engagedThreadPostIds,
+    ...(config.excludeIds ?? []),
+  ]);
   const pool: threads.ThreadsPost[] = [];
   let scraped = 0;
   const add = (posts: threads.ThreadsPost[]) => {

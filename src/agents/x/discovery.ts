@@ -31,7 +31,11 @@ export async function findCandidates(work: XWork, { mustPick = false } = {}): Pr
   const state = loadState(stateFile);
   const pool: Pool = {
     candidates: [],
-    seen: new Set([...Object.keys(state.repliedPostIds), ...state.engagedTwitterPostIds]),
+    seen: new Set([
+      ...Object.keys(state.repliedPostIds),
+      ...state.engagedTwitterPostIds,
+      ...(work.config.excludeIds ?? []),
+    ]),
     scraped: 0,
   };
   const sources = [readTimeline, search];

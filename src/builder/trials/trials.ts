@@ -5,7 +5,9 @@ import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
 import { redditReplyTrial } from './reddit-reply.ts';
+import { threadsTrial } from './threads.ts';
 import { createTrialDesk, type TrialServices } from './trial-desk.ts';
+import { xTrial } from './x.ts';
 
 export type { TrialServices } from './trial-desk.ts';
 
@@ -14,5 +16,7 @@ export function createTrials(host: Host, services: TrialServices & RedditPostTri
   return {
     ...redditReplyTrial(trial),
     ...redditPostTrial(host, services),
+    ...xTrial(trial),
+    ...threadsTrial(trial),
   };
 }

@@ -1,0 +1,114 @@
+// Trials of agents on X and Threads, on the stand-ins of the sites.
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createTrials } from '../../src/builder/builder.ts';
+import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import { threadsAgent } from '../agents/threads-setup.ts';
+import { xAgent } from '../agents/x-setup.ts';
+import { hurry } from '../doubles/hurry.ts';
+import { testHost } from '../shell/host.ts';
+import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
+import { openX, type Setup as XSetup } from '../sites/x-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const POSTS = `
+- mila, 1h ago: How did you find your first customers? Nobody pays so far.
+- otto, 2h ago: I called ninety people from the public register, and two of them paid.
+`;
+const TEXT = 'Ask for money first.';
+
+let x: XSetup;
+let threads: ThreadsSetup;
+beforeAll(async () => {
+  [x, threads] = await Promise.all([openX(), openThreads()]);
+});
+afterAll(() => Promise.all([x?.[Symbol.asyncDispose](), threads?.[Symbol.asyncDispose]()]));
+beforeEach(() => {
+  for (const site of [x.x, threads.threads]) {
+    site.posts.length = 0;
+    site.write(POSTS);
+  }
+});
+
+/** The requests of an agent that the user still describes. */
+function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
+  const { host } = testHost();
+  const agentModule = module as AgentModule;
+  const workFor = (agent: Agent) => {
+    const { persona, config } = agentModule.settings(agent, {});
+    const common = work();
+    return {
+      ...common,
+      persona: { ...common.persona, ...persona },
+      config: { ...common.config, ...config },
+    };
+  };
+  const handlers = createTrials(host, {
+    modules: Object.fromEntries(
+      ['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply'].map((kind) => [kind, agentModule]),
+    ),
+    desk: {
+      workFor,
+      withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
+    },
+    enterTrial: () => {},
+  } as never);
+  return async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+    (await handlers[channel]?.(payload, { via: 'app' })) as AnswerOf<C>;
+}
+
+const ob: OnboardingConfig = { personaName: 'Ada', keywords: ['customers OR people'], topics: ['invoices'] };
+
+test('on X somebody is found, passed over, answered, and a post of three goes out', async () => {
+  hurry(x.page);
+  const agent = xAgent(x);
+  agent.answers.pick = '{"pick": -1}';
+  const ask = trialsOf(agent as never);
+  const first = await ask('find-trial-tweet', ob);
+  expect(first).toMatchObject({ ok: true, tweet: { author: 'mila' } });
+  const trialSkipTweetIds = first.ok ? [first.tweet.id] : [];
+  const found = await ask('find-trial-tweet', { ...ob, trialSkipTweetIds });
+  expect(found).toMatchObject({ ok: true, tweet: { author: 'otto' } });
+  if (!found.ok) return;
+  const { text: tweetText, url: tweetUrl, author } = found.tweet;
+  const written = await ask('generate-trial-reply', { ob, tweetText, author });
+  expect(written).toEqual({ reply: TEXT, reason: '' });
+  const answer = { tweetUrl, replyText: written.reply, agentId: '', author };
+  expect(await ask('execute-trial-reply', answer)).toEqual({ ok: true });
+  expect(await ask('execute-trial-reply', answer)).toEqual({
+    ok: false,
+    error: 'This account already reserved or replied to this post or author',
+  });
+
+  agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
+  expect(await ask('generate-trial-post', ob)).toEqual({
+    ...{ tweet: 'One.', topic: 'invoices', options: ['One.', 'Two.', 'Three.'] },
+  });
+  expect(await ask('execute-trial-post', { tweetText: 'Two.', agentId: '' })).toEqual({ ok: true });
+  expect(x.x.by('ada')).toMatchObject([{ text: TEXT, parent: found.tweet.id }, { text: 'Two.' }]);
+});
+
+test('the same on Threads', async () => {
+  hurry(threads.page);
+  const agent = threadsAgent(threads);
+  const ask = trialsOf(agent as never);
+  const found = await ask('find-trial-threads-post', ob);
+  expect(found).toMatchObject({ ok: true, post: { author: 'mila' } });
+  if (!found.ok) return;
+  const { text: postText, url: postUrl, author, id } = found.post;
+  const { reply } = await ask('generate-trial-threads-reply', { ob, postText, author });
+  const answer = { postUrl, replyText: reply, agentId: '', author };
+  expect(await ask('execute-trial-threads-reply', answer)).toEqual({ ok: true });
+  const { post, options } = await ask('generate-trial-threads-post', ob);
+  expect(options).toEqual([TEXT]);
+  expect(await ask('execute-trial-threads-post', { postText: `${post} Now.`, agentId: '' })).toEqual({
+    ok: true,
+  });
+  expect(threads.threads.by('ada')).toMatchObject([{ text: TEXT, parent: id }, { text: `${TEXT} Now.` }]);
+  threads.threads.posts.length = 0;
+  expect(await ask('find-trial-threads-post', ob)).toEqual({
+    ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 4.' },
+  });
+});
