@@ -29,7 +29,7 @@ export interface Display {
   setBounds(bounds: BrowserBounds | null): Promise<void>;
   /** Puts a view where it belongs: in the window, or laid out for nobody to see. */
   place(view: View): Promise<void>;
-  /** A view shows another address. */
+  /** A view shows another address, or is another view. */
   navigated(which: Shown, url: string): void;
   /** It is the displayed one, and the window has room for it now. */
   isOnScreen(which: Shown): boolean;
@@ -41,7 +41,7 @@ export interface Display {
 
 export function createDisplay({ window, views, onAddress, ...ownWindow }: DisplayOptions): Display {
   const screens = new WeakMap<AppWindow, Promise<ViewScreen>>();
-  /** Where each view is, once it has been anywhere. */
+  /** Where each view is; empty until it has been anywhere. */
   const addresses: Partial<Record<Shown, string>> = {};
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
@@ -69,8 +69,7 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     display(which) {
       if (which === displayed) return;
       displayed = which;
-      const view = views[which].current();
-      if (view) onAddress(view.page.url());
+      onAddress(addresses[which] ?? '');
       self.setBounds(bounds).catch(() => {}); // the window has gone
     },
     async setBounds(next) {
@@ -80,8 +79,9 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
         if (!bounds || heldBack) await ready?.hide();
         return;
       }
-      // The browser may have to start first, and says itself when it cannot.
-      const view = await views[displayed].get().catch(() => null);
+      // One that has crashed says so where it stands. The browser may have to start first, and says itself
+      // when it cannot.
+      const view = views[displayed].current() ?? (await views[displayed].get().catch(() => null));
       if (view) await self.place(view);
     },
     async place(view) {
@@ -93,11 +93,12 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       await view.layOut(PARKED_SIZE);
     },
     navigated(which, url) {
-      const isFirst = !addresses[which];
-      addresses[which] = url === 'about:blank' ? '' : url;
+      const wasEmpty = !addresses[which];
+      const address = isEmpty(url) ? '' : url;
+      addresses[which] = address;
       if (which !== displayed) return;
-      onAddress(url);
-      if (isFirst) self.setBounds(bounds).catch(() => {}); // the window has gone
+      onAddress(address);
+      if (wasEmpty !== !address) self.setBounds(bounds).catch(() => {}); // the window has gone
     },
     isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
     holdBack(on) {
@@ -112,3 +113,6 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
   };
   return self;
 }
+
+/** What a view shows before its first page. */
+const isEmpty = (url: string) => url === 'about:blank' || url.startsWith('data:,');

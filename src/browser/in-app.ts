@@ -11,8 +11,8 @@ import {
 import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
 import { type KeptView, type KeptViewOptions, keepView } from './kept-view.ts';
-import type { BrowserPages, LoginPages } from './pages.ts';
-import { isAlive, provePainting } from './painting.ts';
+import type { BrowserPages, LoginPages, LoginRoom } from './pages.ts';
+import { provePainting } from './painting.ts';
 
 /** As long as a run may take: whoever forgets to say that the work is over costs no more than this. */
 const WORK_MS = 15 * 60_000;
@@ -29,11 +29,10 @@ export function createInAppPages(
   browser: BackgroundBrowser,
   window: () => AppWindow | null | undefined,
 ): InAppPages {
-  let popups: Popups = 'here';
   let isTaskVisible = () => false;
   let working: NodeJS.Timeout | undefined;
-  /** A login that the user gave up for another one goes on being waited for. */
-  let openLogins = 0;
+  /** One that the user gave up for another goes on being waited for. */
+  const openLogins = new Set<LoginRoom>();
 
   const keep = (which: Shown, view: KeptViewOptions['view']): KeptView => {
     const kept = keepView(browser, {
@@ -43,7 +42,9 @@ export function createInAppPages(
       }),
       async onOpened(opened) {
         await opened.paint(which === 'agent' && working !== undefined);
-        await display.place(opened);
+        display.navigated(which, opened.page.url());
+        // The window's page may just be changing: it asks for the view again when it is there.
+        await display.place(opened).catch(() => {});
       },
       // The user may have closed the browser's own window with the view in it.
       onLost(url) {
@@ -59,14 +60,16 @@ export function createInAppPages(
     });
     return kept;
   };
-  const agentView = keep('agent', () => ({ popups }));
+  /** Signing in through another account happens in a window of its own. */
+  const popups = (): Popups => (openLogins.size > 0 ? 'allow' : 'here');
+  const agentView = keep('agent', () => ({ popups: popups() }));
   const userView = keep('user', () => ({
     popups: 'here',
     onDialog(dialog) {
       const ask = async () => {
         const screen = await display.screen();
         const view = userView.current();
-        if (!view || !screen?.ask(view, dialog)) await dialog.accept();
+        if (!view || !screen?.ask(view, dialog)) await dialog.dismiss();
       };
       ask().catch(() => {}); // the page or the window has gone
     },
@@ -78,6 +81,13 @@ export function createInAppPages(
     closeOwnWindow: () => browser.sendToBack(),
     onAddress: (url) => host.emit('browser-meta', { url }),
   });
+
+  const loginsChanged = () => {
+    const view = agentView.current();
+    if (view) view.popups = popups();
+    display.setHint(openLogins.size > 0 ? 'Password manager, passkey or a second window needed?' : '');
+    if (openLogins.size === 0) browser.closePopups().catch(() => {}); // the browser has gone
+  };
 
   const restAgentPage = () => {
     clearTimeout(working);
@@ -98,6 +108,11 @@ export function createInAppPages(
   };
   /** Focus and layout are lost with a connection. */
   const getReady = async () => {
+    // Whoever works here now is not the user: a login that is still waited for was given up.
+    if (openLogins.size > 0) {
+      openLogins.clear();
+      loginsChanged();
+    }
     const view = await agentView.get();
     clearTimeout(working);
     working = setTimeout(restAgentPage, WORK_MS).unref();
@@ -115,7 +130,7 @@ export function createInAppPages(
     },
     async getAgentPage() {
       await findAgentPage();
-      if (!(await isAlive(await agentView.get()))) await agentView.replace();
+      await agentView.getAlive();
       return getReady();
     },
     async getPaintingAgentPage({ log } = {}) {
@@ -155,7 +170,7 @@ export function createInAppPages(
     },
     async showUserView() {
       await browser.start();
-      const { page } = await userView.get();
+      const { page } = await userView.getAlive();
       await enableFocusEmulation(page);
       display.display('user');
       return page;
@@ -165,22 +180,15 @@ export function createInAppPages(
     },
     async enterLoginRoom() {
       await findAgentPage();
-      const allow = (next: Popups, hint: string) => {
-        popups = next;
-        const view = agentView.current();
-        if (view) view.popups = next;
-        display.setHint(hint);
-      };
-      // Signing in through another account happens in a window of its own.
-      allow('allow', 'Password manager, passkey or a second window needed?');
-      openLogins++;
-      return {
+      const room: LoginRoom = {
         page: findAgentPage,
         leave() {
-          openLogins--;
-          if (openLogins === 0) allow('here', '');
+          if (openLogins.delete(room)) loginsChanged();
         },
       };
+      openLogins.add(room);
+      loginsChanged();
+      return room;
     },
     openAddresses: browser.openAddresses,
     cookies: browser.cookies,

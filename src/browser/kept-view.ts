@@ -2,10 +2,13 @@
 // connection was lost, replaced after its page died.
 
 import type { BackgroundBrowser, View, ViewOptions } from '../platform/platform.ts';
+import { isAlive } from './painting.ts';
 
 export interface KeptView {
   /** Waits while the view is being opened or replaced. */
   get(): Promise<View>;
+  /** The same for whoever is about to load a page: a view whose scripts no longer answer is replaced first. */
+  getAlive(): Promise<View>;
   /** The view as long as it is open. */
   current(): View | null;
   /** Closes the view and opens another; does nothing while one is being opened. */
@@ -51,14 +54,21 @@ export function keepView(browser: BackgroundBrowser, options: KeptViewOptions): 
     return view;
   };
 
-  return {
+  const kept: KeptView = {
     get() {
       if (opening) return opening;
       return view?.isOpen() && !view.isCrashed() ? Promise.resolve(view) : once(findOrOpen);
+    },
+    async getAlive() {
+      const found = await kept.get();
+      // Somebody else may have replaced it meanwhile.
+      if (!(await isAlive(found)) && found === view) await kept.replace();
+      return kept.get();
     },
     current: () => (view?.isOpen() ? view : null),
     async replace() {
       if (!opening) await once(() => openAnew(view));
     },
   };
+  return kept;
 }

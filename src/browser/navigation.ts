@@ -51,6 +51,14 @@ export class NavigationAbortedError extends Error {
   }
 }
 
+/** The address leads to a file, which the agents' browser does not download. */
+export class NoPageError extends Error {
+  constructor(url: string, cause: unknown) {
+    super(`${url} is a file to download, not a page. Agents do not download files.`, { cause });
+    this.name = 'NoPageError';
+  }
+}
+
 export interface SafeGotoOptions extends GoToOptions {
   /** Learns that the browser did not answer in time. */
   onStall?: (label: string) => void;
@@ -66,8 +74,8 @@ export interface SafeGotoOptions extends GoToOptions {
 
 /**
  * Loads an address. The answer is null when the browser reported the load as aborted though the page
- * had arrived. Throws `RateLimitError` on status 429, `NavigationAbortedError` when the page cannot be
- * left, and every other failure as it comes.
+ * had arrived. Throws `RateLimitError` on status 429, `NoPageError` when the address leads to a file,
+ * `NavigationAbortedError` when the page cannot be left, and every other failure as it comes.
  */
 export async function safeGoto(
   page: Page,
@@ -80,6 +88,7 @@ export async function safeGoto(
   const giveUpAt = Date.now() + RETRY_WINDOW_MS;
 
   for (let attempt = 1; ; attempt++) {
+    const answer = followAnswer(page);
     try {
       const response = await withCdpTimeout(
         () => page.goto(url, { timeout: DEFAULT_TIMEOUT_MS, ...loading }),
@@ -96,12 +105,15 @@ export async function safeGoto(
         onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
         return null;
       }
+      if (answer.isFile()) throw new NoPageError(url, error);
       await stopLoading(page, onStall);
       const wait = abortRetryMs * attempt;
       if (attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt) {
         throw new NavigationAbortedError(platform, url, attempt, error);
       }
       await pause(wait);
+    } finally {
+      answer.forget();
     }
   }
 }
@@ -124,6 +136,22 @@ export function showsTarget(shown: string, wanted: string): boolean {
 
 const plainHost = (url: URL) => url.host.replace(/^www\./, '');
 const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
+
+/** A load is given up as well when what came is no page: then the site has answered, and not with one. */
+function followAnswer(page: Page) {
+  let last: HTTPResponse | undefined;
+  const note = (response: HTTPResponse) => {
+    if (response.request().isNavigationRequest() && response.frame() === page.mainFrame()) last = response;
+  };
+  page.on('response', note);
+  return {
+    isFile(): boolean {
+      const { 'content-type': type = '', 'content-disposition': disposition = '' } = last?.headers() ?? {};
+      return last?.status() === 200 && (/^attachment/i.test(disposition) || !/^(text\/html|$)/i.test(type));
+    },
+    forget: () => page.off('response', note),
+  };
+}
 
 async function stopLoading(page: Page, onStall?: (label: string) => void): Promise<void> {
   const stop = async () => {

@@ -42,7 +42,14 @@ test.each([
       await crashed;
     },
   ],
-  ['its scripts run for ever', (page) => void page.evaluate('for (;;);').catch(() => {})],
+  [
+    'its scripts run for ever',
+    async (page) => {
+      for (const hanging of [page, await browser.showUserView()]) {
+        hanging.evaluate('for (;;);').catch(() => {});
+      }
+    },
+  ],
   [
     'it does not let go',
     (page) => page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault())),
@@ -55,7 +62,8 @@ test.each([
     const before = await browser.getAgentPage();
     await before.goto('https://x.com/home');
     await breakIt(before);
-    const page = await browser.getPaintingAgentPage();
+    const [userPage, page] = await Promise.all([browser.showUserView(), browser.getPaintingAgentPage()]);
+    expect((await userPage.goto('https://x.com/link'))?.ok(), "the user's own view").toBe(true);
     expect((await page.goto('https://x.com/next'))?.ok()).toBe(true);
     expect(await page.$eval('h1', (title) => title.textContent)).toBe('/next');
     expect(await isLoggedIn()).toBe(true);

@@ -18,6 +18,8 @@ function fakePage(outcomes: (number | Error | 'never')[], shows = 'https://www.r
   const loads: number[] = [];
   const started = Date.now();
   const page = {
+    on() {},
+    off() {},
     url: () => shows,
     goto: vi.fn(async () => {
       loads.push(Date.now() - started);

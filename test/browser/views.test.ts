@@ -1,13 +1,26 @@
 // Who gets which page, and which of them the window shows.
 
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { AgentBrowser, UserBrowserSession, UserSessions } from '../../src/browser/browser.ts';
+import {
+  type AgentBrowser,
+  safeGoto,
+  type UserBrowserSession,
+  type UserSessions,
+} from '../../src/browser/browser.ts';
 import type { Site } from '../doubles/sites.ts';
 import { type Application, BOUNDS, openApplication } from './harness.ts';
 
-const site: Site = ({ url }) => `<title>${url.pathname}</title>
-  <a href="/opened" target="_blank" style="position:absolute;left:0;top:0;font-size:40px">open</a>`;
+const site: Site = ({ url }) => {
+  const page = `<title>${url.pathname}</title>
+    <a href="/opened" target="_blank" style="position:absolute;left:0;top:0;font-size:40px">open</a>`;
+  if (url.pathname === '/file') return { headers: { 'content-type': 'application/zip' }, body: 'PK' };
+  if (url.pathname === '/framing')
+    return `${page}<iframe src="https://www.reddit.com/framed" style="margin:100px"></iframe>`;
+  return page;
+};
 
 /** A run queue whose turns the test gives. */
 const queue = {
@@ -34,6 +47,7 @@ let browser: AgentBrowser;
 let agentPage: Page;
 beforeAll(async () => {
   app = await openApplication({ 'x.com': site, 'reddit.com': site });
+  vi.stubEnv('HOME', app.userDataDir);
   browser = app.start(sessions);
 });
 afterAll(async () => {
@@ -134,6 +148,43 @@ test('a link into a new window opens where it was clicked, and nowhere from a hi
   await expect.poll(() => visited).toEqual(['https://x.com/opened']);
 });
 
+test("a link in another site's frame, and a window that gets its address later, open in the view", async () => {
+  await agentPage.click('a');
+  await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
+  await agentPage.goto('https://x.com/framing');
+  const frame = await agentPage.waitForFrame('https://www.reddit.com/framed');
+  await (await frame.waitForSelector('a'))?.click();
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/opened');
+
+  await agentPage.evaluate(() => {
+    const opened = open('');
+    setTimeout(() => opened?.location.assign('/late'), 200);
+  });
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/late');
+});
+
+test('a file is not downloaded, and is told from a page that cannot be left', async () => {
+  await expect(safeGoto(agentPage, 'https://x.com/file', {}, 'twitter')).rejects.toThrow(
+    'https://x.com/file is a file to download, not a page.',
+  );
+  expect(app.sites.requests.filter(({ url }) => url.pathname === '/file')).toHaveLength(1);
+  expect(existsSync(join(app.userDataDir, 'Downloads'))).toBe(false);
+});
+
+test('what a page asked the user, and nobody answered, counts as refused', async () => {
+  await setBounds(BOUNDS);
+  const userPage = await browser.showUserView();
+  await userPage.goto('https://x.com/user');
+  await expect.poll(() => width(userPage)).toBe(SHOWN);
+  const asked = new Promise((resolve) => userPage.once('dialog', resolve));
+  const answer = userPage.evaluate(() => confirm('Delete this post for good?'));
+  await asked;
+  await new Promise(setImmediate);
+  await setBounds(null);
+  expect(await answer).toBe(false);
+  expect(await userPage.evaluate(() => confirm('And now, unseen?'))).toBe(false);
+});
+
 test('a trial shows the agent page once it has the turn, and never longer', async () => {
   setTrial(true);
   await setBounds(BOUNDS);
@@ -172,15 +223,31 @@ test('two rebuilds at once give one new view, and whoever asks meanwhile gets th
   const page = await browser.getAgentPage();
   expect(await asked).toBe(page);
   expect(agentPage.isClosed()).toBe(true);
+  await page.goto('https://x.com/next');
   await expect.poll(() => width(page)).toBe(SHOWN);
   const addresses = (await page.browser().pages()).map((other) => other.url());
-  expect(addresses.filter((url) => url.startsWith('data:,'))).toHaveLength(1);
+  expect(addresses.filter((url) => url.startsWith('data:,'))).toEqual([]);
+});
+
+test('a rebuild succeeds while the window loads other pages', async () => {
+  await setBounds(BOUNDS);
+  const loading = { over: false };
+  const changes = (async () => {
+    while (!loading.over) await app.windowPage.reload();
+  })();
+  for (let time = 0; time < 10; time++) await browser.recycleView('stalled');
+  loading.over = true;
+  await changes;
 });
 
 test('after sleep nothing is left of the old view', async () => {
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
   await browser.forgetConnection();
   await browser.recycleView('resume');
   const page = await browser.getAgentPage();
+  expect(app.events.at(-1), 'an empty view has no address').toEqual(['browser-meta', { url: '' }]);
+  expect(await width(page), 'and covers nothing').toBe(PARKED);
   expect((await page.browser().pages()).map((other) => other.url())).not.toContain('https://x.com/agent');
 });
 
@@ -201,6 +268,24 @@ test('a login that was given up before its turn leaves the page to the agent; wi
   await agentPage.browserContext().deleteMatchingCookies({ name: 'reddit_session', domain: '.reddit.com' });
 });
 
+test('once an agent is at work again, nothing is left of a login that was given up', async () => {
+  const login = browser.openLoginPage('reddit');
+  queue.session?.giveTurn();
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/login/');
+  const open = async () => (await agentPage.browser().pages()).map((other) => other.url());
+  await agentPage.click('a');
+  await expect.poll(open).toContain('https://www.reddit.com/opened');
+
+  sessions.endUserBrowserSession('user-released');
+  await browser.getAgentPage();
+  await expect.poll(open).not.toContain('https://www.reddit.com/opened');
+  await agentPage.click('a');
+  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/opened');
+  await logIn('reddit_session', '.reddit.com');
+  expect(await login).toBe(true);
+  await agentPage.browserContext().deleteMatchingCookies({ name: 'reddit_session', domain: '.reddit.com' });
+});
+
 test('a login waits for its turn and says so, and a pop-up of the site opens meanwhile', async () => {
   const earlier = browser.openLoginPage('reddit');
   queue.session?.giveTurn();
@@ -215,8 +300,10 @@ test('a login waits for its turn and says so, and a pop-up of the site opens mea
   queue.session?.giveTurn();
   await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
   await browser.recycleView('resume');
-  agentPage = await browser.getAgentPage();
-  await expect.poll(() => agentPage.url()).toBe('https://x.com/i/flow/login');
+  agentPage = await vi.waitUntil(async () => {
+    const pages = await agentPage.browser().pages();
+    return pages.find((page) => page.url() === 'https://x.com/i/flow/login');
+  }, 60_000);
   await logIn('reddit_session', '.reddit.com');
   expect(await earlier).toBe(true);
   await agentPage.click('a');

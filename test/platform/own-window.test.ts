@@ -87,6 +87,11 @@ test('whatever the pages do, the user goes on typing', async () => {
   expect(await typed()).toMatch(/^abc+d+$/);
 });
 
+test('a page that prints itself goes on', async () => {
+  await view.page.evaluate('setTimeout(print)');
+  expect(await view.page.evaluate('new Promise((resolve) => setTimeout(resolve, 0, "next"))')).toBe('next');
+});
+
 test("the browser's own window comes to the front and goes back, with what was typed there", async () => {
   const size = await windowPage.evaluate(() => ({ vw: innerWidth, vh: innerHeight }));
   expect(await screen.show(view, { ...AREA, ...size })).toBe(true);

@@ -149,3 +149,22 @@ test("the window's page and the view's page notice nothing of each other", async
   expect(await inView(names)).toEqual([]);
   expect(await inView('navigator.webdriver')).toBe(false);
 });
+
+test('a page that has crashed says so, and can be loaded again', async () => {
+  const server = await serveLoopback(() => ({ headers: { 'content-type': 'text/html' }, body: PAGE }));
+  await view.page.goto(server.url);
+  const isSaid = async () => {
+    const nodes = await windowNodes();
+    const { parentId } = nodes.find(({ nodeValue }) => nodeValue === 'This page has crashed.') ?? {};
+    const notice = nodes.find(({ nodeId }) => nodeId === parentId)?.parentId;
+    return !nodes.find(({ nodeId }) => nodeId === notice)?.attributes?.includes('hidden');
+  };
+  expect(await isSaid()).toBe(false);
+  const session = await view.page.createCDPSession();
+  session.send('Page.crash').catch(() => {});
+  await expect.poll(isSaid).toBe(true);
+  await clickAt(AREA.width / 2, AREA.height / 2 + 18);
+  await expect.poll(isSaid).toBe(false);
+  await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(GREEN);
+  await server.close();
+});

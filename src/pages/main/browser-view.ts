@@ -14,7 +14,7 @@ const view = { shown: false, aiActive: false };
 let settling: ReturnType<typeof setTimeout>[] = [];
 let fading: ReturnType<typeof setTimeout> | undefined;
 
-/** The frame; while no agent has shown a page, it says what will appear here. */
+/** The frame; while the browser shows no page, it says what will appear here. */
 export const browserHost = region(
   () => html`<div id="browser-host" class=${view.aiActive ? 'ai-active' : ''} ${ref(measure)}>
     ${view.shown ? '' : html`<p id="browser-host-empty">The live browser appears here while an agent runs.</p>`}
@@ -36,7 +36,7 @@ export function startBrowserView(): void {
     syncBrowserBoundsSettled();
   });
   tarvo.onBrowserMeta(({ url }) => {
-    if (url && !url.startsWith('data:')) view.shown = true;
+    view.shown = url !== '' && !url.startsWith('data:');
     browserHost.draw();
   });
   // A page that was left in the middle of a trial run may have kept the browser.

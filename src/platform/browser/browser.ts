@@ -5,7 +5,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
 import { type HostWindow, openHostWindow } from './host-window.ts';
-import { refuseQuestions } from './permissions.ts';
+import { restrictPages, trustUser } from './permissions.ts';
 import { type BrowserProcess, endOrphan, type ProcessOptions, startProcess } from './process.ts';
 import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
 
@@ -15,6 +15,8 @@ export { type CaptureOptions, capturePage } from './frames.ts';
 export { nameCauses, PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 
 const FIND_MS = 10_000;
+/** How long a page may take to give an empty window its address. */
+const ADDRESS_MS = 10_000;
 
 export interface BackgroundBrowserOptions extends ProcessOptions {
   /** Origins whose pages may use the clipboard; every other wish of a page is refused without a question. */
@@ -29,6 +31,8 @@ export interface BackgroundBrowser {
   findView(targetId: string, options: ViewOptions): Promise<View | null>;
   /** Ends a lasting view whatever it is doing, also after the connection was lost. */
   closeView(view: View): Promise<void>;
+  /** Ends the windows that pages were allowed to open, unless the user works in the browser's own window. */
+  closePopups(): Promise<void>;
   /** Addresses of all open pages, windows that pages opened included. */
   openAddresses(): Promise<string[]>;
   cookies(): Promise<CookieData[]>;
@@ -110,7 +114,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
     await Promise.all([
       hostOf(current),
       session.send('Target.setDiscoverTargets', { discover: true }),
-      refuseQuestions(session, options.clipboardSites ?? []),
+      restrictPages(session, options.clipboardSites ?? []),
     ]);
     return current;
   }
@@ -177,11 +181,22 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       return;
     }
     park(current);
-    await current.session.send('Target.closeTarget', { targetId });
     // Only where it was asked for: a page that nobody sees must not lead another one away.
     const asker = opener ?? lastToWish(asked, window.url);
-    const url = asker?.wish?.url;
-    if (asker?.popups === 'here' && isWebPage(url)) await asker.load(url);
+    const address = asker?.popups === 'here' ? await addressFor(current, asker, targetId) : undefined;
+    await current.session.send('Target.closeTarget', { targetId });
+    if (address) await asker?.load(address);
+  }
+
+  /** Where the page wanted the window to lead. */
+  async function addressFor(current: Connection, asker: ManagedView, targetId: string) {
+    const url = asker.wish?.url;
+    asker.wish = undefined;
+    if (isWebPage(url)) return url;
+    // Another site's frame asks unheard, and some pages set the address later: the window itself tells it.
+    const address = firstAddress(current.session, targetId);
+    current.host?.then((host) => host.minimise(targetId)).catch(() => {}); // it has closed by itself
+    return address;
   }
 
   async function manage(current: Connection, page: Page, targetId: string, options: ViewOptions) {
@@ -233,6 +248,13 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       // A view that was let go of with its connection has only forgotten its tab.
       await session.send('Target.closeTarget', { targetId: view.targetId }).catch(() => {});
     },
+    async closePopups() {
+      const current = active;
+      if (!current || inFront) return;
+      for (const targetId of current.popups) {
+        await current.session.send('Target.closeTarget', { targetId }).catch(() => {}); // it has just closed
+      }
+    },
     async openAddresses() {
       const { browser } = await connection();
       return browser.targets().flatMap((target) => (target.type() === 'page' ? [target.url()] : []));
@@ -247,7 +269,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       const current = await connection();
       if (!view.isOpen()) return;
       inFront = view;
-      await current.session.send('Browser.resetPermissions');
+      await trustUser(current.session);
       await view.layOut(null);
       await (await hostOf(current)).show(view.targetId);
     },
@@ -257,7 +279,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
       inFront = null;
       current.popups.clear();
       park(current);
-      await refuseQuestions(current.session, options.clipboardSites ?? []);
+      await restrictPages(current.session, options.clipboardSites ?? []);
       await view?.layOut(PARKED_SIZE).catch(() => {});
     },
     version: () => version,
@@ -283,6 +305,25 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
 function lastToWish(views: ManagedView[], url: string): ManagedView | undefined {
   const when = ({ wish }: ManagedView) => (wish?.url === url ? wish.at : 0);
   return views.filter(when).sort((one, other) => when(other) - when(one))[0];
+}
+
+/** The first web page that a window leads to; none when it closes or stays empty. */
+async function firstAddress(session: CDPSession, targetId: string): Promise<string | undefined> {
+  const { promise, resolve } = Promise.withResolvers<string | undefined>();
+  const onChange = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
+    if (targetInfo.targetId === targetId && isWebPage(targetInfo.url)) resolve(targetInfo.url);
+  };
+  const onEnd = (ended: Protocol.Target.TargetDestroyedEvent) => {
+    if (ended.targetId === targetId) resolve(undefined);
+  };
+  session.on('Target.targetInfoChanged', onChange);
+  session.on('Target.targetDestroyed', onEnd);
+  try {
+    return await Promise.race([promise, pause(ADDRESS_MS, undefined, { ref: false })]);
+  } finally {
+    session.off('Target.targetInfoChanged', onChange);
+    session.off('Target.targetDestroyed', onEnd);
+  }
 }
 
 const isWebPage = (url?: string): url is string => /^https?:/.test(url ?? '');

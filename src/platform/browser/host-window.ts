@@ -10,6 +10,8 @@ export interface HostWindow {
   openTab(): Promise<{ targetId: string; url: string }>;
   /** Puts the window out of sight; also after a page brought it up. */
   park(): Promise<void>;
+  /** Puts whatever window a tab is in out of sight. */
+  minimise(targetId: string): Promise<void>;
   /** Shows the window as an ordinary one with this tab in front. */
   show(targetId: string): Promise<void>;
 }
@@ -45,6 +47,9 @@ export async function openHostWindow(session: CDPSession, anchorId?: string): Pr
       await setState(host, 'minimized');
       if (shown !== host) await setState(shown, 'minimized');
       shown = host;
+    },
+    async minimise(targetId) {
+      await setState(await windowOf(targetId), 'minimized');
     },
     async show(targetId) {
       shown = await windowOf(targetId);

@@ -1,4 +1,5 @@
-// What pages may do without asking. A question would wait unseen in a window that nobody looks at.
+// What pages may do without asking. A question would wait unseen in a window that nobody looks at, and
+// files would pile up among the user's downloads.
 
 import type { CDPSession } from 'puppeteer-core';
 
@@ -15,14 +16,21 @@ const ASKED_FOR = [
 ];
 
 /** Lasts as long as the session. Only `clipboardSites` may read and write the clipboard. */
-export async function refuseQuestions(session: CDPSession, clipboardSites: string[]): Promise<void> {
+export async function restrictPages(session: CDPSession, clipboardSites: string[]): Promise<void> {
   const set = (name: string, setting: 'denied' | 'granted', origin?: string) =>
     // An engine that does not know one of them asks nothing about it either.
     session.send('Browser.setPermission', { permission: { name }, setting, origin }).catch(() => {});
+  await session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   await Promise.all(ASKED_FOR.map((name) => set(name, 'denied')));
   await Promise.all(
     clipboardSites.flatMap((site) =>
       ['clipboard-read', 'clipboard-write'].map((name) => set(name, 'granted', site)),
     ),
   );
+}
+
+/** For a user who looks at the page: what it asks for is theirs to answer, and files are theirs to keep. */
+export async function trustUser(session: CDPSession): Promise<void> {
+  await session.send('Browser.resetPermissions');
+  await session.send('Browser.setDownloadBehavior', { behavior: 'default' });
 }

@@ -29,7 +29,8 @@ export type SurfaceMessage =
   | { type: 'choice'; index: number }
   | { type: 'answer'; accepted: boolean; text?: string }
   | { type: 'visible'; visible: boolean }
-  | { type: 'own-window'; open: boolean };
+  | { type: 'own-window'; open: boolean }
+  | { type: 'reload' };
 
 export interface ListOption {
   text: string;
@@ -84,7 +85,7 @@ button.primary { background: #7c8cff; border-color: #7c8cff; color: #0d1022; fon
 .line span { flex: 1; min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .line button { height: 24px; margin-right: 2px; border-color: transparent; background: none; color: inherit; }
 .line button:hover { background: #272c35; color: #eceef2; }
-.away { position: absolute; inset: 0; display: grid; place-content: center; justify-items: center; gap: 12px; background: #181b21; text-align: center; padding: 24px; }
+.instead { position: absolute; inset: 0; display: grid; place-content: center; justify-items: center; gap: 12px; background: #181b21; text-align: center; padding: 24px; }
 .list { position: absolute; overflow: auto; box-sizing: border-box; max-height: 320px; margin: 0; padding: 4px; list-style: none; background: #1f232b; border: 1px solid #353b47; border-radius: 8px; box-shadow: 0 8px 24px #0008; outline: none; }
 .list li { padding: 4px 10px; border-radius: 6px; white-space: nowrap; cursor: default; }
 .list li[aria-selected=true] { background: #7c8cff; color: #0d1022; }

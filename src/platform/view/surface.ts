@@ -5,13 +5,23 @@
 import type { Area } from './placement.ts';
 import { sendKeys, sendPointer } from './surface-input.ts';
 import { createOverlays, type Overlays } from './surface-overlays.ts';
-import { buildParts, type OpenList, type Parts, type Post, type Question, STYLE } from './surface-parts.ts';
+import {
+  buildParts,
+  type OpenList,
+  type Parts,
+  type Post,
+  type Question,
+  STYLE,
+  type SurfaceMessage,
+} from './surface-parts.ts';
 
 export interface Look {
   /** Below the view a line leads to the browser's own window; null where there is no display for one. */
   hint: string | null;
   /** The view is to be found in that window now. */
   away: boolean;
+  /** The page has died; its last picture would pass for it. */
+  crashed: boolean;
 }
 
 export interface PageMeasures {
@@ -63,14 +73,20 @@ function buildSurface(
   );
   toWindow.title = 'For password managers, passkeys, permissions and whatever else does not work here';
   const line = element('div', 'line', '', hint, toWindow);
-  const away = element(
-    'div',
-    'away',
-    '',
-    element('div', '', "This page is open in the browser's own window."),
-    button('Bring it back here', 'primary', () => post({ type: 'own-window', open: false })),
-  );
-  stage.append(away);
+  const instead = (text: string, way: string, message: SurfaceMessage) =>
+    element(
+      'div',
+      'instead',
+      '',
+      element('div', '', text),
+      button(way, 'primary', () => post(message)),
+    );
+  const crashed = instead('This page has crashed.', 'Load it again', { type: 'reload' });
+  const away = instead("This page is open in the browser's own window.", 'Bring it back here', {
+    type: 'own-window',
+    open: false,
+  });
+  stage.append(crashed, away);
   root.append(line);
 
   document.addEventListener('visibilitychange', () =>
@@ -98,6 +114,7 @@ function buildSurface(
       line.hidden = typeof look?.hint !== 'string';
       hint.textContent = look?.hint ?? '';
       hint.title = look?.hint ?? '';
+      crashed.hidden = !look?.crashed;
       away.hidden = !look?.away;
       toWindow.disabled = look?.away ?? false;
       if (!host.isConnected) document.documentElement.append(host);

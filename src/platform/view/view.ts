@@ -7,6 +7,7 @@ import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
 import { sendInput } from './input.ts';
+import { createPace } from './pace.ts';
 import { createPageProbe, type PageProbe } from './page-probe.ts';
 import { type MeasuredArea, place } from './placement.ts';
 import { type PageMeasures, type Surface, surfaceScript } from './surface.ts';
@@ -42,6 +43,7 @@ interface Shown {
   /** From pixels of the surface to pixels of the page. */
   factor: number;
   dialog?: Dialog;
+  crashed: boolean;
 }
 
 export async function createViewScreen(
@@ -60,6 +62,7 @@ export async function createViewScreen(
   let lastScale: number | undefined;
   let lookUp: (() => Promise<string | undefined>) | null = null;
   let following = false;
+  const pace = createPace();
 
   /** Calls the surface; null while the window has no page. */
   async function call<K extends keyof Surface>(
@@ -82,7 +85,15 @@ export async function createViewScreen(
 
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
-    const next: Shown = { view, measured, cast, factor: 1, probe: createPageProbe(cast, view.targetId) };
+    const probe = createPageProbe(cast, view.targetId);
+    const next: Shown = { view, measured, cast, factor: 1, probe, crashed: view.isCrashed() };
+    const setCrashed = (crashed: boolean) => {
+      next.crashed = crashed;
+      if (shown === next) quietly(showAgain());
+    };
+    cast.on('Inspector.targetCrashed', () => setCrashed(true));
+    cast.on('Inspector.targetReloadedAfterCrash', () => setCrashed(false));
+    quietly(cast.send('Inspector.enable'));
     cast.on('Page.javascriptDialogClosed', () => {
       if (!next.dialog) return;
       next.dialog = undefined;
@@ -91,6 +102,7 @@ export async function createViewScreen(
     quietly(cast.send('Page.enable'));
     cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
       if (shown === next) await quietly(call('draw', data));
+      await pace.next();
       quietly(cast.send('Page.screencastFrameAck', { sessionId }));
     });
     return next;
@@ -100,7 +112,8 @@ export async function createViewScreen(
     const last = shown;
     shown = null;
     if (!last) return;
-    quietly(last.dialog?.accept());
+    // Nobody has said yes.
+    quietly(last.dialog?.dismiss());
     quietly(last.cast.detach());
     quietly(last.view.layOut(PARKED_SIZE));
   }
@@ -176,9 +189,12 @@ export async function createViewScreen(
     } else if (message.type === 'answer') {
       shown.dialog = undefined;
       await (message.accepted ? dialog?.accept(message.text) : dialog?.dismiss());
+    } else if (message.type === 'reload') {
+      await view.page.reload();
     } else if (message.type === 'choice') {
       await probe.choose(message.index);
     } else {
+      pace.hurry();
       sendInput(cast, message, factor);
       if (message.type !== 'mouse') return;
       const [x, y] = [message.x * factor, message.y * factor];
@@ -234,8 +250,10 @@ export async function createViewScreen(
       shown = next;
     }
     shown.measured = measured;
-    const size = await call('place', placement.area, { hint: ownWindow ? hint : null, away });
-    if (size && !away) shown.factor = await draw(shown, size, page);
+    const look = { hint: ownWindow ? hint : null, away, crashed: shown.crashed };
+    const size = await call('place', placement.area, look);
+    // The whole browser would end if it were asked for pictures of a page that has crashed.
+    if (size && !away && !shown.crashed) shown.factor = await draw(shown, size, page);
     return true;
   }
 
