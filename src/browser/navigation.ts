@@ -105,13 +105,13 @@ export async function safeGoto(
         onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
         return null;
       }
-      if (answer.isFile()) throw new NoPageError(url, error);
       await stopLoading(page, onStall);
       const wait = abortRetryMs * attempt;
-      if (attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt) {
-        throw new NavigationAbortedError(platform, url, attempt, error);
-      }
-      await pause(wait);
+      const isLast = attempt === MAX_NAVIGATIONS || Date.now() + wait >= giveUpAt;
+      if (!isLast) await pause(wait);
+      // Only now: the answer may become known after the failure.
+      if (answer.isFile()) throw new NoPageError(url, error);
+      if (isLast) throw new NavigationAbortedError(platform, url, attempt, error);
     } finally {
       answer.forget();
     }
