@@ -66,7 +66,7 @@ export async function startOnReddit(
     const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
     if (settings) await browser.setCookie(reddit.session('ada'));
     await browser.disconnect();
-    return { ...app, browserURL };
+    return { ...app, browserURL, seesTyping: () => seesTyping(browserURL) };
   }
 
   return {
@@ -78,4 +78,21 @@ export async function startOnReddit(
     /** After the application has ended. */
     start,
   };
+}
+
+/** Waits until the agent types its text, which takes it a while. */
+async function seesTyping(browserURL: string): Promise<void> {
+  const browser = await puppeteer.connect({ browserURL, defaultViewport: null });
+  const hasTyped = () => {
+    let editor = document.activeElement;
+    while (editor?.shadowRoot) editor = editor.shadowRoot.activeElement;
+    return (editor as HTMLElement | null)?.isContentEditable === true && editor?.textContent !== '';
+  };
+  const isTyping = async () => {
+    const pages = await browser.pages();
+    const seen = await Promise.all(pages.map((page) => page.evaluate(hasTyped).catch(() => false)));
+    return seen.includes(true);
+  };
+  await vi.waitUntil(isTyping, { timeout: 60_000, interval: 20 });
+  await browser.disconnect();
 }

@@ -27,21 +27,21 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   expect(replies()).toHaveLength(1);
 });
 
-test('an agent that is deleted while it writes its reply leaves nothing on Reddit', async () => {
-  const writing = Promise.withResolvers<void>();
-  const deleted = Promise.withResolvers<void>();
-  const { reddit, ask } = await startOnReddit(async () => {
-    writing.resolve();
-    await deleted.promise;
-    return REPLY;
-  });
-  reddit.write(`${THREAD}${THREAD.replaceAll('customers', 'paying customers')}`);
-  const run = ask('runNow', { agentId: 'a', waitUntilComplete: true });
-  await writing.promise;
-  expect(await ask('deleteAgent', 'a')).toEqual({ ok: true });
-  deleted.resolve();
+const LONG_REPLY =
+  'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price.';
+
+test.each<[string, (app: Awaited<ReturnType<typeof startOnReddit>>) => Promise<unknown>]>([
+  ['is deleted', ({ ask }) => ask('deleteAgent', 'a')],
+  ['is paused', ({ ask }) => ask('stopScheduler', 'a')],
+  [
+    'is switched to review',
+    ({ ask }) => ask('applyAgentPatch', { agentId: 'a', patch: { approvalMode: 'manual' } }),
+  ],
+])('an agent that %s while it types its reply leaves nothing on Reddit', async (_what, change) => {
+  const app = await startOnReddit(() => LONG_REPLY);
+  const run = app.ask('runNow', { agentId: 'a', waitUntilComplete: true });
+  await app.seesTyping();
+  expect(await change(app)).toMatchObject({ ok: true });
   await run;
-  expect(reddit.posts.flatMap(({ comments }) => comments).filter(({ author }) => author === 'ada')).toEqual(
-    [],
-  );
+  expect(app.replies()).toEqual([]);
 });
