@@ -51,6 +51,9 @@ export function createAtWork() {
       if (runs.get(run.agentId) === run) runs.delete(run.agentId);
     },
 
+    /** The agents whose runs go on, but for those that were given up. */
+    running: (): string[] => [...runs.keys()].filter((agentId) => held.has(agentId)),
+
     /** The user wants the agent to stop what it does now. Holds until its run ends or its next one starts. */
     requestStop(agentId: string): void {
       // After a sleep a run can be under way that holds nobody any more.

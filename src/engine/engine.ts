@@ -104,8 +104,13 @@ export interface Engine
 
   startAgentScheduler: Automations['start'];
   stopAgentScheduler: Automations['pause'];
-  /** Takes automation up again, unless it is paused for the session. */
-  startSchedulersAfterInit(): void;
+  /**
+   * Takes automation up again, unless it is paused for the session. What this gives runs those whose time passed
+   * meanwhile, once each: to be called when they can be watched.
+   */
+  startSchedulersAfterInit(): () => void;
+  /** Tells a page that has just loaded who is at work and who waits. */
+  tellRuns(): void;
   handlers: Handlers;
 }
 
@@ -144,6 +149,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   function stopRun(agentId: string): boolean {
     const wasRunning = atWork.isHeld(agentId);
     atWork.requestStop(agentId);
+    if (atWork.running().includes(agentId)) {
+      host.emit('agent-status', { agentId, running: true, stopping: true });
+    }
     queue.withdraw(agentId);
     continuations.cancel(agentId);
     return wasRunning;
@@ -234,7 +242,13 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     startAgentScheduler: automations.start,
     stopAgentScheduler: automations.pause,
     startSchedulersAfterInit() {
-      if (!isPaused()) restoreSchedulers(host, automations, rateLimits);
+      return isPaused() ? () => {} : restoreSchedulers(host, automations, rateLimits);
+    },
+    tellRuns() {
+      queue.tellWaiting();
+      for (const agentId of atWork.running()) {
+        host.emit('agent-status', { agentId, running: true, stopping: isStopRequested(agentId) });
+      }
     },
     getCatalog: automations.getCatalog,
     validateOperations: automations.validateOperations,

@@ -106,6 +106,9 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
         ? 'queued'
         : undefined;
 
+  const tellWaits = (agentId: string) =>
+    host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
+
   async function work(): Promise<void> {
     if (working) return;
     working = true;
@@ -172,7 +175,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       const item: WaitingRun = { kind: 'run', agentId, options, settle: resolve };
       if (options.force) items.unshift(item);
       else items.push(item);
-      host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
+      tellWaits(agentId);
       services.onWaiting();
       void work();
       return promise;
@@ -214,6 +217,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       if (withdrawn.length > 0) services.onWaiting();
     },
     waitingRuns: (): number => waitingRuns().length,
+    tellWaiting: () => waitingRuns().forEach(({ agentId }) => void tellWaits(agentId)),
     /** `running` from the first item until the queue is empty, pauses included. */
     state: () => ({ running: working, queued: items.length }),
   };

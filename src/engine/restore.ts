@@ -1,4 +1,5 @@
 // Takes the agents' automation up again: after the start, after signing in, and when the user ends a pause.
+// What this gives runs those whose time passed meanwhile.
 
 import { type Agent, MATRIX_PLATFORMS, runMode } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
@@ -9,7 +10,7 @@ export function restoreSchedulers(
   host: Host,
   automations: Pick<Automations, 'startAll'>,
   rateLimits: Pick<RateLimits, 'clearRateLimit' | 'resumeAt'>,
-): void {
+): () => void {
   try {
     rearmReviewAgents(host);
   } catch (error) {
@@ -24,7 +25,7 @@ export function restoreSchedulers(
     return rateLimitedUntil ? rateLimits.clearRateLimit(id)?.schedulerOn : schedulerOn;
   };
   const on = host.store.loadAgents().filter(isOn);
-  automations.startAll(
+  return automations.startAll(
     on.map(({ id }) => id),
     { clearHealth: false, runLate: true },
   );

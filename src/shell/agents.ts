@@ -68,7 +68,7 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
       if (automation.queue().running) return { ok: false, error: 'Wait for the current work to finish' };
       session.paused = false;
       try {
-        automation.startSchedulersAfterInit();
+        automation.startSchedulersAfterInit()();
       } catch (error) {
         session.paused = true;
         return { ok: false, error: messageOf(error) };

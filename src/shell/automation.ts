@@ -10,6 +10,7 @@ export type Automation = Pick<
   | 'startAgentScheduler'
   | 'stopAgentScheduler'
   | 'startSchedulersAfterInit'
+  | 'tellRuns'
   | 'queue'
   | 'releaseRuns'
   | 'catchUp'

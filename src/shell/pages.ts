@@ -87,6 +87,7 @@ export function createPages(host: Host, options: PagesOptions): Pages {
         openOutreachAgentId: openOutreach ? highlight : null,
         openActionsAgentId: openActions ? highlight : null,
       });
+      automation.tellRuns();
       // The notice went with the page that was open when the session ended.
       if (!user) host.emit('session-expired', undefined);
       if (options.logHistory().length > 0) host.emit('log-history', options.logHistory());

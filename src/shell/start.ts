@@ -115,11 +115,15 @@ async function enter({ host, browser, engine, pages }: Application): Promise<voi
   };
   // Before the page asks for the agents: it would show them as paused until their browser is up. A disk
   // that is full must not end the application.
-  await attempt(engine.startSchedulersAfterInit);
+  let runLate = () => {};
+  await attempt(() => {
+    runLate = engine.startSchedulersAfterInit();
+  });
   await pages.openDashboard();
   await attempt(async () => {
     // The user's own Chrome opens when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
   });
+  runLate();
 }

@@ -282,3 +282,30 @@ test('agents that run often keep quiet at night and pause now and then, unless t
   ]);
   expect(runs.map(({ outcome }) => outcome)).toEqual(Array(5).fill('no_action'));
 });
+
+test('a page that has just loaded hears who is at work and who waits', async () => {
+  const end = Promise.withResolvers<void>();
+  const { engine: service, sent } = engine({ runCycle: () => end.promise });
+  const runs = ['a', 'b'].map((id) => service.enqueueAgentRun(id, { force: true }));
+  const before = sent('agent-status').length;
+  service.tellRuns();
+  expect(sent('agent-status').slice(before)).toEqual([
+    { agentId: 'b', queued: true, waitingForUser: false },
+    { agentId: 'a', running: true, stopping: false },
+  ]);
+  end.resolve();
+  await Promise.all(runs);
+  service.tellRuns();
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'b', running: false, stopping: false });
+});
+
+test('a scheduled run that still waits a little at random ends at once when it is skipped', async () => {
+  const { engine: service, browser, lines, runs } = engine();
+  vi.mocked(Math.random).mockReturnValue(0.9);
+  const run = service.enqueueAgentRun('a');
+  await vi.waitUntil(() => lines().some((line) => line.startsWith('Cadence jitter')));
+  await service.handlers['wake-reset']?.({ agentIds: ['a'], runNow: false }, { via: 'app' });
+  await run;
+  expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
+  expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
+});

@@ -120,7 +120,7 @@ test('a run that comes to its end late does not disturb the next one of its agen
   expect(service.isStopRequested('a')).toBe(true);
   expect(service.activeRun('a')?.runId).toBe(runs[1].runId);
   expect(service.lastRun('a')).toMatchObject({ killed: true });
-  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: true });
+  expect(sent('agent-status').at(-1)).toEqual({ agentId: 'a', running: true, stopping: true });
 
   second.letGo();
   await next;

@@ -92,7 +92,7 @@ test('a deleted agent leaves no schedule and no drafts behind', async () => {
 test('paused automation is resumed only between runs', async () => {
   const pause = { paused: true };
   let running = true;
-  const startSchedulersAfterInit = vi.fn();
+  const startSchedulersAfterInit = vi.fn(() => () => {});
   const queue = () => ({ running, queued: 2 });
   const handlers = agentRequests(testHost().host, { ...idleEngine, queue, startSchedulersAfterInit }, pause);
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });

@@ -48,6 +48,7 @@ export async function pickReplyTarget(
     }
   };
   if (!canAnswerPost) {
+    // Only the bare word: whoever goes on after it, "None, but 2 is close" say, may name a comment.
     const read = (answer: string) =>
       /^none$/i.test(answer)
         ? skip('no comment here was worth replying to')

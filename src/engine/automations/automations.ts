@@ -28,8 +28,11 @@ export interface Automations {
    * ahead stays.
    */
   start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }>;
-  /** The same for many agents with one write; those that cannot run say so in the log. */
-  startAll(agentIds: string[], options?: StartOptions): void;
+  /**
+   * The same for many agents with one write; those that cannot run say so in the log. With `runLate`, what this
+   * gives runs those who are late.
+   */
+  startAll(agentIds: string[], options?: StartOptions): () => void;
   /** Switches it off; with `persist: false` only until the next `start`, and the agent still counts as on. */
   stop(agentId: string, options?: { persist?: boolean }): void;
   /** The user's own stop: what the agent is doing ends too, and nothing more is published. */

@@ -54,22 +54,24 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   const busy: string[] = [];
 
   function start(agentId: string, options?: StartOptions): IpcResult<{ nextRunAt: Ms | null }> {
-    startAll([agentId], options);
+    startAll([agentId], options)();
     const job = jobs.get(agentId);
     if (job) return { ok: true, nextRunAt: job.next };
     return { ok: false, error: findAgent(store, agentId) ? 'Unsupported platform' : 'Agent not found' };
   }
 
+  /** With `runLate`, what this gives runs those who are late. */
   function startAll(
     agentIds: string[],
     { runImmediately = false, clearHealth = true, anew = false, runLate = false }: StartOptions = {},
-  ): void {
+  ): () => void {
     const now = Date.now();
     const wanted = new Set(agentIds);
     const runsOf = readRuns(store);
     const unsupported: Agent[] = [];
     const missed = new Map<string, Ms>();
-    const toRun: string[] = [];
+    const late: string[] = [];
+    const atOnce: string[] = [];
     const started = changeAgents(store, (agent) => {
       if (!wanted.has(agent.id)) return undefined;
       if (!RUNNABLE_PLATFORMS.has(agent.platform)) {
@@ -84,9 +86,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
 
       const stored = agent.nextRunAt ?? 0;
       const isMissed = stored > 0 && stored <= now && !runImmediately;
-      const runsNow = runImmediately || (isMissed && runLate && !recurringRule(agent));
-      const next = () => nextRunOf(agent, runsNow ? now : now - 1, runs);
-      if (runsNow) toRun.push(agent.id);
+      const isLate = isMissed && runLate && !recurringRule(agent);
+      const next = () => nextRunOf(agent, runImmediately || isLate ? now : now - 1, runs);
+      if (runImmediately) atOnce.push(agent.id);
+      else if (isLate) late.push(agent.id);
       else if (isMissed) missed.set(agent.id, stored);
       return { ...on, nextRunAt: stored > now && !runImmediately && !anew ? stored : next() };
     });
@@ -103,10 +106,10 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
       stop(id);
     }
     onJobsChanged();
-    for (const id of toRun) {
-      if (runImmediately) void enqueueAgentRun(id, { force: true });
-      else void offer(id);
-    }
+    for (const id of atOnce) void enqueueAgentRun(id, { force: true });
+    return () => {
+      for (const id of late) void offer(id);
+    };
   }
 
   function stop(agentId: string, { persist = true } = {}): void {
@@ -152,10 +155,12 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
   /** Settles with the run, which may be many ticks later. */
   async function offer(agentId: string): Promise<void> {
     const job = jobs.get(agentId);
-    const planned = job?.next;
-    if (job) job.offeredAt = Date.now();
+    // Switched off since it was found late.
+    if (!job) return;
+    const planned = job.next;
+    job.offeredAt = Date.now();
     const answer = await enqueueAgentRun(agentId);
-    if (!job || jobs.get(agentId) !== job) return;
+    if (jobs.get(agentId) !== job) return;
     const refused = answer?.ok === false && answer.deferred === true;
     if (!refused || job.next !== planned) {
       job.deferrals = 0;

@@ -246,7 +246,7 @@ test('an agent that runs once a day does so too when the application is never op
     const opened = new Date(2027, 0, 8 + day, 10).getTime();
     vi.setSystemTime(opened);
     const scheduler = create();
-    restoreSchedulers(host, scheduler, createRateLimits(host, scheduler));
+    restoreSchedulers(host, scheduler, createRateLimits(host, scheduler))();
     for (let passed = 0; passed < 8 * HOUR; passed += 30 * MINUTE) {
       vi.setSystemTime(opened + passed);
       scheduler.jobs[0].run();
