@@ -1,7 +1,7 @@
 // The kinds of agents that can work. Each is a folder of its own, which brings everything along that runs,
 // drafts and publications need, and has its line here.
 
-import type { AgentModules } from '../engine/engine.ts';
+import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
@@ -16,13 +16,15 @@ export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
 
 export function createAgents({ chatFor, research, outreach }: AgentsOptions): AgentModules {
   const ownPosts = createOwnPosts();
-  const x = createX({
+  const xFeed = createX({
     chat: chatFor('x'),
     research,
     ledger: outreach.getStore,
     mayAnswer: ownPosts.mayAnswer,
   });
   const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
+  // One watch over the user's posts serves both sites.
+  const x = { ...xFeed, services: (tools: AgentTools) => ownPosts.begin(tools, { twitter: xFeed, threads }) };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
     twitter: x,

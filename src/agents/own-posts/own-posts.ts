@@ -1,3 +1,108 @@
-export function createOwnPosts() {
-  return { mayAnswer: async () => undefined };
+// Answers people who reply to the user's own posts on X and Threads, whoever wrote those posts. An agent that
+// answers others does it for its account: every twenty minutes it looks at the posts of the last three days.
+
+import type { AgentServices, AgentTools } from '../../engine/engine.ts';
+import { suppressedXHandles } from '../../outreach/outreach.ts';
+import { type Agent, messageOf } from '../../shared/shared.ts';
+import { bookOf, type WatchingModules } from './books.ts';
+import { createCheck } from './check.ts';
+import { createGate, type OwnPostGate } from './gate.ts';
+import { createAnswerPublishing } from './publishing.ts';
+import { createStatusRequests } from './status.ts';
+import { count, LEFT_OUT, stopText } from './texts.ts';
+import { watchedSite, watchProblem } from './watching.ts';
+
+/** A profile, five posts and their answers. */
+const LONGEST_CHECK_MS = 12 * 60_000;
+
+export interface OwnPosts {
+  /** For publications. Until `begin` was called, no answer goes out that the user has not read. */
+  mayAnswer: OwnPostGate;
+  begin(tools: AgentTools, modules: WatchingModules): AgentServices;
+}
+
+export function createOwnPosts(): OwnPosts {
+  let gate: OwnPostGate = createGate(() => 'could_not_verify');
+  return {
+    mayAnswer: (page, item) => gate(page, item),
+    begin(tools, modules) {
+      const publishing = createAnswerPublishing(tools, modules);
+      gate = createGate(publishing.blockerOf);
+      const runOnce = createRound(tools, modules, publishing.publishAll);
+      return {
+        jobs: [{ name: 'owned-post', at: '*/20 * * * *', firstAfter: 120_000, run: runOnce }],
+        handlers: createStatusRequests(tools, modules),
+      };
+    },
+  };
+}
+
+function createRound(
+  tools: AgentTools,
+  modules: WatchingModules,
+  publishAll: ReturnType<typeof createAnswerPublishing>['publishAll'],
+): () => Promise<void> {
+  const { host, isPaused } = tools;
+  const { store } = host;
+  const check = createCheck(tools, modules, () => {
+    try {
+      return suppressedXHandles(store.loadDefaults().xSuppression);
+    } catch {
+      return [];
+    }
+  });
+  /** Why agents were left out, so that a lasting reason is told once. */
+  const leftOut = new Map<string, string>();
+
+  return async () => {
+    if (isPaused()) return;
+    for (const agent of store.loadAgents()) {
+      const site = watchedSite(agent);
+      if (!site) continue;
+      const problem = watchProblem(agent);
+      if (problem && problem !== 'disabled') {
+        if (leftOut.get(agent.id) !== problem) {
+          say(agent, `Not checking replies on your posts: ${LEFT_OUT[problem]}.`);
+          host.trackEvent('owned_post_watch_skipped', { platform: site, reason: problem });
+        }
+        leftOut.set(agent.id, problem);
+        continue;
+      }
+      leftOut.delete(agent.id);
+      try {
+        if (problem) stopAll(agent);
+        else await checkInTurn(agent.id);
+      } catch (error) {
+        const reason = messageOf(error);
+        say(agent, `Checking replies on your posts failed: ${reason}`, 'warn');
+        host.trackEvent('owned_post_monitor_failed', { platform: site, reason: reason.slice(0, 80) });
+      }
+    }
+  };
+
+  async function checkInTurn(agentId: string): Promise<void> {
+    const result = await tools.enqueueBrowserJob<{ ok: boolean; error?: string }>(
+      agentId,
+      async () => {
+        const { answers } = await check(agentId);
+        publishAll(agentId, answers);
+        return { ok: true };
+      },
+      { capMs: LONGEST_CHECK_MS },
+    );
+    // The next round tries again.
+    if ('error' in result) console.warn(`[owned-post] ${agentId}: ${result.error}`);
+  }
+
+  /** The user switched it off. */
+  function stopAll(agent: Agent): void {
+    const stopped = bookOf(store, modules, agent).stop('disabled');
+    if (stopped === 0) return;
+    say(agent, `Stopped watching ${count(stopped, 'post')} for replies: ${stopText('disabled')}.`);
+    host.trackEvent('owned_post_monitor_stopped', { reason: 'disabled', count: stopped });
+  }
+
+  function say(agent: Agent, msg: string, level: 'info' | 'warn' = 'info'): void {
+    host.sendLog({ level, msg, agentId: agent.id });
+  }
 }

@@ -1,0 +1,234 @@
+// Decides about the new replies to one post, and writes to those who get an answer: as a draft for the user, or
+// to be published.
+
+import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
+import { type Agent, draftsCap, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import { ownPosts } from '../../sites/sites.ts';
+import type { PostBook, WatchingModules } from './books.ts';
+import { markSeen } from './records.ts';
+import {
+  addNeedsYou,
+  type Candidate,
+  classifyReply,
+  type ExclusionContext,
+  type Partition,
+  rankReplies,
+} from './screening.ts';
+import { EXCLUDED, NEEDS_YOU } from './texts.ts';
+
+/** An answer that goes out without the user's review. */
+export interface Answer {
+  post: OwnedPostRecord;
+  reply: Candidate;
+  item: NewDraft;
+}
+
+interface Watch {
+  agent: Agent;
+  book: PostBook;
+  exclusions: ExclusionContext;
+}
+
+interface Conversation {
+  post: OwnedPostRecord;
+  partition: Partition;
+  /** From the top of the page to the post. */
+  thread: { author: string; text: string }[];
+  /** Replies that may still be read on their own pages. */
+  budget: { left: number };
+}
+
+export function createAnswering({ host, drafts }: AgentTools, modules: WatchingModules) {
+  const say = ({ id }: Agent, msg: string, level: 'info' | 'warn' = 'info') =>
+    host.sendLog({ level, msg, agentId: id });
+  const track = (what: string, properties: Record<string, unknown>) =>
+    host.trackEvent(`owned_post_${what}`, properties);
+
+  return {
+    /** Gives the answers that are to be published now. */
+    async answerAll(work: PageWork, watch: Watch, conversation: Conversation): Promise<Answer[]> {
+      const { post, partition, budget } = conversation;
+      for (const reply of partition.ownerAnswered) enterOwnAnswer(watch, post, reply);
+      const answers: Answer[] = [];
+      for (const reply of rankReplies(partition.fresh)) {
+        if (budget.left <= 0 || work.config.shouldStop?.()) break;
+        const flag = decide(watch, post, reply);
+        if (flag === 'settled') continue;
+        if (!hasRoom(watch)) break;
+        budget.left--;
+        if (!(await isUnanswered(work, watch, post, reply))) continue;
+        const text = await write(work, watch, conversation, reply);
+        if (!text) continue;
+        const item = itemOf(watch, post, reply, { text, flag });
+        if (watch.exclusions.automatic) {
+          settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));
+          answers.push({ post, reply, item });
+        } else keepForReview(watch, post, reply, item);
+      }
+      return answers;
+    },
+  };
+
+  function settle(
+    { book }: Watch,
+    post: OwnedPostRecord,
+    { id }: Candidate,
+    disposition: string,
+    more: (record: OwnedPostRecord) => void = () => {},
+  ): void {
+    book.update(post, (record) => {
+      markSeen(record, id, disposition);
+      more(record);
+    });
+  }
+
+  function enterOwnAnswer(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
+    settle(watch, post, reply, 'manual_owner_reply', (record) => {
+      record.counts.skippedManual++;
+    });
+    say(watch.agent, `Skipped @${reply.author} because you already replied manually.`);
+    track('reply_skipped_manual', { platform: post.platform });
+  }
+
+  /** Without a model; `undefined` for a plain answer. */
+  function decide(
+    watch: Watch,
+    post: OwnedPostRecord,
+    reply: Candidate,
+  ): 'asks_for_commitment' | 'settled' | undefined {
+    const { agent, book, exclusions } = watch;
+    const { platform } = post;
+    const record = book.posts().find(({ postId }) => postId === post.postId) ?? post;
+    const verdict = classifyReply(reply, record, exclusions);
+    if (verdict.action === 'answer') return verdict.flag;
+    const { reason } = verdict;
+    if (verdict.action === 'needs_you') {
+      settle(watch, post, reply, `needs_you:${reason}`, (now) => addNeedsYou(now, reply, verdict.reason));
+      const where = reply.url ? `: ${reply.url}` : '.';
+      say(
+        agent,
+        `@${reply.author} replied to your post and ${NEEDS_YOU[verdict.reason]}, so it is waiting for you${where}`,
+      );
+      track('reply_needs_you', { platform, kind: reason });
+      return 'settled';
+    }
+    const excluded = EXCLUDED[verdict.reason];
+    settle(watch, post, reply, reason, ({ counts }) => {
+      if (excluded) counts.skippedExcluded++;
+      else counts.skippedSpam++;
+    });
+    if (excluded) say(agent, `Skipped a reply from @${reply.author} because ${excluded}.`);
+    track(excluded ? 'reply_skipped_excluded' : 'reply_skipped_spam', { platform, kind: reason });
+    return 'settled';
+  }
+
+  /** Before any page is loaded for the reply. */
+  function hasRoom({ agent, exclusions }: Watch): boolean {
+    if (exclusions.automatic) {
+      const cap = drafts.dailyCapFor(agent, { type: 'reply' });
+      if (!cap?.reached) return true;
+      say(
+        agent,
+        `Daily reply limit reached (${cap.count}/${cap.limit}). Replies on your posts will be answered after the reset.`,
+      );
+      return false;
+    }
+    if ((host.store.loadPendingBacklog()[agent.id] ?? []).length < draftsCap(agent)) return true;
+    say(agent, 'Review queue is full. New replies on your posts will be drafted once you clear some.');
+    return false;
+  }
+
+  async function isUnanswered(
+    { page }: PageWork,
+    watch: Watch,
+    post: OwnedPostRecord,
+    reply: Candidate,
+  ): Promise<boolean> {
+    const { platform, postId, account: ownHandle } = post;
+    const { url: replyUrl, id: replyId, author } = reply;
+    const seen = await ownPosts.inspectReply(page, { platform, replyUrl, replyId, postId, ownHandle });
+    track('reply_verified', {
+      ...{ platform, outcome: seen.kind, ownerReplied: seen.kind === 'ok' && seen.ownerReplied },
+      ...(seen.kind === 'failed' && { reason: seen.reason.slice(0, 80) }),
+    });
+    if (seen.kind === 'ok' && !seen.ownerReplied) return true;
+    if (seen.kind === 'ok') enterOwnAnswer(watch, post, reply);
+    else if (seen.kind === 'unavailable') settle(watch, post, reply, 'unavailable');
+    else {
+      const doubt = `could not confirm it answers your post and is unanswered (${seen.reason})`;
+      say(watch.agent, `Left @${author}'s reply for later: ${doubt}.`);
+    }
+    return false;
+  }
+
+  /** Empty when there is no answer now. */
+  async function write(
+    work: PageWork,
+    watch: Watch,
+    { post, thread }: Conversation,
+    reply: Candidate,
+  ): Promise<string> {
+    const { agent, book } = watch;
+    const { author, text: postText } = reply;
+    const known = book.posts().find(({ postId }) => postId === post.postId) ?? post;
+    const ownedPostContext = { postText: known.postText, threadContext: thread };
+    const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
+    try {
+      const answers = modules[post.platform].answers;
+      const written = await answers?.write({ ...work, config }, { context: { author, postText } });
+      if (written?.text) return written.text;
+      settle(watch, post, reply, 'declined');
+      if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
+    } catch (error) {
+      say(agent, `Could not write a reply to @${author}: ${messageOf(error)}`, 'warn');
+    }
+    return '';
+  }
+
+  function keepForReview(watch: Watch, post: OwnedPostRecord, reply: Candidate, item: NewDraft): void {
+    const { agent } = watch;
+    const { author } = reply;
+    if (drafts.persistDraft(agent.id, item, { cap: draftsCap(agent) })) {
+      settle(watch, post, reply, 'queued', (record) => {
+        enterAnswered(record, reply);
+        record.counts.drafted++;
+      });
+      say(agent, `Queued a reply to @${author} on your post for review.`);
+      track('reply_drafted', { platform: post.platform });
+    } else {
+      settle(watch, post, reply, 'not_queued');
+      const why = 'already queued, already answered, or this account replied to them in the last 7 days';
+      say(agent, `Skipped @${author}: ${why}.`);
+    }
+  }
+}
+
+function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
+  record.answeredAuthors[normHandle(author)] = Date.now();
+}
+
+/** The answer goes to the reply, not to the post. */
+function itemOf(
+  { agent, exclusions }: Watch,
+  { platform, postId, postUrl, postText, account }: OwnedPostRecord,
+  reply: Candidate,
+  { text, flag }: { text: string; flag?: 'asks_for_commitment' },
+): NewDraft {
+  const url = reply.url ?? undefined;
+  return {
+    id: `${agent.id}-owned-${postId}-${reply.id}`,
+    type: 'reply',
+    content: text,
+    context: {
+      ...(platform === 'threads'
+        ? { postUrl: url, postText: reply.text }
+        : { tweetUrl: url, tweetText: reply.text }),
+      ...{ author: reply.author, createdAt: reply.datetime, sourceType: 'owned-post-reply' },
+      ...{ ownedPostAgentId: agent.id, linkedReplyAgentId: agent.id },
+      ...{ ownedPostId: postId, ownedPostUrl: postUrl, ownedPostText: postText },
+      ...{ ownedPostPlatform: platform, ownedPostAccount: account },
+      ...{ ownedReplyId: reply.id, ownedReplyUrl: url, automatic: exclusions.automatic },
+      ...(flag && { reviewFlag: flag }),
+    },
+  };
+}

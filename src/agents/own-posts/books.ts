@@ -1,0 +1,61 @@
+// The posts that an agent watches, in its own state file. Its runs, the user and other jobs write there too, so
+// nothing is kept over a pause: each change reads, changes and writes in one go.
+
+import type { AgentModule } from '../../engine/engine.ts';
+import type { Agent, AgentState, Ms, OwnedPostRecord } from '../../shared/shared.ts';
+import type { ownPosts } from '../../sites/sites.ts';
+import type { Store } from '../../store/store.ts';
+import { isSamePost, type StopReason, stopRecord } from './records.ts';
+import { watchedSite } from './watching.ts';
+
+export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers'>;
+export type WatchingModules = Record<ownPosts.OwnPostSite, WatchingModule>;
+
+type State = AgentState & { ownedPosts: OwnedPostRecord[] };
+export type PostKey = Pick<OwnedPostRecord, 'platform' | 'postId'>;
+
+export interface PostBook {
+  posts(): OwnedPostRecord[];
+  /** Nothing is written when `change` says false. */
+  change(change: (state: State) => unknown): void;
+  /** Does nothing when the post is not there any more. */
+  update(post: PostKey, change: (record: OwnedPostRecord) => void): void;
+  /** Gives how many posts of those that are watched were stopped. */
+  stop(reason: StopReason, which?: (record: OwnedPostRecord) => boolean): number;
+}
+
+export function bookOf(
+  store: Pick<Store, 'getStateFile'>,
+  modules: WatchingModules,
+  agent: Pick<Agent, 'id' | 'platform'>,
+): PostBook {
+  const module = modules[watchedSite(agent) ?? 'twitter'];
+  const file = store.getStateFile(agent.id, agent.platform);
+  const load = () => module.loadState(file) as State;
+  const book: PostBook = {
+    posts: () => load().ownedPosts,
+    change(change) {
+      const state = load();
+      if (change(state) !== false) module.saveState(file, state);
+    },
+    update(post, change) {
+      book.change(({ ownedPosts }) => {
+        const record = ownedPosts.find((known) => isSamePost(known, post));
+        if (record) change(record);
+        return record !== undefined;
+      });
+    },
+    stop(reason, which = () => true) {
+      let stopped = 0;
+      book.change(({ ownedPosts }) => {
+        const active = ownedPosts.filter((record) => record.status === 'active' && which(record));
+        const now: Ms = Date.now();
+        for (const record of active) stopRecord(record, reason, now);
+        stopped = active.length;
+        return stopped > 0;
+      });
+      return stopped;
+    },
+  };
+  return book;
+}

@@ -1,0 +1,163 @@
+// One look at the posts of one agent's account: new posts are found on the profile, and those that are due are
+// read for new replies.
+
+import type { AgentTools, PageWork } from '../../engine/engine.ts';
+import { type Agent, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import { ownPosts } from '../../sites/sites.ts';
+import { findAgent } from '../../store/store.ts';
+import { isSensitiveTopic } from '../common/common.ts';
+import { type Answer, createAnswering } from './answering.ts';
+import { bookOf, type PostBook, type WatchingModules } from './books.ts';
+import { applyCheck, dueRecords, makeRecord, registerPost, releaseStalePublishing } from './records.ts';
+import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
+import { count, stopText } from './texts.ts';
+import { accountOn, watchedSite, watchProblem } from './watching.ts';
+
+/** Of one agent's look, over all its posts: each reply costs a page and a call of the model. */
+const MOST_REPLIES = 5;
+
+export interface CheckResult {
+  /** To be published without the user's review. */
+  answers: Answer[];
+}
+
+export function createCheck(
+  tools: AgentTools,
+  modules: WatchingModules,
+  doNotContact: () => string[],
+): (agentId: string) => Promise<CheckResult> {
+  const { host } = tools;
+  const answering = createAnswering(tools, modules);
+
+  return async function check(agentId) {
+    const agents = host.store.loadAgents();
+    const agent = findAgent(host.store, agentId);
+    const site = agent && watchedSite(agent);
+    // Much can have changed since the check was asked for.
+    if (!agent || !site || watchProblem(agent)) return { answers: [] };
+    const book = bookOf(host.store, modules, agent);
+    const account = accountOn(site, agent);
+    book.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
+
+    const exclusions: ExclusionContext = {
+      automatic: agent.approvalMode !== 'manual',
+      ownAccounts: new Set(agents.map((other) => accountOn(site, other)).filter(Boolean)),
+      doNotContact: new Set(site === 'twitter' ? doNotContact().map(normHandle) : []),
+      isSensitive: isSensitiveTopic,
+    };
+    const found = await tools.withPage(agent, async (work) => {
+      await scanProfile(work, agent, site, book);
+      const { due, expired } = dueRecords(book.posts());
+      const ids = new Set(expired.map(({ postId }) => postId));
+      const old = expired.length > 0 ? book.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
+      if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
+      return readPosts(work, { agent, book, exclusions }, due);
+    });
+    if (found.posts === 0) return found;
+    if (found.replies > 0) {
+      say(
+        agent,
+        `Checked ${count(found.posts, 'recent post')}, found ${found.replies} new ${found.replies === 1 ? 'reply' : 'replies'}.`,
+      );
+      track('reply_found', { count: found.replies });
+    }
+    host.emit('owned-post-nurture-updated', { agentId });
+    return found;
+  };
+
+  async function readPosts(
+    work: PageWork,
+    { agent, book, exclusions }: { agent: Agent; book: PostBook; exclusions: ExclusionContext },
+    due: OwnedPostRecord[],
+  ) {
+    const answers: Answer[] = [];
+    let replies = 0;
+    const budget = { left: MOST_REPLIES };
+    for (const post of due) {
+      let released: string[] = [];
+      book.update(post, (record) => {
+        released = releaseStalePublishing(record);
+      });
+      const outcome = await ownPosts.inspectOwnedPost(work.page, post);
+      track('monitor_checked', { platform: post.platform, outcome: outcome.kind });
+      if (outcome.kind !== 'ok') {
+        book.update(post, (record) => {
+          if (record.status !== 'active') return;
+          applyCheck(record, outcome);
+          if (record.stopReason) say(agent, `Stopped monitoring a post: ${stopText(record.stopReason)}.`);
+        });
+        continue;
+      }
+      tellUnknown(agent, post, outcome.unknownParent);
+      const postText = outcome.thread.at(-1)?.text ?? '';
+      let partition = partitionReplies(outcome.replies, post);
+      book.update(post, (record) => {
+        // Profiles show the beginning of long posts.
+        if (postText.length > record.postText.length) record.postText = postText;
+        clearAnsweredNeedsYou(record, outcome.replies);
+        partition = partitionReplies(outcome.replies, record);
+        for (const { id, author } of partition.fresh) {
+          // Nothing stands there, so nobody was answered.
+          if (released.includes(id)) delete record.answeredAuthors[normHandle(author)];
+        }
+      });
+      replies += partition.fresh.length;
+      answers.push(
+        ...(await answering.answerAll(
+          work,
+          { agent, book, exclusions },
+          { post, partition, budget, ...outcome },
+        )),
+      );
+      book.update(post, (record) => {
+        if (record.status === 'active')
+          applyCheck(record, { kind: 'ok', newReplyIds: partition.newReplyIds });
+      });
+    }
+    return { answers, replies, posts: due.length };
+  }
+
+  async function scanProfile(
+    { page }: PageWork,
+    agent: Agent,
+    platform: ownPosts.OwnPostSite,
+    book: PostBook,
+  ): Promise<void> {
+    const account = accountOn(platform, agent);
+    const profile = await ownPosts.readProfilePosts(page, { platform, handle: account });
+    if (profile.kind === 'failed') {
+      const site = platform === 'threads' ? 'Threads' : 'X';
+      const { reason } = profile;
+      say(agent, `Could not read your ${site} profile to find your recent posts (${reason}).`, 'warn');
+      return track('profile_read_failed', { platform, reason: reason.slice(0, 80) });
+    }
+    const posts = ownPosts.pickProfilePosts(profile.rows, { platform, handle: account });
+    let added = 0;
+    book.change((state) => {
+      const records = posts.map((post) => makeRecord({ ...post, platform, account, replyAgentId: agent.id }));
+      added = records.filter((record) => registerPost(state, record)).length;
+      return added > 0;
+    });
+    const figures = ownPosts.profileScanDiagnostics(profile.rows, { platform, handle: account });
+    track('profile_scanned', { platform, recent: posts.length, added, ...figures });
+    console.log(`[owned-post] ${agent.id} profile scan: ${JSON.stringify(figures)}`);
+    if (added === 0) return;
+    say(agent, `Watching ${count(added, 'new post')} of yours for replies (until each is 72 hours old).`);
+    track('monitor_registered', { platform, agentId: agent.id, count: added });
+  }
+
+  function tellUnknown(agent: Agent, { platform }: OwnedPostRecord, unknown: number): void {
+    if (unknown === 0) return;
+    const [what, whose] = unknown === 1 ? ['reply', 'it answers'] : ['replies', 'they answer'];
+    say(agent, `Left ${unknown} ${what} unanswered: could not confirm ${whose} your post directly.`);
+    track('reply_skipped_unknown_parent', { platform, count: unknown });
+  }
+
+  function say(agent: Agent, msg: string, level: 'info' | 'warn' = 'info'): void {
+    host.sendLog({ level, msg, agentId: agent.id });
+  }
+
+  function track(what: string, properties: Record<string, unknown>): void {
+    host.trackEvent(`owned_post_${what}`, properties);
+  }
+}

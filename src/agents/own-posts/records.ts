@@ -1,0 +1,123 @@
+// What is known of each of the user's posts whose replies an agent answers. Values in, values out: whoever calls
+// reads and writes the agent's state.
+
+import type { Ms, OwnedPostRecord } from '../../shared/shared.ts';
+import { ownPosts } from '../../sites/sites.ts';
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+/** Less than lies between two rounds, so that a post of one round is due again in the next. */
+const BETWEEN_CHECKS_MS = 15 * MINUTE;
+const MOST_ACTIVE = 20;
+const MOST_DUE = 5;
+const STOPPED_KEPT_MS = 30 * DAY;
+const MOST_KNOWN_REPLIES = 500;
+/** One miss can be a slow page; two in a row are a post that is gone. */
+const MOST_MISSES = 2;
+const PUBLISHING_MS = 30 * MINUTE;
+
+export type StopReason =
+  | 'age_72h'
+  | 'post_unavailable'
+  | 'replies_disabled'
+  | 'account_mismatch'
+  | 'disabled'
+  | 'evicted'
+  | 'manual';
+
+/** A new record is due at once: the post may have replies already. */
+export function makeRecord(
+  post: Pick<
+    OwnedPostRecord,
+    'platform' | 'postId' | 'postUrl' | 'postText' | 'publishedAt' | 'account' | 'replyAgentId'
+  >,
+): OwnedPostRecord {
+  return {
+    ...post,
+    status: 'active',
+    ...{ lastNewReplyAt: null, lastCheckedAt: null, nextCheckAt: null, stopReason: null, stoppedAt: null },
+    unavailableStreak: 0,
+    ...{ seenReplyIds: {}, observedReplyIds: {}, answeredAuthors: {}, needsYou: [] },
+    counts: { answered: 0, drafted: 0, skippedManual: 0, skippedSpam: 0, skippedExcluded: 0, needsYou: 0 },
+  };
+}
+
+export const isSamePost = (
+  one: Pick<OwnedPostRecord, 'platform' | 'postId'>,
+  other: Pick<OwnedPostRecord, 'platform' | 'postId'>,
+) => one.platform === other.platform && one.postId === other.postId;
+
+/** False for a post that is known, also when it was stopped: nothing revives that. */
+export function registerPost(
+  state: { ownedPosts: OwnedPostRecord[] },
+  record: OwnedPostRecord,
+  now: Ms = Date.now(),
+): boolean {
+  if (state.ownedPosts.some((known) => isSamePost(known, record))) return false;
+  const posts = [record, ...state.ownedPosts].sort(newestFirst);
+  const active = posts.filter(({ status }) => status === 'active');
+  for (const surplus of active.slice(MOST_ACTIVE)) stopRecord(surplus, 'evicted', now);
+  state.ownedPosts = posts.filter(
+    ({ status, stoppedAt }) => status === 'active' || !stoppedAt || now - stoppedAt < STOPPED_KEPT_MS,
+  );
+  return true;
+}
+
+export function stopRecord(record: OwnedPostRecord, reason: StopReason, now: Ms = Date.now()): void {
+  Object.assign(record, { status: 'stopped', stopReason: reason, stoppedAt: now, nextCheckAt: null });
+}
+
+/** Those whose replies are to be read now, and those that nobody watches any longer. */
+export function dueRecords(records: OwnedPostRecord[], now: Ms = Date.now()) {
+  const active = records.filter(({ status }) => status === 'active');
+  const isExpired = ({ publishedAt }: OwnedPostRecord) => now >= (publishedAt || 0) + ownPosts.WATCHED_MS;
+  const due = active.filter((record) => !isExpired(record) && now >= (record.nextCheckAt ?? 0));
+  return { due: due.sort(newestFirst).slice(0, MOST_DUE), expired: active.filter(isExpired) };
+}
+
+export type CheckOutcome =
+  { kind: 'ok'; newReplyIds: string[] } | { kind: 'unavailable' | 'locked' | 'failed' };
+
+export function applyCheck(record: OwnedPostRecord, outcome: CheckOutcome, now: Ms = Date.now()): void {
+  record.lastCheckedAt = now;
+  record.nextCheckAt = now + BETWEEN_CHECKS_MS;
+  if (outcome.kind === 'locked') stopRecord(record, 'replies_disabled', now);
+  if (outcome.kind === 'unavailable') {
+    record.unavailableStreak++;
+    if (record.unavailableStreak >= MOST_MISSES) stopRecord(record, 'post_unavailable', now);
+  }
+  if (outcome.kind !== 'ok') return;
+  record.unavailableStreak = 0;
+  if (outcome.newReplyIds.length === 0) return;
+  record.lastNewReplyAt = now;
+  for (const id of outcome.newReplyIds) record.observedReplyIds[id] = now;
+  record.observedReplyIds = latest(record.observedReplyIds, (at) => at);
+}
+
+/** The reply is settled, and not looked at again. */
+export function markSeen(record: OwnedPostRecord, id: string, disposition: string, now: Ms = Date.now()) {
+  record.seenReplyIds[id] = { d: disposition, at: now };
+  record.seenReplyIds = latest(record.seenReplyIds, ({ at }) => at);
+}
+
+/**
+ * Answers that were on their way when the application ended, and of which nobody knows what became: they are
+ * looked at again. One that did go out shows there as the user's own.
+ */
+export function releaseStalePublishing(record: OwnedPostRecord, now: Ms = Date.now()): string[] {
+  const stale = Object.entries(record.seenReplyIds)
+    .filter(([, { d, at }]) => d === 'publishing' && now - at > PUBLISHING_MS)
+    .map(([id]) => id);
+  for (const id of stale) delete record.seenReplyIds[id];
+  return stale;
+}
+
+function latest<Value>(map: Record<string, Value>, timeOf: (value: Value) => Ms): Record<string, Value> {
+  const entries = Object.entries(map);
+  if (entries.length <= MOST_KNOWN_REPLIES) return map;
+  const newest = entries.sort(([, one], [, other]) => timeOf(other) - timeOf(one));
+  return Object.fromEntries(newest.slice(0, MOST_KNOWN_REPLIES));
+}
+
+const newestFirst = (one: OwnedPostRecord, other: OwnedPostRecord) =>
+  (other.publishedAt || 0) - (one.publishedAt || 0);

@@ -1,0 +1,103 @@
+// The watch over the user's own posts, with agents of a store and a model that answers what the test says.
+
+import { vi } from 'vitest';
+import { createOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
+import { createThreads } from '../../src/agents/threads/threads.ts';
+import { createX } from '../../src/agents/x/x.ts';
+import type { AgentTools, NewDraft, PageWork } from '../../src/engine/engine.ts';
+import type { ChatMessage } from '../../src/generation/generation.ts';
+import type { Agent, AnswerOf, Channel, OwnedPostRecord, PayloadOf } from '../../src/shared/shared.ts';
+import { testHost } from '../shell/host.ts';
+import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
+import type { Setup as XSetup } from '../sites/x-setup.ts';
+import { newLedger } from './x-setup.ts';
+
+export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
+  const { page } = site;
+  const { host, store } = testHost();
+  const platform = 'x' in site ? 'twitter-reply' : 'threads-reply';
+  store.saveAgents([
+    {
+      ...{ id: 'a', platform, twitterHandle: 'ada', threadsHandle: 'ada', watchOwnPostReplies: true },
+      ...{ onboardingComplete: true, schedulerOn: true, approvalMode: 'auto', ...settings },
+    } as Agent,
+  ]);
+  const prompts: string[] = [];
+  const answers = { reply: '{"reply": "Good point, it took me a year.", "reason": ""}' };
+  const services = {
+    async chat(messages: ChatMessage[]) {
+      prompts.push(messages.map(({ content }) => content).join('\n\n'));
+      return answers.reply;
+    },
+    research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
+    ledger: newLedger,
+  };
+  const ownPosts = createOwnPosts();
+  const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer });
+  const threads = createThreads({ ...services, mayAnswer: ownPosts.mayAnswer });
+  const module = platform === 'twitter-reply' ? x : threads;
+
+  const workFor = (agent: Agent) => {
+    const { persona, config } = module.settings(agent, {});
+    return {
+      ...{ page, agentId: agent.id, emit: () => {} },
+      ...{
+        stateFile: store.getStateFile(agent.id, agent.platform),
+        memoryFile: store.getMemoryFile(agent.id),
+      },
+      persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
+      config: { provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, ...config },
+    } as unknown as PageWork;
+  };
+  const jobs: Promise<unknown>[] = [];
+  const kept: NewDraft[] = [];
+  const user = { before: () => {} };
+  const { jobs: timed = [], handlers = {} } = ownPosts.begin(
+    {
+      host,
+      isPaused: () => false,
+      workFor,
+      withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
+      enqueueBrowserJob(_label: string, job: () => Promise<object>) {
+        const done = Promise.resolve(jobs.at(-1)).then(job);
+        jobs.push(done);
+        return done;
+      },
+      drafts: {
+        persistDraft(_agentId: string, draft: NewDraft) {
+          kept.push(draft);
+          return true;
+        },
+        dailyCapFor: () => undefined,
+        async publishNow(agent: Agent, item: NewDraft) {
+          user.before();
+          return module.publication?.publish(workFor(agent) as never, item);
+        },
+      },
+    } as unknown as AgentTools,
+    { twitter: x, threads },
+  );
+
+  return {
+    ...{ store, prompts, answers, kept, user },
+    publish: (item: NewDraft) =>
+      module.publication?.publish(workFor(store.loadAgents()[0]) as never, {
+        ...item,
+        context: { ...item.context },
+      }),
+    /** One round, with all that follows from it. */
+    async check(): Promise<void> {
+      await timed[0].run();
+      for (const job of jobs) await job;
+      jobs.length = 0;
+    },
+    posts: () =>
+      (module.loadState(store.getStateFile('a', platform)) as { ownedPosts: OwnedPostRecord[] }).ownedPosts,
+    change(settings: Partial<Agent>) {
+      store.saveAgents(store.loadAgents().map((agent) => ({ ...agent, ...settings })));
+    },
+    lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
+    ask: async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+      (await handlers[channel]?.(payload, { via: 'app' })) as AnswerOf<C>,
+  };
+}

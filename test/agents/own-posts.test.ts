@@ -1,0 +1,193 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Feed, Post } from '../doubles/feed/feed.ts';
+import { hurry } from '../doubles/hurry.ts';
+import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
+import { openX, type Setup as XSetup } from '../sites/x-setup.ts';
+import { watchPosts } from './own-posts-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const ANSWER = 'Good point, it took me a year.';
+const POST = `
+- ada, 5h ago: Freelancers lose more money to politeness than to bad clients.
+  - pia, 4h ago: I am not sure that is true, my bad clients were very expensive.
+  - otto, 3h ago: What do you write when the second reminder stays without an answer?
+  - guru, 3h ago: nice one
+  - sam, 2h ago: How much does your tool cost for a studio of five people?
+  - mila, 2h ago: I had exactly this with a client last year, it was awful.
+    - ada, 1h ago: That sounds familiar, mila.
+  - rude, 1h ago: You are an idiot and your advice is worth nothing.
+`;
+
+let sites: { x: XSetup; threads: ThreadsSetup };
+beforeAll(async () => {
+  const [x, threads] = await Promise.all([openX(), openThreads()]);
+  sites = { x, threads };
+});
+afterAll(() => Promise.all(Object.values(sites ?? {}).map((site) => site[Symbol.asyncDispose]())));
+
+/** One of the sites, on which somebody answered ada. */
+function begin(name: 'x' | 'threads', conversation = POST) {
+  const site = sites[name];
+  hurry(site.page);
+  const feed: Feed & { trouble: object } = 'x' in site ? site.x : site.threads;
+  feed.trouble = {};
+  feed.posts.length = 0;
+  const posts = feed.write(conversation);
+  const by = (author: string) => posts.find((post) => post.author === author) as Post;
+  const answered = () => {
+    const answers = feed.posts.filter((post) => post.author === 'ada' && !posts.includes(post));
+    return answers.map(({ text, parent }) => ({ text, to: feed.find(parent)?.author }));
+  };
+  return { site, feed, posts, by, answered };
+}
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+test.each(['x', 'threads'] as const)(
+  'on %s people below the own post get one answer each, and the user gets the rest',
+  async (name) => {
+    const { site, by, answered, feed } = begin(name);
+    const watch = watchPosts(site);
+    await watch.check();
+    expect(answered()).toEqual([
+      { text: ANSWER, to: 'otto' },
+      { text: ANSWER, to: 'pia' },
+    ]);
+    expect(watch.prompts[0]).toContain('You are replying on YOUR OWN post');
+    expect(watch.posts()).toMatchObject([
+      {
+        ...{ status: 'active', postId: by('ada').id, account: 'ada' },
+        counts: { answered: 2, skippedManual: 1, skippedSpam: 1, skippedExcluded: 1, needsYou: 1 },
+        needsYou: [{ author: 'sam', reason: 'asks_for_commitment' }],
+      },
+    ]);
+    expect(watch.lines()).toEqual(
+      expect.arrayContaining([
+        'Watching 1 new post of yours for replies (until each is 72 hours old).',
+        'Skipped @mila because you already replied manually.',
+        'Skipped a reply from @rude because it was hostile.',
+        expect.stringMatching(
+          /^@sam replied to your post and it asks for pricing, support, a call, or a DM, so it is waiting for you: https/,
+        ),
+        'Checked 1 recent post, found 5 new replies.',
+      ]),
+    );
+
+    feed.post('pia', 'And what would you do with the very expensive ones?', by('ada').id);
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+    await watch.check();
+    expect(answered()).toHaveLength(2);
+    expect(watch.lines()).toContain(
+      'Skipped a reply from @pia because you already answered them on this post.',
+    );
+  },
+);
+
+test('an agent in review mode keeps its answers for the user, who can change his mind', async () => {
+  const { site, by, answered, feed } = begin('threads');
+  const watch = watchPosts(site, { approvalMode: 'manual' });
+  await watch.check();
+  expect(answered()).toEqual([]);
+  expect(watch.kept.map(({ context }) => [context.author, context.reviewFlag])).toEqual([
+    ['otto', undefined],
+    ['sam', 'asks_for_commitment'],
+    ['pia', undefined],
+  ]);
+  const publish = (index: number) => watch.publish(watch.kept[index]);
+
+  expect(await watch.ask('stop-owned-post', { agentId: 'a', postId: by('ada').id })).toEqual({ ok: true });
+  expect(await publish(1)).toEqual({ ok: true });
+  feed.post('ada', 'By hand.', by('otto').id);
+  expect(await publish(0)).toMatchObject({
+    ...{ reason: 'manual_owner_reply', error: 'You already replied to this person yourself.' },
+  });
+  feed.delete(by('pia'));
+  expect(await publish(2)).toMatchObject({ error: 'That reply is no longer visible on your post.' });
+  expect(answered().map(({ text }) => text)).toEqual([ANSWER, 'By hand.']);
+});
+
+test('an answer that nobody reviews meets the user’s wishes up to the last moment', async () => {
+  const { site, answered } = begin('x');
+  const watch = watchPosts(site);
+  watch.user.before = () => watch.change({ approvalMode: 'manual' });
+  await watch.check();
+  expect(answered()).toEqual([]);
+  expect(watch.lines()).toContain(
+    'Did not send the automatic reply to @pia: reply monitoring stopped (not_automatic).',
+  );
+  const [{ seenReplyIds, answeredAuthors }] = watch.posts();
+  expect(Object.values(seenReplyIds).map(({ d }) => d)).not.toContain('publishing');
+  expect(answeredAuthors).toEqual({});
+});
+
+test('who is switched off, paused or without an account watches nothing, and says so once', async () => {
+  const { site } = begin('x');
+  const watch = watchPosts(site);
+  await watch.check();
+  watch.change({ schedulerOn: false });
+  await watch.check();
+  await watch.check();
+  const paused = 'Not checking replies on your posts: this agent is paused.';
+  expect(watch.lines().filter((line) => line === paused)).toHaveLength(1);
+  watch.change({ watchOwnPostReplies: false });
+  await watch.check();
+  expect(watch.lines()).toContain(
+    'Stopped watching 1 post for replies: replies on your posts were turned off.',
+  );
+  expect(await watch.ask('get-owned-post-nurture-status', { agentId: 'a' })).toMatchObject({
+    ...{ ok: true, watching: false, problem: 'disabled', posts: [], active: 0, nextCheckAt: null },
+    ...{ answered: 2, lastStopReason: 'replies on your posts were turned off' },
+  });
+});
+
+test('the user marks a reply as done', async () => {
+  const { site, by } = begin('threads');
+  const watch = watchPosts(site);
+  await watch.check();
+  const done = { agentId: 'a', replyId: by('sam').id };
+  expect(await watch.ask('dismiss-owned-post-needs-you', done)).toEqual({ ok: true });
+  expect(await watch.ask('dismiss-owned-post-needs-you', done)).toEqual({ ok: false });
+  expect(watch.posts()[0].needsYou).toEqual([]);
+  expect(await watch.ask('stop-owned-post', { agentId: 'a', postId: 'x' })).toMatchObject({
+    error: 'That post is not being watched.',
+  });
+});
+
+test('a page that cannot be read changes nothing; a post that is gone twice is watched no longer', async () => {
+  const { site, feed, by } = begin('threads');
+  const watch = watchPosts(site);
+  feed.trouble = { notice: 'Try again later' };
+  await watch.check();
+  expect(watch.posts()).toEqual([]);
+  expect(watch.lines()).toContain(
+    'Could not read your Threads profile to find your recent posts (rate_limited).',
+  );
+  feed.trouble = {};
+  await watch.check();
+  feed.delete(by('ada'));
+  const now = Date.now();
+  for (const round of [1, 2]) {
+    vi.spyOn(Date, 'now').mockReturnValue(now + round * 20 * 60_000);
+    await watch.check();
+  }
+  expect(watch.posts()).toMatchObject([{ status: 'stopped', stopReason: 'post_unavailable' }]);
+  expect(watch.lines()).toContain('Stopped monitoring a post: the post is deleted or unavailable.');
+});
+
+test('what people write is no notice of the site; where replies are limited, the watch ends', async () => {
+  const { site, by } = begin(
+    'x',
+    `
+- ada, 5h ago: Only nice people who pay in time can reply here, says the rate limit exceeded by me.
+  - people, 4h ago: So only kind accounts can reply? This post is unavailable to rude ones.
+`,
+  );
+  const watch = watchPosts(site);
+  await watch.check();
+  expect(watch.posts()).toMatchObject([{ status: 'active', counts: { answered: 1 } }]);
+  by('ada').marks.push('limited');
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+  await watch.check();
+  expect(watch.posts()).toMatchObject([{ status: 'stopped', stopReason: 'replies_disabled' }]);
+});
