@@ -5,6 +5,7 @@ import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
+import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
 import { createThreads } from './threads/threads.ts';
 import { createX } from './x/x.ts';
@@ -27,6 +28,7 @@ export function createAgents({ chatFor, research, outreach }: AgentsOptions): Ag
   const x = { ...xFeed, services: (tools: AgentTools) => ownPosts.begin(tools, { twitter: xFeed, threads }) };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
+    'reddit-post': createRedditPost({ chat: chatFor('reddit') }),
     twitter: x,
     'twitter-post': x,
     'twitter-reply': x,

@@ -10,6 +10,9 @@ import { publication } from './publication.ts';
 import { settings } from './settings.ts';
 import { enterPost, loadState, type State, saveState } from './state.ts';
 
+export { bringOutReply } from './sending.ts';
+export { writeReply } from './writing.ts';
+
 export function createRedditReply({ chat }: { chat: LlmChat }): AgentModule<RedditReplyConfig, State> {
   return {
     settings,

@@ -27,9 +27,17 @@ import {
 } from '../common/common.ts';
 import { loadState, writtenIn } from './state.ts';
 
+/** What writing a reply takes of an agent's settings. */
+export type ReplyStyle = Pick<
+  RedditReplyConfig,
+  'replyTone' | 'agentGoal' | 'brandMentionMode' | 'mentionPhrase'
+>;
+
 export interface Occasion {
   /** Title and text. */
   post: string;
+  /** The agent wrote the post itself. */
+  isOwnPost?: true;
   /** The comment to answer; without one the answer goes to the post. */
   comment?: string;
   /** The product may be named, if the agent's settings allow it at all. */
@@ -40,12 +48,19 @@ export interface Occasion {
 }
 
 /** Empty when the model breaks the style rules twice. Throws when it cannot be reached. */
-export async function writeReply(work: Writing<RedditReplyConfig>, occasion: Occasion): Promise<string> {
+export async function writeReply(
+  work: Writing<ReplyStyle>,
+  occasion: Occasion,
+  learnedAs = 'reddit',
+): Promise<string> {
   const { config, memoryFile } = work;
   const { post, comment = '', image } = occasion;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
-    { role: 'system', content: instructions(work, occasion, buildContext(loadMemory(memoryFile), 'reddit')) },
+    {
+      role: 'system',
+      content: instructions(work, occasion, buildContext(loadMemory(memoryFile), learnedAs)),
+    },
     // What talks to the model in a post does so in its picture, too.
     buildUserMessage(config, describe(occasion), hasSecurityThreat(`${post}\n${comment}`) ? null : image),
   ];
@@ -73,8 +88,8 @@ export function mentionsProduct(
 }
 
 function instructions(
-  { persona, config }: Writing<RedditReplyConfig>,
-  { comment, mayMention }: Occasion,
+  { persona, config }: Writing<ReplyStyle>,
+  { comment, mayMention, isOwnPost }: Occasion,
   learned: string,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
@@ -91,6 +106,9 @@ function instructions(
       : [
           'You are answering the original poster directly, as a top-level comment. Address what they actually asked. Do not refer to other commenters or to "this thread".',
         ]),
+    ...(isOwnPost
+      ? ['The post is your own: answer as its author, stand by it, and invent nothing that it does not say.']
+      : []),
     buildMentionBlock(mayMention ? brandMentionMode : 'off', persona.productDesc, mentionPhrase),
     'Output ONLY the reply text.',
     `${NO_EM_DASH_RULE}${learned}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,

@@ -66,6 +66,20 @@ export interface PublishedRedditPost {
   removedAt?: Ms;
 }
 
+/** A post of the user that Reddit or its moderators took down. */
+export interface RedditRemoval {
+  status: string;
+  /** A word for the cause. */
+  reason: string;
+  /** The notice as Reddit worded it. */
+  message: string;
+  url: string;
+  subreddit: string;
+  title: string;
+  body: string;
+  removedAt: Ms;
+}
+
 export interface AccountEligibility {
   eligible: boolean;
   reason?: 'no-username' | 'check-failed' | 'account-too-young' | 'low-karma';

@@ -6,6 +6,7 @@ import type {
   AccountEligibility,
   InspirationPost,
   PublishedRedditPost,
+  RedditRemoval,
   SubredditResearch,
   ThreadBatch,
 } from './reddit.ts';
@@ -189,6 +190,12 @@ export interface RedditPostState extends AgentState, Counts<'redditPostCount'> {
   lastPublishedBySubreddit?: Record<string, Ms>;
   seenCommentIds?: Record<string, Ms>;
   publishedPosts?: PublishedRedditPost[];
+  /** Comments that shall get a reply once there is room for a draft, with the post below which they stand. */
+  awaitingReply?: Record<string, string>;
+  /** How many people below a post the linked agent has still to be told of. */
+  handOffs?: Record<string, number>;
+  /** Removals of which neither the user nor the agent's memory knows yet. */
+  untoldRemovals?: RedditRemoval[];
   lastGenericPostAt?: Iso;
 }
 

@@ -9,6 +9,7 @@ import type {
   LogEntry,
   PendingDraft,
   PlatformKey,
+  RedditRemoval,
   StateLogEntry,
 } from '../records/records.ts';
 import { event } from './event.ts';
@@ -139,17 +140,7 @@ export const events = {
   >(),
   'goal-met': event<{ agentId: string; goal: number }>().unheard(),
 
-  'reddit-post-removed': event<{
-    agentId: string;
-    status: string;
-    reason: string;
-    message: string;
-    url: string;
-    subreddit: string;
-    title: string;
-    body: string;
-    removedAt: number;
-  }>(),
+  'reddit-post-removed': event<{ agentId: string } & RedditRemoval>(),
   /** Switched by the user, or stopped by a check. */
   'reddit-post-nurture-updated': event<
     | { agentId: string; postUrl: string; active: boolean; reason: 'resumed' | 'manual'; type?: undefined }

@@ -7,6 +7,10 @@ export { userName };
 
 export const homeUrl = 'https://www.reddit.com/';
 
+export function subredditUrl(subreddit: string): string {
+  return `${homeUrl}r/${encodeURIComponent(subreddit)}/`;
+}
+
 /** The community that an address lies in, as it is written there. */
 export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];
@@ -16,6 +20,27 @@ export function subredditOf(url: string): string | undefined {
 export function isSamePost(one: string, other: string): boolean {
   const [id, otherId] = [one, other].map((url) => /\/comments\/([^/?#]+)/.exec(url)?.[1]);
   return id !== undefined && id === otherId;
+}
+
+const SITE = /(^|\.)reddit\.com$/;
+const SHORT_LINKS = /(^|\.)redd\.it$/;
+
+/** The one form of an address on Reddit; undefined for any other. */
+export function normalizeRedditUrl(address: string): string | undefined {
+  const text = address.trim();
+  const url = text ? URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text}`) : null;
+  if (!url) return undefined;
+  const isShort = SHORT_LINKS.test(url.hostname);
+  if (!isShort && !SITE.test(url.hostname)) return undefined;
+  // A short link is the number of the post alone.
+  const isNumber = isShort && /^\/\w+\/?$/.test(url.pathname);
+  const path = isNumber ? `/comments${url.pathname}` : url.pathname;
+  return `${homeUrl.slice(0, -1)}${path.replace(/\/$/, '')}`;
+}
+
+export function isOnReddit(url: string): boolean {
+  const host = URL.parse(url)?.hostname ?? '';
+  return SITE.test(host) || SHORT_LINKS.test(host);
 }
 
 /** The user whose profile, or a part of it, an address leads to. */

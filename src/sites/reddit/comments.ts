@@ -101,10 +101,10 @@ export async function findOwnComment(
   since: number,
   beginning = '',
 ): Promise<OwnComment | undefined> {
-  const opening = lettersOf(beginning).slice(0, 40);
+  const opening = plainWording(beginning).slice(0, 40);
   const comments = await readPage(page, readComments);
   for (const { author, times, thingId, permalink, text } of comments) {
-    if (!sameUser(author, ownUsername) || !lettersOf(text).startsWith(opening)) continue;
+    if (!sameUser(author, ownUsername) || !plainWording(text).startsWith(opening)) continue;
     // Reddit writes six decimals, more than a date is sure to be read with.
     const written = times.map((time) => Date.parse(time.replace(/(\.\d{3})\d+/, '$1')));
     const at = written.find((time) => !Number.isNaN(time));
@@ -115,7 +115,7 @@ export async function findOwnComment(
 }
 
 /** Without what Reddit takes for formatting. */
-function lettersOf(text: string): string {
+export function plainWording(text: string): string {
   return text
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/^\s*\d+[.)]\s/gm, '')

@@ -6,7 +6,7 @@ import { isNavigationAbort, type SafeGotoOptions, safeGoto } from '../../browser
 import type { EmitAgentEvent } from '../../shared/shared.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
-import { homeUrl } from './addresses.ts';
+import { subredditUrl } from './addresses.ts';
 
 export const LOAD_MS = 30_000;
 
@@ -28,10 +28,16 @@ export async function navigate(page: Page, url: string, options: SafeGotoOptions
   }
 }
 
+/** The same with the moment that the page needs to draw itself, for reading it. */
+export async function visit(page: Page, url: string): Promise<void> {
+  await navigate(page, url);
+  await pause(1200);
+}
+
 /** Joins a community unless the user is a member. Never fails. */
 export async function joinSubreddit(page: Page, subreddit: string, emit?: EmitAgentEvent): Promise<void> {
   try {
-    await navigate(page, `${homeUrl}r/${subreddit}/`, { timeout: LOAD_MS });
+    await navigate(page, subredditUrl(subreddit), { timeout: LOAD_MS });
     await pause(3000);
     if (!(await actOnPage(page, clickJoin))) return;
     emit?.('log', { level: 'info', msg: `Joined r/${subreddit}` });

@@ -2,9 +2,12 @@
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
-import { sameUser } from './addresses.ts';
+import { isOnReddit, sameUser } from './addresses.ts';
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
+
+const MOST_LINKS = 10;
+const MOST_NOTICES = 5;
 
 /** What a picture of the post shows. */
 export const postElement = 'shreddit-post';
@@ -36,6 +39,29 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
   return { author: author.toLowerCase(), created, title, body: `${title}\n${text}`.slice(0, 800) };
 }
 
+/** What a post leads to, and what the community's robot said to it. */
+export interface PostLinkSignals {
+  /** Without parameters. */
+  outboundUrls: string[];
+  automodNotices: string[];
+}
+
+/** Throws when the page cannot be read. */
+export async function scrapePostSignals(page: Page): Promise<PostLinkSignals> {
+  const { links, notices } = await readPage(page, readSignals);
+  const outside = links.filter((link) => /^https?:/.test(link) && !isOnReddit(link));
+  const urls = outside.map((link) => {
+    const { origin, pathname } = new URL(link);
+    return `${origin}${pathname}`.replace(/\/$/, '');
+  });
+  return {
+    outboundUrls: [...new Set(urls)].slice(0, MOST_LINKS),
+    automodNotices: notices.filter((notice) => NOTICE.test(notice)).slice(0, MOST_NOTICES),
+  };
+}
+
+const NOTICE = /\b(url|link|website|required format|must include)\b/i;
+
 /** The community's rules, numbered, as they stand at the side of the page. Never fails. */
 export async function scrapeSubredditRules(page: Page): Promise<string | undefined> {
   const rules = await readPage(page, readRules).catch(() => []);
@@ -56,6 +82,17 @@ function readPost(dom: Dom, marks: typeof MARKS) {
     marks: marks.filter((mark) => post.hasAttribute(mark)),
     title: dom.linesOf(dom.find('h1')),
     text: dom.linesOf(text),
+  };
+}
+
+function readSignals(dom: Dom): { links: string[]; notices: string[] } {
+  const post = dom.find('shreddit-post') ?? document.body;
+  const robot = dom
+    .findAll('shreddit-comment')
+    .filter((comment) => /^(A|a)uto(M|m)oderator$/.test(comment.getAttribute('author') ?? ''));
+  return {
+    links: dom.findAll('a[href]', post).map((link) => (link as HTMLAnchorElement).href),
+    notices: robot.map((comment) => dom.textOf(comment.querySelector(':scope > [slot="comment"]'))),
   };
 }
 

@@ -3,7 +3,15 @@
 // neither opens nor closes pages. Whom to answer and what to write is decided elsewhere.
 
 export { ACCOUNT_BARS, checkAccountEligibility, findAccount } from './account.ts';
-export { homeUrl, sameUser, subredditName, subredditOf, userName } from './addresses.ts';
+export {
+  homeUrl,
+  normalizeRedditUrl,
+  sameUser,
+  subredditName,
+  subredditOf,
+  subredditUrl,
+  userName,
+} from './addresses.ts';
 export {
   commentHasOwnerReply,
   findOwnCommentSince,
@@ -12,6 +20,13 @@ export {
   type ScrapedComment,
   scrapeComments,
 } from './comments.ts';
+export {
+  parseRulesPayload,
+  type RulesReading,
+  type SubmitPageReading,
+  scrapeRules,
+  scrapeSubmitPage,
+} from './community.ts';
 export { postCommentReply, postRootComment } from './composer.ts';
 export { type HarvestedComment, scrapeAllCommenters } from './harvest.ts';
 export {
@@ -24,12 +39,16 @@ export {
   searchTimeWindow,
   searchUrl,
 } from './listings.ts';
-export { joinSubreddit, navigate } from './navigation.ts';
+export { classifyModerationText, type ModerationVerdict, readModeration } from './moderation.ts';
+export { joinSubreddit, navigate, visit } from './navigation.ts';
+export { findRecentOwnPost, type NewPost, submitPost } from './new-post.ts';
 export {
   inspectPost,
   type PostInspection,
+  type PostLinkSignals,
   type PostSkip,
   postElement,
+  scrapePostSignals,
   scrapeSubredditRules,
 } from './post.ts';
 export {

@@ -41,7 +41,11 @@ interface Sighting extends Pick<SubmitOutcome, 'composer'> {
   refusals: number;
 }
 
-const TOO_FAST = 'doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit';
+/** How the page says that somebody posts too fast, and where people write, who may say the same. */
+const TOO_FAST = {
+  words: 'doing that too much|try again in a (few|couple|several) (seconds|minutes)|ratelimit',
+  byPeople: 'shreddit-post, [slot="comment"], [contenteditable], textarea, a, h1, aside',
+};
 
 /** Replaces what stands in the focused composer by the text and sends it, once. */
 export async function submitComposer(page: Page, outgoing: Outgoing): Promise<ComposerResult> {
@@ -79,7 +83,8 @@ async function release(page: Page, outgoing: Outgoing): Promise<void> {
   }
 }
 
-async function empty(page: Page): Promise<void> {
+/** Deletes what stands in the editor that has the keyboard. */
+export async function empty(page: Page): Promise<void> {
   await pressShortcut(page, 'KeyA', 'selectAll');
   await page.keyboard.press('Backspace');
 }
@@ -115,10 +120,17 @@ function judge(
   const { composer } = seen;
   // Some pages show a new comment before it is drawn as one; it may be about such refusals itself.
   const newPlaces = Math.max(0, seen.places - places);
-  const own = newPlaces * (text.match(new RegExp(TOO_FAST, 'gi')) ?? []).length;
+  const own = newPlaces * (text.match(new RegExp(TOO_FAST.words, 'gi')) ?? []).length;
   const rateLimited = seen.refusals - refusals > own;
   const isThere = seen.comments > comments || (composer < 0 && newPlaces > 0);
   return { verified: !rateLimited && isThere, rateLimited, composer };
+}
+
+/** How often the page itself says that somebody posts too fast. */
+export function countRefusals(page: Page): Promise<number> {
+  const count = (dom: Dom, { words, byPeople }: typeof TOO_FAST) =>
+    (dom.allText(document.body, byPeople).match(new RegExp(words, 'gi')) ?? []).length;
+  return readPage(page, count, TOO_FAST);
 }
 
 function isWriting(dom: Dom): boolean {
@@ -130,7 +142,7 @@ function isWriting(dom: Dom): boolean {
   );
 }
 
-function sight(dom: Dom, text: string, tooFast: string): Sighting {
+function sight(dom: Dom, text: string, tooFast: typeof TOO_FAST): Sighting {
   // The editor takes marks of Markdown for formatting and lines for paragraphs.
   const plain = (written: string) =>
     `${written} `
@@ -139,14 +151,14 @@ function sight(dom: Dom, text: string, tooFast: string): Sighting {
       .replace(/[\s*_~`^>#\\+-]/g, '');
   const opening = plain(text).slice(0, 60);
   const count = (written: string) => (opening ? plain(written).split(opening).length - 1 : 0);
-  const byPeople = 'shreddit-post, [slot="comment"], [contenteditable], textarea, a, h1, aside';
   const bodies = dom.findAll('shreddit-comment > [slot="comment"]');
   const writing = dom.focused();
   const written = writing instanceof HTMLTextAreaElement ? writing.value : dom.linesOf(writing);
   const letters = (text: string) => plain(text).replace(/[^\p{L}\p{N}]/gu, '');
   return {
     isWhole: letters(written).endsWith(letters(text).slice(-20)),
-    refusals: (dom.allText(document.body, byPeople).match(new RegExp(tooFast, 'gi')) ?? []).length,
+    refusals: (dom.allText(document.body, tooFast.byPeople).match(new RegExp(tooFast.words, 'gi')) ?? [])
+      .length,
     comments: bodies.filter((body) => count(dom.textOf(body)) > 0).length,
     places: count(dom.allText(document.body, 'shreddit-composer, comment-composer-host')),
     composer: dom.findAll('shreddit-composer').findIndex((composer) => count(dom.allText(composer)) > 0),

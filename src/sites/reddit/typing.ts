@@ -15,7 +15,9 @@ const TYPE_RAMP_FLOOR = 0.5;
  */
 export async function humanType(page: Page, text: string): Promise<void> {
   const editor = await findElement(page, (dom) => dom.focused());
-  for (const [position, character] of [...text].entries()) {
+  const isRich = await editor?.evaluate((element) => (element as HTMLElement).isContentEditable);
+  const keys = isRich ? withoutMarkers(text) : text;
+  for (const [position, character] of [...keys].entries()) {
     const keyboard = editor && (await takeKeyboard(editor).catch(() => 'gone'));
     if (keyboard === 'gone') return;
     if (keyboard === 'back') await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
@@ -23,6 +25,13 @@ export async function humanType(page: Page, text: string): Promise<void> {
     const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
     await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
   }
+}
+
+/** Within a list the editor itself begins each further item. */
+function withoutMarkers(text: string): string {
+  return text.replace(/^(?:[-*+]|\d+[.)]) .*(?:\n(?:[-*+]|\d+[.)]) .*)+/gm, (list) =>
+    list.replace(/\n(?:[-*+]|\d+[.)]) /g, '\n'),
+  );
 }
 
 function takeKeyboard(editor: ElementHandle<Element>): Promise<'there' | 'back' | 'gone'> {

@@ -26,6 +26,7 @@ export function postCard(post: Post, votes: Votes): Markup {
 export function wholePost(post: Post, votes: Votes): Markup {
   return html`<shreddit-post class="card whole" ${attributes(post)}>
     ${byline(post)}
+    ${post.notice && html`<p class="notice">${post.notice}</p>`}
     <h1 slot="title">${post.title}</h1>
     ${post.flair && html`<span class="flair">${post.flair}</span>`}
     ${post.text && html`<div slot="text-body">${markdown(post.text)}</div>`}

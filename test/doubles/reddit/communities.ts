@@ -6,6 +6,9 @@ export interface Community {
   members: number;
   color: string;
   rules: { name: string; text: string }[];
+  flairs?: string[];
+  /** Posts without one are refused. */
+  needsFlair?: true;
 }
 
 export const communities: Community[] = [
@@ -20,6 +23,7 @@ export const communities: Community[] = [
       { name: 'No surveys without a result', text: 'Come back and tell us what you found out.' },
       { name: 'One link a week', text: 'Landing pages belong into the weekly feedback thread.' },
     ],
+    flairs: ['Question', 'Story', 'Feedback wanted'],
   },
   {
     name: 'startups',
@@ -28,9 +32,14 @@ export const communities: Community[] = [
     color: '#0b7285',
     rules: [
       { name: 'Be specific', text: 'Numbers, dates and what you tried already.' },
-      { name: 'No promotion', text: 'Not in posts, not in comments, not in disguise.' },
+      {
+        name: 'No promotion',
+        text: 'Not in posts, not in comments, not in disguise. No links to your own things.',
+      },
       { name: 'Be kind to beginners', text: 'Everybody asked this once.' },
     ],
+    flairs: ['I need help', 'Question', 'Discussion'],
+    needsFlair: true,
   },
   {
     name: 'Entrepreneur',
@@ -41,6 +50,7 @@ export const communities: Community[] = [
       { name: 'No get-rich-quick schemes', text: 'You know them when you see them.' },
       { name: 'Tell the whole story', text: 'Results without the way there help nobody.' },
     ],
+    flairs: ['Lessons learned', 'Discussion'],
   },
   {
     name: 'freelance',

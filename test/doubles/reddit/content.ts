@@ -20,6 +20,8 @@ export interface Post {
   /** The name of a drawing. */
   picture?: string;
   marks: Mark[];
+  /** What the site tells the author of a post that nobody else sees (any more). */
+  notice?: string;
   comments: Comment[];
   /** The order in which comments stand when nobody asks for another one. */
   sort: Sort;

@@ -63,7 +63,7 @@ export function communityPage(community: Community, posts: Post[], visitor: Visi
   const isFront = /^\/r\/[^/]+\/$/.test(url.pathname);
   return html`<div class="banner" style="--color:${color}">${avatar(name)}<h1>r/${name}</h1>
       ${visitor.name && html`<shreddit-join-button name="${name}" ${visitor.joined.has(name) && 'joined'}></shreddit-join-button>`}</div>
-    <p class="tabs"><a href="/r/${name}/">Best</a><a href="/r/${name}/new/">New</a><a href="/r/${name}/top/?t=month">Top</a></p>
+    <p class="tabs">${visitor.name && html`<a href="/r/${name}/submit/?type=TEXT">Create post</a>`}<a href="/r/${name}/">Best</a><a href="/r/${name}/new/">New</a><a href="/r/${name}/top/?t=month">Top</a></p>
     ${
       isFront &&
       highlights.length > 0 &&
@@ -87,6 +87,11 @@ export function postPage(post: Post, visitor: Visitor, sort?: Sort): Markup {
     <p class="tabs">Sort by <a href="${url}">Best</a><a href="${url}?sort=new">New</a><a href="${url}?sort=old">Old</a></p>
     <shreddit-comment-tree id="comments" post="${post.id}">${commentList(post, votes, { sort })}
       ${post.comments.length === 0 && html`<p class="empty">Be the first to write something.</p>`}</shreddit-comment-tree>`;
+}
+
+export function submitPage({ name, flairs = [], needsFlair }: Community): Markup {
+  return html`<h2>Create post</h2>${needsFlair && html`<p class="notice">Post flair is required in r/${name}.</p>`}
+    <r-post-composer subreddit="${name}" flairs="${JSON.stringify(flairs)}"></r-post-composer>`;
 }
 
 export function communityPanel({ name, about, members, rules }: Community): Markup {

@@ -28,7 +28,7 @@ export interface RedditDouble {
   /** Ends one session, or all. */
   logOut(session?: string): void;
   newId(): string;
-  /** How long the site thinks about a comment that was sent, in milliseconds. */
+  /** How long the site thinks about what was sent, in milliseconds. */
   thinks: number;
   /** To be changed at any time. */
   trouble: Trouble;
@@ -37,13 +37,15 @@ export interface RedditDouble {
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Comments are refused because the account writes too many. */
+  /** Comments and posts are refused because the account writes too many. */
   writesTooMuch?: boolean;
   /**
-   * What gets lost when a comment is sent: the press of the keys; the comment, although the page takes it
-   * for sent; or the answer to the page, although the comment is there.
+   * What gets lost when a comment or a post is sent: the press of the keys; the text, although the page takes
+   * it for sent; or the answer to the page, although the text is there.
    */
   loses?: 'keys' | 'comment' | 'answer';
+  /** The notice that new posts get at once. */
+  notice?: string;
 }
 
 /** Without `threads` it holds communities in which people have been talking for a while. */

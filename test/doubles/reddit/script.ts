@@ -2,7 +2,8 @@
 
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import { commentCard, commentList } from './cards.ts';
-import type { Comment, Sort } from './content.ts';
+import { communities } from './communities.ts';
+import { type Comment, type Post, postUrl, type Sort } from './content.ts';
 import { html } from './markup.ts';
 import type { Visitor } from './pages.ts';
 import type { RedditDouble } from './reddit.ts';
@@ -22,6 +23,7 @@ export function answerScript(
   if (!visitor.name) return { status: 403, body: 'Log in to do that.' };
   const order = JSON.parse(body);
   if (url.pathname === '/svc/comment') return storeComment(reddit, visitor, order);
+  if (url.pathname === '/svc/post') return storePost(reddit, visitor, order);
   if (url.pathname === '/svc/join') {
     if (order.join) visitor.joined.add(order.name);
     else visitor.joined.delete(order.name);
@@ -35,6 +37,30 @@ export function answerScript(
   return { status: 204 };
 }
 
+const TOO_MUCH = {
+  status: 400,
+  body: 'You are doing that too much. Take a break and try again in a few minutes.',
+};
+
+/** Answers with the address of the post, or with the reason why there is none. */
+async function storePost(
+  { posts, trouble, thinks, newId }: RedditDouble,
+  { name = '' }: Visitor,
+  order: Pick<Post, 'subreddit' | 'title' | 'text' | 'flair'>,
+): Promise<SiteAnswer> {
+  await new Promise((resolve) => setTimeout(resolve, thinks));
+  if (trouble.writesTooMuch) return TOO_MUCH;
+  const place = communities.find((community) => community.name === order.subreddit);
+  if (place?.needsFlair && !order.flair) return { status: 400, body: 'Your post must contain post flair.' };
+  if (trouble.loses === 'comment') return '';
+  const post: Post = {
+    ...{ ...order, id: newId(), author: name, created: Date.now(), score: 1 },
+    ...{ marks: [], comments: [], sort: 'best', notice: trouble.notice },
+  };
+  posts.push(post);
+  return trouble.loses === 'answer' ? { status: 504 } : postUrl(post);
+}
+
 /** Answers with the comment as the page shows it, or with the reason why there is none. */
 async function storeComment(
   { posts, trouble, thinks, newId }: RedditDouble,
@@ -42,9 +68,7 @@ async function storeComment(
   order: { post: string; parent?: string; text: string; by: 'keys' | 'button' },
 ): Promise<SiteAnswer> {
   await new Promise((resolve) => setTimeout(resolve, thinks));
-  if (trouble.writesTooMuch) {
-    return { status: 400, body: 'You are doing that too much. Take a break and try again in a few minutes.' };
-  }
+  if (trouble.writesTooMuch) return TOO_MUCH;
   if (trouble.loses === 'keys' && order.by === 'keys') return { status: 400 };
   const post = posts.find(({ id }) => id === order.post);
   if (!post || post.marks.includes('locked')) return { status: 400, body: 'This post takes no comments.' };

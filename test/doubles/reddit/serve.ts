@@ -18,6 +18,7 @@ import {
   profilePage,
   profilePanel,
   searchPage,
+  submitPage,
   type Visitor,
 } from './pages.ts';
 import type { RedditDouble } from './reddit.ts';
@@ -48,10 +49,10 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     url.searchParams.has('after')
       ? `${feed(posts, visitor, url)}`
       : page(visitor, title, whole(posts), aside);
-  if (place === '')
-    return list('Home', lively(reddit.posts), (posts) => feed(posts, visitor, url), aboutPanel);
+  const shown = reddit.posts.filter(({ notice }) => !notice);
+  if (place === '') return list('Home', lively(shown), (posts) => feed(posts, visitor, url), aboutPanel);
   if (place === 'search') {
-    return list('Search', found(reddit.posts, url), (posts) => searchPage(posts, visitor, url));
+    return list('Search', found(shown, url), (posts) => searchPage(posts, visitor, url));
   }
   if (place === 'user' && name === 'me') return redirect(visitor.name ? `/user/${visitor.name}/` : '/login/');
   if (place === 'user') {
@@ -59,7 +60,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     return page(
       visitor,
       name,
-      profilePage(person, writtenBy(name, reddit.posts), visitor),
+      profilePage(person, writtenBy(name, name === visitor.name ? reddit.posts : shown), visitor),
       profilePanel(person),
     );
   }
@@ -67,17 +68,24 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (!community)
     return { status: 404, body: page(visitor, 'Not found', html`<p>There is nothing here.</p>`) };
 
-  const own = reddit.posts.filter(({ subreddit }) => subreddit === community.name);
+  const all = reddit.posts.filter(({ subreddit }) => subreddit === community.name);
+  const own = all.filter(({ notice }) => !notice);
   if (what === 'comments') {
-    const post = own.find((other) => other.id === id);
+    const post = all.find((other) => other.id === id && (!other.notice || other.author === visitor.name));
     const sort = url.searchParams.get('sort') as Sort | null;
     return (
       post && page(visitor, post.title, postPage(post, visitor, sort ?? post.sort), communityPanel(community))
     );
   }
+  if (what === 'submit') {
+    return visitor.name
+      ? page(visitor, 'Create post', submitPage(community), communityPanel(community))
+      : redirect('/login/');
+  }
+  if (what === 'about' && id === 'rules.json') return rulesOf(community);
   if (what === 'about') return page(visitor, `r/${name}`, communityPanel(community));
   if (what === 'search') {
-    const others = reddit.posts.filter((post) => !own.includes(post)).slice(0, 3);
+    const others = shown.filter((post) => !own.includes(post)).slice(0, 3);
     const results = (posts: Post[]) => searchPage(posts, visitor, url, community.name);
     return list(`r/${name}`, found(own, url), results, otherPosts(others));
   }
@@ -99,6 +107,12 @@ function findCommunity({ posts }: RedditDouble, wanted: string): Community | und
   const post = posts.find(({ subreddit }) => isWanted(subreddit));
   const unknown = post && { name: post.subreddit, about: '', members: 1000, color: '#495057', rules: [] };
   return communities.find(({ name }) => isWanted(name)) ?? unknown;
+}
+
+function rulesOf({ rules }: Community): SiteAnswer {
+  const list = rules.map(({ name, text }) => ({ short_name: name, description: text, kind: 'all' }));
+  const body = JSON.stringify({ rules: list, site_rules: ['Spam', 'Threatening or inciting violence'] });
+  return { headers: { 'content-type': 'application/json' }, body };
 }
 
 function logIn(reddit: RedditDouble, name: string): SiteAnswer {

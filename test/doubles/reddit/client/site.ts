@@ -1,6 +1,7 @@
 // The script of the stand-in's pages.
 
 import { CommentComposer, ComposerHost } from './composer.ts';
+import { PostComposer } from './post-composer.ts';
 import { ask, say } from './talk.ts';
 
 /** Loads a part of the page when the reader comes to it, or asks for it. */
@@ -41,6 +42,7 @@ class JoinButton extends HTMLElement {
 
 customElements.define('shreddit-composer', CommentComposer);
 customElements.define('comment-composer-host', ComposerHost);
+customElements.define('r-post-composer', PostComposer);
 customElements.define('faceplate-partial', Partial);
 customElements.define('shreddit-join-button', JoinButton);
 

@@ -1,0 +1,175 @@
+// What happens around the agent's posts by the clock and at the user's wish: looks at them, news of removals,
+// and promising commenters for the agent that writes messages.
+
+import type { AgentServices, AgentTools, RunAnswer } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
+import {
+  type Agent,
+  draftsCap,
+  type Handlers,
+  type RedditDmState,
+  type RedditPostConfig,
+  type RedditRemoval,
+} from '../../shared/shared.ts';
+import { findAgent, readJson } from '../../store/store.ts';
+import type { PostWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+import { checkPosts, type Drafting, type Stop, stopIdlePosts } from './watch.ts';
+import { lessonOf, nurtureDecision, resumeNurture, stopNurture } from './watch-state.ts';
+
+const MOST_PEOPLE = 100;
+const SOON_MS = 90_000;
+const HAND_OFF_NOTE =
+  'Warm commenter from my own Reddit post. Research fit first and reference only their comment if drafting a DM.';
+
+export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
+  const { host, drafts } = tools;
+  const { store } = host;
+  const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
+  const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
+
+  async function checkAll(): Promise<void> {
+    if (tools.isPaused()) return;
+    for (const { id, onboardingComplete, schedulerOn } of postAgents()) {
+      const agent = onboardingComplete && schedulerOn ? findAgent(store, id) : undefined;
+      if (!agent) continue;
+      tellStops(agent, stopIdlePosts(fileOf(agent)));
+      if (loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check)) {
+        await check(agent);
+      }
+      await followUp(agent);
+    }
+  }
+
+  /** Never rejects. What fails is due again next time. */
+  async function check(agent: Agent): Promise<void> {
+    const { id } = agent;
+    const shouldStop = () => tools.isStopRequested(id) || findAgent(store, id) === undefined;
+    const job = () =>
+      tools.withPage(
+        agent,
+        async (work) => {
+          // The engine hands each kind its own settings.
+          const own = { ...work, chat } as PostWork & { config: RedditPostConfig };
+          tellStops(agent, await checkPosts(own, draftingFor(agent)));
+          return { ok: true };
+        },
+        { shouldStop },
+      );
+    const answer = await tools.enqueueBrowserJob(id, job, { keepPage: true });
+    if ('error' in answer) console.warn(`[reddit-post] ${id}: ${answer.error}`);
+  }
+
+  function draftingFor({ id, reviewDraftCap }: Agent): Drafting {
+    const cap = draftsCap({ reviewDraftCap });
+    const waiting = () => store.loadPendingBacklog()[id] ?? [];
+    return {
+      isFull: (url) => waiting().length >= cap || waiting().some(({ context }) => context?.postUrl === url),
+      persistDraft: (draft) => drafts.persistDraft(id, draft, { cap }),
+    };
+  }
+
+  function tellStops({ id: agentId }: Agent, stops: Stop[]): void {
+    for (const { post, reason } of stops) {
+      const { url, subreddit, title = '' } = post;
+      const why = reason === 'inactive_72h' ? '72 hours without new comments' : reason;
+      const msg = `Stopped nurturing “${title || 'Reddit post'}”: ${why}.`;
+      host.sendLog({ level: 'info', msg, agentId });
+      host.emit('reddit-post-nurture-updated', { agentId, type: 'stopped', reason, url, subreddit, title });
+      host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
+    }
+  }
+
+  /** What is on file survives an end of the application in between. */
+  async function followUp(agent: Agent): Promise<void> {
+    const { untoldRemovals, handOffs } = loadState(fileOf(agent));
+    if (untoldRemovals.length > 0) {
+      for (const removal of untoldRemovals) tellRemoval(agent.id, removal);
+      changeState(fileOf(agent), (state) => {
+        state.untoldRemovals = [];
+      });
+    }
+    if (Object.keys(handOffs).length > 0) await handOver(agent);
+  }
+
+  function tellRemoval(agentId: string, removal: RedditRemoval): void {
+    const { reason, subreddit, title, body, url } = removal;
+    const place = `r/${subreddit || 'unknown'}`;
+    tools.recordFeedback(agentId, {
+      ...{ platform: 'reddit-post', action: 'moderator-removed', teach: true },
+      ...{ original: [title, body].filter(Boolean).join('\n\n'), final: '', note: lessonOf(removal) },
+      ...{ context: place, postTitle: title, postUrl: url },
+    });
+    const msg =
+      reason === 'relevant_url_required'
+        ? `Post removed in ${place} because a relevant URL is required. Nurture stopped, and future drafts will include the configured product URL.`
+        : `Post removed in ${place}. Reply and DM nurture stopped. Tarvo recorded the outcome without guessing the moderator's reason.`;
+    host.sendLog({ level: 'warn', msg, agentId });
+    host.emit('reddit-post-removed', { agentId, ...removal });
+    host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
+  }
+
+  /** One post at a time: the other agent finishes with its people before it takes on those of the next post. */
+  async function handOver(agent: Agent): Promise<void> {
+    const linked = findAgent(store, agent.linkedRedditDmAgentId ?? '');
+    const isThere = linked?.platform === 'reddit-dm';
+    for (const [url, count] of Object.entries(loadState(fileOf(agent)).handOffs)) {
+      if (isThere) {
+        const { batch } = readJson<Partial<RedditDmState>>(fileOf(linked)) ?? {};
+        if (batch && batch.status !== 'done' && batch.url !== url) return;
+        const run = tools.enqueueAgentRun(linked.id, {
+          triggerType: 'reddit_post_nurture',
+          ...{ threadOverride: url, threadSourceType: 'owned-post-commenter' },
+          ...{ batchCount: Math.min(count, MOST_PEOPLE), batchNote: HAND_OFF_NOTE },
+        });
+        if (await isRefused(run)) return;
+      }
+      changeState(fileOf(agent), ({ handOffs }) => void delete handOffs[url]);
+    }
+  }
+
+  const handlers: Handlers = {
+    'set-reddit-post-nurture'({ agentId, postUrl, active }) {
+      const agent = findAgent(store, agentId);
+      if (agent?.platform !== 'reddit-post') return { ok: false, error: 'Reddit Post agent not found.' };
+      const find = (posts: ReturnType<typeof loadState>['publishedPosts']) =>
+        posts.find(({ url }) => url === postUrl);
+      if (!find(loadState(fileOf(agent)).publishedPosts)) {
+        return { ok: false, error: 'Published Reddit post not found.' };
+      }
+      const state = changeState(fileOf(agent), ({ publishedPosts }) => {
+        const post = find(publishedPosts);
+        if (post && active) resumeNurture(post);
+        else if (post) stopNurture(post, 'manual');
+      });
+      const post = find(state.publishedPosts);
+      if (!post) return { ok: false, error: 'Published Reddit post not found.' };
+      const reason = active ? 'resumed' : 'manual';
+      const update = { agentId, postUrl, active: Boolean(active), reason } as const;
+      host.emit('reddit-post-nurture-updated', update);
+      host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
+      return { ok: true, ...update, post };
+    },
+  };
+
+  return {
+    jobs: [
+      { name: 'reddit-post', at: '17 */2 * * *', firstAfter: SOON_MS, run: checkAll },
+      {
+        name: 'reddit-post-news',
+        at: '*/5 * * * *',
+        async run() {
+          for (const agent of postAgents()) await followUp(agent);
+        },
+      },
+    ],
+    handlers,
+  };
+}
+
+/** A refusal comes at once; a run that was taken on is not waited for. */
+async function isRefused(run: Promise<RunAnswer>): Promise<boolean> {
+  const nextTurn = new Promise<undefined>((resolve) => setImmediate(resolve, undefined));
+  const answer = await Promise.race([run, nextTurn]);
+  return answer !== undefined && !answer.ok && answer.deferred === true;
+}

@@ -1,0 +1,145 @@
+// Drafts for the communities that may get a post now. Studies are kept for a month, so that most of the time
+// nothing but the writing is left to do.
+
+import type { NewDraft } from '../../engine/engine.ts';
+import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { normalizeProductUrl } from './links.ts';
+import type { PostWork, PostWriting } from './settings.ts';
+import { changeState, eligibleSubreddits, loadState, placeKey } from './state.ts';
+import { researchFresh, researchInspiration, researchSubreddit, researchUsable, ruleNames } from './study.ts';
+import { type WrittenPost, writePost } from './writing.ts';
+
+const MOST_DRAFTS = 2;
+
+export async function generateDrafts(work: PostWork, reserved: string[]): Promise<NewDraft[]> {
+  const { config, stateFile } = work;
+  const places = eligibleSubreddits(config, loadState(stateFile), reserved);
+  const names = places.map((name) => `r/${name}`).join(', ');
+  const nowhere = 'none after cooldown and pending-draft checks';
+  say(work, `Starting Reddit Post research. Eligible communities: ${names || nowhere}.`);
+  const inspirations = await studyInspirations(work);
+  const studies = await studyPlaces(work, places);
+
+  const drafts: NewDraft[] = [];
+  for (const study of studies) {
+    if (config.shouldStop?.()) break;
+    const { subreddit, rules, examples, linkPolicy } = study;
+    const sources = `${rules.length} rules, ${examples.length} top posts, and ${inspirations.length} user inspiration${plural(inspirations)}`;
+    say(work, `Drafting for r/${subreddit} with Tarvo AI using ${sources}.`);
+    try {
+      const post = await writePost(work, study, inspirations);
+      const flair = post.flairName ? `Selected flair “${post.flairName}”.` : 'No flair selected.';
+      const passed = `Link policy ${linkPolicy.mode} passed.`;
+      say(work, `Draft ready: “${post.title}”. ${passed} ${flair} Reason: ${post.rationale}`);
+      drafts.push(asDraft(work, study, post, drafts.length));
+    } catch (error) {
+      say(work, `Skipped r/${subreddit}: ${messageOf(error)}`, 'warn');
+    }
+  }
+  return drafts;
+}
+
+/** Another post for the same community. */
+export async function rewriteDraft(
+  work: PostWriting,
+  { context }: Pick<NewDraft, 'context'>,
+): Promise<Partial<NewDraft>> {
+  const { research, inspirationResearch } = loadState(work.stateFile);
+  const study = research[placeKey(context.subreddit)];
+  if (!study || !researchFresh(study)) {
+    throw new Error('Subreddit research expired. Generate a fresh draft.');
+  }
+  return writePost(work, study, Object.values(inspirationResearch));
+}
+
+async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
+  const { page, config, stateFile } = work;
+  const found: InspirationPost[] = [];
+  for (const address of config.inspirationUrls) {
+    const url = reddit.normalizeRedditUrl(address);
+    if (!url || config.shouldStop?.()) continue;
+    let post: InspirationPost | undefined = loadState(stateFile).inspirationResearch[url];
+    if (!post) {
+      say(work, `Opening user inspiration: ${url}`);
+      try {
+        const studied = await researchInspiration(page, url);
+        changeState(stateFile, (state) => {
+          state.inspirationResearch[url] = studied;
+        });
+        post = studied;
+      } catch (error) {
+        say(work, `Could not read inspiration: ${messageOf(error)}`, 'warn');
+        continue;
+      }
+    }
+    const { title, comments } = post;
+    found.push(post);
+    const signals = `${comments.length} useful comment signals`;
+    say(work, `Inspiration studied: “${title.slice(0, 100)}” with ${signals}.`);
+  }
+  return found;
+}
+
+/** As many as there will be drafts. */
+async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditResearch[]> {
+  const { config, stateFile } = work;
+  const wanted = Math.min(Math.max(config.redditPostDraftsPerRun || MOST_DRAFTS, 1), MOST_DRAFTS);
+  const usable: SubredditResearch[] = [];
+  for (const place of places) {
+    if (usable.length >= wanted || config.shouldStop?.()) break;
+    const key = placeKey(place);
+    let study: SubredditResearch | undefined = loadState(stateFile).research[key];
+    if (study && researchFresh(study)) {
+      recall(work, place, study);
+    } else {
+      try {
+        const fresh = await researchSubreddit(work, place);
+        changeState(stateFile, (state) => {
+          state.research[key] = fresh;
+        });
+        study = fresh;
+      } catch (error) {
+        say(work, `Could not research r/${place}: ${messageOf(error)}`, 'warn');
+        continue;
+      }
+    }
+    if (researchUsable(study)) usable.push(study);
+    else {
+      const missing = 'verified rule status, successful-post examples, or required flair metadata';
+      say(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');
+    }
+  }
+  return usable;
+}
+
+function recall(work: PostWork, place: string, { rules, examples }: SubredditResearch): void {
+  const sources = `${rules.length} rules, ${examples.length} top-post examples`;
+  const titles = examples.slice(0, 3).map(({ title }) => `“${title.slice(0, 80)}”`);
+  say(work, `Using research cached within 30 days for r/${place}: ${sources}.`);
+  say(work, `Cached rules: ${ruleNames(rules)}.`);
+  say(work, `Cached patterns: ${titles.join('; ')}.`);
+}
+
+function asDraft(
+  { agentId, config }: PostWork,
+  study: SubredditResearch,
+  post: WrittenPost,
+  number: number,
+): NewDraft {
+  const { subreddit, flairRequired, linkPolicy, researchedAt, rulesLoaded, flairs } = study;
+  const { content: _body, ...details } = post;
+  return {
+    ...{ id: `${agentId}-post-${Date.now()}-${number}`, type: 'post', ...post },
+    model: modelLabel(config.provider, config),
+    context: {
+      ...{ ...details, subreddit, flairRequired, linkPolicy, rulesLoaded },
+      productUrl: normalizeProductUrl(config.productUrl),
+      researchAt: researchedAt,
+      allowedFlairs: flairs,
+    },
+  };
+}
+
+const plural = (things: unknown[]) => (things.length === 1 ? '' : 's');

@@ -1,0 +1,25 @@
+// Writes posts for communities that it has studied, for the user to review, and stays with them once they are out:
+// it notices when one is taken down, learns from that, and drafts answers to people who comment.
+
+import type { AgentModule } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
+import type { RedditPostConfig } from '../../shared/shared.ts';
+import { careForPosts } from './care.ts';
+import { generateDrafts, rewriteDraft } from './drafts.ts';
+import { publication } from './publication.ts';
+import { settings } from './settings.ts';
+import { loadState, type State, saveState } from './state.ts';
+
+export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<RedditPostConfig, State> {
+  return {
+    settings,
+    loadState,
+    saveState,
+    studiedPosts: {
+      draft: (work, reserved) => generateDrafts({ ...work, chat }, reserved),
+      rewrite: (work, draft) => rewriteDraft({ ...work, chat }, draft),
+    },
+    publication,
+    services: (tools) => careForPosts(tools, chat),
+  };
+}

@@ -1,0 +1,84 @@
+// What the agent knows of its communities, which posts it watches, and what is still to be told about them.
+
+import {
+  type Ms,
+  type PublishedRedditPost,
+  type RedditPostConfig,
+  type RedditPostState,
+  todayKey,
+} from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { stateFile } from '../common/common.ts';
+
+const HOUR = 3_600_000;
+export const DAY = 24 * HOUR;
+const POSTS_KEPT_MS = 30 * DAY;
+export const FIRST_CHECK_MS = 2 * HOUR;
+
+type Optional = 'lastActionAt' | 'lastGenericPostAt';
+export type State = Required<Omit<RedditPostState, Optional>> & Pick<RedditPostState, Optional>;
+
+export const { loadState, saveState, changeState } = stateFile<State>(asOfToday);
+
+function asOfToday(stored: Partial<State>): State {
+  const today = todayKey();
+  const posts = Array.isArray(stored.publishedPosts) ? stored.publishedPosts : [];
+  const publishedPosts = posts.filter(({ publishedAt }) => publishedAt >= Date.now() - POSTS_KEPT_MS);
+  const isKept = (wanted: string) => publishedPosts.some(({ url }) => url === wanted);
+  const waiting = Object.entries(stored.awaitingReply ?? {});
+  return {
+    ...stored,
+    date: today,
+    redditPostCount: (stored.date === today && stored.redditPostCount) || 0,
+    research: stored.research ?? {},
+    inspirationResearch: stored.inspirationResearch ?? {},
+    lastPublishedBySubreddit: stored.lastPublishedBySubreddit ?? {},
+    seenCommentIds: stored.seenCommentIds ?? {},
+    awaitingReply: Object.fromEntries(waiting.filter(([, url]) => isKept(url))),
+    handOffs: stored.handOffs ?? {},
+    untoldRemovals: stored.untoldRemovals ?? [],
+    publishedPosts,
+    log: stored.log ?? [],
+  };
+}
+
+/** The key of a community in the state. */
+export const placeKey = (subreddit = '') => reddit.subredditName(subreddit).toLowerCase();
+
+/** Communities that may get a post now: one each in a while, and no second draft while one waits. */
+export function eligibleSubreddits(
+  { subreddits, redditPostCooldownDays }: Pick<RedditPostConfig, 'subreddits' | 'redditPostCooldownDays'>,
+  { lastPublishedBySubreddit }: Pick<State, 'lastPublishedBySubreddit'>,
+  reserved: string[] = [],
+  now: Ms = Date.now(),
+): string[] {
+  const taken = new Set(reserved.map(placeKey));
+  const rest = (redditPostCooldownDays || 7) * DAY;
+  return subreddits.map(reddit.subredditName).filter((name) => {
+    const key = placeKey(name);
+    const last = lastPublishedBySubreddit[key];
+    return key !== '' && !taken.has(key) && !(last && now - last < rest);
+  });
+}
+
+/** A post stands on Reddit, and is watched from now on. */
+export function enterPublished(
+  state: State,
+  post: Pick<PublishedRedditPost, 'url' | 'subreddit' | 'title' | 'body' | 'linkedRedditDmAgentId'>,
+  now: Ms = Date.now(),
+): void {
+  if (!post.url) return;
+  const known = state.publishedPosts.find(({ url }) => url === post.url);
+  if (known) {
+    known.linkedRedditDmAgentId ||= post.linkedRedditDmAgentId;
+    return;
+  }
+  state.publishedPosts.push({
+    ...post,
+    publishedAt: now,
+    nurtureStatus: 'active',
+    nurtureIntervalHrs: 2,
+    consecutiveEmptyChecks: 0,
+    nextNurtureCheckAt: now + FIRST_CHECK_MS,
+  });
+}

@@ -1,0 +1,150 @@
+// Studies a community before the agent writes there: its rules, its flairs, and what its best posts of the month
+// have in common. Texts that talk to the model are left out of everything that is kept.
+
+import type { Page } from 'puppeteer-core';
+import type { InspirationPost, Ms, PostExample, SubredditResearch } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { hasSecurityThreat, say } from '../common/common.ts';
+import { inferLinkPolicy, type PostPattern, postPattern } from './links.ts';
+import type { PostWork } from './settings.ts';
+import { DAY } from './state.ts';
+
+export const RESEARCH_TTL_MS = 30 * DAY;
+const MOST_LISTED = 8;
+const MOST_STUDIED = 3;
+const EXAMPLE_LENGTH = 1600;
+const INSPIRATION_LENGTH = 2400;
+const MOST_COMMENTS = 10;
+const COMMENT_LENGTH = 500;
+
+type Dated = Partial<Pick<SubredditResearch, 'researchedAt' | 'rulesLoaded' | 'linkPolicy'>>;
+
+/** Rules change, and a study without verified ones is made again each time. */
+export function researchFresh(
+  study: Dated | undefined,
+  now: Ms = Date.now(),
+  ttl = RESEARCH_TTL_MS,
+): boolean {
+  const { researchedAt, rulesLoaded, linkPolicy } = study ?? {};
+  return Boolean(researchedAt) && rulesLoaded === true && !!linkPolicy && now - (researchedAt ?? 0) < ttl;
+}
+
+/** Whether it is enough to write a post that stays. */
+export function researchUsable({ rulesLoaded, examples, flairRequired, flairs }: SubredditResearch): boolean {
+  return rulesLoaded && examples.length > 0 && (!flairRequired || flairs.length > 0);
+}
+
+/** Throws when the best posts cannot be loaded. */
+export async function researchSubreddit(
+  work: Pick<PostWork, 'page' | 'emit'>,
+  subreddit: string,
+): Promise<SubredditResearch> {
+  const { page } = work;
+  say(work, `Researching rules and successful posts in r/${subreddit}...`);
+  const rules = await reddit.scrapeRules(page, subreddit);
+  say(work, aboutRules(subreddit, rules), rules.loaded ? 'info' : 'warn');
+  const submitPage = await reddit
+    .scrapeSubmitPage(page, subreddit)
+    .catch((): reddit.SubmitPageReading => ({ flairRequired: false, flairs: [], submissionHints: [] }));
+  const { flairRequired, flairs, submissionHints } = submitPage;
+  say(work, aboutFlairs(submitPage));
+
+  await reddit.visit(page, `${reddit.subredditUrl(subreddit)}top/?t=month`);
+  const rows = await reddit.scrapeListing(page, { subreddit, limit: MOST_LISTED, scrolls: 1 });
+  if (rows.length === 0) {
+    const msg = `Could not read top monthly posts in r/${subreddit}. Drafting is blocked until examples load.`;
+    say(work, msg, 'warn');
+  } else {
+    const opening = 'Opening the strongest three to study their structure and replies.';
+    say(work, `Found ${rows.length} top monthly posts. ${opening}`);
+  }
+  const examples: PostExample[] = [];
+  const notices: string[] = [];
+  for (const row of rows.filter(({ stickied }) => !stickied).slice(0, MOST_STUDIED)) {
+    const read = await readExample(page, row).catch(() => undefined);
+    if (!read) continue;
+    examples.push(read.example);
+    notices.push(...read.notices);
+  }
+
+  const signals = [...rules.rules, ...rules.siteRules, ...submissionHints, ...notices];
+  const safe = signals.filter((signal) => !hasSecurityThreat(signal));
+  const linkPolicy = inferLinkPolicy(safe, examples);
+  if (examples.length > 0) say(work, `Patterns studied: ${examples.map(aboutExample).join('; ')}.`);
+  say(work, `Link policy for r/${subreddit}: ${linkPolicy.mode}. ${linkPolicy.reason}`);
+  return {
+    ...{ subreddit, researchedAt: Date.now(), rulesLoaded: rules.loaded, rulesSource: rules.rulesSource },
+    ...{ rules: safe, flairRequired, flairs, examples, linkPolicy },
+  };
+}
+
+/** A post that the user wants the agent's posts to be like. Throws when it cannot be read. */
+export async function researchInspiration(page: Page, address: string): Promise<InspirationPost> {
+  const url = reddit.normalizeRedditUrl(address);
+  if (!url) throw new Error('Use a Reddit post URL for inspiration.');
+  await reddit.visit(page, url);
+  const post = await reddit.inspectPost(page, '');
+  if (post.skip || !post.title || !post.body || hasSecurityThreat(post.body)) {
+    throw new Error('The inspiration post content did not load.');
+  }
+  const { outboundUrls } = await readSignals(page);
+  return {
+    ...{ url, researchedAt: Date.now(), subreddit: '', title: post.title },
+    ...{ body: post.body.slice(0, INSPIRATION_LENGTH), outboundUrls, comments: await readComments(page) },
+  };
+}
+
+/** Undefined for a post that is none to learn from. */
+async function readExample(
+  page: Page,
+  row: reddit.ListingRow,
+): Promise<{ example: PostExample; notices: string[] } | undefined> {
+  await reddit.visit(page, row.url);
+  const post = await reddit.inspectPost(page, '');
+  if (post.skip) return undefined;
+  const body = (post.body || row.excerpt).slice(0, EXAMPLE_LENGTH);
+  if (hasSecurityThreat(body)) return undefined;
+  const comments = await readComments(page);
+  const { outboundUrls, automodNotices } = await readSignals(page);
+  const example = { url: row.url, title: post.title || row.title, body, outboundUrls, comments };
+  return { example, notices: automodNotices };
+}
+
+async function readComments(page: Page): Promise<string[]> {
+  const comments = await reddit.scrapeComments(page, '');
+  return comments
+    .filter(({ text }) => !hasSecurityThreat(text))
+    .slice(0, MOST_COMMENTS)
+    .map(({ text }) => text.slice(0, COMMENT_LENGTH));
+}
+
+function readSignals(page: Page): Promise<reddit.PostLinkSignals> {
+  return reddit.scrapePostSignals(page).catch(() => ({ outboundUrls: [], automodNotices: [] }));
+}
+
+export const ruleNames = (rules: string[]): string => rules.map((rule) => rule.split(':')[0]).join(', ');
+
+function aboutRules(
+  subreddit: string,
+  { loaded, rules, rulesSource }: Awaited<ReturnType<typeof reddit.scrapeRules>>,
+): string {
+  if (!loaded) {
+    return `Could not verify r/${subreddit} rules from the API, rules page, or sidebar. Tarvo will finish the remaining research, then skip drafting if rule status is still unknown.`;
+  }
+  return rules.length > 0
+    ? `Read ${rules.length} r/${subreddit} rules from ${rulesSource}: ${ruleNames(rules)}.`
+    : `Confirmed r/${subreddit} publishes no explicit community rules. Continuing with submission requirements and successful-post patterns.`;
+}
+
+function aboutFlairs({ flairs, flairRequired }: reddit.SubmitPageReading): string {
+  if (flairs.length === 0) {
+    return `No valid post flair options found${flairRequired ? ', but Reddit says flair is required' : ''}.`;
+  }
+  const plural = flairs.length === 1 ? '' : 's';
+  return `Found ${flairs.length} valid post flair option${plural}${flairRequired ? '; flair is required' : ''}.`;
+}
+
+function aboutExample(example: PostExample): string {
+  const { framing, placement, close }: PostPattern = postPattern(example);
+  return `“${example.title.slice(0, 80)}” (${framing}, URL ${placement}, ${close})`;
+}

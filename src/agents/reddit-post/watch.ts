@@ -1,0 +1,158 @@
+// Looks at the agent's own posts: whether they still stand, and who wrote below them. Everything is entered after
+// each post, so that a check that is cut off goes on where it was.
+
+import type { NewDraft } from '../../engine/engine.ts';
+import { messageOf, type PublishedRedditPost } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { writeReply } from '../reddit-reply/reddit-reply.ts';
+import type { PostWork } from './settings.ts';
+import { changeState, loadState, placeKey } from './state.ts';
+import { commentId, enterSighting, nurtureDecision, type Sighting, stopNurture } from './watch-state.ts';
+
+const MOST_ROUNDS = 4;
+const MOST_COMMENTS = 50;
+/** Questions to the model. */
+const MOST_REPLIES = 5;
+
+/** A post whose watch has ended, and why. */
+export interface Stop {
+  post: PublishedRedditPost;
+  reason: string;
+}
+
+export interface Drafting {
+  /** A draft for an answer below this post waits for the user, or there is no room for another one. */
+  isFull(postUrl: string): boolean;
+  /** False when it was not kept. */
+  persistDraft(draft: NewDraft): boolean;
+}
+
+/** Throws when a post does not load: the rest is due again next time. */
+export async function checkPosts(work: PostWork, drafting: Drafting): Promise<Stop[]> {
+  const { config, stateFile } = work;
+  const stops: Stop[] = [];
+  let answered = 0;
+  let left = MOST_REPLIES;
+  for (const { url } of loadState(stateFile).publishedPosts) {
+    const post = findPost(stateFile, url);
+    if (config.shouldStop?.() || !post || !nurtureDecision(post).check) continue;
+    const sighting = await look(work, post);
+    let outcome: ReturnType<typeof enterSighting> | undefined;
+    changeState(stateFile, (state) => {
+      outcome = enterSighting(state, url, sighting);
+    });
+    answered += outcome?.answered ?? 0;
+    if (outcome?.stopped) stops.push({ post, reason: outcome.stopped });
+    left = await draftReplies(work, post, sighting, drafting, left);
+  }
+  if (answered > 0) {
+    say(
+      work,
+      `Skipped ${answered} commenter(s) you already replied to. They remain eligible for DM fit research.`,
+    );
+  }
+  return stops;
+}
+
+function findPost(stateFile: string, url: string): PublishedRedditPost | undefined {
+  return loadState(stateFile).publishedPosts.find((post) => post.url === url);
+}
+
+async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sighting> {
+  const { page, config } = work;
+  await reddit.visit(page, url);
+  const verdict = await reddit.readModeration(page);
+  const nothing = { verdict, owner: config.redditUsername, comments: [] };
+  if (verdict.status !== 'active') return nothing;
+  const post = await reddit.inspectPost(page, '').catch(() => undefined);
+  if (post?.skip === 'locked' || post?.skip === 'archived') return { ...nothing, closed: post.skip };
+  // Whoever wrote the post is the user, also when the settings do not tell.
+  const owner = (post && !post.skip && post.author) || config.redditUsername;
+  const comments = await reddit.scrapeAllCommenters(page, owner, config.keywords, {
+    ...{ maxRounds: MOST_ROUNDS, cap: MOST_COMMENTS, dedupeByAuthor: false },
+  });
+  return { verdict, owner, comments };
+}
+
+/** One draft a post waits at a time; who comes after that gets a reply after a later look. */
+async function draftReplies(
+  work: PostWork,
+  post: PublishedRedditPost,
+  { comments }: Sighting,
+  drafting: Drafting,
+  most: number,
+): Promise<number> {
+  const { config, stateFile } = work;
+  let left = most;
+  for (const comment of comments) {
+    const id = commentId(comment);
+    const isDone = left === 0 || config.shouldStop?.() || drafting.isFull(post.url);
+    if (isDone) break;
+    if (!(id in loadState(stateFile).awaitingReply)) continue;
+    left--;
+    const author = reddit.userName(comment.author);
+    try {
+      const text = await answer(work, post, comment);
+      const isKept = !text || drafting.persistDraft(asDraft(work, post, comment, text));
+      // Nobody is asked about twice, also when the model had nothing to say.
+      if (isKept) changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
+    } catch (error) {
+      say(work, `Could not draft a reply to u/${author}: ${messageOf(error)}`, 'warn');
+    }
+  }
+  return left;
+}
+
+function answer(
+  work: PostWork,
+  { title, body, subreddit }: PublishedRedditPost,
+  comment: reddit.HarvestedComment,
+): Promise<string> {
+  const { config, stateFile } = work;
+  const { rules = [] } = loadState(stateFile).research[placeKey(subreddit)] ?? {};
+  const style = { agentGoal: 'build-authority', brandMentionMode: 'off', mentionPhrase: '' } as const;
+  return writeReply(
+    { ...work, config: { ...config, ...style } },
+    {
+      ...{ post: `${title}\n${body}`, isOwnPost: true, comment: comment.text, mayMention: false },
+      subredditRules: rules.join('\n'),
+    },
+    'reddit-post-followup',
+  );
+}
+
+function asDraft(
+  { agentId }: PostWork,
+  { url, subreddit, title }: PublishedRedditPost,
+  { index, author, text }: reddit.HarvestedComment,
+  content: string,
+): NewDraft {
+  const name = reddit.userName(author);
+  const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
+  return {
+    ...{ id: `${agentId}-followup-${Date.now()}-${random}`, type: 'reply', content },
+    context: {
+      ...{ postUrl: url, subreddit, postText: title, author: `u/${name}` },
+      ...{ targetCommentIndex: index, targetCommentAuthor: name, targetCommentText: text },
+      sourceType: 'owned-post-commenter',
+    },
+  };
+}
+
+/** Ends the watch over posts that need no look for that. */
+export function stopIdlePosts(stateFile: string): Stop[] {
+  const now = Date.now();
+  const isOver = (post: PublishedRedditPost) =>
+    post.nurtureStatus !== 'stopped' && nurtureDecision(post, now).stopped;
+  if (!loadState(stateFile).publishedPosts.some(isOver)) return [];
+  const stops: Stop[] = [];
+  changeState(stateFile, ({ publishedPosts }) => {
+    for (const post of publishedPosts.filter(isOver)) {
+      const { reason } = nurtureDecision(post, now);
+      stopNurture(post, reason, now);
+      stops.push({ post, reason });
+    }
+  });
+  return stops;
+}

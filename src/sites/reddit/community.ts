@@ -1,0 +1,130 @@
+// What a community asks of those who post there: its rules, its flairs, and the hints of its submit page.
+
+import type { Page } from 'puppeteer-core';
+import type { FlairOption, SubredditResearch } from '../../shared/shared.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+import { subredditUrl } from './addresses.ts';
+import { visit } from './navigation.ts';
+import { scrapeSubredditRules } from './post.ts';
+
+const MOST_RULES = 30;
+const MOST_SITE_RULES = 20;
+const MOST_FLAIRS = 40;
+const MOST_HINTS = 20;
+const SITE_RULE = 'Reddit site rule: ';
+
+export interface RulesReading {
+  /** The rules are known, also when there are none. */
+  loaded: boolean;
+  rules: string[];
+  /** Those that hold on all of Reddit. */
+  siteRules: string[];
+}
+
+export interface SubmitPageReading {
+  flairRequired: boolean;
+  flairs: FlairOption[];
+  /** Lines that speak of links and of what a post must hold. */
+  submissionHints: string[];
+}
+
+export function submitUrl(subreddit: string): string {
+  return `${subredditUrl(subreddit)}submit/?type=TEXT`;
+}
+
+/** Looks in three places, from the most complete to the one that pages always have. Never fails. */
+export async function scrapeRules(
+  page: Page,
+  subreddit: string,
+): Promise<RulesReading & Pick<SubredditResearch, 'rulesSource'>> {
+  const place = subredditUrl(subreddit);
+  try {
+    await visit(page, `${place}about/rules.json?raw_json=1`);
+    const reading = parseRulesPayload(await readPage(page, () => document.body.textContent ?? ''));
+    if (reading.loaded) return { ...reading, rulesSource: 'rules_api' };
+  } catch {
+    // The next place may tell.
+  }
+  const pages = [
+    { url: `${place}about/rules/`, rulesSource: 'rules_page' },
+    { url: place, rulesSource: 'sidebar' },
+  ] as const;
+  for (const { url, rulesSource } of pages) {
+    const text = await visit(page, url).then(
+      () => scrapeSubredditRules(page),
+      () => undefined,
+    );
+    const lines = (text ?? '').split(/\n+/).map((line) => line.replace(/^\s*\d+\.\s*/, '').trim());
+    const rules = lines.filter(Boolean);
+    if (rules.length > 0) return { loaded: true, rules, siteRules: [], rulesSource };
+  }
+  return { loaded: false, rules: [], siteRules: [], rulesSource: 'unavailable' };
+}
+
+/** An empty list is an answer too: the community has no rules of its own. */
+export function parseRulesPayload(text: string): RulesReading {
+  const payload = parse(text);
+  if (!Array.isArray(payload?.rules)) return { loaded: false, rules: [], siteRules: [] };
+  const rules = payload.rules.slice(0, MOST_RULES).map((rule) => {
+    const { short_name: name, description } = (rule ?? {}) as Record<string, unknown>;
+    return `${textOf(name).trim()}: ${textOf(description).replace(/\s+/g, ' ').trim()}`;
+  });
+  const siteRules = Array.isArray(payload.site_rules) ? payload.site_rules : [];
+  return {
+    loaded: true,
+    rules: rules.filter(({ length }) => length >= 8 && length <= 1600),
+    siteRules: siteRules
+      .slice(0, MOST_SITE_RULES)
+      .map((rule) => textOf(rule).trim())
+      .filter(Boolean)
+      .map((rule) => SITE_RULE + rule),
+  };
+}
+
+function parse(text: string): { rules?: unknown; site_rules?: unknown } | null | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** What the page on which one writes a post says. */
+export async function scrapeSubmitPage(page: Page, subreddit: string): Promise<SubmitPageReading> {
+  await visit(page, submitUrl(subreddit));
+  const { text, flairs } = await readPage(page, readSubmitPage);
+  const lines = text.split(/\n+/).map((line) => line.replace(/\s+/g, ' ').trim());
+  const names = new Set<string>();
+  const offered = flairs.filter(({ name }) => {
+    const isFlair = name !== '' && name.length <= 80 && !names.has(name) && !CONTROL.test(name);
+    names.add(name);
+    return isFlair;
+  });
+  return {
+    flairRequired: /post flair is required|add flair|required flair/i.test(lines.join('\n')),
+    flairs: offered.slice(0, MOST_FLAIRS),
+    submissionHints: lines.filter((line) => line.length <= 500 && HINT.test(line)).slice(0, MOST_HINTS),
+  };
+}
+
+const HINT = /\b(url|link|website|required format|must include|what it does|who it helps)\b/i;
+const CONTROL = /add flair|search|cancel|close|open menu|open chat|user menu|navigation/i;
+
+function readSubmitPage(dom: Dom): { text: string; flairs: FlairOption[] } {
+  const hosts = dom.findAll('*').filter(({ shadowRoot }) => shadowRoot !== null);
+  const hidden = hosts.flatMap(({ shadowRoot }) => [...(shadowRoot?.children ?? [])]);
+  const candidates = dom.findAll(
+    '[data-testid*="flair"], faceplate-tracker[noun*="flair"], [role="option"][data-flair-id], label[for*="flair"]',
+  );
+  return {
+    text: [document.body, ...hidden.filter((part) => !part.matches('style, link'))]
+      .map(dom.linesOf)
+      .join('\n'),
+    flairs: candidates.map((flair) => ({
+      id: flair.getAttribute('data-flair-id') ?? flair.getAttribute('value') ?? '',
+      name: dom.textOf(flair),
+    })),
+  };
+}

@@ -1,0 +1,191 @@
+// Writing a post of one's own in a community, and finding it again.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { type Outgoing, SendError } from '../outgoing.ts';
+import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { homeUrl, subredditOf, userName } from './addresses.ts';
+import { plainWording } from './comments.ts';
+import { submitUrl } from './community.ts';
+import { visit } from './navigation.ts';
+import { countRefusals, empty } from './submit.ts';
+import { humanType } from './typing.ts';
+
+const TITLE_FIELDS = [
+  'textarea[name="title"]',
+  'input[name="title"]',
+  'textarea[aria-label*="title" i]',
+  'input[aria-label*="title" i]',
+];
+const BODY_FIELDS = [
+  '[contenteditable="true"][name="body"]',
+  '[contenteditable="true"][aria-label*="post body" i]',
+  '[contenteditable="true"][aria-label*="body text" i]',
+];
+const POST_BUTTON = ['button#inner-post-submit-button'];
+const ENABLED_MS = 5_000;
+const POSTED_MS = 30_000;
+
+export interface NewPost {
+  subreddit: string;
+  title: string;
+  body: string;
+  flairName?: string;
+}
+
+/**
+ * Gives the address of the post, which the page shows then. Throws a `SendError` when that did not happen: the post
+ * may be out all the same, unless the error says that Reddit refused it or nothing was released.
+ */
+export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing): Promise<string> {
+  await visit(page, submitUrl(post.subreddit));
+  const title = await findElement(page, findVisible, TITLE_FIELDS);
+  const body = await findElement(page, findVisible, BODY_FIELDS);
+  if (!title || !body) throw nothingSent('Reddit post editor was not found.', 'composer-not-found');
+  await fill(page, title, post.title);
+  await fill(page, body, post.body);
+  if (!(await holds(title, post.title, exactly)) || !(await holds(body, post.body, plainWording))) {
+    throw nothingSent('Reddit did not retain the complete draft.', 'composer-disturbed');
+  }
+  await selectFlair(page, post.flairName);
+
+  const button = await findElement(page, findVisible, POST_BUTTON);
+  const isReady = () => button?.evaluate((element) => !element.matches(':disabled, [aria-disabled="true"]'));
+  if (!button || !(await waitFor(async () => isReady(), { ms: ENABLED_MS, everyMs: 250 }))) {
+    throw nothingSent('Reddit Post button was unavailable.', 'button-unavailable');
+  }
+  try {
+    await outgoing.release();
+  } catch (error) {
+    // Where it stands, the next click could send it.
+    await Promise.all([clear(page, title), clear(page, body)]).catch(() => {});
+    throw error;
+  }
+  const before = await countRefusals(page).catch(() => 0);
+  // The editor may have been drawn anew, and a click that fails has sent nothing.
+  await button.evaluate((element) => (element as HTMLElement).click());
+
+  const outcome = await waitFor(() => lookForOutcome(page, post, before), { ms: POSTED_MS, everyMs: 500 });
+  if (outcome === 'too-fast') {
+    throw new SendError('Reddit says that this account posts too fast. Nothing was posted.', 'rate-limited', {
+      isRefused: true,
+    });
+  }
+  if (outcome) return outcome.url;
+  throw new SendError('Reddit did not confirm the post. Check your profile before retrying.', 'unverified');
+}
+
+/**
+ * The address of the user's post with this title in this community, written since then where the page tells
+ * when. Throws when that cannot be told.
+ */
+export async function findRecentOwnPost(
+  page: Page,
+  ownUsername: string,
+  { subreddit, title }: Pick<NewPost, 'subreddit' | 'title'>,
+  since = 0,
+): Promise<string | undefined> {
+  const name = userName(ownUsername);
+  if (!name) throw new Error('Whose posts are the own ones?');
+  await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`);
+  const links = await readPage(page, readPostLinks);
+  return links.find(({ url, text, created }) => {
+    const writtenAt = Date.parse(created.replace(/(\.\d{3})\d+/, '$1'));
+    const isOlder = !Number.isNaN(writtenAt) && writtenAt < since;
+    return !isOlder && isIn(subreddit, url) && alike(text) === alike(title);
+  })?.url;
+}
+
+const nothingSent = (why: string, code: string) => new SendError(`${why} Nothing was submitted.`, code);
+
+const exactly = (text: string) => text.trim();
+const alike = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();
+const isIn = (subreddit: string, url: string) => subredditOf(url)?.toLowerCase() === subreddit.toLowerCase();
+
+/** The site brings back what somebody left there. */
+async function fill(page: Page, field: ElementHandle<Element>, text: string): Promise<void> {
+  await clear(page, field);
+  await humanType(page, text);
+  await pause(300);
+}
+
+async function clear(page: Page, field: ElementHandle<Element>): Promise<void> {
+  await field.click();
+  await empty(page);
+}
+
+async function holds(
+  field: ElementHandle<Element>,
+  text: string,
+  plain: (text: string) => string,
+): Promise<boolean> {
+  const written = await field.evaluate((element) =>
+    // biome-ignore lint/performance/useDomNodeTextContent: only this tells where lines end.
+    'value' in element ? String(element.value) : (element as HTMLElement).innerText,
+  );
+  return plain(written) === plain(text);
+}
+
+/** A flair that is not offered leaves the post without one; communities that insist on one say so themselves. */
+async function selectFlair(page: Page, name = ''): Promise<void> {
+  if (!name.trim() || !(await actOnPage(page, openFlairs))) return;
+  await pause(500);
+  await actOnPage(page, clickFlair, name);
+  await pause(300);
+}
+
+const openFlairs: Action<[], boolean> = {
+  run(dom) {
+    const buttons = dom.findAll('button, [role="button"]').filter(dom.isVisible);
+    const opener = buttons.find((button) => dom.textOf(button).toLowerCase().includes('flair'));
+    opener?.click();
+    return opener !== undefined;
+  },
+};
+
+const clickFlair: Action<[name: string], void> = {
+  run(dom, name) {
+    const wanted = name.replace(/\s+/g, ' ').trim().toLowerCase();
+    const options = dom.findAll('button, [role="option"], label').filter(dom.isVisible);
+    options.find((option) => dom.textOf(option).toLowerCase() === wanted)?.click();
+  },
+};
+
+/** Whoever watches can open another post meanwhile. */
+async function lookForOutcome(
+  page: Page,
+  { subreddit, title }: NewPost,
+  refusalsBefore: number,
+): Promise<{ url: string } | 'too-fast' | undefined> {
+  try {
+    const url = page.url();
+    if (url.includes('/comments/')) {
+      const shown = await readPage(page, (dom) => dom.textOf(dom.find('h1')));
+      return isIn(subreddit, url) && plainWording(shown) === plainWording(title) ? { url } : undefined;
+    }
+    return (await countRefusals(page)) > refusalsBefore ? 'too-fast' : undefined;
+  } catch {
+    return undefined; // the page is on its way to the post
+  }
+}
+
+/** The first that can be seen, by kind. */
+function findVisible(dom: Dom, selectors: string[]): Element | undefined {
+  for (const selector of selectors) {
+    const element = dom.findAll(selector).find((element) => {
+      const { width, height } = element.getBoundingClientRect();
+      return width > 0 && height > 0;
+    });
+    if (element) return element;
+  }
+  return undefined;
+}
+
+function readPostLinks(dom: Dom): { url: string; text: string; created: string }[] {
+  return dom.findAll('a[href*="/comments/"]').map((link) => ({
+    url: (link as HTMLAnchorElement).href,
+    text: dom.textOf(link),
+    created: dom.enclosing('shreddit-post', link)?.getAttribute('created-timestamp') ?? '',
+  }));
+}

@@ -1,0 +1,82 @@
+// A Reddit post agent at work on the stand-in.
+
+import { vi } from 'vitest';
+import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
+import type { NewDraft, PageWork, RunOptions } from '../../src/engine/engine.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { testHost } from '../shell/host.ts';
+import type { Setup } from '../sites/reddit-setup.ts';
+import { putToWork } from './at-work.ts';
+
+export const POST = {
+  title: 'What do you do when a client pays late?',
+  body: 'I was a designer for nine years and waited for most invoices.\n\nWhat worked for you?',
+  flair: 'question',
+  rationale: 'Everybody there has this problem.',
+};
+
+export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}) {
+  return putToWork({
+    page,
+    agent: {
+      ...{ id: 'p', platform: 'reddit-post', redditUsername: 'ada', productUrl: 'northwind.example.com' },
+      ...{ subreddits: ['r/SaaS', 'startups'], topics: ['late invoices'] },
+      ...settings,
+    },
+    create: createRedditPost,
+    answers: { post: JSON.stringify(POST), reply: 'Ask for the payment run.' },
+    questionOf: (prompt) => (prompt.includes('Write the reply.') ? 'reply' : 'post'),
+  });
+}
+
+/** The same with what the application gives its services: a store, a queue and a backlog. */
+export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
+  const { host, store, events } = testHost();
+  const agent = redditPostAgent(setup, settings);
+  const stored = { onboardingComplete: true, schedulerOn: true, ...agent.agent };
+  store.saveAgents([stored, { id: 'dm', platform: 'reddit-dm' }]);
+  const stateFile = store.getStateFile('p', 'reddit-post');
+  const work = () => ({ ...agent.work(), stateFile });
+  const drafts: NewDraft[] = [];
+  const runs: [string, RunOptions | undefined][] = [];
+  const busy = new Set<string>();
+  const tools = {
+    host,
+    isPaused: () => false,
+    isStopRequested: () => false,
+    withPage: (_agent: Agent, task: (work: PageWork) => Promise<object>) => task(work() as never),
+    enqueueBrowserJob: async (_id: string, job: () => Promise<object>) =>
+      job().catch((error) => ({ ok: false, error: String(error) })),
+    async enqueueAgentRun(id: string, options?: RunOptions) {
+      if (busy.has(id)) return { ok: false, deferred: true, reason: 'running' };
+      busy.add(id);
+      runs.push([id, options]);
+      return new Promise(() => {});
+    },
+    recordFeedback: vi.fn(),
+    drafts: {
+      persistDraft(id: string, draft: NewDraft) {
+        drafts.push(draft);
+        const waiting = store.loadPendingBacklog()[id] ?? [];
+        const item = { ...draft, status: 'pending', generatedAt: Date.now() } as const;
+        store.savePendingBacklog({ [id]: [...waiting, item] });
+        return true;
+      },
+    },
+  };
+  const { jobs = [], handlers = {} } = agent.module.services?.(tools as never) ?? {};
+  const [check, news] = jobs;
+  return {
+    ...{ agent, store, events, drafts, runs, busy, handlers, recordFeedback: tools.recordFeedback },
+    lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
+    check: async () => check.run(),
+    news: async () => news.run(),
+    publish: (item: NewDraft) => agent.module.publication?.publish(work(), item),
+    state: () => agent.module.loadState(stateFile),
+    change(change: (state: ReturnType<typeof agent.state>) => void): void {
+      const state = agent.module.loadState(stateFile);
+      change(state);
+      agent.module.saveState(stateFile, state);
+    },
+  };
+}
