@@ -216,7 +216,9 @@ describe('the menu of a card', () => {
   test('offers no such choice to agents that must ask first', async () => {
     await open([agent('dm', { platform: 'twitter-dm' })]);
     await main.click('#overflow-menu-dm button');
-    expect(await texts('.menu [role=menuitem]')).toEqual(['Edit with AI', 'Duplicate', 'Delete']);
+    expect(await texts('.menu [role=menuitem]')).toEqual([
+      ...['Edit with AI', 'Learnings', 'Duplicate', 'Delete'],
+    ]);
   });
 
   test('makes a copy and points at it', async () => {

@@ -20,3 +20,13 @@ export function dayText(date: string): string {
   const at = Date.parse(date);
   return Number.isNaN(at) ? date : day.format(at);
 }
+
+/** How long ago, in the one unit that says it best; empty for what has no time. */
+export function ageText(at: number | undefined, now = Date.now()): string {
+  if (!at) return '';
+  const minutes = Math.max(0, Math.floor((now - at) / 60_000));
+  if (minutes < 1) return 'now';
+  if (minutes < 60) return `${minutes} min`;
+  if (minutes < 48 * 60) return `${Math.floor(minutes / 60)} h`;
+  return `${Math.floor(minutes / 1440)} days`;
+}

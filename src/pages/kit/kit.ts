@@ -15,8 +15,8 @@
 //   html`<button class="button primary" ?disabled=${saving} aria-busy=${saving} @click=${save}>Save</button>
 //        <button class="icon-button quiet" aria-label="Edit" data-tip="Edit" @click=${edit}>${icon('sliders')}</button>`
 //
-// Likewise `button danger|quiet|small`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`, `well`,
-// `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
+// Likewise `button danger|quiet|small`, `chip`, `kbd`, `input`, `select`, `field`, `toggle`, `check`, `radio`, `card`,
+// `well`, `badge`, `dot`, `banner`, `progress`; `good`, `waiting`, `bad` and `accent` give the last four their tone.
 // `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
 // `stepper`, `listInput`, `choiceCards` and the like are templates.
 //
@@ -56,7 +56,8 @@ export { browserBounds } from './browser-bounds.ts';
 export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
-export { dayText, numberText, timeOfDay } from './format.ts';
+export { COMMAND_KEY, isCommand } from './command-key.ts';
+export { ageText, dayText, numberText, timeOfDay } from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
 export { keyField } from './key-field.ts';
 export { listInput } from './list-input.ts';

@@ -7,12 +7,15 @@ import { type Overlay, openOverlay } from './overlay.ts';
 export interface ModalOptions {
   id: string;
   title: string;
+  /** A second line under the title. */
+  subtitle?: string;
   body(): unknown;
   /** Buttons beside the title. */
   tools?(): unknown;
   /** The buttons at the bottom right, the primary one last. */
   actions?(): unknown;
-  size?: 'narrow' | 'wide';
+  /** `beside` leaves the page readable: it takes the place of the element with the class `gives-way`. */
+  size?: 'narrow' | 'wide' | 'beside';
   /** Typed input is not thrown away without a question. */
   guarded?: boolean;
   /** Only its ✕ closes it, not Escape or a click beside it. */
@@ -24,10 +27,12 @@ export interface ModalOptions {
 }
 
 export function openModal(options: ModalOptions): Overlay {
-  const { id, title, body, tools, actions, size = '', guarded, sticky, mustChoose, onClose } = options;
+  const { id, title, subtitle, body, tools, actions, size = '' } = options;
+  const { guarded, sticky, mustChoose, onClose } = options;
   let dirty = false;
   const modal = openOverlay({
     id,
+    look: size === 'beside' ? 'clear-overlay' : undefined,
     closeBy: { escape: !sticky && !mustChoose, backdrop: !sticky && !mustChoose },
     mayClose: async () =>
       !guarded ||
@@ -41,7 +46,7 @@ export function openModal(options: ModalOptions): Overlay {
     template:
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
       <header>
-        <h2 id="${id}-title">${title}</h2>
+        <h2 id="${id}-title">${title}${subtitle ? html`<small>${subtitle}</small>` : nothing}</h2>
         ${tools?.() ?? nothing}
         ${
           mustChoose

@@ -5,8 +5,8 @@ import { nothing, render } from 'lit-html';
 export interface OverlayOptions {
   id: string;
   template(): unknown;
-  /** `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel. */
-  look?: 'modal-overlay' | 'intro-overlay';
+  /** `intro-overlay` covers the whole window; `modal-overlay` dims the page behind a panel, `clear-overlay` does not. */
+  look?: 'modal-overlay' | 'intro-overlay' | 'clear-overlay';
   /** What makes `askToClose` run. Default: nothing, its own buttons alone close it. */
   closeBy?: { escape?: boolean; backdrop?: boolean };
   /** Asked before Escape, the backdrop or the ✕ close it. */

@@ -5,6 +5,8 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 export interface Tab<Key extends string> {
   key: Key;
   label: string;
+  /** Before the label, such as a logo. */
+  mark?: unknown;
   /** A second line. */
   text?: string;
   count?: number;
@@ -31,13 +33,14 @@ export function tabs<Key extends string>(options: {
   };
   return html`<div class="tabs ${options.look ?? ''}" role="tablist" aria-label=${options.label} @keydown=${onKey}>
     ${options.tabs.map(
-      ({ key, label, text, count, countId }) => html`<button
+      ({ key, label, mark, text, count, countId }) => html`<button
         type="button"
         role="tab"
         aria-selected=${key === selected}
         tabindex=${key === selected ? 0 : -1}
+        data-tip=${label}
         @click=${() => key !== selected && select(key)}
-      >${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}${text ? html`<small>${text}</small>` : nothing}</button>`,
+      >${mark ?? nothing}${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}${text ? html`<small>${text}</small>` : nothing}</button>`,
     )}
   </div>`;
 }

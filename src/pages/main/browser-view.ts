@@ -16,7 +16,7 @@ let fading: ReturnType<typeof setTimeout> | undefined;
 
 /** The frame; while the browser shows no page, it says what will appear here. */
 export const browserHost = region(
-  () => html`<div id="browser-host" class=${view.aiActive ? 'ai-active' : ''} ${ref(measure)}>
+  () => html`<div id="browser-host" class="gives-way ${view.aiActive ? 'ai-active' : ''}" ${ref(measure)}>
     ${view.shown ? '' : html`<p id="browser-host-empty">The live browser appears here while an agent runs.</p>`}
   </div>`,
 );

@@ -1,6 +1,7 @@
 // Where the user arrives: what the main process asks for when it loads the page, else the Agents tab.
 
 import { platformFacts } from '../../shared/shared.ts';
+import { showActionsPane } from './actions/actions.ts';
 import { state } from './state.ts';
 import { activateTab } from './tabs.ts';
 
@@ -9,6 +10,8 @@ export function startLanding(): void {
     const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
     if (outreach === 'email-outreach') activateTab('outreach');
     else if (platformFacts(outreach)?.purpose === 'message') activateTab('browser');
-    else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) activateTab('browser');
+    else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) {
+      showActionsPane(openActionsAgentId);
+    }
   });
 }

@@ -22,12 +22,14 @@ import {
   researchBadge,
   stopButton,
 } from './agents/agents.ts';
+import { draftsButton, generateButton } from './drafts/drafts.ts';
 import { editWithAiItem } from './edit-chat/edit-chat.ts';
+import { learningsItem } from './learnings/learnings.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
-  buttons: [stopButton],
-  menu: [editWithAiItem, modeItem, duplicateItem, deleteItem],
+  buttons: [draftsButton, generateButton, stopButton],
+  menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [],
   banners: [loginBanner, healthBanner],
 };

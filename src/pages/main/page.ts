@@ -11,12 +11,15 @@ import { analyticsTab, startAnalytics } from './analytics/analytics.ts';
 import { startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
+import { draftSource, startDrafts } from './drafts/drafts.ts';
 import { startEvents } from './events.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
+import { startLearnings } from './learnings/learnings.ts';
 import { startLog } from './log.ts';
 import { onCards } from './on-cards.ts';
 import { outreachTab } from './outreach/outreach.ts';
+import { setQueue, startQueue } from './queue/queue.ts';
 import { startSaveDialog } from './save-dialog.ts';
 import { scheduleTab } from './schedule/schedule.ts';
 import { startProfile } from './sidebar/profile.ts';
@@ -30,6 +33,7 @@ import './page.css';
 
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
 setOnCards(onCards);
+setQueue([draftSource]);
 
 startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);
@@ -41,6 +45,9 @@ for (const start of [
   startAgents,
   startAutomation,
   startActions,
+  startQueue,
+  startDrafts,
+  startLearnings,
   startAnalytics,
   startSidebar,
   startProfile,

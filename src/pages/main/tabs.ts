@@ -12,6 +12,8 @@ export interface MainTab {
   icon: IconName;
   /** Drawn on every showing; a tab that is not shown keeps its elements. */
   content(): unknown;
+  /** Instead of only showing it, when it is chosen in the sidebar. */
+  choose?(): void;
   /** At the right end of its entry in the sidebar. */
   mark?(): unknown;
   /** After every showing. */
@@ -34,7 +36,7 @@ export const tabNavigation = region(
         (tab) => html`<button
           class="nav-item"
           aria-current=${tab.key === state.tab ? 'page' : nothing}
-          @click=${() => activateTab(tab.key)}
+          @click=${() => (tab.choose ? tab.choose() : activateTab(tab.key))}
         >${icon(tab.icon)}<span>${tab.label}</span>${tab.mark?.() ?? nothing}</button>`,
       )}
   </nav>`,

@@ -1,9 +1,10 @@
-// The Actions tab: the live browser, and beside it what the agents report.
+// The Actions tab: the live browser, and beside it what waits for the user and what the agents report.
 
 import { html, nothing } from 'lit-html';
 import { icon, region } from '../../kit/kit.ts';
 import { browserHost, setBrowserAiActive, syncBrowserBoundsSettled } from '../browser-view.ts';
 import { logFeed } from '../log.ts';
+import { keyHints, onEmptyChange, openQueue, queueSection, view } from '../queue/queue.ts';
 import { liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from '../state.ts';
 import { activateTab, type MainTab, tabNavigation } from '../tabs.ts';
@@ -16,6 +17,8 @@ const browser = {
   label: IDLE,
   url: '',
   wide: localStorage.getItem(WIDE_KEY) === '1',
+  /** Under the queue; until the user decides it leaves the room to the drafts while there are any. */
+  log: 'auto' as 'auto' | 'shown' | 'hidden',
 };
 
 export const actionsTab: MainTab = {
@@ -26,11 +29,13 @@ export const actionsTab: MainTab = {
     liveLine(state.agentsMap.values(), runningIds())
       ? html`<i id="sb-nav-live" class="dot good live" role="img" aria-label="An agent is running" data-tip="An agent is running"></i>`
       : nothing,
+  choose: () => showActionsPane(),
   content: () => html`${bar()}${panes()}`,
 };
 
 export function startActions(): void {
   onAgentsChange(() => tabNavigation.draw());
+  onEmptyChange(() => chainOfThought.draw());
   tarvo.onShowAgentBrowser(({ agentId, label, switchTab }) => {
     const agent = agentId ? state.agentsMap.get(agentId) : undefined;
     browser.label = label || (agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…');
@@ -53,6 +58,15 @@ export function startActions(): void {
   });
 }
 
+/** Shows the tab with the queue of one agent, or of all. Answers when all has been read again. */
+export async function showActionsPane(agentId = 'all'): Promise<void> {
+  const opened = openQueue(agentId);
+  if (state.tab === 'browser') panes.draw();
+  else activateTab('browser');
+  syncBrowserBoundsSettled();
+  await opened;
+}
+
 /** Who used the browser has finished. The page stays, to be looked at. */
 function rest(): void {
   if (runningIds().size > 0) return;
@@ -68,23 +82,44 @@ const bar = region(
 );
 
 const panes = region(
-  () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''}">
-    <section id="browser-log" class="card" aria-labelledby="browser-log-title">
-      <header>
-        <h2 id="browser-log-title">Chain of thought</h2>
-        <button
-          class="icon-button quiet small"
-          aria-label="Widen / narrow this panel"
-          aria-pressed=${browser.wide}
-          data-tip="Widen / narrow this panel"
-          @click=${changeWidth}
-        >${icon('widen')}</button>
-      </header>
-      ${logFeed('browser-log-feed')}
-    </section>
+  () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''} ${view.isOpen ? 'with-queue' : ''}">
+    <div class="card browser-side">
+      ${queueSection(widthButton())}
+      ${chainOfThought()}
+    </div>
     ${browserHost()}
   </div>`,
 );
+
+const chainOfThought = region(() => {
+  const isShown = !view.isOpen || (browser.log === 'auto' ? view.items.size === 0 : browser.log === 'shown');
+  const toggle = () => {
+    browser.log = isShown ? 'hidden' : 'shown';
+    chainOfThought.draw();
+  };
+  const header = view.isOpen
+    ? html`${view.items.size > 0 ? keyHints() : nothing}<button
+        id="browser-log-title"
+        class="button quiet small"
+        aria-expanded=${isShown}
+        @click=${toggle}
+      >Chain of thought${icon('right')}</button>`
+    : html`<h2 id="browser-log-title">Chain of thought</h2>${widthButton()}`;
+  return html`<section id="browser-log" aria-labelledby="browser-log-title">
+    <header>${header}</header>
+    ${isShown ? logFeed('browser-log-feed') : nothing}
+  </section>`;
+});
+
+function widthButton() {
+  return html`<button
+    class="icon-button quiet small"
+    aria-label="Widen / narrow this panel"
+    aria-pressed=${browser.wide}
+    data-tip="Widen / narrow this panel"
+    @click=${changeWidth}
+  >${icon('widen')}</button>`;
+}
 
 function changeWidth(): void {
   browser.wide = !browser.wide;

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import { icon, menuButton, region, showTermsModal } from '../../kit/kit.ts';
 import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import { openFeedback } from '../feedback.ts';
+import { openLearningsModal } from '../learnings/learnings.ts';
 import { initials } from '../sidebar-model.ts';
 import { state } from '../state.ts';
 import { hasNews, onNewsSeen, openWhatsNew } from '../whats-new/whats-new.ts';
@@ -21,6 +22,7 @@ export const profile = region(() => {
     </div><hr />`,
     items: () => [
       { label: 'AI settings', icon: 'cpu', run: openAiSettings },
+      { id: 'btn-learnings', label: 'Agent learnings', icon: 'brain', run: () => openLearningsModal() },
       'line',
       { label: "What's new", icon: 'gift', mark: newsDot(), run: openWhatsNew },
       { label: 'Give feedback', icon: 'heart', run: openFeedback },

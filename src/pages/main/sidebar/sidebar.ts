@@ -3,11 +3,12 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { appLogo, icon, platformTile, region } from '../../kit/kit.ts';
+import { showActionsPane } from '../actions/actions.ts';
 import { CONDITIONS, condition } from '../agent-state.ts';
 import { showAgentCard, startNewAgent } from '../agents/agents.ts';
 import { displayName, listed, liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from '../state.ts';
-import { activateTab, tabNavigation } from '../tabs.ts';
+import { tabNavigation } from '../tabs.ts';
 import { profile } from './profile.ts';
 import { updatePill } from './update-pill.ts';
 import './sidebar.css';
@@ -89,7 +90,7 @@ const agentRow = region((agentId: string) => {
 const liveRow = region(() => {
   const line = liveLine(state.agentsMap.values(), runningIds());
   if (!line) return nothing;
-  return html`<button id="sb-live" @click=${() => activateTab('browser')}>
+  return html`<button id="sb-live" @click=${() => showActionsPane()}>
     <i class="dot good live"></i><span class="line" data-tip=${line}>${line}</span><span class="watch">Watch${icon('right')}</span>
   </button>`;
 });

@@ -1,0 +1,108 @@
+// The page's copy of the drafts, and what the user has under way with each. It follows the main process, which
+// tells of every change, whoever made it.
+
+import { type Agent, type LiveAgent, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
+import { isHumanInLoop } from '../agent-groups.ts';
+import { drawQueue, queueRow, type SkipAnswer } from '../queue/queue.ts';
+import { agentChanged, isLiveAgent, state } from '../state.ts';
+
+/** What the user does with a draft right now. It outlives every drawing. */
+export interface UnderWay {
+  work?: 'publishing' | 'regenerating';
+  /** In place of the buttons. */
+  panel?: { kind: 'skip'; answer: SkipAnswer } | { kind: 'schedule'; at: string };
+  /** Typed, and not stored yet. */
+  title?: string;
+  /** Why it did not go out. */
+  problem?: string;
+}
+
+const book = new Map<string, PendingDraft[]>();
+const underWay = new Map<string, UnderWay>();
+/** Counts readings and changes of each agent's list, so that an older answer changes nothing. */
+const versions = new Map<string, number>();
+
+export const keyOf = (agentId: string, draftId: string) => `${agentId} ${draftId}`;
+
+/** They write in public, and may hold drafts whatever their mode is now. */
+export function draftBearingAgents(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter((agent) => isLiveAgent(agent) && !writesToPeople(agent));
+}
+
+/** Who asks first, and who still holds drafts from when it did. */
+export function approvalAgents(): LiveAgent[] {
+  return draftBearingAgents().filter((agent) => isHumanInLoop(agent) || draftsOf(agent.id).length > 0);
+}
+
+export function draftsOf(agentId: string): readonly PendingDraft[] {
+  return book.get(agentId) ?? [];
+}
+
+export function findDraft(agentId: string, draftId: string): PendingDraft | undefined {
+  return draftsOf(agentId).find(({ id }) => id === draftId);
+}
+
+export async function readAllDrafts(): Promise<void> {
+  await Promise.all(draftBearingAgents().map(({ id }) => readDrafts(id)));
+}
+
+/** An agent whose drafts cannot be read keeps those that are known. */
+export async function readDrafts(agentId: string): Promise<void> {
+  const version = nextVersion(agentId);
+  const drafts = await tarvo.getPendingBacklog(agentId).catch(() => undefined);
+  if (drafts && versions.get(agentId) === version) setDrafts(agentId, drafts);
+}
+
+/** An event may come twice. */
+export function addDraft(agentId: string, draft: PendingDraft): void {
+  if (!findDraft(agentId, draft.id)) setDrafts(agentId, [...draftsOf(agentId), draft]);
+}
+
+export function changeDraft(agentId: string, draftId: string, changes: Partial<PendingDraft>): void {
+  nextVersion(agentId);
+  const change = (draft: PendingDraft) => (draft.id === draftId ? { ...draft, ...changes } : draft);
+  setDrafts(agentId, draftsOf(agentId).map(change));
+}
+
+export function dropDraft(agentId: string, draftId: string): void {
+  nextVersion(agentId);
+  underWay.delete(keyOf(agentId, draftId));
+  setDrafts(
+    agentId,
+    draftsOf(agentId).filter(({ id }) => id !== draftId),
+  );
+}
+
+export function underWayWith(agentId: string, draftId: string): Readonly<UnderWay> {
+  return underWay.get(keyOf(agentId, draftId)) ?? {};
+}
+
+export function nowWith(agentId: string, draftId: string, changes: UnderWay): void {
+  const key = keyOf(agentId, draftId);
+  underWay.set(key, { ...underWay.get(key), ...changes });
+  queueRow.draw(key);
+}
+
+function setDrafts(agentId: string, drafts: PendingDraft[]): void {
+  const before = new Map(draftsOf(agentId).map((draft) => [draft.id, draft]));
+  book.set(agentId, drafts);
+  const isSameList = drafts.length === before.size && drafts.every(({ id }) => before.has(id));
+  if (!isSameList) {
+    agentChanged(agentId); // its card says how many there are
+    drawQueue();
+  }
+  for (const draft of drafts) {
+    const known = before.get(draft.id);
+    if (known && JSON.stringify(known) !== JSON.stringify(draft)) queueRow.draw(keyOf(agentId, draft.id));
+  }
+}
+
+function nextVersion(agentId: string): number {
+  const version = (versions.get(agentId) ?? 0) + 1;
+  versions.set(agentId, version);
+  return version;
+}
+
+function writesToPeople({ platform }: Pick<Agent, 'platform'>): boolean {
+  return platformFacts(platform)?.purpose === 'message';
+}

@@ -1,0 +1,56 @@
+// How many unread drafts an agent may pile up before it pauses drafting.
+
+import { html } from 'lit-html';
+import { draftsCap } from '../../../shared/shared.ts';
+import { icon } from '../../kit/kit.ts';
+import { isHumanInLoop } from '../agent-groups.ts';
+import { drawQueueBar } from '../queue/queue.ts';
+import { isLiveAgent, patchAgent, state } from '../state.ts';
+
+const MOST = 50;
+
+/** What is being typed, and for whom. */
+let typed: { agentId: string; text: string } | undefined;
+
+/** Undefined for an agent that does not ask first. */
+export function capRow(agentId: string) {
+  const agent = state.agentsMap.get(agentId);
+  if (!agent || !isLiveAgent(agent) || !isHumanInLoop(agent)) return undefined;
+  const text = typed?.agentId === agentId ? typed.text : String(draftsCap(agent));
+  const value = Math.round(Number(text));
+  const step = (by: number) => save(agentId, toCap(String(toCap(text) + by)));
+  const type = (event: Event) => {
+    typed = { agentId, text: (event.target as HTMLInputElement).value };
+    drawQueueBar();
+  };
+  return html`<div class="cap-row" role="group" aria-label="Review draft cap">
+    <span>Pause after</span>
+    <button class="icon-button quiet small" aria-label="Fewer drafts" data-tip="Fewer drafts" ?disabled=${!(value > 1)} @click=${() => step(-1)}>${icon('minus')}</button>
+    <input
+      class="input"
+      type="number"
+      min="1"
+      max=${MOST}
+      step="1"
+      aria-label="Drafts that may wait"
+      .value=${text}
+      @input=${type}
+      @change=${() => save(agentId, toCap(text))}
+    />
+    <button class="icon-button quiet small" aria-label="More drafts" data-tip="More drafts" ?disabled=${!(value < MOST)} @click=${() => step(1)}>${icon('plus')}</button>
+    <span>drafts</span>
+  </div>`;
+}
+
+function toCap(text: string): number {
+  return draftsCap({ reviewDraftCap: text as unknown as number });
+}
+
+/** The page follows the user; what was stored is read with the next change. */
+async function save(agentId: string, reviewDraftCap: number): Promise<void> {
+  typed = { agentId, text: String(reviewDraftCap) };
+  drawQueueBar();
+  await tarvo.applyAgentPatch({ agentId, patch: { reviewDraftCap } });
+  typed = undefined;
+  patchAgent(agentId, { reviewDraftCap });
+}

@@ -1,0 +1,188 @@
+// What the user decides about a draft. Each decision is carried out on the draft as the page knows it at that
+// moment, and does nothing when it is gone.
+
+import { answerTo, type LiveAgent, type PendingDraft } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
+import { saveDraftFeedback } from '../learnings/learnings.ts';
+import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './book.ts';
+import { redditPostDraftError } from './reddit-post.ts';
+import { draftTarget, feedbackContext } from './subject.ts';
+import { fieldTime, isOver, nextMinute } from './times.ts';
+
+/** Which draft. */
+export interface Chosen {
+  agentId: string;
+  draftId: string;
+}
+
+const HOUR = 3_600_000;
+
+function found({ agentId, draftId }: Chosen): { agent: LiveAgent; draft: PendingDraft } | undefined {
+  const agent = state.agentsMap.get(agentId);
+  const draft = findDraft(agentId, draftId);
+  return agent && draft && { agent, draft };
+}
+
+export async function publishDraft(chosen: Chosen): Promise<void> {
+  const { agent, draft } = found(chosen) ?? {};
+  const { agentId, draftId } = chosen;
+  if (!agent || !draft || underWayWith(agentId, draftId).work) return;
+  const missing = redditPostDraftError(agent, draft);
+  if (missing) return showSimpleToast(missing);
+
+  // It may wait behind other work for minutes, and the user goes on meanwhile.
+  nowWith(agentId, draftId, { work: 'publishing', problem: undefined });
+  decided(keyOf(agentId, draftId));
+  const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
+  if (!answer.ok) {
+    const problem = answer.error || 'Could not publish.';
+    if (findDraft(agentId, draftId)) nowWith(agentId, draftId, { work: undefined, problem });
+    return showSimpleToast(problem);
+  }
+  if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');
+  else teachApproval(agentId, draft);
+  dropDraft(agentId, draftId);
+}
+
+export function chooseOption({ agentId, draftId }: Chosen, index: number): void {
+  const content = findDraft(agentId, draftId)?.options?.[index];
+  if (content === undefined) return;
+  patchDraft({ agentId, draftId }, { content, selectedOption: index });
+}
+
+/** The page shows the change at once; what the main process made of it comes back as an event. */
+export async function patchDraft(
+  { agentId, draftId }: Chosen,
+  patch: Parameters<typeof tarvo.patchPendingItem>[0]['patch'],
+): Promise<void> {
+  const { title, flairId, flairName } = patch;
+  const draft = findDraft(agentId, draftId);
+  if (!draft) return;
+  const inContext = Object.entries({ title, flairId, flairName }).filter(([, value]) => value !== undefined);
+  changeDraft(agentId, draftId, {
+    ...patch,
+    context: { ...draft.context, ...Object.fromEntries(inContext) },
+  });
+  await tarvo.patchPendingItem({ agentId, itemId: draftId, patch });
+}
+
+export async function regenerateDraft(chosen: Chosen): Promise<void> {
+  const { draft } = found(chosen) ?? {};
+  const { agentId, draftId } = chosen;
+  if (!draft || underWayWith(agentId, draftId).work) return;
+  const { id, type, content: original, context } = draft;
+  const version = draft.selectedOption ?? 0;
+
+  nowWith(agentId, draftId, { work: 'regenerating', problem: undefined });
+  const answer = await answerTo(
+    tarvo.regenBacklogItem({ agentId, item: { id, type, content: original, context } }),
+  );
+  nowWith(agentId, draftId, { work: undefined });
+  if (!answer.ok) return showSimpleToast(answer.error || 'Regeneration failed.');
+  const now = findDraft(agentId, draftId);
+  if (!now) return;
+
+  const { content, title, flairId = '', flairName = '', rationale = '' } = answer;
+  const options = now.options?.map((option, index) => (index === version ? content : option));
+  // Another version may have been chosen meanwhile.
+  const isShown = !options || (now.selectedOption ?? 0) === version;
+  const reddit = title ? { title, flairId, flairName } : {};
+  if (title) changeDraft(agentId, draftId, { context: { ...now.context, rationale } });
+  nowWith(agentId, draftId, { title: undefined });
+  const selectedOption = now.selectedOption ?? 0;
+  await patchDraft(chosen, {
+    ...(isShown && { content }),
+    ...reddit,
+    ...(options && { options, selectedOption }),
+  });
+  await saveDraftFeedback(agentId, { action: 'regenerated', original, context: feedbackContext(draft) });
+}
+
+export function askToReject({ agentId, draftId }: Chosen): void {
+  openPanel({ agentId, draftId }, { kind: 'skip', answer: newSkipAnswer() }, '.skip');
+}
+
+export function closePanel({ agentId, draftId }: Chosen): void {
+  nowWith(agentId, draftId, { panel: undefined });
+  moveTo(keyOf(agentId, draftId));
+}
+
+/** The post is left alone from now on, with or without a reason to learn from. */
+export async function rejectDraft({ agentId, draftId }: Chosen, note: string): Promise<void> {
+  const draft = findDraft(agentId, draftId);
+  if (!draft) return;
+  const target = draftTarget(draft);
+  decided(keyOf(agentId, draftId));
+  nowWith(agentId, draftId, { panel: undefined });
+  if (note) {
+    const entry = { action: 'deleted' as const, original: draft.content, context: feedbackContext(draft) };
+    saveDraftFeedback(agentId, { ...entry, note, teach: true, ...target });
+  }
+  if (target.postUrl) {
+    answerTo(tarvo.markTargetRejected({ agentId, url: target.postUrl, author: target.author }));
+  }
+  await removeDraft({ agentId, draftId });
+}
+
+/** What the page shows follows the user; what is stored is read again with the next change. */
+async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
+  await tarvo.deletePendingItem({ agentId, itemId: draftId });
+  dropDraft(agentId, draftId);
+}
+
+export async function askWhen(chosen: Chosen): Promise<void> {
+  const { draft } = found(chosen) ?? {};
+  if (!draft) return;
+  const { agentId } = chosen;
+  const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
+  const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
+  openPanel(chosen, { kind: 'schedule', at: fieldTime(nextMinute(at)) }, 'input');
+}
+
+/** Each version of a post can be scheduled in turn; the draft leaves the queue with its last one. */
+export async function scheduleDraft(chosen: Chosen, when: string): Promise<void> {
+  const { agent, draft } = found(chosen) ?? {};
+  if (!agent || !draft) return;
+  const { agentId, draftId } = chosen;
+  const missing = redditPostDraftError(agent, draft);
+  if (missing) return showSimpleToast(missing);
+  const scheduledAt = new Date(when).getTime();
+  if (Number.isNaN(scheduledAt)) return showSimpleToast('Pick a valid date and time.');
+  if (isOver(scheduledAt)) return showSimpleToast('That time is in the past — pick a future time.');
+
+  const { options = [], selectedOption = 0, ...text } = draft;
+  const item = { ...text, id: `${draftId}-opt-${Date.now()}`, scheduledAt, agentId };
+  const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
+  // Without this the text would be lost with the draft.
+  if (!answer.ok) return showSimpleToast(answer.error || 'Could not schedule this post.');
+  teachApproval(agentId, draft);
+
+  const left = options.filter((_, index) => index !== selectedOption);
+  if (left.length === 0) {
+    decided(keyOf(agentId, draftId));
+    await removeDraft(chosen);
+    return;
+  }
+  closePanel(chosen);
+  await patchDraft(chosen, { content: left[0], options: left, selectedOption: 0 });
+}
+
+function teachApproval(agentId: string, draft: PendingDraft): void {
+  const { content } = draft;
+  const entry = { action: 'approved' as const, original: content, final: content, teach: true };
+  saveDraftFeedback(agentId, { ...entry, context: feedbackContext(draft) });
+}
+
+/** The keyboard goes into it. */
+function openPanel(
+  { agentId, draftId }: Chosen,
+  panel: NonNullable<ReturnType<typeof underWayWith>['panel']>,
+  focus: string,
+): void {
+  const key = keyOf(agentId, draftId);
+  nowWith(agentId, draftId, { panel });
+  const row = document.querySelector(`.queue-row[data-key="${CSS.escape(key)}"]`);
+  row?.querySelector<HTMLElement>(focus)?.focus();
+}

@@ -1,0 +1,27 @@
+// Texts that agents wrote for the user's review, and everything that he can do with them.
+
+import { showSimpleToast } from '../../kit/kit.ts';
+import { addDraft, readAllDrafts, readDrafts } from './book.ts';
+import { startGenerating } from './generating.ts';
+import './drafts.css';
+
+export { draftsButton, generateButton } from './cards.ts';
+export { draftSource } from './source.ts';
+
+const REFRESH_AFTER = 200;
+
+export function startDrafts(): void {
+  startGenerating();
+  tarvo.onInit(readAllDrafts);
+  tarvo.onBacklogItemReady(({ agentId, item }) => addDraft(agentId, item));
+  tarvo.onPendingItemReady(({ agentId, item }) => addDraft(agentId, item));
+  tarvo.onPendingBacklogUpdated(async ({ agentId, action, source }) => {
+    await readDrafts(agentId);
+    if (source === 'mcp' && action === 'updated') showSimpleToast('Draft updated from Codex and saved.');
+  });
+  let refreshing: ReturnType<typeof setTimeout> | undefined;
+  tarvo.onMcpMutated(() => {
+    clearTimeout(refreshing);
+    refreshing = setTimeout(readAllDrafts, REFRESH_AFTER);
+  });
+}

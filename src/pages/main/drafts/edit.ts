@@ -1,0 +1,73 @@
+// A draft in the editor, with all that the agent knew when it wrote it.
+
+import { html } from 'lit-html';
+import { type LiveAgent, type PendingDraft, platformLabel } from '../../../shared/shared.ts';
+import { saveDraftFeedback } from '../learnings/learnings.ts';
+import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { effectiveLength, platformCharLimit } from '../text-length.ts';
+import { changeDraft, findDraft } from './book.ts';
+import type { Chosen } from './decisions.ts';
+import { COMMITMENT, feedbackContext, isOnOwnPost, personName, postAuthor, postText } from './subject.ts';
+
+export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
+  const agent = state.agentsMap.get(agentId);
+  const draft = findDraft(agentId, draftId);
+  if (!agent || !draft) return;
+  const kind = draft.type === 'reply' || draft.type === 'comment' ? draft.type : 'post';
+  const where = isOnOwnPost(draft) && 'reply on your post';
+  const original = draft.content;
+  await openDraftEditor({
+    agentId,
+    title: `Edit ${kind}`,
+    subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform), where]
+      .filter(Boolean)
+      .join(' · '),
+    label: `Your ${kind}`,
+    text: original,
+    context: isOnOwnPost(draft) ? onOwnPost(draft) : decisionContext(agent, draft),
+    limit: platformCharLimit(agent),
+    lengthOf: (text) => effectiveLength(text, agent),
+    async save(content, teach) {
+      // As they are now: something may have changed while the user was writing.
+      const { options, selectedOption = 0 } = findDraft(agentId, draftId) ?? draft;
+      const edited = options && {
+        options: options.map((one, at) => (at === selectedOption ? content : one)),
+      };
+      const patch = { content, ...edited, selectedOption };
+      const answer = await tarvo.patchPendingItem({ agentId, itemId: draftId, patch });
+      if (!answer.ok) throw new Error(answer.error || '');
+      changeDraft(agentId, draftId, { content, ...edited });
+      if (content === original) return;
+      const entry = { action: 'edited' as const, original, final: content, teach };
+      saveDraftFeedback(agentId, { ...entry, context: feedbackContext(draft) });
+    },
+  });
+}
+
+function decisionContext(agent: LiveAgent, draft: PendingDraft) {
+  const { context, type, model } = draft;
+  const { targetCommentText, targetCommentAuthor, researchSource } = context;
+  const target = (targetCommentText && targetCommentAuthor) || postAuthor(draft);
+  return html`<div class="context-row">
+      ${contextSection('Target author', personName(agent, target))}
+      ${contextFacts({
+        Topic: context.topic,
+        Keyword: context.keyword,
+        Hashtag: context.hashtag,
+        Source: context.source,
+        Research: researchSource?.title || researchSource?.url,
+        Model: model,
+      })}
+    </div>
+    ${contextSection('Original post', type === 'post' ? '' : postText(draft), 'quote')}
+    ${contextSection('Target comment', targetCommentText, 'highlight')}`;
+}
+
+function onOwnPost({ context, model }: PendingDraft) {
+  const who = context.author ? ` (@${context.author.replace(/^@/, '')})` : '';
+  return html`${contextSection('Read carefully', context.reviewFlag === 'asks_for_commitment' ? COMMITMENT : '', 'warning')}
+    ${contextSection('Your post', context.ownedPostText, 'quote')}
+    ${contextSection(`Their reply${who}`, context.tweetText || context.postText, 'highlight')}
+    ${contextFacts({ Model: model })}`;
+}

@@ -1,0 +1,99 @@
+// Drafts on demand: the user asks an agent for a few at once, and sees each as soon as it is written.
+
+import { html } from 'lit-html';
+import { answerTo, type LiveAgent, platformFacts } from '../../../shared/shared.ts';
+import { type Overlay, openModal, showSimpleToast, stepper } from '../../kit/kit.ts';
+import { showActionsPane } from '../actions/actions.ts';
+import { drawQueueBar, onFilter } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { approvalAgents, readAllDrafts } from './book.ts';
+
+const RANGE = [1, 5] as const;
+
+/** One number for the question on the card and for the bar of the queue. */
+let count = 3;
+/** Agents that write several drafts right now. */
+const atWork = new Set<string>();
+
+export function startGenerating(): void {
+  tarvo.onBacklogGenStatus(({ agentId, active }) => mark(agentId, active));
+  // A page that was loaded meanwhile has not heard of it.
+  onFilter(async (agentId) => {
+    if (agentId === 'all') return;
+    const answer = await answerTo(tarvo.isBacklogGenerating({ agentId }));
+    if (answer.ok) mark(agentId, answer.active);
+  });
+}
+
+function mark(agentId: string, isAtWork: boolean): void {
+  if (isAtWork) atWork.add(agentId);
+  else atWork.delete(agentId);
+  drawQueueBar();
+}
+
+/** Who answers others has to find them first. */
+function label(agentId: string): string {
+  const platform = state.agentsMap.get(agentId)?.platform;
+  return platformFacts(platform)?.purpose === 'reply' ? 'Find posts' : 'Generate drafts';
+}
+
+function countStepper(id: string, draw: () => void) {
+  const change = (value: number) => {
+    count = value;
+    draw();
+  };
+  return stepper({ id, label: 'Drafts', value: count, range: RANGE, change });
+}
+
+/** Undefined for an agent that neither asks first nor holds drafts. */
+export function generateControls(agentId: string) {
+  if (!approvalAgents().some(({ id }) => id === agentId)) return undefined;
+  const isAtWork = atWork.has(agentId);
+  return html`<div class="generate-controls">
+    ${countStepper('queue-count-drafts', drawQueueBar)}
+    <button class="button small ${isAtWork ? '' : 'primary'}" @click=${() => generate(agentId)}>${
+      isAtWork ? 'Stop' : label(agentId)
+    }</button>
+  </div>`;
+}
+
+/** On the card of an agent that writes in public and asks first. */
+export function generateItem({ id }: Pick<LiveAgent, 'id'>) {
+  return { label: label(id), run: () => askHowMany(id) };
+}
+
+function askHowMany(agentId: string): void {
+  const modal: Overlay = openModal({
+    id: 'generate-modal',
+    title: label(agentId),
+    size: 'narrow',
+    body: () => html`<div class="generate-question">
+      <p>How many drafts should this agent find or generate?</p>
+      ${countStepper('generate-count', () => modal.draw())}
+    </div>`,
+    actions: () => html`<button class="button" @click=${() => modal.close()}>Cancel</button>
+      <button class="button primary" autofocus @click=${() => {
+        modal.close();
+        generate(agentId);
+      }}>Continue</button>`,
+  });
+}
+
+/** Starts a batch, or ends the one that is under way. */
+async function generate(agentId: string): Promise<void> {
+  await showActionsPane(agentId);
+  if (atWork.has(agentId)) {
+    await tarvo.cancelBacklogGeneration({ agentId });
+    return;
+  }
+  mark(agentId, true);
+  const answer = await answerTo(tarvo.generateBacklog({ agentId, count }));
+  // Another batch still writes.
+  if (!answer.ok && answer.error === 'already_generating') return;
+  mark(agentId, false);
+  await readAllDrafts();
+  if (!answer.ok) showSimpleToast(answer.error || 'Could not generate drafts.');
+  else if (!answer.cancelled && answer.generatedCount === 0) {
+    showSimpleToast('No matching posts found. Try again later.');
+  }
+}

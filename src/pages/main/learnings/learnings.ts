@@ -1,0 +1,7 @@
+// What agents learn from their user: how much each may learn, what it has learned, and the one way in which
+// pages hand over what the user did to a draft.
+
+export { saveDraftFeedback } from './feedback.ts';
+export { openLearningsModal } from './modal.ts';
+export { learningModeOf, primeLearningMode, teachesByDefault } from './modes.ts';
+export { learningsItem, startLearnings } from './start.ts';

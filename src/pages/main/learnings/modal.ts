@@ -1,0 +1,157 @@
+// What the agents have learned, rule by rule, and how much they learn from now on.
+
+import { html, nothing } from 'lit-html';
+import type { AgentLearnings, LearningMode } from '../../../shared/shared.ts';
+import { confirmDialog, loadingState, type Overlay, openModal, tabs } from '../../kit/kit.ts';
+import { state } from '../state.ts';
+import { modes, readLearningMode } from './modes.ts';
+import { agentRules } from './rules.ts';
+import './learnings.css';
+
+const MODES: Record<LearningMode, { label: string; text: string; nothing: string }> = {
+  adaptive: {
+    label: 'Adaptive',
+    text: 'Learns from your edits and approvals. Skipping a draft without giving a reason teaches nothing. A rule applies after two examples.',
+    nothing:
+      'Edit a draft before approving it, or skip a pick and tell Tarvo why. After the same lesson shows up twice, Tarvo starts applying it.',
+  },
+  cautious: {
+    label: 'Only when I say so',
+    text: 'Learns only when you ask it to: tick the box when you save an edit, or give a reason when you skip. A rule applies after three examples.',
+    nothing:
+      'This agent only learns when you tick the box on an edit or give a reason when you skip a draft.',
+  },
+  off: {
+    label: 'Off',
+    text: 'Records nothing. Rules already learned still apply until you delete them.',
+    nothing:
+      'Learning is off for this agent, so nothing is being recorded. Switch it to Adaptive above to start.',
+  },
+};
+
+let shown: { modal: Overlay; read(): Promise<void> } | undefined;
+
+/** The list of an open modal is read again. */
+export function redrawLearnings(): void {
+  shown?.read();
+}
+
+/** Without an agent: those of all. */
+export function openLearningsModal(agentId = ''): void {
+  let filter = agentId;
+  let inherited = false;
+  let learnings: AgentLearnings[] | undefined;
+  let choices: AgentLearnings[] = [];
+  let reading = 0;
+
+  const currentMode = () => (filter ? modes.own.get(filter) : undefined) ?? modes.standard;
+
+  async function read(): Promise<void> {
+    const number = ++reading;
+    const [chosen, all] = await Promise.all([
+      tarvo.getLearnings({ agentId: filter || undefined }),
+      tarvo.getLearnings({}),
+    ]);
+    if (number !== reading) return; // another agent was chosen meanwhile
+    learnings = chosen.agents ?? [];
+    choices = all.agents ?? [];
+    modal.draw();
+  }
+
+  async function readMode(): Promise<void> {
+    const asked = filter;
+    const answer = await readLearningMode(asked || undefined);
+    if (asked) modes.own.set(asked, answer.mode);
+    else modes.standard = answer.mode;
+    if ('defaultMode' in answer && answer.defaultMode) modes.standard = answer.defaultMode;
+    if (asked !== filter) return;
+    inherited = asked !== '' && 'inherited' in answer && answer.inherited === true;
+    modal.draw();
+  }
+
+  function choose(agent: string): void {
+    filter = agent;
+    inherited = false;
+    learnings = undefined;
+    modal.draw();
+    readMode();
+    read();
+  }
+
+  async function setMode(mode: LearningMode): Promise<void> {
+    await tarvo.setLearningMode({ agentId: filter || undefined, mode });
+    if (filter) modes.own.set(filter, mode);
+    // Agents without a mode of their own follow.
+    else modes.own.clear();
+    if (!filter) modes.standard = mode;
+    await readMode();
+    await read();
+  }
+
+  async function clearAll(): Promise<void> {
+    const scope = filter ? 'this agent' : 'every agent';
+    const question = `Delete all learned rules and the corrections behind them for ${scope}? This cannot be undone.`;
+    if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
+    await tarvo.clearLearnings({ agentId: filter || undefined, scope: 'all' });
+    await read();
+  }
+
+  const modal = openModal({
+    id: 'learnings-modal',
+    title: 'What your agents have learned',
+    size: 'wide',
+    onClose() {
+      shown = undefined;
+    },
+    body: () => html`<div class="learnings">
+      <p class="dim">When you edit a draft or reject a pick with a reason, Tarvo turns it into one short rule. A rule is applied once you've shown it twice. Delete anything you disagree with.</p>
+      <div class="learnings-bar">
+        <label for="learnings-agent-filter">Agent:</label>${picker()}
+        <button class="button danger" @click=${clearAll}>Clear all learning</button>
+      </div>
+      ${modeBox()}
+      <div id="learnings-list">${list()}</div>
+    </div>`,
+  });
+  shown = { modal, read };
+  readMode();
+  read();
+
+  function picker() {
+    // Only who has learned something is a choice, and whoever is shown.
+    const isMissing = filter && !choices.some((one) => one.agentId === filter);
+    const own = { agentId: filter, agentName: state.agentsMap.get(filter)?.personaName || 'Unnamed Agent' };
+    const options = isMissing ? [own, ...choices] : choices;
+    return html`<select
+      id="learnings-agent-filter"
+      class="select"
+      @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
+    >
+      <option value="" ?selected=${!filter}>All agents</option>
+      ${options.map((one) => html`<option value=${one.agentId} ?selected=${one.agentId === filter}>${one.agentName}</option>`)}
+    </select>`;
+  }
+
+  function modeBox() {
+    const mode = currentMode();
+    return html`<section class="well learning-mode">
+      <h3>${filter ? 'How much this agent learns' : 'How much new agents learn by default'}</h3>
+      ${tabs<LearningMode>({
+        label: 'How much is learned',
+        look: 'segments',
+        selected: mode,
+        select: setMode,
+        tabs: (Object.keys(MODES) as LearningMode[]).map((key) => ({ key, label: MODES[key].label })),
+      })}
+      <p class="dim">${MODES[mode].text}${inherited ? ' Inherited from your default.' : ''}</p>
+    </section>`;
+  }
+
+  function list() {
+    if (!learnings) return loadingState();
+    if (learnings.length === 0) {
+      return html`<div class="notice"><h2>Nothing learned yet.</h2><p>${MODES[currentMode()].nothing}</p></div>`;
+    }
+    return learnings.length ? learnings.map((agent) => agentRules(agent, read)) : nothing;
+  }
+}

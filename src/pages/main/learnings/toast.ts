@@ -1,0 +1,57 @@
+// Tells that an agent learned something, and takes it back when the user says so.
+
+import { html, nothing, render } from 'lit-html';
+import { icon, showSimpleToast } from '../../kit/kit.ts';
+import { openLearningsModal, redrawLearnings } from './modal.ts';
+
+export interface LearningToast {
+  message: string;
+  agentId?: string;
+  /** What can be undone. */
+  feedbackId?: string | null;
+  timeToLive?: number;
+}
+
+let place: HTMLElement | undefined;
+let hiding: ReturnType<typeof setTimeout> | undefined;
+
+/** Replaces the one that shows. */
+export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5000 }: LearningToast): void {
+  place ??= newPlace();
+  const see = () => {
+    hide();
+    openLearningsModal(agentId);
+  };
+  const undo = async (feedback: string) => {
+    hide();
+    await tarvo.undoLearning({ agentId: agentId ?? '', feedbackId: feedback });
+    showSimpleToast('Reverted. Tarvo did not learn from that one.');
+    redrawLearnings();
+  };
+  render(
+    html`<div class="toast">
+      <span>${message}</span>
+      ${feedbackId ? html`<button class="link" @click=${() => undo(feedbackId)}>Undo</button>` : nothing}
+      <button class="link" @click=${see}>See what it learned</button>
+      <button class="icon-button quiet small" aria-label="Close" @click=${hide}>${icon('close')}</button>
+    </div>`,
+    place,
+  );
+  clearTimeout(hiding);
+  hiding = setTimeout(hide, timeToLive);
+}
+
+function hide(): void {
+  clearTimeout(hiding);
+  if (place) render(nothing, place);
+}
+
+function newPlace(): HTMLElement {
+  const element = document.createElement('div');
+  element.className = 'toasts learning-toast';
+  element.role = 'status';
+  element.popover = 'manual';
+  document.body.append(element);
+  element.showPopover();
+  return element;
+}

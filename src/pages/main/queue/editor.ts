@@ -1,0 +1,122 @@
+// The one editor for everything in the queue: the text, and beside it what the agent used to prepare it.
+
+import { html, nothing } from 'lit-html';
+import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
+import { primeLearningMode, teachesByDefault } from '../learnings/learnings.ts';
+import './editor.css';
+
+export interface DraftEditor {
+  /** Whose learning mode decides whether the edit may teach. */
+  agentId: string;
+  title: string;
+  subtitle: string;
+  /** Of the text field. */
+  label: string;
+  text: string;
+  /** What the draft came from. */
+  context: unknown;
+  /** Null: as long as one likes. */
+  limit: number | null;
+  /** As the site counts; plain length when absent. */
+  lengthOf?(text: string): number;
+  /** Why the text cannot be saved, for the user; empty when it can. */
+  errorOf?(text: string): string;
+  /** `teach` is undefined where the user was not asked. Its error keeps the editor open. */
+  save(text: string, teach: boolean | undefined): Promise<void>;
+}
+
+export async function openDraftEditor(editor: DraftEditor): Promise<void> {
+  const { agentId, title, subtitle, label, context, limit, lengthOf = plainLength, errorOf } = editor;
+  await primeLearningMode(agentId);
+  let { text } = editor;
+  let teach = teachesByDefault(agentId);
+  let isSaving = false;
+
+  const problem = () => {
+    const length = lengthOf(text);
+    if (limit !== null && length > limit) return `Trim ${length - limit} characters to save.`;
+    return errorOf?.(text) || '';
+  };
+  const maySave = () => !isSaving && text.trim() !== '' && !problem();
+
+  async function save(): Promise<void> {
+    if (!maySave()) return;
+    isSaving = true;
+    modal.draw();
+    try {
+      await editor.save(text.trim(), teach);
+      modal.close();
+    } catch (error) {
+      showSimpleToast((error as Error).message || 'Could not save this draft.');
+      isSaving = false;
+      modal.draw();
+    }
+  }
+
+  const modal: Overlay = openModal({
+    id: 'draft-edit-modal',
+    title,
+    subtitle,
+    size: 'beside',
+    guarded: true,
+    body: () => html`<div class="draft-editor">
+      <section aria-labelledby="decision-context">
+        <h3 id="decision-context">Decision context <small>What the agent used to prepare this draft</small></h3>
+        ${context}
+      </section>
+      ${textField()}
+    </div>`,
+    actions: () => html`
+      ${
+        teach === undefined
+          ? html`<span class="aside"></span>`
+          : html`<label class="toggle aside"><input
+              type="checkbox"
+              role="switch"
+              .checked=${teach}
+              @change=${(event: Event) => (teach = (event.target as HTMLInputElement).checked)}
+            />Learn my writing style from this edit</label>`
+      }
+      <button class="button" @click=${() => modal.askToClose()}>Cancel</button>
+      <button class="button primary" ?disabled=${!maySave()} aria-busy=${isSaving} @click=${save}>${
+        isSaving
+          ? 'Saving…'
+          : html`Save changes<kbd aria-hidden="true">${COMMAND_KEY}</kbd><kbd aria-hidden="true">↵</kbd>`
+      }</button>`,
+  });
+  modal.element.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || !isCommand(event)) return;
+    event.preventDefault();
+    if (!event.repeat) save();
+  });
+  const field = modal.element.querySelector('textarea');
+  field?.setSelectionRange(text.length, text.length);
+
+  function textField() {
+    const length = lengthOf(text);
+    const isOver = limit !== null && length > limit;
+    const message = problem();
+    return html`<div class="field">
+      <label for="draft-text">${label}<output class="length ${isOver ? 'over' : ''}">${
+        limit === null ? `${length} chars` : `${length} / ${limit}`
+      }</output></label>
+      <textarea
+        id="draft-text"
+        class="input"
+        spellcheck="true"
+        autofocus
+        ?readonly=${isSaving}
+        aria-invalid=${message !== ''}
+        aria-describedby="draft-problem"
+        .value=${text}
+        @input=${(event: Event) => {
+          text = (event.target as HTMLTextAreaElement).value;
+          modal.draw();
+        }}
+      ></textarea>
+      <small id="draft-problem" class="error" role="status">${message || nothing}</small>
+    </div>`;
+  }
+}
+
+const plainLength = (text: string) => text.length;

@@ -1,0 +1,79 @@
+// The queue from the keyboard. Keys rest while somebody types or a layer is open.
+
+import { html } from 'lit-html';
+import { COMMAND_KEY, isCommand, openModal, openOverlays } from '../../kit/kit.ts';
+import { browserTabActive } from '../browser-view.ts';
+import { moveTo, pressCurrent } from './rows.ts';
+import { neighbour, view } from './view.ts';
+
+const KEYS: [keys: string[], text: string][] = [
+  [['↑', '↓'], 'Move to another draft'],
+  [[COMMAND_KEY, '↵'], "Press the current draft's main button"],
+  [['E'], 'Edit'],
+  [['X'], 'Reject'],
+  [['R'], 'Regenerate'],
+  [['S'], 'Schedule a post'],
+  [['1', '…', '9'], 'Choose a version of a post'],
+  [['?'], 'Show these keys'],
+];
+
+export function startKeys(): void {
+  document.addEventListener('keydown', onKey);
+}
+
+export function keyHints() {
+  const hint = (keys: string[], text: string) =>
+    html`<span>${keys.map((key) => html`<kbd>${key}</kbd>`)} ${text}</span>`;
+  return html`<p class="key-hints" aria-hidden="true">
+      ${hint(['↑', '↓'], 'move')} ${hint([COMMAND_KEY, '↵'], 'publish')} ${hint(['E'], 'edit')} ${hint(['X'], 'reject')}
+    </p>
+    <button class="button quiet small all-keys" @click=${showKeys}><kbd>?</kbd> all keys</button>`;
+}
+
+function showKeys(): void {
+  openModal({
+    id: 'queue-keys',
+    title: 'Keys of the queue',
+    size: 'narrow',
+    body: () =>
+      html`<dl class="queue-keys">${KEYS.map(
+        ([keys, text]) => html`<dt>${keys.map((key) => html`<kbd>${key}</kbd>`)}</dt><dd>${text}</dd>`,
+      )}</dl>`,
+  });
+}
+
+function onKey(event: KeyboardEvent): void {
+  if (!browserTabActive() || !view.isOpen || openOverlays().length > 0) return;
+  if (event.defaultPrevented || event.isComposing || event.altKey || isElsewhere(event.target)) return;
+  if (take(event)) event.preventDefault();
+}
+
+function take(event: KeyboardEvent): boolean {
+  const { key, repeat } = event;
+  if (key === 'Enter' && isCommand(event)) {
+    // Held down, it would publish what nobody has read.
+    if (!repeat) pressCurrent();
+    return true;
+  }
+  if (isCommand(event)) return false;
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    moveTo(neighbour(key === 'ArrowDown' ? 1 : -1));
+    return true;
+  }
+  if (repeat) return false;
+  if (key === '?') {
+    showKeys();
+    return true;
+  }
+  return key.length === 1 && pressCurrent(key.toUpperCase());
+}
+
+/** Where keys have a meaning of their own. */
+function isElsewhere(target: EventTarget | null): boolean {
+  if (document.querySelector('.menu')) return true;
+  return (
+    target instanceof Element &&
+    target.closest('input, textarea, select, [contenteditable], [role="spinbutton"], .log-feed, .sidebar') !==
+      null
+  );
+}

@@ -1,0 +1,42 @@
+// Opening the queue, and what keeps it fresh while it is open.
+
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { onAgentsChange, state } from '../state.ts';
+import { startKeys } from './keys.ts';
+import { age, queueRow } from './rows.ts';
+import { drawQueue, queueSection, show } from './section.ts';
+import { queueSources } from './sources.ts';
+import { view } from './view.ts';
+
+const AGES_EVERY = 30_000;
+
+export function startQueue(): void {
+  startKeys();
+  onAgentsChange((agentId) => {
+    const changed = [...state.agentsMap.values()].filter(
+      (agent) => (!agentId || agent.id === agentId) && known.get(agent.id) !== shownOf(agent),
+    );
+    if (agentId && changed.length === 0) return; // most news are about runs
+    for (const agent of changed) known.set(agent.id, shownOf(agent));
+    drawQueue();
+    const ids = new Set(changed.map(({ id }) => id));
+    for (const [key, item] of view.items) if (ids.has(item.agentId)) queueRow.draw(key);
+  });
+  setInterval(() => age.draw(), AGES_EVERY);
+}
+
+/** What the queue shows of each agent, and whether it has a place there. */
+const known = new Map<string, string>();
+const shownOf = ({ personaName, platform, isDraft, approvalMode, reviewDraftCap }: LiveAgent) =>
+  JSON.stringify([personaName, platform, isDraft, approvalMode, reviewDraftCap]);
+
+/** On one agent, or on all of them. What is known shows at once, and everything is read again. */
+export async function openQueue(agentId: string): Promise<void> {
+  view.isLoading ||= !view.isOpen;
+  view.isOpen = true;
+  queueSection.draw();
+  show(state.agentsMap.has(agentId) ? agentId : 'all');
+  await Promise.all(queueSources().map((source) => source.load()));
+  view.isLoading = false;
+  drawQueue();
+}

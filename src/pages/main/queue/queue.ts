@@ -1,0 +1,28 @@
+// The Actions queue: one list of everything that waits for the user's word, whoever wrote it. It draws rows, takes
+// the keys, and knows no kind of draft by name. A subject brings its own as a `QueueSource`, which `page.ts` lists:
+//
+//   export const draftSource: QueueSource = {
+//     agents: () => agents whose tabs it wants, in order,
+//     items: (agentId) => [{ key: 'a/1', agentId, rank: 0, at: draft.generatedAt, row: () => ({ … }) }],
+//     …
+//   };
+//
+// When items came or went, it calls `drawQueue()`, when one has changed, `queueRow.draw(key)`. Before it does what
+// the user decided about an item, it calls `decided(key)`, and the next one is current.
+
+export { contextFacts, contextSection } from './context.ts';
+export { openDraftEditor } from './editor.ts';
+export { keyHints } from './keys.ts';
+export { openQueue, startQueue } from './pane.ts';
+export { moveTo, queueRow } from './rows.ts';
+export { drawQueue, drawQueueBar, onEmptyChange, onFilter, queueSection } from './section.ts';
+export { newSkipAnswer, type SkipAnswer, skipPanel } from './skip-panel.ts';
+export {
+  type QueueButton,
+  type QueueItem,
+  type QueueRow,
+  type QueueSource,
+  queueAgents,
+  setQueue,
+} from './sources.ts';
+export { decided, view } from './view.ts';

@@ -1,0 +1,159 @@
+// The rows of the queue. One of them is current: it shows all that the user needs to decide, and its buttons.
+
+import { html, nothing } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { ageText, COMMAND_KEY, icon, logo, platformBrand, region } from '../../kit/kit.ts';
+import { state } from '../state.ts';
+import type { QueueButton, QueueRow } from './sources.ts';
+import { firstKey, isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
+import './rows.css';
+
+export const queueRow = region((key: string) => {
+  const isCurrent = view.current === key;
+  const row = view.items.get(key)?.row(isCurrent);
+  if (!row) return nothing;
+  const agent = state.agentsMap.get(row.agentId);
+  const name = agent?.personaName || 'Unnamed Agent';
+  return html`<article
+    class="queue-row ${isCurrent ? 'current' : ''}"
+    data-key=${key}
+    tabindex=${isCurrent ? 0 : -1}
+    aria-current=${isCurrent}
+    aria-label="${name}, ${row.about}"
+    @click=${() => makeCurrent(key)}
+    @pointerenter=${() => point(key)}
+    @pointerleave=${() => point(null)}
+  >
+    <div class="answered">
+      <header><b class="cut" data-tip=${row.about}>${row.about}</b>${
+        row.place ? html`<span class="cut" data-tip=${row.place}>${row.place}</span>` : nothing
+      }<time>${age(row.at)}</time></header>
+      ${row.context}
+    </div>
+    <div class="draft">
+      <header>${agent ? logo(platformBrand(agent.platform)) : nothing}<b class="cut" data-tip=${name}>${name}</b><span class="mark">${row.mark}</span></header>
+      <p class="text">${row.text}</p>
+      ${row.note ? html`<p class="note ${row.note.tone}">${row.note.text}</p>` : nothing}
+    </div>
+    ${row.panel ?? (isCurrent || view.pointed === key || row.buttons.some(({ busy }) => busy) ? buttons(key, row, isCurrent) : nothing)}
+  </article>`;
+});
+
+export const age = region((at: number) => ageText(at));
+
+/** Without drawing the rows that are there already: whoever changes one draws it. */ import './rows.css';
+
+export const queueRows = region(() =>
+  repeat(
+    view.items.keys(),
+    (key) => key,
+    (key) => guard([key], () => queueRow(key)),
+  ),
+);
+
+function buttons(key: string, { link, buttons: all }: QueueRow, isCurrent: boolean) {
+  const main = all.at(-1);
+  return html`<footer>${link ?? nothing}<span class="buttons">${all.map((one) =>
+    one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
+  )}</span></footer>`;
+}
+
+function iconButton(key: string, button: QueueButton) {
+  const { label, disabled = false, busy = false } = button;
+  return html`<button
+    class="icon-button quiet small"
+    aria-label=${label}
+    data-tip=${label}
+    ?disabled=${disabled}
+    aria-busy=${busy}
+    @click=${(event: MouseEvent) => press(key, button, event)}
+  >${busy || !button.icon ? nothing : icon(button.icon)}</button>`;
+}
+
+function textButton(key: string, button: QueueButton, isMain: boolean, isCurrent: boolean) {
+  const { label, disabled = false, busy = false } = button;
+  const keys = isMain ? [COMMAND_KEY, '↵'] : button.key ? [button.key] : [];
+  return html`<button
+    class="button small ${isMain ? (isCurrent ? 'primary' : '') : 'quiet'}"
+    ?disabled=${disabled}
+    aria-busy=${busy}
+    @click=${(event: MouseEvent) => press(key, button, event)}
+  >${label}${isCurrent && !busy ? keys.map((one) => html`<kbd aria-hidden="true">${one}</kbd>`) : nothing}</button>`;
+}
+
+/** The second click of a double click may land on another row. */
+function press(key: string, { run }: QueueButton, event: MouseEvent): void {
+  event.stopPropagation();
+  if (event.detail > 1) return;
+  makeCurrent(key);
+  run();
+}
+
+/** By its key; undefined presses the main button. */
+export function pressCurrent(letter?: string): boolean {
+  const row = view.current ? view.items.get(view.current)?.row(true) : undefined;
+  if (!row || row.panel || (!letter && isBounce())) return false;
+  const button = letter ? row.buttons.find(({ key }) => key === letter) : row.buttons.at(-1);
+  if (!button || button.disabled || button.busy) return false;
+  button.run();
+  return true;
+}
+
+function point(key: string | null): void {
+  const before = view.pointed;
+  if (before === key) return;
+  view.pointed = key;
+  for (const one of [before, key]) if (one) queueRow.draw(one);
+}
+
+/** The row stays where it is on the screen, whatever grows or shrinks above it. */
+export function makeCurrent(key: string | null): void {
+  const before = view.current;
+  if (before === key) return;
+  inPlace(key, () => {
+    view.current = key;
+    for (const one of [before, key]) if (one) queueRow.draw(one);
+  });
+}
+
+export function moveTo(key: string | null | undefined): void {
+  if (!key) return;
+  makeCurrent(key);
+  const row = rowElement(key);
+  row?.focus({ preventScroll: true });
+  row?.scrollIntoView({ block: 'nearest' });
+}
+
+onDecided((from) => {
+  const next = neighbour(1);
+  moveTo(next === from ? neighbour(-1) : next);
+});
+
+/** Items came or went. What the user is reading stays where it is. */
+export function drawRows(): void {
+  inPlace(isInUse() ? view.current : null, () => {
+    updateItems();
+    queueRows.draw();
+    // It became current with this very change.
+    if (view.current && view.current === firstKey()) queueRow.draw(view.current);
+  });
+}
+
+function isInUse(): boolean {
+  return document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
+}
+
+function inPlace(key: string | null, change: () => void): void {
+  const top = () => (key ? rowElement(key)?.getBoundingClientRect().top : undefined);
+  const before = top();
+  change();
+  const after = top();
+  if (before !== undefined && after !== undefined && before !== after) {
+    document.querySelector('.queue-rows')?.scrollBy(0, after - before);
+  }
+}
+
+function rowElement(key: string): HTMLElement | null {
+  return document.querySelector<HTMLElement>(`.queue-row[data-key="${CSS.escape(key)}"]`);
+}

@@ -1,0 +1,137 @@
+// The queue as it stands beside the live browser: title and count, the agents' tabs, the bar, the list.
+
+import { html, nothing } from 'lit-html';
+import { draftsCap, type LiveAgent } from '../../../shared/shared.ts';
+import { emptyState, loadingState, logo, platformBrand, region, type Tab, tabs } from '../../kit/kit.ts';
+import { isHumanInLoop } from '../agent-groups.ts';
+import { displayName } from '../sidebar-model.ts';
+import { drawRows, queueRows } from './rows.ts';
+import { openCount, queueAgents, queueSources } from './sources.ts';
+import { agentsInView, view } from './view.ts';
+import './queue.css';
+
+/** `tools` stand at the end of its title. */
+export const queueSection = region((tools: unknown) =>
+  view.isOpen
+    ? html`<section class="queue" aria-labelledby="queue-title">
+        <header>
+          <h2 id="queue-title">Actions queue</h2>${countLine()}
+          <span class="tools">${queueSources().map((source) => source.tools?.() ?? nothing)}${tools}</span>
+        </header>
+        ${agentTabs()} ${queueBar()} ${list()}
+      </section>`
+    : nothing,
+);
+
+/** All of it, after items or agents came or went. */
+export function drawQueue(): void {
+  if (!view.isOpen) return;
+  const wasEmpty = view.items.size === 0;
+  drawRows();
+  const isEmpty = view.items.size === 0;
+  if (isEmpty !== wasEmpty) for (const listener of emptyListeners) listener();
+  list.draw();
+  agentTabs.draw();
+  drawQueueBar();
+}
+
+export function drawQueueBar(): void {
+  countLine.draw();
+  queueBar.draw();
+}
+
+const list = region(() => {
+  // The rows stay in their place in the page, so that a change of the list leaves them alone.
+  const notice =
+    view.items.size > 0
+      ? nothing
+      : view.isLoading
+        ? loadingState()
+        : emptyState({
+            icon: 'inbox',
+            title: 'No approvals waiting.',
+            text: 'What agents write for your review shows here before anybody else sees it.',
+          });
+  return html`<div class="queue-rows" ?hidden=${view.items.size === 0}>${queueRows()}</div>${notice}`;
+});
+
+const countLine = region(() => html`<span id="queue-count">${countText(agentsInView())}</span>`);
+
+export function countText(agents: LiveAgent[]): string {
+  const counts = agents.map((agent) => ({ agent, count: openCount(agent.id) }));
+  const total = counts.reduce((sum, { count }) => sum + count, 0);
+  if (total === 0) return '';
+  const isFull = ({ agent, count }: (typeof counts)[number]) =>
+    isHumanInLoop(agent) && agent.platform !== 'email-outreach' && count >= draftsCap(agent);
+  const full = counts.filter(isFull);
+  const text = `· ${total} to review`;
+  if (full.length === 0) return text;
+  if (agents.length === 1) return `${text} of ${draftsCap(agents[0])} · drafting paused`;
+  return `${text} · ${full.length} agent${full.length > 1 ? 's' : ''} paused at cap`;
+}
+
+const queueBar = region(() => {
+  if (view.filter === 'all') return nothing;
+  const parts = queueSources()
+    .map((source) => source.bar?.(view.filter))
+    .filter((part) => part !== undefined);
+  return parts.length > 0 ? html`<div class="queue-bar">${parts}</div>` : nothing;
+});
+
+const agentTabs = region(() => {
+  const agents = queueAgents();
+  if (agents.length === 0) return nothing;
+  const counted = agents.map((agent) => ({ agent, count: openCount(agent.id) }));
+  const all: Tab<string> = {
+    key: 'all',
+    label: 'All',
+    count: counted.reduce((sum, { count }) => sum + count, 0) || undefined,
+  };
+  return html`<div class="queue-tabs">${tabs({
+    label: 'Whose drafts to show',
+    selected: view.filter,
+    select: show,
+    tabs: [
+      all,
+      ...counted.map(({ agent, count }) => ({
+        key: agent.id,
+        label: displayName(agent),
+        mark: logo(platformBrand(agent.platform)),
+        count: count || undefined,
+      })),
+    ],
+  })}</div>`;
+});
+
+/** Begins at the top of another list. */
+export function show(filter: string): void {
+  view.filter = filter;
+  view.current = null;
+  view.items = new Map();
+  drawQueue();
+  document.querySelector('.queue-rows')?.scrollTo(0, 0);
+  revealTab();
+  for (const listener of filterListeners) listener(view.filter);
+}
+
+const emptyListeners: (() => void)[] = [];
+
+/** Called when the queue has become empty, or is no longer. */
+export function onEmptyChange(listener: () => void): void {
+  emptyListeners.push(listener);
+}
+
+const filterListeners: ((filter: string) => void)[] = [];
+
+/** Called with the agent whose items are shown from now on, or with `all`. */
+export function onFilter(listener: (filter: string) => void): void {
+  filterListeners.push(listener);
+}
+
+/** The chosen tab begins the row. */
+function revealTab(): void {
+  const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
+  const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');
+  const left = tab && view.filter !== 'all' ? Math.max(0, tab.offsetLeft - 2) : 0;
+  row?.scrollTo({ left, behavior: 'smooth' });
+}

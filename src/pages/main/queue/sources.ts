@@ -1,0 +1,89 @@
+// What the queue shows, and where it comes from.
+
+import type { LiveAgent, Ms } from '../../../shared/shared.ts';
+import type { IconName } from '../../kit/kit.ts';
+
+export interface QueueItem {
+  /** Unique on the page. */
+  key: string;
+  agentId: string;
+  /** Lower ones stand first; within a rank the newest do. */
+  rank: number;
+  at: Ms;
+  /** The current one shows all that is known. */
+  row(isCurrent: boolean): QueueRow;
+}
+
+export interface QueueRow {
+  agentId: string;
+  /** Who is answered or written to. */
+  about: string;
+  /** Where that was found. */
+  place?: string;
+  at: Ms;
+  /** What is answered, or what else the user should know to decide. */
+  context: unknown;
+  /** The draft itself. */
+  text: string;
+  /** At the end of the draft's first line: its kind, its state. */
+  mark: unknown;
+  /** What the user must know before he decides, such as why it did not go out. */
+  note?: { text: string; tone: 'waiting' | 'bad' };
+  /** Before the buttons. */
+  link?: unknown;
+  /** The main one last. */
+  buttons: QueueButton[];
+  /** Takes the place of the buttons. */
+  panel?: unknown;
+}
+
+export interface QueueButton {
+  label: string;
+  /** Shown in place of the label. */
+  icon?: IconName;
+  /** Presses it while its row is current. The main button has ⌘ or Ctrl with Enter. */
+  key?: string;
+  disabled?: boolean;
+  busy?: boolean;
+  run(): unknown;
+}
+
+export interface QueueSource {
+  /** Who has a tab, in this order. */
+  agents(): LiveAgent[];
+  /** How many of an agent's items wait for the user. */
+  count(agentId: string): number;
+  items(agentId: string): QueueItem[];
+  /** Reads them again. */
+  load(): Promise<unknown>;
+  /** Beside the title of the queue. */
+  tools?(): unknown;
+  /** Above the list, about the agent that is shown; undefined where there is nothing to say. */
+  bar?(agentId: string): unknown;
+}
+
+let sources: QueueSource[] = [];
+
+/** Once, before the page is drawn. */
+export function setQueue(all: QueueSource[]): void {
+  sources = all;
+}
+
+export function queueSources(): readonly QueueSource[] {
+  return sources;
+}
+
+/** An agent that has several kinds of items stands where the first of them put it. */
+export function queueAgents(): LiveAgent[] {
+  const agents = new Map(sources.flatMap((source) => source.agents()).map((agent) => [agent.id, agent]));
+  return [...agents.values()];
+}
+
+export function openCount(agentId: string): number {
+  return sources.reduce((sum, source) => sum + source.count(agentId), 0);
+}
+
+export function itemsOf(agents: LiveAgent[]): QueueItem[] {
+  const items = agents.flatMap(({ id }) => sources.flatMap((source) => source.items(id)));
+  return items.sort((a, b) => a.rank - b.rank || b.at - a.at);
+}

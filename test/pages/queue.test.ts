@@ -1,0 +1,249 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { LiveAgent, PendingDraft } from '../../src/shared/shared.ts';
+import { agent, initial } from './agents.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main.close());
+
+const maya = agent('maya', { personaName: 'Maya', approvalMode: 'manual' });
+const scout = agent('scout', { personaName: 'Scout', platform: 'twitter-post', approvalMode: 'manual' });
+
+/** Later ones stand further down. */
+function draft(id: string, fields: Partial<PendingDraft> = {}): PendingDraft {
+  return {
+    ...{ id, type: 'reply', content: `Text of ${id}`, status: 'pending' },
+    generatedAt: 1_000_000 - Number(id.replace(/\D/g, '')),
+    context: { postUrl: `https://www.reddit.com/${id}`, postAuthor: 'bea', postText: `Post of ${id}` },
+    ...fields,
+  };
+}
+
+/** The page with the queue open; its drafts behave as the main process keeps them. */
+async function open(drafts: Record<string, PendingDraft[]>, agents = [maya], answers: Answers = {}) {
+  const told = (
+    agentId: string,
+    itemId: string,
+    action: 'deleted' | 'updated',
+    source: 'app' | 'mcp' = 'app',
+  ) => main.send('pending-backlog-updated', { agentId, itemId, action, source });
+  const remove = (agentId: string, itemId: string) => {
+    drafts[agentId] = drafts[agentId].filter(({ id }) => id !== itemId);
+  };
+  main = await pages.open('main', {
+    answers: {
+      getPendingBacklog: (agentId) => drafts[agentId] ?? [],
+      deletePendingItem({ agentId, itemId }) {
+        remove(agentId, itemId);
+        return { ok: true };
+      },
+      patchPendingItem({ agentId, itemId, patch }) {
+        const item = drafts[agentId].find(({ id }) => id === itemId) as PendingDraft;
+        Object.assign(item, patch);
+        return { ok: true, item };
+      },
+      executeBacklogItem({ agentId, item }) {
+        remove(agentId, item.id);
+        return { ok: true };
+      },
+      getLearningMode: { ok: true, mode: 'adaptive' },
+      saveScheduledItem: { ok: true },
+      ...answers,
+    },
+  });
+  await main.send('init', initial(agents));
+  await main.click('nav button::-p-text(Actions)');
+  return { told, remove };
+}
+
+const rows = () => main.page.$$eval('.queue-row .text', (all) => all.map((one) => one.textContent));
+const current = '.queue-row.current';
+const press = (key: string) => main.page.keyboard.press(key as 'Enter');
+const pressMain = async () => {
+  await main.page.keyboard.down('Control');
+  await press('Enter');
+  await main.page.keyboard.up('Control');
+};
+/** Two decisions at once would be one. */
+const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 350)));
+
+describe('from the keyboard', () => {
+  test('drafts are read, mended, approved and rejected', async () => {
+    await open({ maya: [draft('d1'), draft('d2'), draft('d3'), draft('d4')] });
+    await main.reads(`${current} .text`, 'Text of d1');
+    await pressMain();
+    await main.reads(`${current} .text`, 'Text of d2');
+
+    await press('e');
+    await main.page.waitForSelector('#draft-text');
+    await main.page.keyboard.type(' and more ');
+    await pressMain();
+    await main.reads(`${current} .text`, 'Text of d2 and more');
+    await read();
+    await pressMain();
+
+    await main.reads(`${current} .text`, 'Text of d3');
+    await press('x');
+    await press('Enter');
+    await main.reads(`${current} .text`, 'Text of d4');
+    await main.reads('#queue-count', '· 1 to review');
+
+    const published = await main.called('executeBacklogItem', 2);
+    expect(published.map(({ item }) => item.content)).toEqual(['Text of d1', 'Text of d2 and more']);
+    const feedback = (await main.called('saveFeedback', 3)).map(({ entry }) => [entry.action, entry.teach]);
+    expect(feedback).toEqual([
+      ['approved', true],
+      ['edited', true],
+      ['approved', true],
+    ]);
+    expect(await main.called('markTargetRejected')).toEqual([
+      { agentId: 'maya', url: 'https://www.reddit.com/d3', author: 'bea' },
+    ]);
+  });
+
+  test('nothing goes out that nobody has read', async () => {
+    const { told, remove } = await open({ maya: [draft('d1'), draft('d2'), draft('d3')] });
+    await main.reads(`${current} .text`, 'Text of d1');
+    // Held down, and pressed twice at once.
+    await main.page.keyboard.down('Control');
+    for (let time = 0; time < 3; time++) await main.page.keyboard.down('Enter');
+    await main.page.keyboard.up('Enter');
+    await press('Enter');
+    await main.page.keyboard.up('Control');
+    await main.reads(`${current} .text`, 'Text of d2');
+    expect(main.count('executeBacklogItem')).toBe(1);
+
+    // Somebody else rejects the draft that is being read.
+    await read();
+    remove('maya', 'd2');
+    await told('maya', 'd2', 'deleted');
+    await main.reads('#queue-count', '· 1 to review');
+    await pressMain();
+    expect(main.count('executeBacklogItem')).toBe(1);
+    await press('ArrowDown');
+    await main.reads(`${current} .text`, 'Text of d3');
+  });
+});
+
+test('what is typed and what is under way outlive every event', async () => {
+  const publishing = Promise.withResolvers<{ ok: false; error: string }>();
+  const drafts = { maya: [draft('d1'), draft('d2')] };
+  await open(drafts, [maya], { executeBacklogItem: () => publishing.promise });
+  await main.reads(`${current} .text`, 'Text of d1');
+  await main.click(`${current} .primary`);
+  await main.reads(`${current} .text`, 'Text of d2');
+  await press('x');
+  await main.click('.skip-panel button::-p-text(Tell Tarvo why)');
+  await main.click('.skip-panel .chip::-p-text(Dead thread)');
+  await main.click('.skip-panel .chip::-p-text(Wrong topic)');
+  await main.page.type('.skip-panel textarea', 'Too late.');
+
+  await main.send('backlog-item-ready', { agentId: 'maya', item: draft('d0') });
+  await main.send('pending-item-ready', { agentId: 'maya', item: draft('d0') });
+  await main.send('agent-status', { agentId: 'maya', running: true });
+  expect(await rows()).toEqual(['Text of d0', 'Text of d1', 'Text of d2']);
+  await main.reads('[data-key="maya d1"] footer .buttons', /Replying…$/);
+  expect(await main.page.$$eval('[data-key="maya d1"] footer button:enabled', (all) => all.length)).toBe(1);
+  await main.click('.skip-panel button::-p-text(Skip and learn)');
+  expect(await main.called('saveFeedback')).toMatchObject([
+    { entry: { action: 'deleted', note: 'wrong topic for this agent; dead or stale thread; Too late.' } },
+  ]);
+
+  publishing.resolve({ ok: false, error: 'Not logged in to Reddit.' });
+  await main.reads('[data-key="maya d1"] .note', 'Not logged in to Reddit.');
+});
+
+test('the editor counts as the site does, and a refused text stays in it', async () => {
+  const content = `${'a'.repeat(256)} https://northwind.example/${'long'.repeat(20)}`;
+  const answers: Answers = { patchPendingItem: { ok: false, error: 'Disk full' } };
+  await open({ scout: [draft('d1', { type: 'post', content, context: {} })] }, [scout], answers);
+  await main.page.waitForSelector(current);
+  await press('e');
+  await main.reads('output.length', '280 / 280');
+  await main.page.keyboard.type('!!');
+  await main.reads('output.length', '280 / 280'); // still part of the link
+  await main.page.keyboard.type(' ?');
+  await main.reads('#draft-problem', 'Trim 2 characters to save.');
+  await press('Backspace');
+  await press('Backspace');
+  await pressMain();
+  await main.reads('.toast', 'Disk full');
+  expect(await main.page.$eval('#draft-text', (it) => (it as HTMLTextAreaElement).value)).toBe(
+    `${content}!!`,
+  );
+  await press('Escape');
+  await main.click('.question button::-p-text(Discard)');
+});
+
+describe('a post with several versions', () => {
+  const options = ['One', 'Two', 'Three'];
+  const post = () => draft('d1', { type: 'post', content: 'One', options, context: { topic: 'support' } });
+
+  test('is written anew in the version that was chosen then', async () => {
+    const writing = Promise.withResolvers<{ ok: true; content: string }>();
+    await open({ scout: [post()] }, [scout], { regenBacklogItem: () => writing.promise });
+    await main.page.waitForSelector(current);
+    await press('r');
+    await main.called('regenBacklogItem');
+    await main.send('pending-backlog-updated', {
+      ...{ agentId: 'scout', itemId: 'd1', action: 'updated', source: 'mcp' },
+    });
+    writing.resolve({ ok: true, content: 'One, again' });
+    const [{ patch }] = await main.called('patchPendingItem');
+    expect(patch).toEqual({
+      content: 'One, again',
+      options: ['One, again', 'Two', 'Three'],
+      selectedOption: 0,
+    });
+  });
+
+  test('can be scheduled version by version', async () => {
+    const scheduledAt = Date.now();
+    const drafts = { scout: [post()] };
+    await open(drafts, [scout], { getBacklogSlot: { ok: true, scheduledAt } });
+    await main.click(`${current} .chip::-p-text(Option 2)`);
+    for (const [number, left] of ['Two', 'One', 'Three'].entries()) {
+      await main.reads(`${current} .text`, left);
+      await press('s');
+      await main.page.waitForSelector('.schedule-panel input:focus');
+      await press('Enter');
+      await main.called('saveScheduledItem', number + 1);
+    }
+    await main.reads('.queue .notice h2', 'No approvals waiting.');
+    const items = (await main.called('saveScheduledItem')).map(({ item }) => item);
+    expect(items.map(({ content }) => content)).toEqual(['Two', 'One', 'Three']);
+    expect(items[0]).not.toHaveProperty('options');
+    // The minute that was offered is never over already.
+    expect(items[0].scheduledAt).toBeGreaterThanOrEqual(scheduledAt);
+  });
+});
+
+test('agents have tabs, counts and caps of their own', async () => {
+  const auto = agent('auto', { personaName: 'Auto', platform: 'threads-reply' });
+  const silent = agent('silent', { platform: 'threads-reply' });
+  const capped: LiveAgent = { ...maya, reviewDraftCap: 2 };
+  const drafts = { maya: [draft('d1'), draft('d2')], auto: [draft('d3')] };
+  await open(drafts, [capped, scout, auto, silent]);
+  const tabs = '.queue-tabs [role=tab]';
+  await main.reads('#queue-count', '· 3 to review · 1 agent paused at cap');
+  expect(
+    await main.page.$$eval(tabs, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ''))),
+  ).toEqual([...['All3', 'rMaya2', 'XScout', '@Auto1']]);
+  await main.click(`${tabs}::-p-text(Maya)`);
+  await main.reads('#queue-count', '· 2 to review of 2 · drafting paused');
+  await main.click('.cap-row button[aria-label="More drafts"]');
+  expect(await main.called('applyAgentPatch')).toEqual([{ agentId: 'maya', patch: { reviewDraftCap: 3 } }]);
+  await main.reads('#queue-count', '· 2 to review');
+
+  // An automatic agent leaves with its last draft.
+  await main.click(`${tabs}::-p-text(Auto)`);
+  await main.page.waitForSelector(current);
+  expect(await main.page.$('.cap-row')).toBeNull();
+  await press('x');
+  await press('Enter');
+  await main.page.waitForFunction(() => document.querySelectorAll('.queue-tabs [role=tab]').length === 3);
+  await main.reads(`${tabs}[aria-selected=true]`, 'All2');
+});
