@@ -27,13 +27,15 @@ class Working extends AsyncDirective {
   button(): unknown {
     if (!this.options) return noChange;
     const { label, waiting, look = '', id, disabled = false } = this.options;
-    return html`<button type="button" id=${id ?? nothing} class="button ${look}" ?disabled=${this.busy || disabled} aria-busy=${this.busy} @click=${() => this.work()}>${
+    return html`<button type="button" id=${id ?? nothing} class="button ${look}" ?disabled=${this.busy || disabled} aria-busy=${this.busy} @click=${(event: Event) => this.work(event)}>${
       (this.busy && waiting) || label
     }</button>`;
   }
 
-  async work(): Promise<void> {
+  async work(event: Event): Promise<void> {
     if (this.busy || !this.options) return;
+    const button = event.currentTarget as HTMLElement;
+    const hadFocus = document.activeElement === button;
     this.busy = true;
     this.setValue(this.button());
     try {
@@ -41,6 +43,8 @@ class Working extends AsyncDirective {
     } finally {
       this.busy = false;
       if (this.isConnected) this.setValue(this.button());
+      // A button that is disabled loses the keyboard, which then has to begin at the top.
+      if (hadFocus && document.activeElement === document.body) button.focus();
     }
   }
 }

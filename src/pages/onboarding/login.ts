@@ -16,7 +16,7 @@ import { editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 import type { Step } from './steps.ts';
 
-type Look = 'ready' | 'opening' | 'in' | 'unseen';
+type Look = 'ready' | 'opening' | 'in' | 'known' | 'unseen';
 
 interface Login {
   look: Look;
@@ -36,6 +36,7 @@ let draw = () => {};
 
 const site = () => platformChannel(editor.agent.platform);
 const login = () => logins.get(site()) ?? READY;
+const isLoggedIn = () => login().look === 'in' || login().look === 'known';
 const siteName = () => {
   const { name } = platformBrand(editor.agent.platform);
   return name === 'Twitter' ? 'Twitter / X' : name;
@@ -55,10 +56,11 @@ export function loginStep(redraw: () => void): Step {
     subtitle: () =>
       'Log in right here, inside the app - your credentials stay on your machine and are never sent anywhere.',
     body,
-    next: { label: () => "I'm logged in →", canPress: () => login().look === 'in', press: () => true },
+    next: { label: () => "I'm logged in →", canPress: isLoggedIn, press: () => true },
     enter() {
       isOpen = true;
       place();
+      recognize();
     },
     leave() {
       isOpen = false;
@@ -89,6 +91,18 @@ function show(at: string, state: Login): void {
   logins.set(at, state);
   draw();
   place();
+}
+
+/** Agents share the logins of their browser: whoever has logged in for one need not do it for the next. */
+async function recognize(): Promise<void> {
+  const at = site();
+  const agents = await tarvo.getAgents().catch(() => []);
+  const isKnown = agents.some(
+    ({ platform, loggedIn }) => loggedIn === true && platformChannel(platform) === at,
+  );
+  if (isKnown && !logins.has(at)) {
+    show(at, { look: 'known', text: `You are already logged in to ${siteName()}.` });
+  }
 }
 
 async function open(): Promise<void> {
@@ -122,6 +136,7 @@ const STATUS = {
   ready: ['info', ''],
   opening: ['globe', 'accent'],
   in: ['check', 'good'],
+  known: ['check', 'good'],
   unseen: ['warn', 'waiting'],
 } as const;
 
@@ -144,7 +159,7 @@ function body() {
               id: 'btn-open-browser',
               label: `Open browser & log in to ${siteName()}`,
               waiting: 'Waiting for your login…',
-              look: 'primary',
+              look: look === 'known' ? '' : 'primary',
               run: open,
             })
       }

@@ -3,7 +3,7 @@
 // what is stored, `saving.ts` stores it.
 
 import { html, nothing } from 'lit-html';
-import { NEW_AGENT, type OnboardingInit } from '../../shared/shared.ts';
+import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shared.ts';
 import { icon, loadingState, region, startPage } from '../kit/kit.ts';
 import { textsOf } from './answers.ts';
 import { loadCompanions, redditDmControl, saveXRelationshipOptions, xReplyControl } from './companions.ts';
@@ -44,9 +44,10 @@ const panel = region(() => {
 });
 
 function buttons({ next, last }: Step, number: number) {
-  const goOn = async () => {
-    if (await next?.press()) goTo(neighbour(1));
-    else draw();
+  const goOn = async ({ currentTarget }: Event) => {
+    if (await next?.press()) return goTo(neighbour(1));
+    draw();
+    if (document.activeElement === document.body) (currentTarget as HTMLElement | null)?.focus();
   };
   return html`${
     number > 1
@@ -121,6 +122,8 @@ tarvo.onOnboardingInit(begin);
 document.title = 'Tarvo AI - Setup';
 startPage([sidebar(), panel()]);
 
+const isOutreach = () => platformFacts(editor.agent.platform)?.purpose === 'message';
+
 function begin(init: OnboardingInit): void {
   if (init.isNew) {
     editor.agent = { ...structuredClone(NEW_AGENT), agentId: init.agentId };
@@ -135,6 +138,11 @@ function begin(init: OnboardingInit): void {
     // None chosen means all of them, and that is what the boxes show.
     if (!stored.linkedinDiscoverySources?.length) delete editor.agent.linkedinDiscoverySources;
     setBaseline(editor.agent);
+    // Nobody has looked at it yet, so it can still be typed to its end.
+    if (!stored.onboardingComplete && !stored.icpProfile && stored.productUrl && isOutreach()) {
+      editor.typedAddress = stored.productUrl;
+      editor.agent.productUrl = '';
+    }
   }
   tarvo.trackEvent({ event: 'onboarding_started', properties: { is_new_agent: init.isNew } });
   loadModel();

@@ -46,7 +46,7 @@ export function personaStep(redraw: () => void): Step {
 }
 
 /** A voice taken over from the company is shown once it is known to fit. */
-const hasVoice = () => Boolean(editor.agent.generatedPersona) && (isAttempted || editor.isEdited);
+const hasVoice = () => isAttempted || editor.voiceBefore !== '';
 
 function label(): string {
   if (running === 'first') return 'Generating...';

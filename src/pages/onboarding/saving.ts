@@ -1,16 +1,20 @@
 // Storing the agent while it is being made: a draft until it is finished, and only what changed, so that what
 // others change meanwhile stays.
 
-import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
-import { isSame, questionsOf, textsOf } from './answers.ts';
+import {
+  type AskingStep,
+  type IpcResult,
+  type OnboardingConfig,
+  type OneShotFlags,
+  SETTINGS,
+} from '../../shared/shared.ts';
+import { isSame, questionsOf, skillOf, textsOf } from './answers.ts';
 import { editor, hasNewVoice, onChange } from './editor.ts';
 
 const AUTOSAVE_MS = 400;
 
 /** What is stored, as far as the page knows. */
 let baseline: Record<string, unknown> = {};
-/** The step on screen, whose answers may not be complete. */
-let openStep: AskingStep | undefined;
 let pending: ReturnType<typeof setTimeout> | undefined;
 
 type Saved = IpcResult<{ unchanged?: true }>;
@@ -18,15 +22,16 @@ type Saved = IpcResult<{ unchanged?: true }>;
 export function startSaving(): void {
   onChange(() => {
     clearTimeout(pending);
-    if (mayBeStored()) pending = setTimeout(persistOnboarding, AUTOSAVE_MS);
+    if (mayBeStored()) pending = setTimeout(flush, AUTOSAVE_MS);
   });
   // Closing the window takes nothing away that was typed a moment ago.
   addEventListener('pagehide', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());
 }
 
+/** What could not be stored goes out with the next change. */
 function flush(): void {
-  if (pending !== undefined) persistOnboarding();
+  if (pending !== undefined) persistOnboarding().catch(() => {});
 }
 
 /** A copy: later changes of the agent never reach it. */
@@ -36,10 +41,6 @@ export function setBaseline(stored: object): void {
 
 export function getBaseline(): Record<string, unknown> {
   return baseline;
-}
-
-export function setOpenStep(step: AskingStep | undefined): void {
-  openStep = step;
 }
 
 /** Settings that are not stored as they are here. */
@@ -66,13 +67,31 @@ export async function persistOnboarding(): Promise<Saved> {
   return answer;
 }
 
-/** An address that was typed counts before it was looked at; nothing takes away what a finished agent needs. */
+const STEPS: AskingStep[] = ['persona', 'targeting', 'replies'];
+
+/** An address that was typed counts before it was looked at; nothing empties what a finished agent needs. */
 function presentable(): OnboardingConfig {
-  const { agent, typedAddress } = editor;
+  const { typedAddress } = editor;
+  const agent = withoutResearch(editor.agent);
   if (!agent.productUrl && typedAddress) return { ...agent, productUrl: typedAddress.trim() };
-  if (!agent.onboardingComplete || !openStep || isComplete(agent, openStep)) return agent;
-  const open = new Set<string>(questionsOf(agent, openStep).map(({ name }) => name));
-  return Object.fromEntries(Object.entries(agent).filter(([name]) => !open.has(name)));
+  if (!agent.onboardingComplete) return agent;
+  const incomplete = STEPS.filter((step) => !isComplete(agent, step));
+  const emptied = incomplete
+    .flatMap((step) => questionsOf(agent, step))
+    .filter(({ name }) => isEmpty(agent[name]));
+  return Object.fromEntries(
+    Object.entries(agent).filter(([key]) => !emptied.some(({ name }) => name === key)),
+  );
+}
+
+const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0);
+
+/** Only agents that post look things up before they write; earlier versions let others do so. */
+function withoutResearch(agent: OnboardingConfig): OnboardingConfig {
+  const isAsked = 'webResearchEnabled' in SETTINGS[skillOf(agent)];
+  return isAsked || !agent.webResearchEnabled
+    ? agent
+    : { ...agent, webResearchEnabled: false, researchGoal: '' };
 }
 
 function isComplete(agent: OnboardingConfig, step: AskingStep): boolean {

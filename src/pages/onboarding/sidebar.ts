@@ -1,7 +1,7 @@
 // The steps of the set-up at a glance, and the way back to the agents.
 
 import { html, nothing } from 'lit-html';
-import { appLogo, icon, region, workButton } from '../kit/kit.ts';
+import { appLogo, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
 import { persistOnboarding } from './saving.ts';
 import { allSteps, currentStep, goTo, isDone } from './steps.ts';
 import './sidebar.css';
@@ -32,6 +32,10 @@ function row(label: string, number: number) {
 }
 
 async function leave(): Promise<void> {
-  await persistOnboarding();
-  await tarvo.openDashboard();
+  const isSaved = await persistOnboarding().then(
+    () => true,
+    () => false,
+  );
+  if (isSaved) await tarvo.openDashboard();
+  else showSimpleToast('Your changes could not be saved. Try again in a moment.');
 }

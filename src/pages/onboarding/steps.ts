@@ -5,7 +5,7 @@ import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
 import { answered, questionsOf, skillOf, textsOf } from './answers.ts';
 import { editor, entered } from './editor.ts';
-import { persistOnboarding, setOpenStep } from './saving.ts';
+import { persistOnboarding } from './saving.ts';
 
 export interface Step {
   label: string;
@@ -42,7 +42,8 @@ export function onStep(listener: () => void): void {
 
 export const allSteps = (): readonly Step[] => steps;
 export const currentStep = (): number => current;
-export const isDone = (number: number): boolean => number < current && visited.has(number);
+export const isDone = (number: number): boolean =>
+  number < current && visited.has(number) && !isLeftOut(number, -1);
 
 /** Numbers begin with 1. Going on stores the agent; nobody waits for it. */
 export function goTo(number: number): void {
@@ -63,7 +64,6 @@ export function goTo(number: number): void {
   steps[current - 1]?.leave?.();
   current = number;
   visited.add(number);
-  setOpenStep(steps[number - 1].asks);
   steps[number - 1].enter?.();
   for (const listener of listeners) listener();
 }

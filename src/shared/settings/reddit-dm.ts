@@ -1,5 +1,6 @@
 // The agent that writes messages on Reddit.
 
+import { redditUserName } from '../handle.ts';
 import { identity } from './common.ts';
 import {
   ANALYZE_FIRST,
@@ -23,7 +24,7 @@ export const redditDm = asking(
   {
     ...speaker,
     productDesc: alsoPersona(speaker.productDesc),
-    redditUsername: persona(text()),
+    redditUsername: persona(text('', { clean: redditUserName })),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),

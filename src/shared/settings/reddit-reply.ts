@@ -16,13 +16,17 @@ import {
 import { asking, atLeast, type Question, type Skill } from './question.ts';
 import { choice, flag, list, number, persona, withoutEmpty } from './setting.ts';
 
-export const REDDIT_ACCOUNT = account(
-  'ob-reddit-username',
-  'Reddit username',
-  '(without u/)',
-  'yourusername',
-  "We'll check your account age + karma before each cycle to avoid shadowban triggers.",
-);
+/** Kept without "u/" before it. */
+export const REDDIT_ACCOUNT = {
+  ...account(
+    'ob-reddit-username',
+    'Reddit username',
+    '(without u/)',
+    'yourusername',
+    "We'll check your account age + karma before each cycle to avoid shadowban triggers.",
+  ),
+  clean: redditUserName,
+};
 
 export const SUBREDDITS = list([], { clean: subredditName });
 
@@ -35,7 +39,7 @@ export const subredditRows = (id: string): Question => ({
 
 export const redditReply = asking(
   {
-    ...identity({ redditUsername: persona({ ...REDDIT_ACCOUNT, clean: redditUserName }) }),
+    ...identity({ redditUsername: persona(REDDIT_ACCOUNT) }),
     subreddits: SUBREDDITS,
     useGlobalSearch: flag(),
     keywords: list(),

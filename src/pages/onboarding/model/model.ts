@@ -140,13 +140,19 @@ async function press(): Promise<boolean> {
   }
   commit(chosen);
   if (savesDefault) {
-    const { visionEnabled = true } = preset ?? {};
-    const settings = { ...toStored(chosen, draftOf(chosen).settings), visionEnabled };
-    await tarvo
-      .setDefaultAi(settings)
-      .catch((error: unknown) => console.error('Failed to save default AI:', error));
+    await saveDefault(toStored(chosen, draftOf(chosen).settings));
   }
   return true;
+}
+
+/** Whether agents look at posts was decided elsewhere, and stays. */
+async function saveDefault(settings: DefaultAiSettings): Promise<void> {
+  try {
+    const { visionEnabled } = (await tarvo.getDefaultAi()) ?? {};
+    await tarvo.setDefaultAi({ ...settings, ...(visionEnabled !== undefined && { visionEnabled }) });
+  } catch (error) {
+    console.error('Failed to save default AI:', error);
+  }
 }
 
 function body() {

@@ -1,0 +1,541 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { Agent, IcpProfile, LiveAgent, OnboardingConfig, SkillKey } from '../../src/shared/shared.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+let page: OpenPage;
+afterEach(() => page.close());
+
+const voice = {
+  persona: 'Plain words.',
+  productDesc: 'Northwind gets invoices paid.',
+  topics: ['late invoices', 'pricing', 'first clients'],
+  keywords: ['late payment', 'net 60', 'unpaid invoice'],
+};
+const icpProfile: IcpProfile = {
+  ...{ expandedDescription: 'Freelance designers who wait for money.', searchKeywords: ['late invoice'] },
+  ...{ peopleSearchQueries: ['designer'], positiveSignals: [], negativeSignals: [], examplePersonas: [] },
+  ...{ productSummary: '', generatedAt: '2026-01-01T00:00:00.000Z' },
+};
+const saved = (payload: OnboardingConfig) => {
+  const agentId = payload.agentId ?? '';
+  return { ok: true, agentId, agent: { ...payload, id: agentId } as Agent } as const;
+};
+const loggedIn = { ok: true, error: null } as const;
+const everything: Answers = {
+  ...{ saveOnboardingConfig: saved, completeOnboarding: saved, generatePersona: voice },
+  generateIcpProfile: {
+    ok: true,
+    icpProfile,
+    scrapedSite: { url: 'https://northwind.example/', title: 'Northwind', description: '' },
+  },
+  configureXRelationships: ({ agentId }) => ({ ok: true, created: false, agent: { id: agentId } as Agent }),
+  ...{
+    testTarvoAi: { ok: true, joke: 'A joke.' },
+    startScheduler: { ok: true },
+    stopScheduler: { ok: true },
+  },
+  getTermsAcceptance: { ok: true, accepted: false, currentVersion: '2026-07-14' },
+  acceptTerms: { ok: true },
+  ...{ openBrowserForLogin: loggedIn, openBrowserForRedditLogin: loggedIn },
+  ...{ openBrowserForInstagramLogin: loggedIn, openBrowserForFacebookLogin: loggedIn },
+  ...{ openBrowserForLinkedInLogin: loggedIn, openBrowserForThreadsLogin: loggedIn },
+};
+
+async function open(agent?: Partial<Agent>, answers: Answers = {}, clock?: number) {
+  page = await pages.open('onboarding', { answers: { ...everything, ...answers }, clock });
+  await page.send(
+    'onboarding-init',
+    agent
+      ? { id: 'a', platform: 'reddit-reply', onboardingComplete: true, ...agent, isNew: false }
+      : { agentId: 'new', isNew: true },
+  );
+}
+
+/** Everything below is done with keys alone. */
+const press = (...keys: Parameters<OpenPage['page']['keyboard']['press']>[0][]) =>
+  keys.reduce((before, key) => before.then(() => page.page.keyboard.press(key)), Promise.resolve());
+const write = (text: string) => page.page.keyboard.type(text);
+async function reach(selector: string) {
+  await page.page.waitForSelector(`${selector}:not(:disabled)`);
+  for (let stops = 0; stops < 120; stops++) {
+    if (await page.page.evaluate((wanted) => document.activeElement?.matches(wanted), selector)) return;
+    await press('Tab');
+  }
+  throw new Error(`The Tab key never stops at ${selector}`);
+}
+const enter = async (selector: string, text: string) => {
+  await reach(selector);
+  await write(text);
+};
+const add = async (list: string, ...entries: string[]) => {
+  for (const entry of entries) {
+    await reach(`#${list}-add`);
+    await press('Enter');
+    await write(entry);
+  }
+};
+async function next() {
+  const [step] = await page.page.$$eval('main', ([main]) => [Number(main.id.replace('panel-', ''))]);
+  await reach(`#next-${step}`);
+  await press('Enter');
+}
+const reads = (text: string | RegExp) => page.reads('main h1', text);
+async function pick(name: string, value: string) {
+  await reach(`input[name="${name}"]`);
+  const selector = `input[name="${name}"][value="${value}"]`;
+  for (let moves = 0; moves < 20; moves++) {
+    if (await page.page.$eval(selector, (radio) => (radio as HTMLInputElement).checked)) return;
+    await press('ArrowDown');
+  }
+  throw new Error(`The arrow keys never come to ${value}`);
+}
+
+const persona = { personaName: 'Ada', personaBio: 'Sells invoices', generatedPersona: 'Plain words.' };
+const replying = {
+  ...{ agentGoal: 'build-authority', brandMentionMode: 'relevant', productMentionEnabled: true },
+};
+const researching = { webResearchEnabled: false, safeSearch: true, includeResearchUrl: true };
+const reachingOut = {
+  ...{ productUrl: 'https://northwind.example/', icpProfile, icpDescription: icpProfile.expandedDescription },
+  ...{ dmTone: 'warm and direct', prospectsPerCycle: 2 },
+};
+const analyze = async () => {
+  await enter('#ob-dm-product-url', 'northwind.example');
+  await reach('#btn-generate-icp');
+  await press('Enter');
+  await page.reads('#dm-icp-status', /^Profile built from Northwind/);
+};
+
+/** What a person enters in steps 3 and 4, and what the agent then has besides its persona. */
+const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boolean; stored: object }> = {
+  'twitter-post': {
+    replies: true,
+    stored: { topics: voice.topics, postLimitPerDay: 4, githubEnabled: false, ...researching },
+  },
+  'twitter-reply': {
+    replies: true,
+    stored: { keywords: voice.keywords, replyTone: 'dry-witty', replyLimitPerDay: 10, ...replying },
+  },
+  'twitter-dm': {
+    targeting: analyze,
+    stored: { ...reachingOut, dmKeywords: ['late invoice'], dailyProspectGoal: 10 },
+  },
+  'reddit-reply': {
+    targeting: () => add('rd-subreddits-list', 'r/SaaS', 'startups'),
+    replies: true,
+    stored: {
+      ...{ subreddits: ['SaaS', 'startups'], keywords: voice.keywords, replyTarget: 'auto' },
+      ...{ commentLimitPerDay: 5, commentsPerCycle: 3, perSubredditPerDay: 3, repliesPerSubredditPerDay: 5 },
+      ...replying,
+    },
+  },
+  'reddit-post': {
+    targeting: () => enter('#ob-rd-post-subreddits', 'r/SaaS, startups,SaaS'),
+    stored: {
+      ...{ subreddits: ['SaaS', 'startups'], approvalMode: 'manual', postLimitPerDay: 2, postFreqHrs: 24 },
+      automationSchedule: { daysOfWeek: [0, 1, 2, 3, 4, 5, 6], startTime: '09:00', endTime: '09:01' },
+    },
+  },
+  'reddit-dm': {
+    async targeting() {
+      await analyze();
+      await enter('#ob-rd-dm-username', 'u/ada');
+      await add('rd-dm-threads-list', 'https://www.reddit.com/r/SaaS/comments/abc/x/', 'https://example.com');
+    },
+    stored: {
+      ...{ ...reachingOut, redditUsername: 'ada', linkMode: 'earn', dailyProspectGoal: 10 },
+      threadUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
+    },
+  },
+  'linkedin-post': { replies: true, stored: { topics: voice.topics, postLimitPerDay: 2, ...researching } },
+  'linkedin-comment': {
+    replies: true,
+    stored: { keywords: voice.keywords, commentLimitPerDay: 10, commentsPerCycle: 2, ...replying },
+  },
+  'linkedin-outreach': {
+    async targeting() {
+      await analyze();
+      await reach('#ob-li-premium');
+      await press('Space');
+    },
+    stored: {
+      ...{ ...reachingOut, linkedinPremium: true, peopleSearchProfileLang: 'en', dailyOutreachGoal: 10 },
+      ...{ linkedinDiscoverySources: ['topics', 'people', 'connections'], connectionRequestDailyCap: 5 },
+    },
+  },
+  instagram: {
+    async targeting() {
+      await add('hashtags-list', '#freelance', 'design', 'invoices');
+      await add('ig-seed-profiles-list', '@Friend', 'ada.ig');
+    },
+    replies: true,
+    stored: {
+      ...{ hashtags: ['freelance', 'design', 'invoices'], instagramSeedProfiles: ['friend'] },
+      ...{ instagramHandle: '@Ada.ig', commentLimitPerDay: 20, commentsPerCycle: 3, ...replying },
+    },
+  },
+  'instagram-dm': {
+    async targeting() {
+      await analyze();
+      await add('ig-dm-seed-profiles-list', 'https://instagram.com/Friend/', 'friend', 'ada.ig');
+    },
+    stored: { ...reachingOut, instagramHandle: 'ada.ig', instagramSeedProfiles: ['friend'] },
+  },
+  'threads-post': { replies: true, stored: { topics: voice.topics, postLimitPerDay: 4, ...researching } },
+  'threads-reply': {
+    replies: true,
+    stored: { keywords: voice.keywords, replyTone: 'dry-witty', replyLimitPerDay: 10, ...replying },
+  },
+  facebook: {
+    targeting: () => add('fb-groups-list', '/groups/Bakers?ref=x', 'bakers-2', 'https://facebook.com/page'),
+    replies: true,
+    stored: {
+      facebookGroups: ['https://www.facebook.com/groups/Bakers', 'https://www.facebook.com/groups/bakers-2'],
+      ...{ keywords: voice.keywords, includeReels: false, commentLimitPerDay: 20, ...replying },
+    },
+  },
+};
+
+test.each(Object.entries(skills))(
+  '%s is set up with the keyboard alone, and edited again',
+  async (skill, steps) => {
+    await open();
+    await pick('platform', skill);
+    await next();
+    await enter('#ob-name', ' Ada ');
+    if (skill.startsWith('instagram')) await enter('#ob-ig-handle', '@Ada.ig');
+    await enter('#ob-bio', 'Sells invoices');
+    await next();
+    await page.reads('#next-2', 'Looks good, continue →');
+    await next();
+    if (skill !== 'twitter-reply') {
+      await page.page.waitForSelector('#panel-3');
+      await steps.targeting?.();
+      await next();
+    }
+    if (steps.replies) {
+      await page.page.waitForSelector('#panel-4');
+      await next();
+    }
+    await reads('How do you want to power the AI?');
+    await pick('ai-provider', 'tarvo-ai');
+    await reach('.provider-fields:not([hidden]) .button');
+    await press('Enter');
+    await next();
+    await reach('#btn-open-browser');
+    await press('Enter');
+    await next();
+    await reach('#risk-consent-checkbox');
+    await press('Space');
+    await reach('#btn-launch');
+    await press('Enter');
+    const [{ _changedFields, ...agent }] = await page.called('completeOnboarding');
+    const stored = { ...persona, platform: skill, aiProvider: 'tarvo-ai', ...steps.stored };
+    expect(agent).toMatchObject(stored);
+    await page.called('startScheduler');
+
+    // Whoever only looks into the finished agent changes nothing, and everything is there again.
+    await page.close();
+    const finished = { ...agent, id: 'new', agentId: undefined, ownSecret: 7 } as Partial<Agent>;
+    await open({ ...finished, onboardingComplete: true, schedulerOn: false, pausedForEditing: true });
+    for (let step = 1; step < 6; step++) {
+      const id = await page.page.$eval('main', (main) => main.id);
+      if (id === 'panel-6') break;
+      await next();
+      await page.page.waitForFunction((before) => document.querySelector('main')?.id !== before, {}, id);
+    }
+    expect(page.count('saveOnboardingConfig')).toBe(0);
+    await reach('#btn-open-browser');
+    await press('Enter');
+    await next();
+    await reach('#btn-launch');
+    await press('Enter');
+    const [edited] = await page.called('completeOnboarding');
+    expect(edited._changedFields).toEqual([]);
+    await page.called('startScheduler');
+  },
+);
+
+const typed = (selector: string) => page.page.$eval(selector, (field) => (field as HTMLInputElement).value);
+const clear = async (selector: string) => {
+  await page.page.click(selector, { count: 3 });
+  await press('Backspace');
+};
+const answered = async (title: string | RegExp) => {
+  await page.reads('.question .modal-body, [role=alertdialog] p', title);
+  await press('Enter');
+};
+
+describe('what is stored, and when', () => {
+  test('nothing before the user has settled on a skill', async () => {
+    await open();
+    await page.click('input[value="facebook"]');
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    expect(page.count('saveOnboardingConfig')).toBe(0);
+  });
+
+  test('a draft from then on, also of what was only typed', async () => {
+    await open();
+    await page.click('input[value="reddit-reply"]');
+    await page.click('#next-1');
+    const [first] = await page.called('saveOnboardingConfig');
+    expect(first).toMatchObject({ agentId: 'new', platform: 'reddit-reply' });
+    expect(first._changedFields).toContain('platform');
+    await page.page.type('#ob-name', 'Ada');
+    const [, second] = await page.called('saveOnboardingConfig', 2);
+    expect(second).toMatchObject({ personaName: 'Ada', _changedFields: ['personaName'] });
+    expect(second).not.toHaveProperty('aiProvider');
+    // Kinds have limits of their own: none is stored before its step was seen.
+    expect(second).not.toHaveProperty('commentLimitPerDay');
+  });
+
+  test('of a finished agent only what changed, and never that it lacks what it needs', async () => {
+    const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', topics: ['bread'] };
+    await open({ ...agent, platform: 'linkedin-post', secretOfOthers: 1 });
+    await page.click('#next-1');
+    await clear('#ob-name');
+    await page.page.type('#ob-product', 'Bread');
+    await page.click('.step-row.done');
+    await reads(/^Which skill/);
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    await page.click('#next-1');
+    await page.page.type('#ob-name', 'Eve');
+    const payloads = await page.called('saveOnboardingConfig', 2);
+    expect(payloads.map(({ _changedFields }) => _changedFields)).toEqual([['productDesc'], ['personaName']]);
+  });
+
+  test('looking at other skills converts no agent', async () => {
+    await open({ platform: 'twitter-post' });
+    expect(await page.page.$$eval('input[name="platform"]:enabled', (all) => all.length)).toBe(1);
+    await page.close();
+    await open({ platform: 'twitter-post', onboardingComplete: false, isDraft: true });
+    await page.click('input[value="facebook"]');
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    expect(page.count('saveOnboardingConfig')).toBe(0);
+  });
+
+  test('a set-up that is resumed gets the limits of its kind', async () => {
+    await open({
+      platform: 'reddit-reply',
+      onboardingComplete: false,
+      generatedPersona: 'x',
+      personaName: 'A',
+    });
+    await page.click('#next-1');
+    await page.page.type('#ob-bio', 'B');
+    await page.click('#next-2');
+    await page.reads('#rd-comment-limit-val', '5');
+  });
+});
+
+test('what another program changes is taken over, but for what the user changed', async () => {
+  const agent = {
+    id: 'a',
+    platform: 'linkedin-post',
+    personaName: 'Ada',
+    personaBio: 'Old',
+    productDesc: 'P',
+  };
+  const outside = { ...agent, personaBio: 'New', apiKey: 'k' };
+  await open(agent as Partial<Agent>, { getAgents: () => [outside as LiveAgent] });
+  await page.click('#next-1');
+  await page.page.type('#ob-name', '!');
+  await page.send('mcp-mutated', { path: '/v1/agents/other' });
+  await page.send('mcp-mutated', { path: '/v1/agents/a/semantic/identity' });
+  await page.page.waitForFunction(() => document.querySelector<HTMLInputElement>('#ob-bio')?.value === 'New');
+  expect(await typed('#ob-name')).toBe('Ada!');
+
+  Object.assign(outside, { personaName: 'Eve', productDesc: 'Q' });
+  await page.send('mcp-mutated', { path: '/v1/agents/a' });
+  await page.reads('[role=alertdialog] .modal-body', /^MCP also changed personaName while you were editing/);
+  await page.click('[role=alertdialog] button::-p-text(Cancel)');
+  await page.page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('#ob-name')?.value === 'Eve',
+  );
+  expect(await typed('#ob-product')).toBe('Q');
+});
+
+describe('the voice', () => {
+  const toPersona = async (answers: Answers, agent?: Partial<Agent>) => {
+    await open(agent, answers);
+    await page.click('#next-1');
+    await page.page.waitForSelector('#panel-2');
+  };
+
+  test('is the description when none can be made of it', async () => {
+    await toPersona({ generatePersona: () => Promise.reject(new Error('signed out')) });
+    await page.click('#next-2');
+    await answered('Please enter your name and a description of yourself.');
+    await page.page.type('#ob-name', 'Ada');
+    await page.page.type('#ob-bio', 'Bakes bread');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Continue →');
+    expect(await typed('#persona-preview')).toBe('Bakes bread');
+  });
+
+  test('of a known company stays while nothing new is said of it', async () => {
+    const company = {
+      ...{ personaName: 'Ada', personaBio: 'Bakes', productDesc: 'Bread', generatedPersona: 'Warm.' },
+      ...{ productUrl: '', siteUrl: '', scrapedSite: null, updatedAt: '' },
+    };
+    await toPersona({ getDefaultCompany: company });
+    expect(await typed('#ob-name')).toBe('Ada');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    expect(await typed('#persona-preview')).toBe('Warm.');
+    await page.close();
+    await toPersona({ getDefaultCompany: company });
+    await page.page.type('#ob-product', '!');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    expect(await typed('#persona-preview')).toBe('Plain words.');
+  });
+
+  test('can be another one, and the agent then forgets what it learned in the old one', async () => {
+    const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'Old' };
+    await toPersona({ generatePersona: () => Promise.reject(new Error('no')) }, agent);
+    const hasReset = async () => (await page.page.$('#reset-learning')) !== null;
+    expect(await hasReset()).toBe(false);
+    await page.page.type('#persona-preview', '!');
+    expect(await hasReset()).toBe(true);
+    await press('Backspace');
+    expect(await hasReset()).toBe(false);
+    await page.click('#btn-regenerate-persona');
+    await answered('Voice profile regeneration failed. Please try again.');
+    expect(await typed('#persona-preview')).toBe('Old');
+  });
+});
+
+describe('the language model', () => {
+  const card = (provider: string) => `.provider:has(input[value="${provider}"])`;
+  const ai = {
+    aiProvider: 'openai',
+    apiKey: 'open-key',
+    openaiModel: 'gpt-4o',
+    openaiModelName: 'GPT-4o',
+  } as const;
+  const agent = { ...ai, personaName: 'A', personaBio: 'B', generatedPersona: 'C', topics: ['x'] };
+  const toModel = async (given: Partial<Agent> | undefined, answers: Answers = {}) => {
+    await open(given && { platform: 'linkedin-post', ...given }, answers);
+    for (const step of [1, 2, 3, 4]) await page.click(`#next-${step}`);
+    await page.page.waitForSelector('#panel-5');
+  };
+
+  test('of one company never gets the key of another', async () => {
+    await toModel(agent, { testClaude: { ok: false, error: 'Wrong key' } });
+    await page.page.waitForSelector('#next-5:enabled');
+    await page.click(`${card('claude')} > label input`);
+    await page.page.waitForSelector('#next-5:disabled');
+    await page.page.type(`${card('claude')} .key-field input`, 'claude-key');
+    await page.click(`${card('openai')} > label input`);
+    await page.page.waitForSelector('#next-5:enabled');
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    expect(page.count('saveOnboardingConfig')).toBe(0);
+  });
+
+  test('that all new agents start with is filled in once, and has to answer', async () => {
+    await open(undefined, { getDefaultAi: ai, testOpenAI: { ok: true, joke: 'A joke.' } });
+    await page.click('input[value="linkedin-post"]');
+    await page.click('#next-1');
+    await page.page.type('#ob-name', 'Ada');
+    await page.page.type('#ob-bio', 'Bakes bread');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    for (const step of [2, 3, 4]) await page.click(`#next-${step}`);
+    await page.reads(
+      '#default-ai-banner-label',
+      /Using your default AI: GPT-4o \(OpenAI\) — test to continue/,
+    );
+    await page.page.waitForSelector('#next-5:disabled');
+    await page.click(`${card('openai')} .button:enabled::-p-text(Test connection)`);
+    await page.click('#save-as-default');
+    await page.click('#next-5:enabled');
+    const [stored] = await page.called('setDefaultAi');
+    expect(stored).toMatchObject(ai);
+    await page.page.waitForSelector('#panel-6');
+  });
+});
+
+test('the limit of invitations follows that of people, until the user sets their own', async () => {
+  const agent = {
+    personaName: 'A',
+    personaBio: 'B',
+    generatedPersona: 'C',
+    icpProfile,
+    productUrl: 'https://a.example',
+  };
+  await open({ ...agent, platform: 'linkedin-outreach', onboardingComplete: false });
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  const more = async (stepper: string, times: number) => {
+    for (let i = 0; i < times; i++) await page.click(`#${stepper}-up`);
+  };
+  await page.reads('#li-invite-cap-val', '5');
+  await more('dm-goal', 10);
+  await page.reads('#li-invite-cap-val', '12');
+  await page.click('#li-invite-cap-down');
+  await more('dm-goal', 10);
+  await page.reads('#dm-goal-val', '25');
+  await page.reads('#li-invite-cap-val', '11');
+  await page.click('#next-3');
+  await page.reads('[role=alertdialog] .modal-body', /^Without LinkedIn Premium/);
+  await page.click('[role=alertdialog] button::-p-text(Cancel)');
+  await reads('Who should your agent reach out to?');
+});
+
+test('two topics are too few, and get company', async () => {
+  await open({
+    platform: 'twitter-post',
+    personaName: 'A',
+    personaBio: 'B',
+    generatedPersona: 'C',
+    topics: ['tea', 'milk'],
+  });
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  await page.page.type('#topics-list input', 's');
+  await page.click('#next-3');
+  await answered(/^We've added some starter topics/);
+  expect(await page.page.$$eval('#topics-list input', (all) => all.length)).toBe(7);
+  await page.click('#next-3');
+  await page.page.waitForSelector('#panel-4');
+});
+
+test('a list is put in order, with the pointer and with keys, and keeps whatever is in it', async () => {
+  const topics = ['a "quote" & <b>', 'B', 'C', 'D'];
+  const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'C', topics };
+  await open({ ...agent, platform: 'linkedin-post' });
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  await page.page.waitForSelector('#topics-list, #li-topics-list');
+  const entries = () =>
+    page.page.$$eval('#li-topics-list input', (all) => all.map((one) => (one as HTMLInputElement).value));
+  const drag = (from: number, to: number) =>
+    page.page.evaluate(
+      (from, to) => {
+        const row = (index: number) => document.querySelectorAll('#li-topics-list > li')[index];
+        const dataTransfer = new DataTransfer();
+        const send = (target: Element | null, type: string) =>
+          target?.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+        const handle = row(from).querySelector('.handle');
+        send(handle, 'dragstart');
+        for (const type of ['dragover', 'drop']) send(row(to), type);
+        send(handle, 'dragend');
+      },
+      from,
+      to,
+    );
+  await drag(0, 2);
+  expect(await entries()).toEqual(['B', 'C', topics[0], 'D']);
+  await drag(3, 1);
+  expect(await entries()).toEqual(['B', 'D', 'C', topics[0]]);
+  await page.page.focus('#li-topics-list li:first-child .handle');
+  await press('ArrowDown', 'ArrowDown', 'ArrowUp');
+  expect(await entries()).toEqual(['D', 'B', 'C', topics[0]]);
+  await page.click('#li-topics-list li:first-child .remove');
+  await page.page.type('#li-topics-list li:first-child input', '!');
+  expect(await entries()).toEqual(['B!', 'C', topics[0]]);
+});
