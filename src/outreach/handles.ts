@@ -32,6 +32,12 @@ export function publicHandle(handle: unknown, platform: string | null | undefine
   );
 }
 
+/** The handle as people read it. */
+export function shownHandle(handle: unknown, platform: string | null | undefined): string {
+  const name = publicHandle(handle, platform);
+  return platform === 'linkedin-outreach' ? plainSlug(name) : name;
+}
+
 /** Without a platform the handle is taken for one of X or Reddit, or for a whole storage handle. */
 export function lookupHandle(
   handle: unknown,
@@ -42,9 +48,13 @@ export function lookupHandle(
   return platform ? storageHandle(platform, handle, account, agentId) : normHandle(handle);
 }
 
-/** The key of a LinkedIn person. Agents take slugs from addresses, so the encoded writing is what is stored. */
+/**
+ * The key of a LinkedIn person, as the site writes it in addresses: all but letters, digits, "-", ".", "_" and
+ * "~" is encoded. Agents take slugs from there.
+ */
 export function slugKey(slug: unknown): string {
-  return encodeURI(plainSlug(normHandle(slug)).toWellFormed()).toLowerCase();
+  const encoded = encodeURIComponent(plainSlug(normHandle(slug)).toWellFormed());
+  return encoded.replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`).toLowerCase();
 }
 
 /**

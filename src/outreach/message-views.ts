@@ -2,7 +2,7 @@
 
 import type { MessageStatus, OutreachMessage } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { publicHandle } from './handles.ts';
+import { publicHandle, shownHandle } from './handles.ts';
 import type { MessageRow } from './messages.ts';
 import { IS_OPEN } from './schema.ts';
 import { given } from './values.ts';
@@ -77,14 +77,13 @@ interface QueueRow extends JoinedRow {
 
 function activityView(row: JoinedRow): MessageActivity {
   const platform = row.platform || 'twitter-dm';
-  const handle = publicHandle(row.handle, platform);
   return {
     id: row.id,
     agentId: row.agent_id,
     platform,
     actionType: row.action_type || 'direct_message',
-    handle,
-    displayName: row.display_name || handle,
+    handle: publicHandle(row.handle, platform),
+    displayName: row.display_name || shownHandle(row.handle, platform),
     draft: row.draft,
     finalSentText: row.final_sent_text,
     status: row.status,

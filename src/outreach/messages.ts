@@ -3,7 +3,7 @@
 
 import { type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { lookupHandle, plainSlug, publicHandle, storageHandle } from './handles.ts';
+import { lookupHandle, publicHandle, storageHandle } from './handles.ts';
 import { IS_OPEN } from './schema.ts';
 import { DAY, given, isoTime, json, rowLimit } from './values.ts';
 
@@ -169,17 +169,11 @@ export function createMessages({ getDb }: Connection) {
       agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
 
     /** Withdraws every agent's open drafts to a person. Instagram people are not found without their scope. */
-    skipQueuedForHandle(handle: string, platform?: string | null): number {
-      const key = lookupHandle(handle, platform);
-      // Older versions could keep a LinkedIn slug with its accents written out.
-      const plain =
-        platform === 'linkedin-outreach' ? `linkedin:${plainSlug(publicHandle(key, platform))}` : key;
-      return change(
-        `UPDATE messages SET status = 'skipped' WHERE handle IN (?, ?) AND ${IS_OPEN}`,
-        key,
-        plain,
-      );
-    },
+    skipQueuedForHandle: (handle: string, platform?: string | null) =>
+      change(
+        `UPDATE messages SET status = 'skipped' WHERE handle = ? AND ${IS_OPEN}`,
+        lookupHandle(handle, platform),
+      ),
 
     /** The same for X alone: the Reddit user of that name is somebody else. */
     skipQueuedXDmForHandle: (handle: string) =>

@@ -4,9 +4,10 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Agent, normHandle } from '../shared/shared.ts';
 import type { Database, Migration } from '../store/store.ts';
-import { publicHandle, storageHandle } from './handles.ts';
+import { publicHandle, slugKey, storageHandle } from './handles.ts';
 
 const INSTAGRAM = 'instagram-dm';
+const LINKEDIN = 'linkedin-outreach';
 /** Storage handles that name account and agent. */
 const SCOPED = 'instagram:%::%::%';
 
@@ -34,7 +35,49 @@ const scopeInstagramPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] Instagram account-scope migration skipped:', error.message),
 };
 
-export const migrations = [returnFailedSends, scopeInstagramPeople];
+/** Earlier versions kept LinkedIn people as their address was written, and did not know them in another writing. */
+const rewriteLinkedInPeople: Migration = {
+  run(db) {
+    const changed = (keys: string, rewrite: (key: string) => string) =>
+      db
+        .all<{ key: string }>(`SELECT DISTINCT ${keys}`)
+        .map(({ key }) => ({ from: key, to: rewrite(key) }))
+        .filter(({ from, to }) => from.toLowerCase() !== to);
+    const changedHandles = (table: string) =>
+      changed(`handle AS key FROM ${table} WHERE handle LIKE 'linkedin:%'`, (handle) =>
+        storageHandle(LINKEDIN, handle),
+      );
+
+    for (const { from, to } of changedHandles('prospects')) {
+      const key = publicHandle(to, LINKEDIN);
+      db.run('UPDATE OR IGNORE prospects SET handle = ?, prospect_key = ? WHERE handle = ?', to, key, from);
+      db.run('DELETE FROM prospects WHERE handle = ?', from);
+    }
+    for (const { from, to } of changedHandles('messages')) {
+      db.run('UPDATE OR IGNORE messages SET handle = ? WHERE handle = ?', to, from);
+      // What is left is a second open draft of the same agent to this person.
+      db.run(`UPDATE messages SET handle = ?, status = 'skipped' WHERE handle = ?`, to, from);
+    }
+    for (const { from, to } of changedHandles('evaluated')) {
+      db.run('UPDATE OR IGNORE evaluated SET handle = ? WHERE handle = ?', to, from);
+      db.run('DELETE FROM evaluated WHERE handle = ?', from);
+    }
+    for (const { from, to } of changed('prospect_key AS key FROM linkedin_candidates', slugKey)) {
+      // Of two rows the one stays in which the person was written to.
+      db.run(
+        `UPDATE OR REPLACE linkedin_candidates SET prospect_key = ?
+         WHERE prospect_key = ? AND status IN ('drafted', 'pending_invitation', 'contacted')`,
+        to,
+        from,
+      );
+      db.run('UPDATE OR IGNORE linkedin_candidates SET prospect_key = ? WHERE prospect_key = ?', to, from);
+      db.run('DELETE FROM linkedin_candidates WHERE prospect_key = ?', from);
+    }
+  },
+  failed: (error) => console.warn('[outreach-db] LinkedIn handles were not rewritten:', error.message),
+};
+
+export const migrations = [returnFailedSends, scopeInstagramPeople, rewriteLinkedInPeople];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */
 function scopeMessages(db: Database, accounts: Map<string, string>): void {

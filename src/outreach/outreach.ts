@@ -17,7 +17,7 @@ import { createThreadSources } from './thread-sources.ts';
 import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export type { EarlierContact } from './evaluations.ts';
-export { publicHandle, storageHandle } from './handles.ts';
+export { publicHandle, shownHandle, slugKey, storageHandle } from './handles.ts';
 export type {
   CandidateDetails,
   CandidateInput,

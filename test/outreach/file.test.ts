@@ -10,7 +10,7 @@ test('a new file is whole after the first operation, and opened once', () => {
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
   expect(outreach.getDb()).toBe(db);
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 2 });
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 3 });
   expect(db.get('PRAGMA journal_mode')).toMatchObject({ journal_mode: 'wal' });
   const columns = db.all<{ name: string }>("SELECT name FROM pragma_table_info('messages')");
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
@@ -143,7 +143,32 @@ test('without an agent store only messages that name their account are scoped', 
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
-  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 2 });
+  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 3 });
+});
+
+test('LinkedIn people of earlier versions are known by every writing of their address', () => {
+  const folder = oldFile(`
+    INSERT INTO prospects (handle, display_name, profile_json) VALUES
+      ('linkedin:ann%2c-phd', 'Ann', '{}'), ('linkedin:o%27neil', NULL, '{}'), ('linkedin:jane', 'Jane', '{}');
+    INSERT INTO messages (agent_id, handle, draft, status) VALUES
+      ('a', 'linkedin:Ann,-PhD', 'Hi', 'sent'), ('a', 'linkedin:jose%cc%81', 'Hi', 'pending_review'),
+      ('a', 'linkedin:jos%c3%a9', 'Hello', 'pending_review'), ('a', 'linkedin:r%26d', 'Hi', 'sent');
+    INSERT INTO evaluated (agent_id, handle, outcome) VALUES ('a', 'linkedin:o''neil', 'low_score');`);
+  const outreach = temporaryOutreach(folder);
+  const on = 'linkedin-outreach';
+  const statuses = outreach.listAllMessages().map(({ handle, status }) => [handle, status]);
+  expect(statuses).toEqual([
+    ['linkedin:ann%2c-phd', 'sent'],
+    ['linkedin:jos%c3%a9', 'skipped'],
+    ['linkedin:jos%c3%a9', 'pending_review'],
+    ['linkedin:r%26d', 'sent'],
+  ]);
+  for (const slug of ['ann%2C-phd', 'Ann,-PhD', 'r&d', 'R%26D', 'jose\u0301']) {
+    expect(outreach.hasContacted('a', slug, on), slug).toBe(true);
+  }
+  expect(outreach.getProspect('ann,-phd', on)?.display_name).toBe('Ann');
+  expect(outreach.wasEvaluated('a', 'o%27neil', on)).toBe('low_score');
+  expect(outreach.skipQueuedForHandle('josé', on)).toBe(1);
 });
 
 test('a failed change of older data is reported and tried again before the next one', () => {

@@ -8,6 +8,13 @@ test.each([
   ['twitter-dm', 'instagram:alice', undefined, undefined, 'alice'],
   ['reddit-dm', 'Alice', undefined, undefined, 'alice'],
   ['linkedin-outreach', 'Linkedin:Jane-Doe', undefined, undefined, 'linkedin:jane-doe'],
+  [
+    'linkedin-outreach',
+    "Zoë-(O'Neil),-R%26D",
+    undefined,
+    undefined,
+    'linkedin:zo%c3%ab-%28o%27neil%29%2c-r%26d',
+  ],
   ['instagram-dm', '@Alice', '@Shop', 'agent-7:b', 'instagram:shop::agent-7_b::alice'],
   [
     'instagram-dm',

@@ -95,9 +95,6 @@ test('adding LinkedIn people withdraws the drafts to them', async () => {
   const draft = (agentId: string, handle: string) =>
     outreach.insertDraft({ agentId, handle, draft: 'Hi', platform: 'linkedin-outreach' });
   const drafts = [draft('a', 'jane-doe'), draft('b', 'jos%c3%a9'), draft('b', 'jane-doe')];
-  outreach
-    .getDb()
-    .run("UPDATE messages SET handle = 'linkedin:josé' WHERE agent_id = 'b' AND id = ?", drafts[1]);
   const sent = draft('c', 'jane-doe');
   outreach.setStatus(sent, 'sent');
 

@@ -1,7 +1,7 @@
 // Messages and e-mails that went out, as actions. Agents that write to people log drafts: what they did
 // is told by the databases from which their messages are sent.
 
-import { publicHandle, type SentMessage } from '../../outreach/outreach.ts';
+import { type SentMessage, shownHandle } from '../../outreach/outreach.ts';
 import {
   type ActivityInput,
   type Agent,
@@ -81,5 +81,5 @@ export function emailAnalyticsRow(email: SentEmail, agents: Agents): ActivityInp
 /** Who is meant by the text under which messages are kept. */
 function publicOutreachRecipient(platform: string, handle: string): string {
   const key = handle.replace(/^(linkedin|instagram):/i, (prefix) => prefix.toLowerCase());
-  return publicHandle(key, platform);
+  return shownHandle(key, platform);
 }
