@@ -2,7 +2,7 @@
 // starts without the file and a failed opening is tried again by the next operation.
 
 import { join } from 'node:path';
-import { type Database, openDatabase } from '../store/store.ts';
+import { type Database, keepDatabase } from '../store/store.ts';
 import { migrations } from './migrations.ts';
 import { setUpTables } from './schema.ts';
 
@@ -19,16 +19,12 @@ export function databaseFile(userDataDir?: string): string {
 }
 
 export function createConnection(file: string, readOnly: boolean): Connection {
-  let db: Database | undefined;
-  return {
-    getDb() {
-      // A message may be kept for a person of whom nothing else is known.
-      db ??= openDatabase(file, { readOnly, setUp: setUpTables, migrations, foreignKeys: false });
-      return db;
-    },
-    close() {
-      db?.close();
-      db = undefined;
-    },
-  };
+  return keepDatabase(file, {
+    readOnly,
+    setUp: setUpTables,
+    migrations,
+    // A message may be kept for a person of whom nothing else is known.
+    foreignKeys: false,
+    holds: 'what it knew of the people your agents wrote to',
+  });
 }

@@ -58,8 +58,8 @@ export function createMessageViews({ getDb }: Connection) {
     listActivity: (agentId: string | null | undefined, from: string, to: string): MessageActivity[] =>
       agentId ? getDb().all<JoinedRow>(ACTIVITY, { agentId, from, to }).map(activityView) : [],
 
-    /** Every message that went out, archived ones included, the earliest first; under storage handles. */
-    listSentForAnalytics: () => getDb().all<SentMessage>(SENT),
+    /** Every message that went out since a time, archived ones included, the earliest first; under storage handles. */
+    listSentForAnalytics: (since = '') => getDb().all<SentMessage>(SENT, since),
   };
 }
 
@@ -142,5 +142,5 @@ const SENT = `
   SELECT m.id, m.agent_id, m.platform, m.action_type, m.handle, m.final_sent_text, m.draft, m.profile_url,
     m.source_url, m.conversation_url, m.sent_at, p.display_name
   FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
-  WHERE m.status = 'sent' AND m.sent_at IS NOT NULL
+  WHERE m.status = 'sent' AND m.sent_at >= ?
   ORDER BY m.sent_at`;

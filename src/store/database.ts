@@ -1,8 +1,9 @@
 // SQLite for every subject that keeps tables: one connection a file, write-ahead log, statements
 // prepared once, changes that happen whole or not at all, and upgrades of older files.
 
-import { existsSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { isDamage, keepDatabaseAside, lastDamage } from './damaged.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
@@ -11,6 +12,12 @@ export type SqlParams = SqlValue[] | [Record<string, unknown>];
 
 export interface Database {
   file: string;
+  /** When the file before this one turned out to be damaged, so that this one began empty; 0 when none did. */
+  beganAnewAt: number;
+  /** False after `close`, and after the file turned out to be damaged: the next opening begins a new one. */
+  isOpen(): boolean;
+  /** Reads the whole file for damage. */
+  check(): void;
   /** The first row, or undefined. */
   get<Row>(sql: string, ...params: SqlParams): Row | undefined;
   all<Row>(sql: string, ...params: SqlParams): Row[];
@@ -47,21 +54,46 @@ export interface DatabaseOptions {
   foreignKeys?: boolean;
   /** For readers in a worker of their own; nothing is created or upgraded. */
   readOnly?: boolean;
+  /** What the user misses when the file is damaged. */
+  holds?: string;
 }
 
 /** How long a statement waits for another connection's write before it fails, in milliseconds. */
 const BUSY_TIMEOUT = 5000;
 
+/** The one connection of a subject: it opens with the first operation, and again when that failed or was its last. */
+export function keepDatabase(file: string, options?: DatabaseOptions) {
+  let db: Database | undefined;
+  return {
+    getDb(): Database {
+      if (!db?.isOpen()) db = openDatabase(file, options);
+      return db;
+    },
+    close(): void {
+      db?.close();
+    },
+  };
+}
+
+/** A damaged file is kept aside, and a new one takes its place. */
 export function openDatabase(file: string, options: DatabaseOptions = {}): Database {
-  // SQLite lets others on this computer read the files that it makes; those beside this one follow its mode.
-  if (!options.readOnly && !existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });
+  try {
+    return connect(file, options);
+  } catch (error) {
+    if (options.readOnly || !isDamage(error)) throw error;
+    return connect(file, options);
+  }
+}
+
+function connect(file: string, options: DatabaseOptions): Database {
+  if (!options.readOnly) hideFromOthers(file);
   const connection = new DatabaseSync(file, {
     timeout: BUSY_TIMEOUT,
     readOnly: options.readOnly ?? false,
     enableForeignKeyConstraints: options.foreignKeys ?? true,
     allowUnknownNamedParameters: true,
   });
-  const db = wrap(file, connection);
+  const db = wrap(file, connection, options);
   if (options.readOnly) return db;
   try {
     db.exec('PRAGMA journal_mode = WAL');
@@ -74,7 +106,13 @@ export function openDatabase(file: string, options: DatabaseOptions = {}): Datab
   return db;
 }
 
-function wrap(file: string, connection: DatabaseSync): Database {
+/** SQLite lets others on this computer read the files that it makes; those beside this one follow its mode. */
+function hideFromOthers(file: string): void {
+  if (!existsSync(file)) writeFileSync(file, '', { flag: 'a', mode: 0o600 });
+  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) chmodSync(file + part, 0o600);
+}
+
+function wrap(file: string, connection: DatabaseSync, { readOnly, holds }: DatabaseOptions): Database {
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {
     const known = statements.get(sql);
@@ -85,38 +123,60 @@ function wrap(file: string, connection: DatabaseSync): Database {
   };
   let depth = 0;
 
+  const giveUp = () => {
+    db.close();
+    if (!readOnly) keepDatabaseAside(file, holds);
+  };
+  const watched = <T>(work: () => T): T => {
+    try {
+      return work();
+    } catch (error) {
+      if (depth === 0 && isDamage(error)) giveUp();
+      throw error;
+    }
+  };
+  /** All changes of `work` or none. */
+  const together = <T>(work: () => T): T => {
+    const [begin, commit, rollback] =
+      depth === 0
+        ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
+        : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
+    connection.exec(begin);
+    depth++;
+    try {
+      const result = work();
+      connection.exec(commit);
+      return result;
+    } catch (error) {
+      // Some failures (a full disk) have already ended the transaction.
+      if (connection.isTransaction) connection.exec(rollback);
+      throw error;
+    } finally {
+      depth--;
+    }
+  };
+
   const db: Database = {
     file,
+    beganAnewAt: lastDamage(file),
+    isOpen: () => connection.isOpen,
+    check() {
+      const found = db.get<{ quick_check: string }>('PRAGMA quick_check(1)');
+      if (found?.quick_check !== 'ok' && connection.isOpen) giveUp();
+    },
     get: <Row>(sql: string, ...params: SqlParams) =>
-      prepare(sql).get(...(bindable(params) as SQLInputValue[])) as Row | undefined,
+      watched(() => prepare(sql).get(...(bindable(params) as SQLInputValue[])) as Row | undefined),
     all: <Row>(sql: string, ...params: SqlParams) =>
-      prepare(sql).all(...(bindable(params) as SQLInputValue[])) as Row[],
+      watched(() => prepare(sql).all(...(bindable(params) as SQLInputValue[])) as Row[]),
     each: <Row>(sql: string, ...params: SqlParams) =>
       prepare(sql).iterate(...(bindable(params) as SQLInputValue[])) as Iterable<Row>,
-    run(sql, ...params) {
-      const { changes, lastInsertRowid } = prepare(sql).run(...(bindable(params) as SQLInputValue[]));
-      return { changes: Number(changes), id: Number(lastInsertRowid) };
-    },
-    exec: (script) => connection.exec(script),
-    transaction(work) {
-      const [begin, commit, rollback] =
-        depth === 0
-          ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
-          : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
-      connection.exec(begin);
-      depth++;
-      try {
-        const result = work();
-        connection.exec(commit);
-        return result;
-      } catch (error) {
-        // Some failures (a full disk) have already ended the transaction.
-        if (connection.isTransaction) connection.exec(rollback);
-        throw error;
-      } finally {
-        depth--;
-      }
-    },
+    run: (sql, ...params) =>
+      watched(() => {
+        const { changes, lastInsertRowid } = prepare(sql).run(...(bindable(params) as SQLInputValue[]));
+        return { changes: Number(changes), id: Number(lastInsertRowid) };
+      }),
+    exec: (script) => watched(() => connection.exec(script)),
+    transaction: (work) => watched(() => together(work)),
     addColumn(table, column, declaration) {
       const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table);
       if (columns.some(({ name }) => name === column)) return false;

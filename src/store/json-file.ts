@@ -90,7 +90,8 @@ export function writeWhole(
   file: string,
   content: string | Uint8Array | Uint8Array[] | Generator<string>,
 ): void {
-  const fresh = `${file}.new`;
+  // Not a name that the user may have given to a file beside this one.
+  const fresh = `${file}.tarvo-new`;
   const handle = openSync(fresh, 'w', 0o600);
   try {
     if (Array.isArray(content)) writeTogether(handle, content);

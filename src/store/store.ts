@@ -20,6 +20,7 @@ export { configRevision } from './config-revision.ts';
 export {
   type Database,
   type DatabaseOptions,
+  keepDatabase,
   type Migration,
   openDatabase,
   type SqlParams,

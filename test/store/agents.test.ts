@@ -115,10 +115,10 @@ test.each([
 test('agents that cannot be written back are there all the same, and written later', () => {
   const { store, put, path, json } = temporaryStore();
   put('config.json', { version: 2, agents: [agent('a', 'email-outreach')] });
-  mkdirSync(path('config.json.new')); // in the way of every write
+  mkdirSync(path('config.json.tarvo-new')); // in the way of every write
   expect(store.loadAgents()).toMatchObject([{ isOutreachProfile: true }]);
   expect(() => store.saveAgents([])).toThrow();
-  rmdirSync(path('config.json.new'));
+  rmdirSync(path('config.json.tarvo-new'));
   store.loadAgents();
   expect(json('config.json').agents).toMatchObject([{ isOutreachProfile: true }]);
 });

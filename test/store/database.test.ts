@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { openDatabase } from '../../src/store/store.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { keepDatabase, openDatabase } from '../../src/store/store.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -29,7 +29,9 @@ test('records and lists bind alike; absent values are stored as NULL and flags a
   db.close();
 });
 
-test('only the user reads the files', () => {
+test('only the user reads the files, those of earlier versions included', () => {
+  writeFileSync(join(folder, 'a.db'), '');
+  chmodSync(join(folder, 'a.db'), 0o644);
   const db = open();
   const modes = readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777);
   expect(modes).toEqual([0o600, 0o600, 0o600]);
@@ -90,4 +92,29 @@ test('whole numbers stay whole, also in columns for text', () => {
     { word: '7', any: 1, half: 2 },
   ]);
   db.close();
+});
+
+test.each([
+  ['is no database', 0],
+  ['is damaged inside', 40_000],
+])('a file that %s is kept aside and told of; a new one takes its place', (_how, from) => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const file = join(folder, 'a.db');
+  const fill = open();
+  for (let row = 0; row < 500; row++) fill.run('INSERT INTO people (name) VALUES (?)', 'Ada '.repeat(100));
+  fill.close();
+  const damaged = readFileSync(file).fill('?', from, 120_000);
+  writeFileSync(file, damaged);
+
+  const { getDb, close } = keepDatabase(file, { setUp: (db) => db.exec(PEOPLE), holds: 'the people' });
+  const count = () => getDb().all('SELECT name FROM people').length;
+  if (from > 0) expect(count).toThrow('malformed');
+  expect(count()).toBe(0);
+  const aside = readdirSync(folder).find((name) => name.startsWith('a.db.unreadable-')) ?? '';
+  expect(readFileSync(join(folder, aside)).equals(damaged)).toBe(true);
+  expect(getDb().beganAnewAt).toBe(Number(aside.split('-')[1]));
+  expect(warn.mock.calls).toEqual([
+    [`${file} is damaged. It is kept as ${aside}, and work goes on without the people.`, 'UnreadableFile'],
+  ]);
+  close();
 });

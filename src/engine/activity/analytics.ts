@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { downloadsFolder } from '../../platform/platform.ts';
-import type { AnalyticsFilter, Handlers, Ms } from '../../shared/shared.ts';
+import { type AnalyticsFilter, type Handlers, type Ms, messageOf } from '../../shared/shared.ts';
 import { DATASETS, datasetOf } from './csv.ts';
 import type { Reader } from './reader.ts';
 import type { ActivityFilters } from './reads.ts';
@@ -44,7 +44,13 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
     async (payload: Payload): Promise<Answer> => {
       file.getDb();
       await syncAllAgents();
-      return answer(payload);
+      try {
+        return await answer(payload);
+      } catch (error) {
+        // Whoever only reads a damaged file leaves it as it is.
+        if (/malformed|not a database/.test(messageOf(error))) file.getDb().check();
+        throw error;
+      }
     };
 
   return {

@@ -146,7 +146,8 @@ const line = (cells: Cell[]) => `${cells.map(safeCell).join()}\r\n`;
 export function safeCell(value: Cell): string {
   if (typeof value !== 'string') return String(value ?? '');
   const text = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value;
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+  // In half of the world lists are parted by semicolons.
+  return /[",;\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
 const isoTime = (ts: Ms | null) => (ts ? new Date(ts).toISOString() : '');

@@ -3,7 +3,13 @@
 
 import { statSync } from 'node:fs';
 import type { SentMessage } from '../../outreach/outreach.ts';
-import { type ActivityInput, type Agent, type AgentState, normalizeRunEntry } from '../../shared/shared.ts';
+import {
+  type ActivityInput,
+  type Agent,
+  type AgentState,
+  type Ms,
+  normalizeRunEntry,
+} from '../../shared/shared.ts';
 import { type Database, readJson, readLog } from '../../store/store.ts';
 import { notOnFile } from './actions.ts';
 import { type Agents, emailAnalyticsRow, outreachAnalyticsRow, type SentEmail } from './sent.ts';
@@ -17,7 +23,8 @@ export interface KnownAgent {
 /** A database from which messages are sent. */
 export interface SentFrom<Message> {
   getDb(): Pick<Database, 'get'>;
-  listSentForAnalytics(): Message[];
+  /** All of them, or at least those since a time. */
+  listSentForAnalytics(since?: string): Message[];
 }
 
 export interface SentSources {
@@ -25,16 +32,19 @@ export interface SentSources {
   emails?: SentFrom<SentEmail>;
 }
 
+const DAY = 24 * 3_600_000;
+
 interface Source {
   name: string;
   /** Changes with everything that the actions are made of. */
   version(): string;
-  actions(): ActivityInput[];
+  /** What came before `since` may be left out. */
+  actions(since?: string): ActivityInput[];
 }
 
 export function createSearch(getDb: () => Database, { messages, emails }: SentSources) {
-  /** The version of each source at which all of it was on file. */
-  const settled = new Map<string, string>();
+  /** The version of each source at which all of it was on file, and when that was. */
+  const settled = new Map<string, { version: string; at: Ms }>();
 
   return function* search(known: KnownAgent[]): Generator<ActivityInput> {
     const agents = new Map(known.map(({ agent }) => [agent.id, agent]));
@@ -45,9 +55,11 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
     ];
     for (const { name, version, actions } of sources) {
       try {
-        const present = version();
-        if (settled.get(name) === present) continue;
-        const missing = notOnFile(getDb(), actions());
+        const present = { version: version(), at: Date.now() };
+        const last = settled.get(name);
+        if (last && last.version === present.version) continue;
+        // A day more: clocks are set back now and then.
+        const missing = notOnFile(getDb(), actions(last && new Date(last.at - DAY).toISOString()));
         if (missing.length === 0) settled.set(name, present);
         yield* missing;
       } catch {
@@ -80,12 +92,11 @@ function sentFrom<Message>(
   agents: Agents,
   toAction: (message: Message, agents: Agents) => ActivityInput,
 ): Source {
+  const names = [...agents].map(([id, { platform, personaName }]) => [id, platform, personaName]);
   return {
-    name,
-    version() {
-      const names = [...agents].map(([id, { platform, personaName }]) => [id, platform, personaName]);
-      return JSON.stringify([getDb().get('PRAGMA data_version'), names]);
-    },
-    actions: () => listSentForAnalytics().map((message) => toAction(message, agents)),
+    // With another name of an agent all of its messages are others.
+    name: JSON.stringify([name, names]),
+    version: () => JSON.stringify(getDb().get('PRAGMA data_version')),
+    actions: (since) => listSentForAnalytics(since).map((message) => toAction(message, agents)),
   };
 }

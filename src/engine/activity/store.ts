@@ -3,7 +3,7 @@
 
 import { join } from 'node:path';
 import type { ActivityInput, LogLevel, Ms, RunOutcome } from '../../shared/shared.ts';
-import { type Database, openDatabase } from '../../store/store.ts';
+import { keepDatabase } from '../../store/store.ts';
 import { recordActions } from './actions.ts';
 import { createReads } from './reads.ts';
 import { setUpTables } from './schema.ts';
@@ -44,20 +44,16 @@ export interface RunLogLine extends RunContext {
   ts: Ms;
 }
 
-/** The file opens with the first operation; one that failed to open is tried again by the next. */
 export function openActivityStore(userDataDir?: string, { readOnly = false } = {}) {
-  let db: Database | undefined;
-  const getDb = () => {
-    db ??= openDatabase(databaseFile(userDataDir), { readOnly, setUp: setUpTables });
-    return db;
-  };
+  const { getDb, close } = keepDatabase(databaseFile(userDataDir), {
+    readOnly,
+    setUp: setUpTables,
+    holds: 'the history of what your agents did',
+  });
 
   return {
     getDb,
-    close() {
-      db?.close();
-      db = undefined;
-    },
+    close,
     recordMany: (rows?: ActivityInput[]): number => (rows?.length ? recordActions(getDb(), rows) : 0),
     beginRun(run: RunStart): void {
       getDb().run(BEGIN_RUN, complete(run, START));

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
+import { createSearch } from '../../../src/engine/activity/search.ts';
 import type { RunEnd, RunStart } from '../../../src/engine/engine.ts';
+import type { Agent } from '../../../src/shared/shared.ts';
 import { temporaryFolder } from '../../store/temporary.ts';
 import { action, DAY, HOUR, temporaryActivity } from './temporary.ts';
 
@@ -40,6 +42,24 @@ test('a copy of an action brings its row up to date and never empties it', () =>
     repliedToUrl: '',
     postUrl: 'https://x.com/1',
   });
+});
+
+test('after a write only the latest messages are compared again, and all when an agent has another name', () => {
+  const asked: (string | undefined)[] = [];
+  let version = 1;
+  const search = createSearch(temporaryActivity().getDb, {
+    messages: {
+      getDb: () => ({ get: <Row>() => version++ as Row }),
+      listSentForAnalytics(since) {
+        asked.push(since);
+        return [];
+      },
+    },
+  });
+  for (const personaName of ['Ann', 'Ann', 'Anna']) {
+    expect([...search([{ agent: { id: 'a', platform: 'twitter-dm', personaName } as Agent }])]).toEqual([]);
+  }
+  expect(asked).toEqual([undefined, expect.stringMatching(/^\d{4}-.*Z$/), undefined]);
 });
 
 test('actions differ by agent, time, type and what they are about', () => {
