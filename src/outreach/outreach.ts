@@ -9,6 +9,7 @@ import { createEvaluations } from './evaluations.ts';
 import { createLinkedInCandidates } from './linkedin-candidates.ts';
 import { createMessageViews } from './message-views.ts';
 import { createMessages } from './messages.ts';
+import { createPageBudgets } from './page-budget.ts';
 import { createProspects } from './prospects.ts';
 import { createResearchCache } from './research-cache.ts';
 import { createSocialRelationships } from './social-relationships.ts';
@@ -26,6 +27,13 @@ export type {
 } from './linkedin-candidates.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
+export {
+  type AccountPages,
+  createPageBudget,
+  type PageBudget,
+  type PageBudgetOptions,
+  type PageCeiling,
+} from './page-budget.ts';
 export type { OutreachProspect, ProspectInput } from './prospects.ts';
 export {
   type ConversationInput,
@@ -61,6 +69,7 @@ export function createOutreach(host: Host) {
 /** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */
 export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
+  const getStore = oneStore(connection);
   return {
     ...connection,
     ...createProspects(connection),
@@ -74,7 +83,8 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     /** Conversations on every platform, and what an account has done there. */
     social: createSocialRelationships(connection),
     /** What the agents of one X account share. */
-    getStore: oneStore(connection),
+    getStore,
+    ...createPageBudgets(connection, getStore),
   };
 }
 

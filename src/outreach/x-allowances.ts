@@ -1,7 +1,8 @@
-// What one X account may still do today, counted over all its agents. The day is the UTC date.
+// What one X account may still do today, counted over all its agents. The day is the UTC date; a clock that
+// is set back frees nothing.
 
 import type { Database } from '../store/store.ts';
-import { HOUR } from './values.ts';
+import { DAY, HOUR } from './values.ts';
 import { normalize, valid } from './x-handles.ts';
 
 export const limits = {
@@ -24,14 +25,36 @@ export interface XBudget {
 }
 
 export function createXAllowances(db: Database, clock: () => number) {
+  const dateOf = (time: number) => new Date(time).toISOString().slice(0, 10);
+
   const budget = (account: string): XBudget => {
-    const today = [normalize(account), new Date(clock()).toISOString().slice(0, 10)];
-    const read = () =>
-      db.get<XBudget>('SELECT * FROM x_account_budget WHERE account = ? AND day = ?', ...today);
-    const known = read();
+    const key = normalize(account);
+    const [today, tomorrow] = [dateOf(clock()), dateOf(clock() + DAY)];
+    const latest = () =>
+      db.get<XBudget>(
+        'SELECT * FROM x_account_budget WHERE account = ? AND day >= ? ORDER BY day DESC LIMIT 1',
+        key,
+        today,
+      );
+    // A later day than tomorrow comes from a clock that was wrong.
+    db.run(
+      'UPDATE OR REPLACE x_account_budget SET day = ? WHERE account = ? AND day > ?',
+      tomorrow,
+      key,
+      tomorrow,
+    );
+    const known = latest();
     if (known) return known;
-    db.run('INSERT OR IGNORE INTO x_account_budget (account, day) VALUES (?, ?)', ...today);
-    return read() as XBudget;
+    // What was used before the file was damaged is not known any more.
+    const isLost = dateOf(db.beganAnewAt) === today;
+    db.run(
+      'INSERT OR IGNORE INTO x_account_budget (account, day, pages, relationships) VALUES (?, ?, ?, ?)',
+      key,
+      today,
+      isLost ? limits.pages : 0,
+      isLost ? limits.newPerDay : 0,
+    );
+    return latest() as XBudget;
   };
 
   return {

@@ -1,4 +1,4 @@
-// Started by the tests as a process of its own: writes until it is killed, or takes every post it can get.
+// Started by the tests as a process of its own: writes until it is killed, or takes every post or page it can get.
 
 import { openOutreach } from '../../src/outreach/outreach.ts';
 
@@ -15,6 +15,20 @@ if (task === 'write') {
     outreach.bumpDaily('a', { pages: 3 });
     process.stdout.write(`${round}\n`);
   }
+}
+
+if (task === 'pages') {
+  const pages = outreach.pageBudget({
+    site: owner as 'instagram',
+    account: 'shop',
+    agentId: String(process.pid),
+    run: 100,
+    hour: 50,
+    day: 50,
+  });
+  while (!pages.take()) {}
+  process.stdout.write(String(pages.used()));
+  process.exit();
 }
 
 const posts = Array.from({ length: 100 }, (_, i) => String(i)).sort(() => Math.random() - 0.5);

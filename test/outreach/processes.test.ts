@@ -34,6 +34,17 @@ test('a kill in the middle of a write loses nothing finished and leaves nothing 
   }
 });
 
+test.each(['instagram', 'x'])(
+  'agents that load %s pages at once never pass what the account has left',
+  async (site) => {
+    const folder = temporaryFolder();
+    temporaryOutreach(folder).getDb();
+    const agents = [1, 2, 3].map(() => text(start('pages', folder, site).stdout));
+    const used = (await Promise.all(agents)).map(Number);
+    expect(used.reduce((sum, pages) => sum + pages)).toBe(50);
+  },
+);
+
 test('posts reserved from several sides at once go to one owner each', async () => {
   const folder = temporaryFolder();
   temporaryOutreach(folder).getStore();

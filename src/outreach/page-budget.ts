@@ -1,0 +1,149 @@
+// The pages that agents load through one account of the user. Sites limit the account, not the agent: all
+// its agents share what an hour and a day allow, whatever is started anew and however the clock is set.
+
+import { normHandle, quietly } from '../shared/shared.ts';
+import type { Connection } from './connection.ts';
+import { DAY, HOUR, isoTime, localDay } from './values.ts';
+import { limits } from './x-allowances.ts';
+import type { XRelationshipStore } from './x-relationships.ts';
+
+export interface PageCeiling {
+  limit: 'run' | 'hour' | 'day';
+  used: number;
+  most: number;
+}
+
+/** Both answers name the ceiling that is in the way; null when the pages fit. */
+export interface AccountPages {
+  /** Whether so many pages more are left, with those that are to remain for later steps. */
+  look(count: number, reserve: number): PageCeiling | null;
+  /** Takes them, in one go with the look, or none. */
+  take(count: number, reserve: number): PageCeiling | null;
+}
+
+/** What one run may load of what its account has left. Pages are taken before they are loaded. */
+export interface PageBudget {
+  /** By this run. */
+  used(): number;
+  look(count?: number, reserve?: number): PageCeiling | null;
+  take(count?: number, reserve?: number): PageCeiling | null;
+}
+
+export type PageBudgetOptions =
+  | { site: 'instagram'; account: string; agentId: string; run: number; hour: number; day: number }
+  /** Its day is the UTC date. */
+  | { site: 'x'; account: string; run: number; day: number };
+
+/** `account` is asked for the pages that fit into the run. */
+export function createPageBudget(run: number, account: AccountPages): PageBudget {
+  let used = 0;
+  const inRun = (count: number, reserve: number): PageCeiling | null =>
+    used + count + reserve > run ? { limit: 'run', used, most: run } : null;
+  return {
+    used: () => used,
+    look: (count = 1, reserve = 0) => inRun(count, reserve) ?? account.look(count, reserve),
+    take(count = 1, reserve = 0) {
+      const ceiling = inRun(count, reserve) ?? account.take(count, reserve);
+      if (!ceiling) used += count;
+      return ceiling;
+    },
+  };
+}
+
+export function createPageBudgets(connection: Connection, getStore: () => XRelationshipStore) {
+  return {
+    pageBudget: (options: PageBudgetOptions): PageBudget =>
+      createPageBudget(
+        options.run,
+        careful(
+          options.day,
+          options.site === 'x' ? xPages(getStore, options) : instagramPages(connection, options),
+        ),
+      ),
+  };
+}
+
+/** What cannot be read may all be used up. */
+function careful(day: number, pages: AccountPages): AccountPages {
+  const ask = (work: () => PageCeiling | null) => {
+    const answer = quietly('pages of an account', work);
+    return answer === undefined ? { limit: 'day' as const, used: day, most: day } : answer;
+  };
+  return {
+    look: (count, reserve) => ask(() => pages.look(count, reserve)),
+    take: (count, reserve) => ask(() => pages.take(count, reserve)),
+  };
+}
+
+/** One line in the ledger of the account's interactions for each page. */
+function instagramPages(
+  { getDb }: Connection,
+  { account, agentId, hour, day }: Extract<PageBudgetOptions, { site: 'instagram' }>,
+): AccountPages {
+  const key = normHandle(account);
+
+  const look = (count: number, reserve: number): PageCeiling | null => {
+    const db = getDb();
+    const now = Date.now();
+    // What lies ahead was loaded before the clock was set back, and counts. Further ahead than a day the
+    // clock was wrong, and would keep the account waiting for as long.
+    db.run(
+      `UPDATE social_interactions SET happened_at = ? WHERE ${VISITS}`,
+      isoTime(now),
+      key,
+      isoTime(now + DAY),
+    );
+    const ceilings = [
+      { limit: 'hour', most: hour, since: isoTime(now - HOUR) },
+      { limit: 'day', most: day, since: localDay().from },
+    ] as const;
+    for (const { limit, most, since } of ceilings) {
+      const isKnown = db.beganAnewAt < Date.parse(since);
+      const used = isKnown
+        ? (db.get<{ n: number }>(`SELECT count(*) n FROM social_interactions WHERE ${VISITS}`, key, since)
+            ?.n ?? 0)
+        : most;
+      if (used + count + reserve > most) return { limit, used, most };
+    }
+    return null;
+  };
+
+  return {
+    look,
+    take: (count, reserve) =>
+      getDb().transaction(() => {
+        const ceiling = look(count, reserve);
+        if (ceiling) return ceiling;
+        for (let page = 0; page < count; page++) getDb().run(VISIT, key, key, agentId, isoTime());
+        return null;
+      }),
+  };
+}
+
+function xPages(
+  getStore: () => XRelationshipStore,
+  { account, day }: Extract<PageBudgetOptions, { site: 'x' }>,
+): AccountPages {
+  const most = Math.min(day, limits.pages);
+  const look = (count: number, reserve: number): PageCeiling | null => {
+    const used = getStore().budget(account).pages;
+    return used + count + reserve > most ? { limit: 'day', used, most } : null;
+  };
+  return {
+    look,
+    take: (count, reserve) =>
+      getStore().db.transaction(() => {
+        const ceiling = look(count, reserve);
+        if (!ceiling) getStore().charge(account, most, count);
+        return ceiling;
+      }),
+  };
+}
+
+const VISITS = `
+  platform = 'instagram' AND account_key = ? AND action_type = 'page_visit' AND happened_at >= ?
+  AND status = 'completed'`;
+
+const VISIT = `
+  INSERT INTO social_interactions (platform, identity_key, account_key, agent_id, action_type, status, happened_at)
+  VALUES ('instagram', ?, ?, ?, 'page_visit', 'completed', ?)`;
