@@ -72,7 +72,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const authors = createAuthors({ modules, desk: engine });
   const subjects = createSubjects(host, { research, browser });
   const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
-  const cycle = createDraftCycle({ authors, writersFor, drafts, persistDraft, browser });
+  const cycle = createDraftCycle({ authors, writersFor, drafts, items, persistDraft, browser });
 
   const books = createBooks(host, modules);
   const bringOut = createPublishing(host, {
@@ -117,7 +117,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       ...createScheduled(host, { items, lastActionOf: (agentId) => lastActionOf(host, engine, agentId) })
         .handlers,
       ...outbox.handlers,
-      ...createBatches(host, { modules, engine, authors, writersFor, drafts, persistDraft }),
+      ...createBatches(host, { modules, engine, authors, writersFor, drafts, items, persistDraft }),
       ...createRewriting(host, { authors, subjects, llm }),
       ...createRunDrafts(host, { engine, browser, items, generateOneItem: cycle.generateOneItem }),
     },

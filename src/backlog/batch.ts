@@ -15,7 +15,7 @@ import { findAgent, type Host } from '../store/store.ts';
 import type { Author, Authors } from './authors.ts';
 import { draftStudied } from './draft-cycle.ts';
 import { type DraftOne, say, type WritersFor } from './drafting.ts';
-import type { PendingDrafts } from './lists.ts';
+import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 
 /** A model can take that long for one draft, with the search before it. */
@@ -32,13 +32,14 @@ export interface BatchServices {
   authors: Authors;
   writersFor: WritersFor;
   drafts: PendingDrafts;
+  items: ScheduledItems;
   persistDraft: PersistDraft;
 }
 
 type Answer = AnswerOf<'generate-backlog'>;
 
 export function createBatches(host: Host, services: BatchServices): Handlers {
-  const { modules, engine, authors, writersFor, drafts, persistDraft } = services;
+  const { modules, engine, authors, writersFor, persistDraft } = services;
   /** Batches that wait or work, by agent. */
   const batches = new Map<string, { cancelled: boolean }>();
 
@@ -64,7 +65,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
     let generatedCount = 0;
     if (module?.studiedPosts) {
       const wanted = Math.max(1, Math.min(count || MOST_STUDIED, MOST_STUDIED));
-      const found = await draftStudied(author, drafts);
+      const found = await draftStudied(author, services);
       generatedCount = found.slice(0, wanted).filter((draft) => store(agent.id, draft)).length;
     } else if (post || answer) {
       // Whoever does both gets the odd one as a post.

@@ -6,13 +6,14 @@ import { isDailyLimit } from '../generation/generation.ts';
 import { type Agent, draftsCap, friendlyBacklogError, messageOf, platformLabel } from '../shared/shared.ts';
 import type { Author, Authors } from './authors.ts';
 import { say, type WritersFor } from './drafting.ts';
-import type { PendingDrafts } from './lists.ts';
+import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
 
 export interface CycleServices {
   authors: Authors;
   writersFor: WritersFor;
   drafts: PendingDrafts;
+  items: ScheduledItems;
   persistDraft: PersistDraft;
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
 }
@@ -62,7 +63,7 @@ export function createDraftCycle(services: CycleServices) {
       agent,
       async (author) => {
         const isStudious = author.module?.studiedPosts !== undefined;
-        const found = isStudious ? await draftStudied(author, drafts) : [await draftOne(author)];
+        const found = isStudious ? await draftStudied(author, services) : [await draftOne(author)];
         const written = found.filter((draft) => draft !== undefined);
         const stored = written.filter((draft) => persistDraft(agentId, draft, { cap })).length;
         if (written.length === 0 || (isStudious && stored === 0)) log('Nothing worth drafting this cycle.');
@@ -78,12 +79,13 @@ export function createDraftCycle(services: CycleServices) {
   return { generateOneItem, runDraftCycle };
 }
 
-/** Posts for places that the agent has studied; those with a draft waiting are left out. */
+/** Posts for places that the agent has studied; those for which a text waits are left out. */
 export async function draftStudied(
   { agent, module, withPage }: Author,
-  drafts: PendingDrafts,
+  { drafts, items }: Pick<CycleServices, 'drafts' | 'items'>,
 ): Promise<NewDraft[]> {
-  const taken = drafts.of(agent.id).flatMap(({ context }) => context?.subreddit || []);
+  const waiting = [...drafts.of(agent.id), ...items.of(agent.id)];
+  const taken = waiting.flatMap(({ context }) => context?.subreddit || []);
   return withPage(async (work) => (await module?.studiedPosts?.draft(work, taken)) ?? []);
 }
 

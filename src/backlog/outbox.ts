@@ -11,7 +11,7 @@ import { ALREADY_POSTING, NOT_FOUND, unclaimed } from './scheduled.ts';
 
 /** For a text of ordinary length; longer ones take longer to type. The queue itself waits five minutes. */
 const SENDING_MS = 120_000;
-const ORDINARY_CHARS = 1000;
+const ORDINARY_CHARS = 300;
 const TYPING_MS = 100;
 const LONGEST_MS = 290_000;
 

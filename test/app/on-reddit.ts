@@ -5,7 +5,7 @@ import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
-import { type Answerer, startLlm } from '../doubles/llm.ts';
+import { type Answerer, type ModelRequest, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
 import { serveSites } from '../doubles/sites.ts';
@@ -30,16 +30,17 @@ const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 /** What the agent learns from every correction. */
 export const RULE = 'Say it in one sentence.';
 
-/** `write` gives the reply. Without `settings` there is no agent, and nobody has logged in. */
+/** `write` gives replies and posts. Without `settings` there is no agent, and nobody has logged in. */
 export async function startOnReddit(
-  write: () => string | Promise<string> = () => REPLY,
+  write: (request: ModelRequest) => string | Promise<string> = () => REPLY,
   settings: Partial<Agent> | null = {},
 ) {
   const reddit = createReddit({ threads: THREAD, thinks: 50 });
   const sites = await serveSites({ 'reddit.com': reddit.site });
   onTestFinished(sites.close);
-  const answer: Answerer = ({ user }) => {
-    if (user.includes('Write the reply.')) return write();
+  const answer: Answerer = (request) => {
+    const { user } = request;
+    if (/Write the reply\.|^Write one original/.test(user)) return write(request);
     if (user.includes('What is the rule?'))
       return JSON.stringify({ text: RULE, scope: 'style', known: null });
     return user.includes('Return the numbers') ? '0' : '2';

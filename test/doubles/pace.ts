@@ -1,6 +1,7 @@
 // For a whole application whose agents should not take as long as people do:
 // `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between their steps and
-// between their runs shrink, to a twentieth or to the part that `TARVO_PACE` names.
+// between their runs shrink, to a twentieth or to the part that `TARVO_PACE` names; and what the application does
+// by itself some minutes after its start comes as much sooner.
 
 import { registerHooks } from 'node:module';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -13,6 +14,15 @@ const PACE = Number(process.env.TARVO_PACE || 0.05);
 export function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   return pause(ms * PACE, value);
 }
+
+const later = globalThis.setTimeout;
+const isTimedJob = (ms = 0) => ms >= 60_000 && new Error().stack?.includes('/timed-jobs.ts');
+const hasty = (run: () => void, ms?: number, ...more: []) =>
+  later(run, isTimedJob(ms) ? (ms ?? 0) * PACE : ms, ...more);
+globalThis.setTimeout = Object.defineProperties(
+  hasty,
+  Object.getOwnPropertyDescriptors(later),
+) as typeof later;
 
 registerHooks({
   resolve(specifier, context, next) {

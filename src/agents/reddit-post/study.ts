@@ -46,7 +46,8 @@ export async function researchSubreddit(
   const submitPage = await reddit
     .scrapeSubmitPage(page, subreddit)
     .catch((): reddit.SubmitPageReading => ({ flairRequired: false, flairs: [], submissionHints: [] }));
-  const { flairRequired, flairs, submissionHints } = submitPage;
+  const { flairRequired, submissionHints } = submitPage;
+  const flairs = submitPage.flairs.filter(({ name }) => !hasSecurityThreat(name));
   say(work, aboutFlairs(submitPage));
 
   await reddit.visit(page, `${reddit.subredditUrl(subreddit)}top/?t=month`);
