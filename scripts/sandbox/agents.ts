@@ -4,9 +4,10 @@ import type { Agent, RedditReplyState, StateLogEntry } from '../../src/shared/sh
 import { todayKey } from '../../src/shared/shared.ts';
 import { type Store, writeWhole } from '../../src/store/store.ts';
 import type { Post } from '../../test/doubles/reddit/reddit.ts';
+import { feedAgents } from './feeds.ts';
 import { replyTo } from './model.ts';
 
-/** Logged in on the stand-in of Reddit. */
+/** Logged in on the stand-ins of the sites. */
 export const ACCOUNT = 'maya_builds';
 
 const HOUR = 3_600_000;
@@ -73,8 +74,9 @@ const agents: Agent[] = [
   },
 ];
 
-export function addSampleAgents(store: Store, posts: Post[]): void {
-  store.saveAgents(agents);
+/** `repository` holds the software that Maya ships. */
+export function addSampleAgents(store: Store, posts: Post[], repository: string): void {
+  store.saveAgents([...agents, ...feedAgents(common, repository)]);
   store.setFlag('hasSeenIntro', true);
   writeHistory(store, 'agent-maya', posts, 46);
   writeHistory(store, 'agent-startups', posts, 17);

@@ -2,10 +2,14 @@
 // enough to give each of them an answer of its own.
 
 import type { ModelRequest } from '../../test/doubles/llm.ts';
+import { answerForFeeds } from './feeds.ts';
 
-export function answer({ system, user }: ModelRequest): string {
+export function answer(request: ModelRequest): string {
+  const { system, user } = request;
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
+  const onFeed = answerForFeeds(request);
+  if (onFeed) return onFeed;
   if (user.includes('Return the numbers')) return '0, 1, 2';
   if (user.includes('Where should the reply go?') || user.includes('ONLY the comment number')) return '1';
   return replyTo(`${user} ${system}`);

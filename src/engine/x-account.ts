@@ -48,7 +48,8 @@ export function accountReplies(
             )
           : MOST_REPLIES,
         accountReplyBlocked(post) {
-          if (!answers(agent)) return false;
+          // Those that write about commits answer people as well, on their own limits.
+          if (!answers(agent) && agent.platform !== 'github-twitter') return false;
           const agents = onAccount(account);
           const author = normHandle(post.author);
           noteDrafts(account, agents);

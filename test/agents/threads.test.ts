@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { searchTerms } from '../../src/agents/threads/discovery.ts';
 import { hurry } from '../doubles/hurry.ts';
-import { repository } from '../doubles/repository.ts';
+import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/threads/threads.ts';
 import { openThreads, type Setup } from '../sites/threads-setup.ts';
+import { temporaryFolder } from '../store/temporary.ts';
 import { threadsAgent } from './threads-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -135,7 +136,7 @@ test('a link that does not fit keeps the post at home', async () => {
 });
 
 test('changes of the software come first', async () => {
-  const githubRepoPath = repository('Wire up payments');
+  const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments');
   const agent = threadsAgent(setup, { platform: 'threads-post', githubEnabled: true, githubRepoPath });
   await agent.run();
   agent.answers.post = 'About a topic.';

@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
-import { repository } from '../doubles/repository.ts';
+import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
+import { temporaryFolder } from '../store/temporary.ts';
 import { newLedger, xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -189,7 +190,7 @@ test('posts go out in turn on each topic, so many a day and so far apart', async
 });
 
 test('each change of the software gets one post, the oldest first, and then come the topics', async () => {
-  const githubRepoPath = repository('Wire up payments', 'Fix a typo');
+  const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments', 'Fix a typo');
   const agent = xAgent(setup, {
     ...{ platform: 'github-twitter', githubEnabled: true, githubRepoPath, topics: ['invoices'] },
   });

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Agent, ScheduledRun } from '../../src/shared/shared.ts';
-import { repository } from '../doubles/repository.ts';
+import { createRepository } from '../doubles/repository.ts';
+import { temporaryFolder } from '../store/temporary.ts';
 import { backlogOf, replier } from './setup.ts';
 
 /** Pauses between searches are over at once; what is too late never comes. */
@@ -59,7 +60,7 @@ test('while runs are paused a batch is refused with a sentence, and leaves the a
 });
 
 test('posts in a batch have versions to choose from, and each change of the software gets one', async () => {
-  const githubRepoPath = repository('Add login', 'Add dark mode');
+  const githubRepoPath = createRepository(temporaryFolder(), 'Add login', 'Add dark mode');
   const github = { githubEnabled: true, githubRepoPath };
   const { ask, store } = backlogOf([poster({ ...github, topics: ['Pots'], webResearchEnabled: true })]);
   expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ generatedCount: 2 });

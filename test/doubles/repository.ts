@@ -1,11 +1,9 @@
 // A repository of the user's software.
 
 import { execFileSync } from 'node:child_process';
-import { temporaryFolder } from '../store/temporary.ts';
 
-/** A real repository; each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
-export function repository(...steps: string[]): string {
-  const folder = temporaryFolder();
+/** In an empty folder. Each text is a commit, "tag: …" tags the one before it, "merge" merges one more. */
+export function createRepository(folder: string, ...steps: string[]): string {
   // Commits of the same second have no order.
   let seconds = 1_700_000_000;
   const git = (...args: string[]) =>

@@ -10,7 +10,7 @@ import {
 } from '../../src/generation/generation.ts';
 import type { PayloadOf } from '../../src/shared/shared.ts';
 import { type GithubDouble, startGithub } from '../doubles/github.ts';
-import { repository } from '../doubles/repository.ts';
+import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const sha = (n: number) => String(n).repeat(40);
@@ -89,9 +89,16 @@ test('what GitHub refuses is told with the way out', async () => {
 });
 
 test('a folder is a repository with or without commits, or none', async () => {
-  const twice = await verify({ source: 'local', repoPath: repository('One', 'Two') });
+  const twice = await verify({
+    source: 'local',
+    repoPath: createRepository(temporaryFolder(), 'One', 'Two'),
+  });
   expect(twice).toEqual({ ok: true, sha: expect.stringMatching(/^[0-9a-f]{40}$/), count: 2 });
-  expect(await verify({ source: 'local', repoPath: repository() })).toEqual({ ok: true, sha: '', count: 0 });
+  expect(await verify({ source: 'local', repoPath: createRepository(temporaryFolder()) })).toEqual({
+    ok: true,
+    sha: '',
+    count: 0,
+  });
   const folder = temporaryFolder();
   mkdirSync(join(folder, '--version'));
   for (const repoPath of [folder, join(folder, '--version'), '/nowhere', '', '.', '--help']) {
@@ -110,19 +117,21 @@ test('commits come newest first, without merges, from either source', async () =
   ]);
   expect(await getRecentCommits({ ...remote, githubRepoUrl: 'ada/empty' }, 2, github.url)).toEqual([]);
 
-  const githubRepoPath = repository('First', 'Second line one\nline two', 'Third ü');
+  const githubRepoPath = createRepository(temporaryFolder(), 'First', 'Second line one\nline two', 'Third ü');
   const commits = await getRecentCommits({ githubRepoPath }, 2);
   expect(commits.map(({ message, author }) => `${author}: ${message}`)).toEqual([
     'Ada: Third ü',
     'Ada: Second line one',
   ]);
-  expect(await getRecentCommits({ githubRepoPath: repository() }, 2)).toEqual([]);
+  expect(await getRecentCommits({ githubRepoPath: createRepository(temporaryFolder()) }, 2)).toEqual([]);
   await expect(getRecentCommits({ githubRepoUrl: 'ada/tool' }, 2)).rejects.toThrow('No folder');
 });
 
 test('a post is written about the newest commits and the release among them', async () => {
   const old = Array.from({ length: 9 }, (_, n) => `Commit ${n}`);
-  const tagged = await brief({ githubRepoPath: repository('tag', ...old, 'tag: v1.2 Faster start', 'Last') });
+  const tagged = await brief({
+    githubRepoPath: createRepository(temporaryFolder(), 'tag', ...old, 'tag: v1.2 Faster start', 'Last'),
+  });
   expect(tagged.lines).toEqual([
     'info: Checking GitHub for recent commits...',
     'info: Found 10 new commits + release v1.2 — generating GitHub post',
@@ -136,19 +145,23 @@ test('a post is written about the newest commits and the release among them', as
       .map((message) => `Commit: ${message}`),
   ]);
 
-  const outdated = await brief({ githubRepoPath: repository('One', 'tag: v0', ...old, 'Last') });
+  const outdated = await brief({
+    githubRepoPath: createRepository(temporaryFolder(), 'One', 'tag: v0', ...old, 'Last'),
+  });
   expect(outdated.lines[1]).toBe('info: Found 10 new commits — generating GitHub post');
-  const single = await brief({ githubRepoPath: repository('Only one', 'tag: v0') });
+  const single = await brief({ githubRepoPath: createRepository(temporaryFolder(), 'Only one', 'tag: v0') });
   expect(single.lines[1]).toBe('info: Found 1 new commit + release v0 — generating GitHub post');
   expect(single.text).toBe('New release tag: v0\nCommit: Only one');
-  const merged = await brief({ githubRepoPath: repository('One', 'merge', 'tag: v2') });
+  const merged = await brief({
+    githubRepoPath: createRepository(temporaryFolder(), 'One', 'merge', 'tag: v2'),
+  });
   expect(merged.text).toBe('New release tag: v2\nCommit: On the side\nCommit: One');
   const remote = await brief({ githubSource: 'remote', githubRepoUrl: 'ada/tool' });
   expect(remote.text).toBe('Commit: Add dark mode\nCommit: Fix login');
 });
 
 test('without anything to write about the post is about a topic', async () => {
-  expect(await brief({ githubRepoPath: repository() })).toEqual({
+  expect(await brief({ githubRepoPath: createRepository(temporaryFolder()) })).toEqual({
     text: null,
     lines: [
       'info: Checking GitHub for recent commits...',

@@ -1,0 +1,114 @@
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import type { Feed } from '../doubles/feed/feed.ts';
+import { type Answerer, startLlm } from '../doubles/llm.ts';
+import { freePort } from '../doubles/port.ts';
+import { createRepository } from '../doubles/repository.ts';
+import { serveSites } from '../doubles/sites.ts';
+import { createThreads } from '../doubles/threads/threads.ts';
+import { createX } from '../doubles/x/x.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+import { startApplication, temporaryUserData } from './application.ts';
+
+const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
+const POSTS = `
+- mila, 1h ago: How did you find your first customers? Nobody pays so far.
+- otto, 2h ago: I called ninety people from the public register, and two of them paid.
+- pia, 3h ago: A client paid an invoice after ninety-four days, and I framed it.
+`;
+
+const answer: Answerer = ({ user }) => {
+  if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": ""}';
+  if (user.includes('Write a reply.')) return '{"reply": "Ask for money first.", "reason": ""}';
+  return user.includes('shipped') ? 'Payments work now.' : 'Invoices are letters.';
+};
+
+/** The whole application with these agents, all of them ada's. */
+async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
+  const x = createX({ conversations: POSTS, thinks: 50 });
+  const threads = createThreads({ conversations: POSTS, thinks: 50 });
+  const sites = await serveSites({ 'x.com': x.site, 'threads.com': threads.site });
+  onTestFinished(sites.close);
+  const llm = await startLlm(answer);
+  onTestFinished(llm.close);
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const common = {
+    ...{ personaName: 'Ada', onboardingComplete: true, aiProvider: 'ollama', approvalMode: 'auto' },
+    ...{
+      twitterHandle: 'ada',
+      threadsHandle: 'ada',
+      keywords: ['customers OR people'],
+      topics: ['invoices'],
+    },
+  };
+  const secrets = { available: false, seal: String, open: String };
+  createStore({ userDataDir, secrets }).saveAgents(agents.map((agent) => ({ ...common, ...agent }) as Agent));
+  const port = String(await freePort());
+  const app = await startApplication({
+    userDataDir,
+    env: {
+      TARVO_DEBUG_PORT: port,
+      TARVO_BROWSER_ARGS: sites.browserArgs,
+      TARVO_PROVIDERS_URL: llm.url,
+      NODE_OPTIONS: `--import=${PACE}`,
+    },
+  });
+  await app.signIn();
+  const browserURL = `http://127.0.0.1:${port}`;
+  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
+  await browser.setCookie(...x.session('ada'), ...threads.session('ada'));
+  await browser.disconnect();
+  const run = (agentId: string) => app.ask('runNow', { agentId, waitUntilComplete: true });
+  return { ...app, x, threads, run };
+}
+
+const written = (feed: Feed) =>
+  feed.by('ada').map(({ text, parent }) => `${text}${parent ? ` (to ${feed.find(parent)?.author})` : ''}`);
+
+test('each kind of agent on X and Threads does its own part, and no two answer the same person', async () => {
+  const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments');
+  const { x, threads, run, ask } = await start([
+    { id: 'xr', platform: 'twitter-reply' },
+    { id: 'xp', platform: 'twitter-post' },
+    { id: 'xg', platform: 'github-twitter', githubEnabled: true, githubRepoPath } as Agent,
+    { id: 'tr', platform: 'threads-reply' },
+    { id: 'tp', platform: 'threads-post' },
+  ]);
+  for (const id of ['xr', 'xp', 'xg', 'tr', 'tp']) expect(await run(id)).toEqual({ ok: true });
+  expect(written(x)).toEqual([
+    'Ask for money first. (to mila)',
+    'Invoices are letters.',
+    'Payments work now.',
+    'Ask for money first. (to otto)',
+  ]);
+  expect(written(threads)).toEqual(['Ask for money first. (to mila)', 'Invoices are letters.']);
+  const actions = await ask('getAnalyticsActions', {});
+  expect(actions).toHaveLength(6);
+});
+
+test('a reply that the user approved goes out once, and its author is left alone from then on', async () => {
+  const { x, run, ask } = await start([
+    { id: 'careful', platform: 'twitter-reply', approvalMode: 'manual' } as Agent,
+    { id: 'quick', platform: 'twitter-reply' },
+  ]);
+  await run('careful');
+  expect(written(x)).toEqual([]);
+  const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'careful');
+  expect(draft).toMatchObject({
+    type: 'reply',
+    content: 'Ask for money first.',
+    context: { author: 'mila' },
+  });
+  await run('quick');
+  expect(written(x)).toEqual(['Ask for money first. (to otto)']);
+
+  const publish = () => ask('executeBacklogItem', { agentId: 'careful', item: draft });
+  expect(await publish()).toMatchObject({ ok: true });
+  await publish();
+  expect(written(x)).toEqual(['Ask for money first. (to otto)', 'Ask for money first. (to mila)']);
+  const [{ state }] = await ask('getAgents');
+  expect(state).toMatchObject({ twitterReplyCount: 1, interactedUsers: ['mila'] });
+});
