@@ -38,7 +38,10 @@ export function createAtWork() {
       const hold = { since: performance.now() };
       held.set(agentId, hold);
       return () => {
-        if (held.get(agentId) === hold) held.delete(agentId);
+        if (held.get(agentId) !== hold) return;
+        held.delete(agentId);
+        // What it does next is another matter.
+        stopped.delete(agentId);
       };
     },
     /** The computer slept, and whatever was going on is over. */
@@ -54,7 +57,7 @@ export function createAtWork() {
     /** The agents whose runs go on, but for those that were given up. */
     running: (): string[] => [...runs.keys()].filter((agentId) => held.has(agentId)),
 
-    /** The user wants the agent to stop what it does now. Holds until its run ends or its next one starts. */
+    /** The user wants the agent to stop what it does now. Holds until that ends. */
     requestStop(agentId: string): void {
       // After a sleep a run can be under way that holds nobody any more.
       if (held.has(agentId) || runs.has(agentId)) stopped.add(agentId);

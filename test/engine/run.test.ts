@@ -309,3 +309,14 @@ test('a scheduled run that still waits a little at random ends at once when it i
   expect(runs).toMatchObject([{ outcome: 'cancelled' }]);
   expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
 });
+
+test('whoever stops an agent while an approved text goes out stops that text alone', () => {
+  const { engine: service, store } = engine();
+  const mayPublish = () => service.workFor(store.loadAgents()[0]).config.mayPublish?.();
+  const letGo = service.holdAgent('a');
+  service.stopAgentScheduler('a');
+  expect(mayPublish()).toBe(false);
+  letGo();
+  service.holdAgent('a');
+  expect(mayPublish()).toBe(true);
+});
