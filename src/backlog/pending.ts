@@ -10,7 +10,7 @@ import type {
   Handlers,
   PendingDraft,
 } from '../shared/shared.ts';
-import type { Host } from '../store/store.ts';
+import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
 import type { PendingDrafts } from './lists.ts';
 
@@ -20,7 +20,7 @@ export interface PersistOptions {
   event?: 'pending-item-ready' | 'backlog-item-ready';
 }
 
-/** False when the draft was refused: too many wait, or one for the same post does. */
+/** False when the draft was refused: too many wait, one for the same post does, or its agent is gone. */
 export type PersistDraft = (agentId: string, draft: NewDraft, options?: PersistOptions) => boolean;
 
 export interface PendingServices {
@@ -31,12 +31,14 @@ export interface PendingServices {
   published: ItemSet;
 }
 
-export function createPending({ emit }: Host, { drafts, claimTarget, published }: PendingServices) {
+export function createPending({ emit, store }: Host, { drafts, claimTarget, published }: PendingServices) {
   const persistDraft: PersistDraft = (
     agentId,
     draft,
     { cap = Infinity, event = 'pending-item-ready' } = {},
   ) => {
+    // Deleted while it wrote.
+    if (!findAgent(store, agentId)) return false;
     const waiting = drafts.of(agentId);
     const target = backlogTargetKey(draft.context);
     const isKnown = ({ id, context }: PendingDraft) =>

@@ -9,7 +9,7 @@ const draft = (id: string, postUrl?: string): NewDraft => ({
 });
 
 test('for one post one draft waits, however its address is written; posts never get in each other’s way', () => {
-  const { backlog, store, events } = backlogOf();
+  const { backlog, store, events } = backlogOf([replier(), replier('b')]);
   const url = 'https://site.example/r/SaaS/comments/1';
   expect(backlog.persistDraft('a', draft('1', url))).toBe(true);
   for (const other of [`${url}/`, `${url}?utm=1`, `${url}#top`, url.toUpperCase()]) {
@@ -42,6 +42,18 @@ test('a run of an agent in review mode drafts for one post after the other, unti
   expect(sent('pending-item-ready')).toHaveLength(2);
   expect(site.texts).toEqual([]);
   expect(lines()).toContain('2 drafts already waiting for review — skipping this run.');
+});
+
+test('an agent that is deleted while it drafts leaves no draft', async () => {
+  const { engine, site, store, sent } = backlogOf([replier('a', { approvalMode: 'manual' })]);
+  site.posts = ['https://site.example/1'];
+  site.write = () => {
+    store.saveAgents([]);
+    return 'Ask for money first.';
+  };
+  await engine.enqueueAgentRun('a', { force: true });
+  expect(store.loadPendingBacklog()).toEqual({});
+  expect(sent('pending-item-ready')).toEqual([]);
 });
 
 test.each([
