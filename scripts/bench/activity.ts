@@ -172,7 +172,8 @@ async function catchingUp(activity: Activity, { getDb }: Outreach): Promise<Meas
 function fill({ getDb }: Activity): void {
   const numbers =
     'WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < :count)';
-  const year = 365 * DAY;
+  // Long enough for a chart by months.
+  const year = 370 * DAY;
   const now = Date.now();
   const at = ':now - (:count - n) * :year / :count';
   getDb().transaction(() => {
