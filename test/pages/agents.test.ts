@@ -285,6 +285,23 @@ test('an agent that found nothing says so and can be tried again', async () => {
   expect(await main.called('runNow')).toEqual(['maya']);
 });
 
+test('why a run broke off stands on the card until the next one begins', async () => {
+  await open([maya], { answers: { runNow: { ok: true } } });
+  const tell = (running: boolean) => main.send('agent-status', { agentId: 'maya', running });
+  const fail = (msg: string) => main.send('log', { level: 'error', msg, agentId: 'maya', ts: 1 });
+  await fail('A text that was scheduled did not go out.');
+  await tell(true);
+  await fail('Agent error: Ollama does not answer.');
+  expect(await texts('.banner')).toEqual([]);
+  await tell(false);
+  await main.reads('.banner p', 'The last run broke off Ollama does not answer.');
+  await main.click('.banner button');
+  expect(await main.called('runNow')).toEqual(['maya']);
+  await tell(true);
+  await tell(false);
+  expect(await texts('.banner')).toEqual([]);
+});
+
 test('counts begin again at midnight', async () => {
   const midnight = new Date(2026, 2, 6).getTime();
   await open([maya], { clock: midnight - 30_000, answers: { getAgents: [scout] } });

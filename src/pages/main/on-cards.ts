@@ -16,6 +16,7 @@ import {
   type CardLists,
   deleteItem,
   duplicateItem,
+  failureBanner,
   healthBanner,
   loginBanner,
   modeItem,
@@ -31,5 +32,5 @@ export const onCards: CardLists = {
   buttons: [draftsButton, generateButton, stopButton],
   menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [],
-  banners: [loginBanner, healthBanner],
+  banners: [loginBanner, healthBanner, failureBanner],
 };

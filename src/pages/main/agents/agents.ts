@@ -9,12 +9,14 @@ import { agentsSummary } from '../sidebar-model.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { type MainTab, tabHeader } from '../tabs.ts';
 import { agentCard } from './card.ts';
+import { startFailures } from './failure-banner.ts';
 import { setFilter, showAgentCard, view } from './view.ts';
 import './agents.css';
 
 export { deleteItem, duplicateItem, modeItem, stopButton } from './agent-actions.ts';
 export { researchBadge } from './card.ts';
 export { type CardLists, type DayCount, type ForAgent, setOnCards } from './card-lists.ts';
+export { failureBanner } from './failure-banner.ts';
 export { healthBanner } from './health-banner.ts';
 export { loginBanner } from './login-banner.ts';
 export { showAgentCard } from './view.ts';
@@ -27,6 +29,7 @@ export const agentsTab: MainTab = {
 };
 
 export function startAgents(): void {
+  startFailures();
   onAgentsChange((agentId) => {
     header.draw();
     const agent = agentId && state.agentsMap.get(agentId);

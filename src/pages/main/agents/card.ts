@@ -29,7 +29,7 @@ function fullCard(agent: LiveAgent) {
       ${today(agent)}
       ${automationRow(agent)}
     </article>
-    ${banners(agent)}`;
+    <div class="banners">${banners(agent)}</div>`;
 }
 
 function draftCard(agent: LiveAgent) {

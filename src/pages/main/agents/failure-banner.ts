@@ -1,0 +1,36 @@
+// Stands under the card of an agent whose last run broke off, and tells why.
+
+import { html } from 'lit-html';
+import { answerTo, type LiveAgent } from '../../../shared/shared.ts';
+import { alertDialog, workButton } from '../../kit/kit.ts';
+import { CONDITIONS, condition } from '../agent-state.ts';
+import { agentChanged, state } from '../state.ts';
+
+/** Until the next run begins. */
+const failures = new Map<string, string>();
+
+export function startFailures(): void {
+  tarvo.onLog(({ level, msg, agentId }) => {
+    if (level !== 'error' || !agentId || state.runs.get(agentId) !== 'running') return;
+    failures.set(agentId, msg.replace(/^Agent error: /, ''));
+  });
+  tarvo.onAgentStatus(({ agentId, running }) => {
+    if (running && failures.delete(agentId)) agentChanged(agentId);
+  });
+}
+
+export function failureBanner(agent: LiveAgent) {
+  const failure = failures.get(agent.id);
+  const now = condition(agent);
+  // What only the user can mend has a banner of its own.
+  if (!failure || now === 'working' || CONDITIONS[now].needsUser) return undefined;
+  return html`<div class="banner waiting">
+    <p><b>The last run broke off</b> <span class="reason" data-tip=${failure}>${failure}</span></p>
+    ${workButton({ label: 'Try again', look: 'small', run: () => runAgain(agent.id) })}
+  </div>`;
+}
+
+async function runAgain(agentId: string): Promise<void> {
+  const answer = await answerTo(tarvo.runNow(agentId));
+  if (!answer.ok) await alertDialog(answer.error || 'Could not run this agent.');
+}
