@@ -15,6 +15,7 @@ import {
   normalizeBaseUrl,
   normalizePlatform,
   providerOf,
+  quietly,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { type AgentModules, moduleFor } from './module.ts';
@@ -63,11 +64,8 @@ export function loadTargetingContext(
   { store }: Pick<Host, 'store'>,
   { id, platform }: Pick<Agent, 'id' | 'platform'>,
 ): string {
-  try {
-    return buildTargetingContext(loadMemory(store.getMemoryFile(id)), normalizePlatform(platform));
-  } catch {
-    return '';
-  }
+  const read = () => buildTargetingContext(loadMemory(store.getMemoryFile(id)), normalizePlatform(platform));
+  return quietly('what an agent learned', read) ?? '';
 }
 
 function modelSettings(ai: AiSettings) {

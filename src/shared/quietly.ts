@@ -11,7 +11,7 @@ export function quietly<T>(what: string, work: () => T): T | undefined {
     return work();
   } catch (error) {
     const message = messageOf(error);
-    if (told.get(what) !== message) console.warn(`[quietly] ${what}: ${message}`);
+    if (told.get(what) !== message) console.warn(`[${what}] ${message}`);
     told.set(what, message);
     return undefined;
   }

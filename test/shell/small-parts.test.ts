@@ -62,7 +62,7 @@ test('what fails beside the main thing leaves one trace', () => {
   for (const reason of ['full disk', 'full disk', 'no file']) {
     expect(quietly('sums', fail(reason))).toBeUndefined();
   }
-  expect(warn.mock.calls).toEqual([['[quietly] sums: full disk'], ['[quietly] sums: no file']]);
+  expect(warn.mock.calls).toEqual([['[sums] full disk'], ['[sums] no file']]);
 });
 
 test('the log keeps the last 300 lines and files those of a running agent with its run', () => {

@@ -2,17 +2,14 @@
 
 import { readFileSync, rmSync } from 'node:fs';
 import type { SecretBox } from '../../platform/platform.ts';
+import { quietly } from '../../shared/shared.ts';
 import { writeWhole } from '../../store/store.ts';
 
 export function createSessionFile(file: string, secrets: SecretBox) {
   /** Undefined until the file was read. */
   let known: string | null | undefined;
 
-  const remove = () => {
-    try {
-      rmSync(file, { force: true });
-    } catch {}
-  };
+  const remove = () => quietly('end of a session on disk', () => rmSync(file, { force: true }));
 
   return {
     token(): string | null {
@@ -41,8 +38,6 @@ function read(file: string, secrets: SecretBox): string | null {
   }
   // Earlier versions wrote the token as it is; a sealed text has no dots.
   if (!content.includes('.')) return secrets.open(content);
-  try {
-    if (secrets.available) writeWhole(file, secrets.seal(content));
-  } catch {}
+  if (secrets.available) quietly('session on disk', () => writeWhole(file, secrets.seal(content)));
   return content;
 }

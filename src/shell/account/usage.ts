@@ -2,6 +2,7 @@
 // contact wrote never gets into it.
 
 import { randomUUID } from 'node:crypto';
+import { quietly } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { readJson, writeJson } from '../../store/store.ts';
 import type { Backend } from './backend.ts';
@@ -49,7 +50,7 @@ export function createUsage(
 
   return {
     track(event, properties = {}) {
-      try {
+      quietly('usage', () => {
         if (!token()) return;
         const entry = {
           id: randomUUID(),
@@ -63,13 +64,11 @@ export function createUsage(
         setTimeout(() => {
           last = last.then(upload);
         }, UPLOAD_DELAY).unref();
-      } catch {}
+      });
     },
     /** No event is sent under another account. */
     forget() {
-      try {
-        if (queue().length > 0) save([]);
-      } catch {}
+      quietly('usage', () => queue().length > 0 && save([]));
     },
   };
 }
