@@ -25,6 +25,8 @@ export function createConnection(file: string, readOnly: boolean): Connection {
     migrations,
     // A message may be kept for a person of whom nothing else is known.
     foreignKeys: false,
-    holds: 'what it knew of the people your agents wrote to',
+    holds: 'what can no longer be read of the people your agents wrote to',
+    // Who is forgotten would get a first message again.
+    rescue: true,
   });
 }

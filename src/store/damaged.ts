@@ -3,6 +3,8 @@
 
 import { readdirSync, renameSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { Database } from './database.ts';
 import { UNREADABLE_FILE } from './json-file.ts';
 
 /** SQLite's numbers for a malformed file and for one that is no database at all. */
@@ -37,4 +39,51 @@ export function lastDamage(file: string): number {
     name.startsWith(start) ? Number(name.slice(start.length)) || 0 : 0,
   );
   return Math.max(0, ...times);
+}
+
+/** Copies into a new file what can still be read of the damaged one before it. */
+export function rescue(db: Database): void {
+  const damaged = new DatabaseSync(`${db.file}${MARK}${db.beganAnewAt}`, { readOnly: true });
+  try {
+    const level = damaged.prepare('PRAGMA user_version').get();
+    db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
+    const tables = db.all<{ name: string }>(
+      `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`,
+    );
+    db.transaction(() => {
+      for (const { name } of tables) rescueTable(name, damaged, db);
+    });
+  } catch {
+    // Nothing of it can be read.
+  } finally {
+    damaged.close();
+  }
+}
+
+/** Up to the damaged place, and from the end back to it. */
+function rescueTable(table: string, damaged: DatabaseSync, db: Database): void {
+  const columnsOf = 'SELECT name FROM pragma_table_info(?)';
+  const known = new Set(
+    damaged
+      .prepare(columnsOf)
+      .all(table)
+      .map(({ name }) => name),
+  );
+  const columns = db
+    .all<{ name: string }>(columnsOf, table)
+    .flatMap(({ name }) => (known.has(name) ? [name] : []));
+  if (columns.length === 0) return;
+  // With its number no row comes twice.
+  const insert = `INSERT OR IGNORE INTO ${table} (rowid, ${columns}) VALUES (:rowid_, ${columns.map((name) => `:${name}`)})`;
+  for (const order of ['ASC', 'DESC']) {
+    try {
+      const rows = damaged.prepare(
+        `SELECT rowid AS rowid_, ${columns} FROM ${table} ORDER BY rowid ${order}`,
+      );
+      for (const row of rows.iterate()) db.run(insert, row);
+      return;
+    } catch {
+      // The damaged place.
+    }
+  }
 }

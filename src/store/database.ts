@@ -3,7 +3,7 @@
 
 import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
-import { isDamage, keepDatabaseAside, lastDamage } from './damaged.ts';
+import { isDamage, keepDatabaseAside, lastDamage, rescue } from './damaged.ts';
 
 export type SqlValue = string | number | bigint | boolean | Uint8Array | null | undefined;
 
@@ -56,6 +56,8 @@ export interface DatabaseOptions {
   readOnly?: boolean;
   /** What the user misses when the file is damaged. */
   holds?: string;
+  /** A new file begins with what can be read of a damaged one. Takes its time on the calling thread. */
+  rescue?: boolean;
 }
 
 /** How long a statement waits for another connection's write before it fails, in milliseconds. */
@@ -86,6 +88,7 @@ export function openDatabase(file: string, options: DatabaseOptions = {}): Datab
 }
 
 function connect(file: string, options: DatabaseOptions): Database {
+  const isNew = !existsSync(file);
   if (!options.readOnly) hideFromOthers(file);
   const connection = new DatabaseSync(file, {
     timeout: BUSY_TIMEOUT,
@@ -98,6 +101,7 @@ function connect(file: string, options: DatabaseOptions): Database {
   try {
     db.exec('PRAGMA journal_mode = WAL');
     options.setUp?.(db);
+    if (isNew && options.rescue && db.beganAnewAt > 0) rescue(db);
     migrate(db, options.migrations ?? []);
   } catch (error) {
     db.close();

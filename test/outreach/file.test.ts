@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
@@ -169,6 +169,31 @@ test('LinkedIn people of earlier versions are known by every writing of their ad
   expect(outreach.getProspect('ann,-phd', on)?.display_name).toBe('Ann');
   expect(outreach.wasEvaluated('a', 'o%27neil', on)).toBe('low_score');
   expect(outreach.skipQueuedForHandle('josé', on)).toBe(1);
+});
+
+test('a damaged file costs only the people in the damaged place', () => {
+  vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const folder = temporaryFolder();
+  const before = openOutreach(folder);
+  const draft = 'Hi '.repeat(300);
+  for (let person = 0; person < 300; person++) {
+    before.setStatus(before.insertDraft({ agentId: 'a', handle: `p${person}`, draft }), 'sent');
+    before.bumpDaily('a', { pages: 1 });
+  }
+  before.close();
+  const file = join(folder, 'outreach.db');
+  const content = readFileSync(file);
+  const middle = content.length >> 1;
+  writeFileSync(file, content.fill('?', middle, middle + 8_000));
+
+  const after = temporaryOutreach(folder);
+  expect(() => after.listAllMessages()).toThrow('malformed');
+  const known = after.listAllMessages().length;
+  expect(known).toBeGreaterThan(250);
+  expect(known).toBeLessThan(300);
+  for (const handle of ['p0', 'p299']) expect(after.hasContacted('a', handle)).toBe(true);
+  expect(after.pagesInWindow('a', 3_600_000)).toBe(300);
+  expect(after.getDb().get('PRAGMA integrity_check')).toMatchObject({ integrity_check: 'ok' });
 });
 
 test('a failed change of older data is reported and tried again before the next one', () => {
