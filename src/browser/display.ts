@@ -35,7 +35,8 @@ export interface Display {
   isOnScreen(which: Shown): boolean;
   /** While a task waits for its turn, nothing of what others do is shown. */
   holdBack(on: boolean): void;
-  setHint(hint: string): void;
+  /** A sentence below the view while it is shown. */
+  setHint(which: Shown, hint: string): void;
   screen(): Promise<ViewScreen | null>;
 }
 
@@ -46,7 +47,7 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
   let heldBack = false;
-  let hint = '';
+  const hints: Record<Shown, string> = { agent: '', user: '' };
 
   const screen = async () => {
     const open = window();
@@ -61,7 +62,7 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       made.catch(() => screens.delete(open));
     }
     const ready = await made;
-    ready.setHint(hint);
+    ready.setHint(hints[displayed]);
     return ready;
   };
 
@@ -105,8 +106,8 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       heldBack = on;
       self.setBounds(bounds).catch(() => {}); // the window has gone
     },
-    setHint(next) {
-      hint = next;
+    setHint(which, hint) {
+      hints[which] = hint;
       screen().catch(() => {});
     },
     screen,

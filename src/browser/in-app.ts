@@ -38,7 +38,10 @@ export function createInAppPages(
     const kept = keepView(browser, {
       view: () => ({
         ...view(),
-        onNavigated: (url) => display.navigated(which, url),
+        onNavigated(url) {
+          if (which === 'user') display.setHint('user', '');
+          display.navigated(which, url);
+        },
       }),
       async onOpened(opened) {
         await opened.paint(which === 'agent' && working !== undefined);
@@ -65,6 +68,7 @@ export function createInAppPages(
   const agentView = keep('agent', () => ({ popups: popups() }));
   const userView = keep('user', () => ({
     popups: 'here',
+    onFileRefused: () => display.setHint('user', "Files can be downloaded in the browser's own window."),
     onDialog(dialog) {
       const ask = async () => {
         const screen = await display.screen();
@@ -85,7 +89,8 @@ export function createInAppPages(
   const loginsChanged = () => {
     const view = agentView.current();
     if (view) view.popups = popups();
-    display.setHint(openLogins.size > 0 ? 'Password manager, passkey or a second window needed?' : '');
+    const hint = openLogins.size > 0 ? 'Password manager, passkey or a second window needed?' : '';
+    display.setHint('agent', hint);
     if (openLogins.size === 0) browser.closePopups().catch(() => {}); // the browser has gone
   };
 

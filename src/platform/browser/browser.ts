@@ -205,6 +205,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
         await current.session.send('Target.closeTarget', { targetId: id });
       },
       park: () => park(current),
+      refusesFiles: () => !inFront,
     });
     current.views.set(targetId, view);
     return view;

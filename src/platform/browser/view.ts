@@ -23,6 +23,8 @@ export interface ViewOptions {
   onDialog?: (dialog: Dialog) => void;
   /** The tab is gone though nobody closed the view: its window was closed, or the browser was lost. */
   onLost?: () => void;
+  /** The page wanted to download a file, which only the browser's own window lets it do. */
+  onFileRefused?: () => void;
   /** The page shows another address. */
   onNavigated?: (url: string) => void;
 }
@@ -53,6 +55,7 @@ interface Keeper {
   closeTarget(targetId: string): Promise<void>;
   /** A question brought the browser's window up. */
   park(): void;
+  refusesFiles(): boolean;
 }
 
 export interface ManagedView extends View {
@@ -127,6 +130,7 @@ export async function manageView(
   client.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
     if (disposition === 'newTab' || disposition === 'newWindow') view.wish = { url, at: Date.now() };
   });
+  client.on('Page.downloadWillBegin', () => keeper.refusesFiles() && options.onFileRefused?.());
   page.on('dialog', (dialog) => {
     const leaving = dialog.type() === 'beforeunload';
     // Code that works on the page may bring a handler of its own: it goes first.
