@@ -9,6 +9,7 @@ export * from './discovery.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';
 export * from './or-refusal.ts';
+export * from './own-posts.ts';
 export * from './platforms.ts';
 export * from './quietly.ts';
 export type * from './records/records.ts';

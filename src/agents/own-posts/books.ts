@@ -2,11 +2,16 @@
 // nothing is kept over a pause: each change reads, changes and writes in one go.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { Agent, AgentState, Ms, OwnedPostRecord } from '../../shared/shared.ts';
+import {
+  type Agent,
+  type AgentState,
+  type Ms,
+  type OwnedPostRecord,
+  watchedSite,
+} from '../../shared/shared.ts';
 import type { ownPosts } from '../../sites/sites.ts';
 import type { Store } from '../../store/store.ts';
 import { isSamePost, type StopReason, stopRecord } from './records.ts';
-import { watchedSite } from './watching.ts';
 
 export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers'>;
 export type WatchingModules = Record<ownPosts.OwnPostSite, WatchingModule>;

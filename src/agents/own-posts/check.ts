@@ -2,7 +2,7 @@
 // read for new replies.
 
 import type { AgentTools, PageWork } from '../../engine/engine.ts';
-import { type Agent, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { isSensitiveTopic } from '../common/common.ts';
@@ -11,7 +11,7 @@ import { bookOf, type PostBook, type WatchingModules } from './books.ts';
 import { applyCheck, dueRecords, makeRecord, registerPost, releaseStalePublishing } from './records.ts';
 import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
 import { count, stopText } from './texts.ts';
-import { accountOn, watchedSite, watchProblem } from './watching.ts';
+import { watchProblem } from './watching.ts';
 
 /** Of one agent's look, over all its posts: each reply costs a page and a call of the model. */
 const MOST_REPLIES = 5;

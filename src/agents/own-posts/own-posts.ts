@@ -3,14 +3,14 @@
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
-import { type Agent, messageOf } from '../../shared/shared.ts';
+import { type Agent, messageOf, watchedSite } from '../../shared/shared.ts';
 import { bookOf, type WatchingModules } from './books.ts';
 import { createCheck } from './check.ts';
 import { createGate, type OwnPostGate } from './gate.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
 import { count, LEFT_OUT, stopText } from './texts.ts';
-import { watchedSite, watchProblem } from './watching.ts';
+import { watchProblem } from './watching.ts';
 
 /** A profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * 60_000;

@@ -2,14 +2,21 @@
 // job waits, when its turn comes, and right before the text is sent.
 
 import type { AgentTools, PublishResult } from '../../engine/engine.ts';
-import { type DraftContext, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import {
+  accountOn,
+  type DraftContext,
+  messageOf,
+  normHandle,
+  type OwnedPostRecord,
+  watchedSite,
+} from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import type { Answer } from './answering.ts';
 import { bookOf, type PostKey, type WatchingModules } from './books.ts';
 import { ANSWERED_BY_HAND } from './gate.ts';
 import { isSamePost, markSeen } from './records.ts';
 import { stopText } from './texts.ts';
-import { accountOn, watchedSite, watchProblem } from './watching.ts';
+import { watchProblem } from './watching.ts';
 
 /** The account's book holds the person already: there is no use in looking at the reply again. */
 const NOT_AGAIN = 'already-answered';

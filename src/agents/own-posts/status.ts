@@ -4,6 +4,7 @@ import type { AgentTools } from '../../engine/engine.ts';
 import {
   type Agent,
   type Handlers,
+  isWatchingOwnPosts,
   messageOf,
   type OwnedPostCounts,
   type OwnPostsStatus,
@@ -11,7 +12,7 @@ import {
 import { findAgent } from '../../store/store.ts';
 import { bookOf, type WatchingModules } from './books.ts';
 import { stopText } from './texts.ts';
-import { isWatching, watchProblem } from './watching.ts';
+import { watchProblem } from './watching.ts';
 
 const LONGEST_TEXT = 280;
 const MOST_WAITING = 10;
@@ -70,7 +71,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
     const reason = stopped[0]?.stopReason;
     const sum = (name: keyof OwnedPostCounts) => records.reduce((all, { counts }) => all + counts[name], 0);
     return {
-      watching: isWatching(agent),
+      watching: isWatchingOwnPosts(agent),
       problem: watchProblem(agent),
       posts: active.map(({ postId, postUrl, postText, publishedAt, lastCheckedAt, nextCheckAt, counts }) => ({
         ...{ postId, postUrl, postText: postText.slice(0, LONGEST_TEXT) },

@@ -26,11 +26,15 @@ import {
 import { draftsButton, generateButton } from './drafts/drafts.ts';
 import { editWithAiItem } from './edit-chat/edit-chat.ts';
 import { learningsItem } from './learnings/learnings.ts';
+import { ownedPostBanner, redditNurtureBanner, redditRemovedBanner } from './own-posts/own-posts.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
   buttons: [draftsButton, generateButton, stopButton],
   menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [],
-  banners: [loginBanner, healthBanner, failureBanner],
+  banners: [
+    ...[loginBanner, redditRemovedBanner, redditNurtureBanner, ownedPostBanner],
+    ...[healthBanner, failureBanner],
+  ],
 };

@@ -2,6 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
+import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { ageText, COMMAND_KEY, icon, logo, platformBrand, region } from '../../kit/kit.ts';
 import { state } from '../state.ts';
@@ -21,9 +22,6 @@ export const queueRow = region((key: string) => {
     tabindex=${isCurrent ? 0 : -1}
     aria-current=${isCurrent}
     aria-label="${name}, ${row.about}"
-    @click=${() => makeCurrent(key)}
-    @pointerenter=${() => point(key)}
-    @pointerleave=${() => point(null)}
   >
     <div class="answered">
       <header><b class="cut" data-tip=${row.about}>${row.about}</b>${
@@ -42,13 +40,31 @@ export const queueRow = region((key: string) => {
 
 export const age = region((at: number) => ageText(at));
 
-/** Without drawing the rows that are there already: whoever changes one draws it. */ import './rows.css';
+/** One listener for all rows: there may be a thousand. */
+const rowAt = ({ target }: Event) =>
+  (target as Element).closest<HTMLElement>('.queue-row')?.dataset.key ?? null;
 
-export const queueRows = region(() =>
-  repeat(
-    view.items.keys(),
-    (key) => key,
-    (key) => guard([key], () => queueRow(key)),
+export function queueRows() {
+  return html`<div
+    class="queue-rows"
+    @click=${(event: Event) => makeCurrent(rowAt(event) ?? view.current)}
+    @pointerover=${(event: Event) => point(rowAt(event))}
+    @pointerleave=${() => point(null)}
+  >${rows()}</div>`;
+}
+
+/**
+ * Those that are there already are not drawn: whoever changes one does that. The list of another agent takes the
+ * place of the old one as a whole, which is much quicker than row by row.
+ */
+const rows = region(() =>
+  keyed(
+    view.filter,
+    html`<div>${repeat(
+      view.items.keys(),
+      (key) => key,
+      (key) => guard([key], () => queueRow(key)),
+    )}</div>`,
   ),
 );
 
@@ -134,7 +150,7 @@ onDecided((from) => {
 export function drawRows(): void {
   inPlace(isInUse() ? view.current : null, () => {
     updateItems();
-    queueRows.draw();
+    rows.draw();
     // It became current with this very change.
     if (view.current && view.current === firstKey()) queueRow.draw(view.current);
   });

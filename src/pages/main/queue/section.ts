@@ -18,7 +18,7 @@ export const queueSection = region((tools: unknown) =>
           <h2 id="queue-title">Actions queue</h2>${countLine()}
           <span class="tools">${queueSources().map((source) => source.tools?.() ?? nothing)}${tools}</span>
         </header>
-        ${agentTabs()} ${queueBar()} ${list()}
+        ${agentTabs()} ${queueBar()} ${queueRows()} ${notice()}
       </section>`
     : nothing,
 );
@@ -30,7 +30,7 @@ export function drawQueue(): void {
   drawRows();
   const isEmpty = view.items.size === 0;
   if (isEmpty !== wasEmpty) for (const listener of emptyListeners) listener();
-  list.draw();
+  notice.draw();
   agentTabs.draw();
   drawQueueBar();
 }
@@ -40,19 +40,15 @@ export function drawQueueBar(): void {
   queueBar.draw();
 }
 
-const list = region(() => {
-  // The rows stay in their place in the page, so that a change of the list leaves them alone.
-  const notice =
-    view.items.size > 0
-      ? nothing
-      : view.isLoading
-        ? loadingState()
-        : emptyState({
-            icon: 'inbox',
-            title: 'No approvals waiting.',
-            text: 'What agents write for your review shows here before anybody else sees it.',
-          });
-  return html`<div class="queue-rows" ?hidden=${view.items.size === 0}>${queueRows()}</div>${notice}`;
+/** In place of the rows. */
+const notice = region(() => {
+  if (view.items.size > 0) return nothing;
+  if (view.isLoading) return loadingState();
+  return emptyState({
+    icon: 'inbox',
+    title: 'No approvals waiting.',
+    text: 'What agents write for your review shows here before anybody else sees it.',
+  });
 });
 
 const countLine = region(() => html`<span id="queue-count">${countText(agentsInView())}</span>`);

@@ -1,0 +1,26 @@
+// Which agents answer below the user's own posts on X and Threads.
+
+import { normHandle } from './handle.ts';
+import type { Agent, OwnedPostRecord } from './records/records.ts';
+
+type Site = OwnedPostRecord['platform'];
+
+const WATCHED_SITES: Partial<Record<string, Site>> = {
+  'twitter-reply': 'twitter',
+  twitter: 'twitter',
+  'threads-reply': 'threads',
+};
+
+/** Undefined for agents that never do. */
+export function watchedSite({ platform }: Pick<Agent, 'platform'>): Site | undefined {
+  return WATCHED_SITES[platform];
+}
+
+/** The account that an agent has on a site; empty for none. */
+export function accountOn(site: Site, agent: Pick<Agent, 'threadsHandle' | 'twitterHandle'>): string {
+  return normHandle(site === 'threads' ? agent.threadsHandle : agent.twitterHandle);
+}
+
+export function isWatchingOwnPosts(agent: Pick<Agent, 'platform' | 'watchOwnPostReplies'>): boolean {
+  return watchedSite(agent) !== undefined && agent.watchOwnPostReplies === true;
+}
