@@ -270,11 +270,12 @@ test('a run that writes to people can be stopped once', async () => {
 test('an agent that found nothing says so and can be tried again', async () => {
   const paused = { ...maya, healthPausedAt: 5, healthReason: 'Reddit could not read any posts.' };
   await open([paused, { ...paused, id: 'on', schedulerOn: true }], {
-    answers: { startScheduler: { ok: false, error: 'Unsupported platform' }, getAgents: [paused] },
+    answers: { runNow: { ok: false, error: 'Runs are paused.' }, getAgents: [paused] },
   });
   expect(await texts('.banner p')).toEqual(['Paused — not finding posts Reddit could not read any posts.']);
   await main.click('.banner button');
-  await main.reads('.toast', 'Unsupported platform');
+  await main.reads('.toast', 'Runs are paused.');
+  expect(main.count('startScheduler')).toBe(0);
   await main.reads('.banner p', /^Paused/);
   main.answers.startScheduler = { ok: true };
   main.answers.runNow = { ok: true };
@@ -282,7 +283,6 @@ test('an agent that found nothing says so and can be tried again', async () => {
   await main.click('.banner button:enabled');
   await main.reads('.toast', 'Resumed. We will pause it again if discovery keeps coming back empty.');
   await main.page.waitForSelector('.banner', { hidden: true });
-  expect(await main.called('runNow')).toEqual(['maya']);
 });
 
 test('why a run broke off stands on the card until the next one begins', async () => {

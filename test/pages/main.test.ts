@@ -365,6 +365,7 @@ test('paused automation stays announced until it could be resumed', async () => 
       resumeAutomationSession: { ok: false, error: 'Wait for the current work to finish' },
     },
   });
+  await main.reads('.outlook', 'Every 4 hours · when you resume automatic runs');
   await main.click('.session-paused button');
   await main.reads('.toast', 'Wait for the current work to finish');
   main.answers.resumeAutomationSession = () => Promise.reject(new Error('The disk is full.'));

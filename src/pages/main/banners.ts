@@ -4,12 +4,12 @@ import { html, nothing } from 'lit-html';
 import { answerTo } from '../../shared/shared.ts';
 import { region, showSimpleToast, workButton } from '../kit/kit.ts';
 import { syncBrowserBounds } from './browser-view.ts';
+import { state } from './state.ts';
 
-let paused = false;
 let expired = false;
 
 export const pausedBanner = region(() =>
-  paused
+  state.sessionPaused
     ? html`<div class="session-paused" role="status">
         <span>Automatic runs paused for this session. Saved schedules are unchanged.</span>
         ${workButton({ label: 'Resume automatic runs', look: 'small', run: resume })}
@@ -25,8 +25,7 @@ export const expiredBanner = region(() =>
 
 export function startBanners(): void {
   tarvo.getAutomationSessionState().then((session) => {
-    paused = session.paused;
-    pausedBanner.draw();
+    setPaused(session.paused);
   });
   tarvo.onSessionExpired(() => {
     syncBrowserBounds(false);
@@ -35,11 +34,15 @@ export function startBanners(): void {
   });
 }
 
+function setPaused(paused: boolean): void {
+  state.sessionPaused = paused;
+  pausedBanner.draw();
+}
+
 async function resume(): Promise<void> {
   const answer = await answerTo(tarvo.resumeAutomationSession());
   if (answer.ok) {
-    paused = false;
-    pausedBanner.draw();
+    setPaused(false);
   } else {
     showSimpleToast(answer.error || 'Could not resume');
   }

@@ -13,6 +13,8 @@ export const state = {
   ready: false,
   tab: 'dashboard' as TabKey,
   currentUser: null as PageUser | null,
+  /** Nobody runs by a schedule until the user resumes it. */
+  sessionPaused: false,
   /** In the order in which the agents are stored. */
   agentsMap: new Map<string, LiveAgent>(),
   /** Of agents that are at work or about to be. */

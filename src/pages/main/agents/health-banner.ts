@@ -14,10 +14,10 @@ export function healthBanner(agent: LiveAgent) {
   </div>`;
 }
 
-/** At once: the agent's next turn may be hours away. A start forgives what it did not find. */
+/** At once: the agent's next turn may be hours away. Only what begins ends the pause. */
 async function retry(agentId: string): Promise<void> {
-  const started = await answerTo(tarvo.startScheduler(agentId));
-  const answer = started.ok ? await answerTo(tarvo.runNow(agentId)) : started;
+  const run = await answerTo(tarvo.runNow(agentId));
+  const answer = run.ok ? await answerTo(tarvo.startScheduler(agentId)) : run;
   showSimpleToast(
     answer.ok
       ? 'Resumed. We will pause it again if discovery keeps coming back empty.'

@@ -10,7 +10,9 @@ import { parts } from './summary.ts';
 export const outlook = region((agentId: string) => {
   const agent = state.agentsMap.get(agentId);
   if (!agent) return nothing;
-  const [plan, next] = outlookOf(agent, condition(agent), state.windows.get(agentId), Date.now());
+  const now = condition(agent);
+  const [plan, ahead] = outlookOf(agent, now, state.windows.get(agentId), Date.now());
+  const next = state.sessionPaused && now === 'scheduled' ? 'when you resume automatic runs' : ahead;
   return html`<span class="parts">
     <span id="auto-summary-${agentId}">${parts(plan)}</span>
     <span id="next-run-${agentId}">${parts(next, true)}</span>
