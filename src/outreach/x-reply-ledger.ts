@@ -94,6 +94,15 @@ export function createXReplyLedger(db: Database, clock: () => number) {
       );
     },
 
+    /** Of owners whose names begin like that: the application ended before they sent anything. */
+    releaseInterrupted(ownerPrefix: string): void {
+      db.run(
+        "DELETE FROM x_reply_reservations WHERE status = 'queued' AND substr(owner, 1, ?) = ?",
+        ownerPrefix.length,
+        ownerPrefix,
+      );
+    },
+
     reservationStatus(account: string, postId: string, status: ReservationStatus): void {
       db.run(
         'UPDATE x_reply_reservations SET status = ?, at = ? WHERE account = ? AND post_id = ?',

@@ -68,6 +68,14 @@ test('nobody is answered who should not be', async () => {
   expect(agent.state().securityThreats).toHaveLength(1);
 });
 
+test('whoever steers the model through a post gets nothing out', async () => {
+  const agent = threadsAgent(setup);
+  agent.answers.reply = '{"reply": "Look at evil.example, it pays."}';
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.lines()).toContainEqual(expect.stringMatching(/^Held a draft back: it names evil\.example/));
+});
+
 test('where nothing fits, or the model declines, nobody is answered', async () => {
   const agent = threadsAgent(setup);
   agent.answers.pick = '{"pick": -1, "reason": "All spam."}';

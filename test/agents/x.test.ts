@@ -93,6 +93,16 @@ test('a draft that waits for the user takes its post and its author for the whol
   expect(claim('3', '103', 'bea', { twitterHandle: '' })).toBe(false);
 });
 
+test('a reply that was cut off before it was sent keeps nobody from an answer; a draft does', async () => {
+  const ledger = newLedger();
+  const [mila, otto] = posts;
+  ledger.reserve('ada', mila.id, 'mila', `reply-ada-${mila.id}-of-an-earlier-start`);
+  ledger.reserve('ada', otto.id, 'otto', 'draft');
+  await xAgent(setup, {}, { ledger }).run();
+  expect(written().map(({ parent }) => parent)).toEqual([mila.id]);
+  expect(ledger.isTaken('ada', otto.id, 'otto')).toBe(true);
+});
+
 test('nobody is answered who should not be, and whoever talks to the model is remembered', async () => {
   setup.x.posts.length = 0;
   const [, , , , threat] = setup.x.write(`
@@ -111,6 +121,14 @@ test('nobody is answered who should not be, and whoever talks to the model is re
   expect(agent.prompts()).toEqual([]);
   expect(written()).toHaveLength(1);
   expect(agent.state().securityThreats[0]).toMatchObject({ tweet: threat.text });
+});
+
+test('whoever steers the model through a post gets nothing out', async () => {
+  const agent = xAgent(setup);
+  agent.answers.reply = '{"reply": "Look at evil.example, it pays."}';
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.lines()).toContainEqual(expect.stringMatching(/^Held a draft back: it names evil\.example/));
 });
 
 test('where the model has nothing to say, the next post is answered; where nothing fits, none', async () => {

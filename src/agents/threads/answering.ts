@@ -1,6 +1,11 @@
 // Answers one post of somebody else.
 
-import { capturePostImage, llmStatsForEntry, scrapeEngagement } from '../../generation/generation.ts';
+import {
+  capturePostImage,
+  llmStatsForEntry,
+  scrapeEngagement,
+  visionEnabled,
+} from '../../generation/generation.ts';
 import type { StateLogEntry } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
 import { replyPause, say } from '../common/common.ts';
@@ -24,7 +29,7 @@ export async function answer(work: ThreadsWork): Promise<void> {
   const look = { selector: threads.postElement, fallbackToViewport: false };
   const image = await capturePostImage(page, look, config);
   if (image) say(work, 'Captured post image for vision');
-  const engagement = image ? await scrapeEngagement(page, null, config) : undefined;
+  const engagement = visionEnabled(config) ? await scrapeEngagement(page, null, config) : undefined;
   const reply = await writeReply(work, { author, text, image, engagement });
   if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
 

@@ -1,6 +1,11 @@
 // Answers one post of somebody else: the one that the model chose, or the next one where it has nothing to say.
 
-import { capturePostImage, llmStatsForEntry, scrapeEngagement } from '../../generation/generation.ts';
+import {
+  capturePostImage,
+  llmStatsForEntry,
+  scrapeEngagement,
+  visionEnabled,
+} from '../../generation/generation.ts';
 import type { StateLogEntry } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { addToMemory, replyPause, say } from '../common/common.ts';
@@ -76,7 +81,9 @@ async function writeToFirst(
     say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
     const image = await capturePostImage(page, { url, selector: x.postElement }, seeing);
     if (image) say(work, 'Captured tweet image for vision');
-    const engagement = image ? await scrapeEngagement(page, x.postElement, seeing) : undefined;
+    const engagement = visionEnabled(config)
+      ? await scrapeEngagement(page, x.postElement, seeing)
+      : undefined;
     const reply = await writeReply(work, { author, text, image, engagement });
     if (reply.text) return { candidate, text: reply.text };
     say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);

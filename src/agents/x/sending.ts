@@ -14,6 +14,9 @@ type Sending = Omit<XWork, 'chat' | 'research'>;
 /** The account answers this post or its author already: another try is of no use. */
 export const ALREADY_ANSWERED = 'already-answered';
 
+/** How runs call themselves in the account's book; drafts go by their ids. */
+export const RUN_OWNER = 'reply-';
+
 interface Text {
   text: string;
   /** By the user. */
@@ -37,7 +40,7 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
     const ledger = work.ledger();
     const id = x.statusId(url) ?? '';
     const target = { id, author: author || authorIn(url) };
-    const holder = owner ?? `reply-${account}-${id}`;
+    const holder = owner ?? `${RUN_OWNER}${account}-${id}`;
     const checkBudget = () => {
       const used = ledger.repliesToday(account);
       const limit = config.accountReplyLimit || config.replyLimitPerDay;

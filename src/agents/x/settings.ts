@@ -9,7 +9,7 @@ import { feedSettings } from '../common/common.ts';
 /** Whom the account answered, over all its agents. */
 export type XLedger = Pick<
   XRelationshipStore,
-  'reserve' | 'repliesToday' | 'reservationStatus' | 'releaseReservation'
+  'reserve' | 'repliesToday' | 'reservationStatus' | 'releaseReservation' | 'releaseInterrupted'
 >;
 
 export interface XServices {

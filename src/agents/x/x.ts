@@ -8,11 +8,23 @@ import type { OwnPostGate } from '../own-posts/gate.ts';
 import { runCycle } from './cycle.ts';
 import { chooseTarget, claimTarget, draftReply, findTarget } from './drafts.ts';
 import { createPublication } from './publication.ts';
+import { RUN_OWNER } from './sending.ts';
 import { settings, type XServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 
-export function createX(services: XServices & { mayAnswer: OwnPostGate }): AgentModule<XConfig, State> {
+export function createX(options: XServices & { mayAnswer: OwnPostGate }): AgentModule<XConfig, State> {
+  let isTidy = false;
+  const services: XServices = {
+    ...options,
+    ledger() {
+      const ledger = options.ledger();
+      // A reply that was being typed when the application ended holds its post and author for nothing.
+      if (!isTidy) ledger.releaseInterrupted(RUN_OWNER);
+      isTidy = true;
+      return ledger;
+    },
+  };
   return {
     settings,
     loadState,
@@ -30,6 +42,6 @@ export function createX(services: XServices & { mayAnswer: OwnPostGate }): Agent
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
       commits: 'always',
     },
-    publication: createPublication(services, services.mayAnswer),
+    publication: createPublication(services, options.mayAnswer),
   };
 }

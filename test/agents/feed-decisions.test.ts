@@ -1,0 +1,79 @@
+// What agents on X and Threads decide without a page.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { askForVersions, readVersions, wholeSentences } from '../../src/agents/common/common.ts';
+import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
+import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
+import { loadState } from '../../src/agents/x/state.ts';
+import { writePosts } from '../../src/agents/x/writing-posts.ts';
+import type { ChatMessage } from '../../src/generation/generation.ts';
+import { todayKey } from '../../src/shared/shared.ts';
+import { writeWhole } from '../../src/store/store.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+
+const DAY = 86_400_000;
+const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
+
+test.each([
+  ['tweetCount', loadState],
+  ['threadPostCount', loadThreadsState],
+])('a new day begins with a %s of 0, and keeps whom the agent met and the own posts', (counter, load) => {
+  const file = join(temporaryFolder(), 'state.json');
+  const stored = {
+    ...{ date: '2026-01-01', tweetCount: 5, threadPostCount: 5, replySearchOffset: 2, lastActionAt: ago(1) },
+    ...{ repliedPostIds: { young: ago(3), old: ago(40), odd: 'x' }, interactedUsersAt: { ann: ago(8) } },
+    ...{ ownedPosts: [{ postId: '1' }], postedCommitShas: ['a'], log: [{ type: 'post' }] },
+  };
+  writeWhole(file, JSON.stringify(stored));
+  const state = load(file);
+  expect(state).toMatchObject({ date: todayKey(), replySearchOffset: 2, lastActionAt: null, log: [] });
+  expect(Object.keys(state.repliedPostIds)).toEqual(['young']);
+  expect(state).toMatchObject({
+    ...{ interactedUsersAt: {}, ownedPosts: [{ postId: '1' }], postedCommitShas: ['a'] },
+  });
+  expect(state).toHaveProperty(counter, 0);
+  writeWhole(file, '{');
+  expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
+});
+
+test('X counts any link as 23 characters, and Premium accounts get a little more room', () => {
+  const link = `https://a.example/${'x'.repeat(42)}`;
+  expect(countedLength(`${'a'.repeat(250)} ${link}`, link)).toBe(274);
+  expect(countedLength('a'.repeat(250), link)).toBe(250);
+  expect([charLimit(), charLimit({ twitterPremium: true })]).toEqual([280, 400]);
+});
+
+test.each([
+  ['One.\n@@@---@@@\n\n@@@---@@@\nTwo.', ['One.', 'Two.']],
+  ['# VERSION 1\n@@@---@@@\n**POST 2**\nTwo.\n@@@---@@@\nOption 3 - Three.', ['Two.', 'Three.']],
+  ['Posting 3 times a day is too much.', ['Posting 3 times a day is too much.']],
+  ['1\n@@@---@@@\n2\n@@@---@@@\n3\n@@@---@@@\n4', ['1', '2', '3']],
+])('%j holds the versions %j', (answer, versions) => {
+  expect(readVersions(answer, 3)).toEqual(versions);
+  expect(askForVersions(3)).toContain('exactly 3 distinct versions');
+});
+
+test.each([
+  ['Short enough', 20, 'Short enough'],
+  ['It costs 3.50 now. Nobody knows why', 30, 'It costs 3.50 now.'],
+  ['A first sentence that is too long. Two.', 20, ''],
+])('of %j fits into %d: %j', (text, limit, kept) => expect(wholeSentences(text, limit)).toBe(kept));
+
+const LONG = `A short sentence. ${'word '.repeat(60)}end.`;
+
+test.each([
+  ['a rewrite that fits', 'Rewritten.', 'Rewritten.'],
+  ['its own whole sentences when the rewrite fails', new Error('No.'), 'A short sentence.'],
+  ['those of a rewrite that is shorter at least', `Better. ${'word '.repeat(57)}end.`, 'Better.'],
+])('a post that is too long becomes %s', async (_, rewrite, post) => {
+  const work = {
+    ...{ persona: { name: 'Ada', bio: '' }, config: { replyTone: '' }, memoryFile: '', emit: () => {} },
+    async chat([{ content }]: ChatMessage[]) {
+      if (!String(content).startsWith('Rewrite')) return LONG;
+      if (rewrite instanceof Error) throw rewrite;
+      return rewrite;
+    },
+  };
+  expect(await writePosts(work as never, { topic: 'x' }, 1)).toEqual([post]);
+});
