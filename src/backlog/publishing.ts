@@ -6,6 +6,7 @@ import {
   type AgentModules,
   type Engine,
   moduleFor,
+  type Published,
   type PublishItem,
   type PublishResult,
   type SharedPage,
@@ -82,8 +83,9 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       return { ...refused(LOOK_FIRST), mayBeOut: true };
     }
 
-    host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
+    log(agent, 'info', `Posting the ${item.type} that you approved: "${item.content.slice(0, 80)}"`);
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
+    host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
     const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
     if (login.required && !login.loggedIn) {
       const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;
@@ -108,21 +110,11 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   }
 
   /** The text stands there now, or did already. */
-  function enter(agent: Agent, item: PublishItem, result: Extract<PublishResult, { ok: true }>): void {
+  function enter(agent: Agent, item: PublishItem, result: Published): void {
     const { id: agentId } = agent;
-    const { postUrl, alreadyPosted, postedAt, skipped } = result;
-    if (skipped) {
-      const { author, targetCommentAuthor } = item.context;
-      const who = targetCommentAuthor || author;
-      const whom = who ? `u/${who.replace(/^u\//, '')}` : 'this commenter';
-      log(agent, 'info', `Skipped the Reddit reply because you already responded manually to ${whom}.`);
-    } else {
-      if (alreadyPosted) {
-        const when = postedAt ? ` on ${new Date(postedAt).toLocaleString()}` : '';
-        const what = item.type === 'post' ? 'post' : item.type;
-        const msg = `This ${what} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
-        log(agent, 'warn', msg);
-      }
+    const { postUrl, alreadyPosted, skipped } = result;
+    log(agent, alreadyPosted ? 'warn' : 'info', lineFor(item, result));
+    if (!skipped) {
       const context = item.type === 'post' && postUrl ? { ...item.context, postUrl } : item.context;
       const entry = books.recordBacklogAction(agent, { ...item, context });
       if (entry) host.emit('action', { agentId, ...entry });
@@ -131,6 +123,17 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   }
 
   return bringOut;
+}
+
+function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skipped }: Published): string {
+  if (skipped) {
+    const who = context.targetCommentAuthor || context.author;
+    const whom = who ? `u/${who.replace(/^u\//, '')}` : 'this commenter';
+    return `Skipped the Reddit reply because you already responded manually to ${whom}.`;
+  }
+  if (!alreadyPosted) return `The ${type} is posted.`;
+  const when = postedAt ? ` on ${new Date(postedAt).toLocaleString()}` : '';
+  return `This ${type} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
 }
 
 const LOOK_FIRST =

@@ -7,6 +7,7 @@ import {
   enableFocusEmulation,
   PARKED_SIZE,
   type Popups,
+  renewFocusEmulation,
 } from '../platform/platform.ts';
 import type { Host } from '../store/store.ts';
 import { createDisplay, type Display, type Shown } from './display.ts';
@@ -140,6 +141,7 @@ export function createInAppPages(
     },
     async getPaintingAgentPage({ log } = {}) {
       await pages.ensureBrowserRunning();
+      await renewFocusEmulation((await agentView.get()).page);
       await provePainting({
         view: agentView.get,
         place: display.place,

@@ -10,6 +10,7 @@ export {
   PARKED_SIZE,
   type Popups,
   readCookies,
+  renewFocusEmulation,
   type View,
   type ViewOptions,
 } from './browser/browser.ts';

@@ -84,6 +84,14 @@ test('while a task is visible everybody gets the agent page, else a page of thei
   expect(await second.title()).toBe('/agent');
 });
 
+test('the agent page still paints after a hidden page was closed', async () => {
+  const { close } = await browser.newHiddenPage();
+  await close();
+  const log = vi.fn();
+  await browser.getPaintingAgentPage({ log });
+  expect(log).not.toHaveBeenCalled();
+});
+
 test('the page of a link that the user opened comes back after a modal, the agent page goes on unseen', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);

@@ -10,7 +10,7 @@ import { type BrowserProcess, endOrphan, type ProcessOptions, startProcess } fro
 import { type ManagedView, manageView, PARKED_SIZE, type View, type ViewOptions } from './view.ts';
 
 export { readCookies } from './earlier-profile.ts';
-export { enableFocusEmulation } from './focus.ts';
+export { enableFocusEmulation, renewFocusEmulation } from './focus.ts';
 export { type CaptureOptions, capturePage } from './frames.ts';
 export { nameCauses, PARKED_SIZE, type Popups, type View, type ViewOptions } from './view.ts';
 

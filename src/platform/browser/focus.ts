@@ -14,6 +14,18 @@ export async function lastingSession(page: Page): Promise<CDPSession> {
   return session;
 }
 
+/**
+ * Without windows, closing one page keeps all others from painting until they gain the focus anew. A page on
+ * which somebody works would lose what is open there.
+ */
+export async function renewFocusEmulation(page: Page): Promise<void> {
+  try {
+    const session = await lastingSession(page);
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false }, { timeout: ANSWER_MS });
+  } catch {} // then it is the one below that finds a new session
+  await enableFocusEmulation(page);
+}
+
 /** Never throws; tries twice. */
 export async function enableFocusEmulation(page: Page): Promise<void> {
   for (let attempt = 1; attempt <= 2; attempt++) {
