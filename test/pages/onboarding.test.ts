@@ -317,6 +317,38 @@ describe('what is stored, and when', () => {
     await page.click('#btn-back-to-agents');
     await page.called('openDashboard');
     expect(page.count('saveOnboardingConfig')).toBe(0);
+    await page.close();
+    // Agents of the first kind there was both post and reply, and have no card.
+    await open({ platform: 'twitter', personaName: 'A', personaBio: 'B', generatedPersona: 'C' });
+    await page.click('#next-1');
+    await page.page.type('#ob-name', '!');
+    const [{ _changedFields }] = await page.called('saveOnboardingConfig');
+    expect(_changedFields).toEqual(['personaName']);
+  });
+
+  test('a second click does not go two steps', async () => {
+    const agent = {
+      personaName: 'A',
+      personaBio: 'B',
+      generatedPersona: 'C',
+      icpProfile,
+      productUrl: 'https://a.example',
+    };
+    const configured = Promise.withResolvers<void>();
+    await open(
+      { ...agent, platform: 'twitter-dm', onboardingComplete: false },
+      {
+        configureXRelationships: async ({ agentId }) => {
+          await configured.promise;
+          return { ok: true, created: false, agent: { id: agentId } as Agent };
+        },
+      },
+    );
+    for (const step of [1, 2, 3, 3]) await page.click(`#next-${step}`);
+    await page.called('configureXRelationships');
+    configured.resolve();
+    await reads('How do you want to power the AI?');
+    expect(page.count('configureXRelationships')).toBe(1);
   });
 
   test('a set-up that is resumed gets the limits of its kind', async () => {

@@ -48,6 +48,7 @@ export function loginStep(redraw: () => void): Step {
   tarvo.setTrialBrowser(false);
   tarvo.setBrowserBounds(null);
   addEventListener('resize', place);
+  document.addEventListener('scroll', place, { capture: true, passive: true });
   tarvo.onBrowserBoundsResync(place);
   onOverlaysChange(place);
   return {

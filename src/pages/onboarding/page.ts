@@ -43,9 +43,18 @@ const panel = region(() => {
   </main>`;
 });
 
+let isGoingOn = false;
+
 function buttons({ next, last }: Step, number: number) {
   const goOn = async ({ currentTarget }: Event) => {
-    if (await next?.press()) return goTo(neighbour(1));
+    // A second click does not go two steps.
+    if (isGoingOn) return;
+    isGoingOn = true;
+    const isDone = await Promise.resolve(next?.press()).finally(() => {
+      isGoingOn = false;
+    });
+    // The user may have gone elsewhere meanwhile.
+    if (isDone && number === currentStep()) return goTo(neighbour(1));
     draw();
     if (document.activeElement === document.body) (currentTarget as HTMLElement | null)?.focus();
   };

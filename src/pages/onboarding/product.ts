@@ -73,6 +73,8 @@ function take(icpProfile: IcpProfile, site: { url?: string; title?: string }, ty
   // What the user wrote stays.
   const hasWords = Boolean(editor.typed[words]?.trim() || agent[words]?.length);
   editor.typedAddress = undefined;
+  if (!agent.icpDescription?.trim()) delete editor.typed.icpDescription;
+  if (!hasWords) delete editor.typed[words];
   change({
     productUrl,
     icpProfile,

@@ -29,8 +29,11 @@ function question(asked: Asked) {
 
 const introOf = (text?: string) => (text ? html`<p class="hint">${text}</p>` : nothing);
 
-const paragraph = (text: Paragraph, id: string) =>
-  html`<p class="hint" id="${id}-hint">${typeof text === 'string' ? signed(text) : html`<b>${text.lead}</b> ${text.text}`}</p>`;
+function paragraph(paragraph: Paragraph, id: string) {
+  const { lead, text, when } = typeof paragraph === 'string' ? { text: paragraph } : paragraph;
+  if (when?.(editor.agent) === false) return nothing;
+  return html`<p class="hint" id="${id}-hint">${lead ? html`<b>${lead}</b> ` : nothing}${signed(text)}</p>`;
+}
 
 const isSwitch = ({ facts, question }: Asked) => facts.kind === 'flag' || question.values !== undefined;
 const isBox = ({ facts, question }: Asked) =>

@@ -24,7 +24,8 @@ export function skillStep(redraw: () => void): Step {
     next: {
       label: () => 'Save & Continue →',
       press() {
-        takeSkill(picked);
+        // Also one of an earlier kind, which no card stands for.
+        if (!editor.agent.onboardingComplete) takeSkill(picked);
         return true;
       },
     },

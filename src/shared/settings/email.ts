@@ -1,7 +1,7 @@
 // The agent behind a business profile, which writes e-mails.
 
 import type { Agent, EmailSequenceStep, EmailSource } from '../records/records.ts';
-import { identity } from './common.ts';
+import { identity } from './identity.ts';
 import { OUTREACH } from './outreach.ts';
 import { data, flag, list, number, persona, text } from './setting.ts';
 

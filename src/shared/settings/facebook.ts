@@ -1,9 +1,11 @@
 // The agent that comments on Facebook.
 
 import { PLATFORMS } from '../platforms.ts';
-import { account, keywords, perDay, REPLY_STRATEGY, REPLY_STYLE } from './common.ts';
+import { keywords, perDay } from './common.ts';
+import { account } from './identity.ts';
 import { META_COMMENTS_PER_RUN, META_REPLIES, META_TONE, metaIdentity } from './instagram.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
+import { REPLY_STRATEGY, REPLY_STYLE } from './replies.ts';
 import { aside, flag, list, number } from './setting.ts';
 
 export const facebook = asking(

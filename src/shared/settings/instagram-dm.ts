@@ -3,7 +3,7 @@
 import { resolveInstagramDiscoveryTerms } from '../discovery.ts';
 import { instagramHandle, webAddress } from '../handle.ts';
 import type { OnboardingConfig } from '../records/records.ts';
-import { identity } from './common.ts';
+import { identity } from './identity.ts';
 import { INSTAGRAM_ACCOUNT, otherProfiles } from './instagram.ts';
 import {
   MESSAGE_GOAL,

@@ -3,17 +3,10 @@
 import { instagramHandle } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent, OnboardingConfig } from '../records/records.ts';
-import {
-  account,
-  COMMENT_TONES,
-  identity,
-  perDay,
-  REPLY_STRATEGY,
-  REPLY_STYLE,
-  settleMentions,
-  tone,
-} from './common.ts';
+import { perDay } from './common.ts';
+import { account, identity } from './identity.ts';
 import { asking, atLeast, distinct, type Question, type Skill } from './question.ts';
+import { COMMENT_TONES, REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from './replies.ts';
 import { alsoPersona, aside, flag, list, number, text } from './setting.ts';
 
 export const INSTAGRAM_ACCOUNT = account(

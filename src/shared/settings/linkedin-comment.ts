@@ -1,18 +1,11 @@
 // The agent that comments on LinkedIn.
 
 import { PLATFORMS } from '../platforms.ts';
-import {
-  COMMENT_TONES,
-  identity,
-  keywords,
-  perDay,
-  REPLY_STRATEGY,
-  REPLY_STYLE,
-  settleMentions,
-  tone,
-} from './common.ts';
+import { keywords, perDay } from './common.ts';
+import { identity } from './identity.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin-post.ts';
 import { asking, atLeast, type Skill } from './question.ts';
+import { COMMENT_TONES, REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from './replies.ts';
 import { list, number } from './setting.ts';
 
 export const linkedinComment = asking(

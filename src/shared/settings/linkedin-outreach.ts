@@ -2,7 +2,7 @@
 
 import { linkedinSources } from '../discovery.ts';
 import type { Agent } from '../records/records.ts';
-import { identity } from './common.ts';
+import { identity } from './identity.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin-post.ts';
 import {
   MESSAGE_GOAL,
@@ -132,6 +132,10 @@ export const linkedinOutreach = asking(
       brings: () => ({ connectionRequestDailyCapTouched: true }),
       hint: [
         `We hold this to ${INVITES_A_DAY} a day and ${INVITES_A_WEEK} a week across all your LinkedIn agents. This is a Tarvo safety ceiling, not a LinkedIn limit: LinkedIn publishes no number and tightens on accounts whose invites go unanswered. Around 10 a day is where acceptance holds up best.`,
+        {
+          text: 'Premium lets the agent research more profiles a day; the send limits stay as they are. A LinkedIn restriction or checkpoint still stops every LinkedIn agent.',
+          when: ({ linkedinPremium }) => linkedinPremium === true,
+        },
         `Send all works through at most ${BATCH} items per batch, no more than ${INVITES_IN_BATCH} of them invites, with a few minutes between each. Anything that does not fit stays a draft, ready for the next batch.`,
       ],
     },

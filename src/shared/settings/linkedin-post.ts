@@ -2,17 +2,9 @@
 
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent, ImageProvider } from '../records/records.ts';
-import {
-  account,
-  GITHUB,
-  GITHUB_QUESTIONS,
-  identity,
-  perDay,
-  RESEARCH,
-  RESEARCH_QUESTIONS,
-  RESEARCH_STEP,
-  topics,
-} from './common.ts';
+import { perDay } from './common.ts';
+import { account, identity } from './identity.ts';
+import { GITHUB, GITHUB_QUESTIONS, RESEARCH, RESEARCH_QUESTIONS, RESEARCH_STEP, topics } from './posts.ts';
 import { asking, atLeast, type Skill } from './question.ts';
 import { aside, data, flag, list, text } from './setting.ts';
 

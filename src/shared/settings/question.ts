@@ -6,8 +6,8 @@ import type { SettingFacts } from './setting.ts';
 /** Steps of the set-up that ask for settings of the agent's kind. */
 export type AskingStep = 'persona' | 'targeting' | 'replies';
 
-/** A text, or one that begins with a few words in bold. */
-export type Paragraph = string | { lead: string; text: string };
+/** A text, or one that begins with a few words in bold or is there only sometimes. */
+export type Paragraph = string | { lead?: string; text: string; when?(agent: OnboardingConfig): boolean };
 
 export interface Question {
   step: AskingStep;

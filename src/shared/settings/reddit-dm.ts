@@ -1,7 +1,7 @@
 // The agent that writes messages on Reddit.
 
 import { redditUserName } from '../handle.ts';
-import { identity } from './common.ts';
+import { identity } from './identity.ts';
 import {
   ANALYZE_FIRST,
   LINK_MODE,

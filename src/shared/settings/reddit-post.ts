@@ -2,7 +2,8 @@
 
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent } from '../records/records.ts';
-import { identity, perDay } from './common.ts';
+import { perDay } from './common.ts';
+import { identity } from './identity.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
 import { REDDIT_ACCOUNT, SUBREDDITS } from './reddit-reply.ts';
 import { aside, list, number, text } from './setting.ts';

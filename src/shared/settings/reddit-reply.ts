@@ -3,17 +3,10 @@
 import { redditUserName, subredditName } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent } from '../records/records.ts';
-import {
-  account,
-  identity,
-  keywords,
-  perDay,
-  REPLY_STRATEGY,
-  REPLY_STYLE,
-  settleMentions,
-  tone,
-} from './common.ts';
+import { keywords, perDay } from './common.ts';
+import { account, identity } from './identity.ts';
 import { asking, atLeast, type Question, type Skill } from './question.ts';
+import { REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from './replies.ts';
 import { choice, flag, list, number, persona, withoutEmpty } from './setting.ts';
 
 /** Kept without "u/" before it. */

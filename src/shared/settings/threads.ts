@@ -1,27 +1,27 @@
 // Agents that post and reply on Threads, which read the same settings.
 
 import { PLATFORMS } from '../platforms.ts';
+import { keywords, perDay } from './common.ts';
+import { account, identity } from './identity.ts';
 import {
-  ANSWERED_ELSEWHERE,
-  account,
   enoughTopics,
-  FEED_TONES,
   GITHUB,
   GITHUB_QUESTIONS,
-  identity,
-  keywords,
-  OWN_REPLIES,
-  perDay,
-  REPLY_STRATEGY,
-  REPLY_STYLE,
   RESEARCH,
   RESEARCH_QUESTIONS,
   RESEARCH_STEP,
+  topics,
+} from './posts.ts';
+import { asking, atLeast, distinct, type Skill } from './question.ts';
+import {
+  ANSWERED_ELSEWHERE,
+  FEED_TONES,
+  OWN_REPLIES,
+  REPLY_STRATEGY,
+  REPLY_STYLE,
   settleMentions,
   tone,
-  topics,
-} from './common.ts';
-import { asking, atLeast, distinct, type Skill } from './question.ts';
+} from './replies.ts';
 import { aside, flag, list, persona, text } from './setting.ts';
 
 const { posts, replies } = PLATFORMS['threads-post'];

@@ -1,6 +1,6 @@
 // The agent that writes messages on X.
 
-import { identity } from './common.ts';
+import { identity } from './identity.ts';
 import {
   ANALYZE_FIRST,
   LINK_MODE,

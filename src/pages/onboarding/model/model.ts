@@ -105,6 +105,7 @@ function choose(key: AiProvider): void {
   isChosen = true;
   if (key === 'ollama') detectLocalModels(drawWithModels);
   redraw();
+  document.querySelector('.provider:has(> label > :checked)')?.scrollIntoView({ block: 'nearest' });
 }
 
 /** A local model that is not installed gives way to one that is. */
@@ -126,7 +127,9 @@ function commit(key: AiProvider): void {
 }
 
 const passed = (key: AiProvider) => () => {
-  tarvo.trackEvent({ event: 'onboarding_ai_key_verified', properties: { ai_provider: key } });
+  if (key !== 'tarvo-ai') {
+    tarvo.trackEvent({ event: 'onboarding_ai_key_verified', properties: { ai_provider: key } });
+  }
   if (key === chosen) commit(key);
 };
 

@@ -1,0 +1,123 @@
+// How agents answer other people's posts, and what for.
+
+import type { AgentGoal, BrandMentionMode, OnboardingConfig } from '../records/records.ts';
+import type { Card, Question } from './question.ts';
+import { choice, text } from './setting.ts';
+
+const GOALS: readonly AgentGoal[] = ['build-authority', 'drive-traffic', 'share-updates', 'community'];
+const MENTIONS: readonly BrandMentionMode[] = ['relevant', 'aggressive', 'off'];
+
+/** How an agent answers people, and what for. */
+export const REPLY_STYLE = {
+  replyTone: text('helpful'),
+  agentGoal: choice(GOALS),
+  brandMentionMode: choice(MENTIONS, 'off'),
+  mentionPhrase: text(),
+};
+
+/** The last questions of agents that answer other people's posts. */
+export const REPLY_STRATEGY: Record<'agentGoal' | 'brandMentionMode' | 'mentionPhrase', Question> = {
+  agentGoal: {
+    step: 'replies',
+    id: 'agent-goal',
+    label: "What's the goal of this agent?",
+    intro:
+      'Shapes both which posts the agent picks and how the replies are written. Pick the one outcome you most want.',
+    cards: [
+      {
+        value: 'build-authority',
+        name: 'Build authority',
+        text: 'Establish expertise and build a brand around what you do',
+      },
+      {
+        value: 'drive-traffic',
+        name: 'Drive traffic',
+        text: "Bring visitors to your product when there's a natural opening",
+      },
+      {
+        value: 'share-updates',
+        name: 'Share updates',
+        text: 'Broadcast product changes and progress where relevant',
+      },
+      { value: 'community', name: 'Pure community', text: 'Engage genuinely with no commercial agenda' },
+    ],
+  },
+  brandMentionMode: {
+    step: 'replies',
+    id: 'brand-mention-mode',
+    label: 'How should the agent position your product?',
+    intro: 'Controls how aggressively your product gets mentioned in replies.',
+    start: 'relevant',
+    brings: (mode) => ({ productMentionEnabled: mode !== 'off' }),
+    cards: [
+      {
+        value: 'relevant',
+        name: 'Only when relevant',
+        text: 'Mention only when the post is about a problem your product solves',
+      },
+      {
+        value: 'aggressive',
+        name: 'Aggressive',
+        text: "Position the product in every reply where it's remotely plausible",
+      },
+      { value: 'off', name: 'Off', text: 'Never mention the product - pure value-add only' },
+    ],
+  },
+  mentionPhrase: {
+    step: 'replies',
+    id: 'ob-brand-mention-phrase',
+    label: 'Mention phrase',
+    remark: '(optional - AI will craft a natural CTA if left blank)',
+    look: 'area',
+    rows: 2,
+    placeholder: 'e.g. If late invoices are the problem, have a look at Northwind.',
+    when: ({ brandMentionMode }) => brandMentionMode !== 'off',
+  },
+};
+
+/** Older agents are still read by the switch that there was before the modes. */
+export const settleMentions = ({ brandMentionMode }: OnboardingConfig) => ({
+  productMentionEnabled: brandMentionMode !== 'off',
+});
+
+type Tone = 'dry-witty' | 'helpful' | 'curious' | 'direct';
+
+const TONES: Record<Tone, string> = {
+  'dry-witty': 'Dry & witty',
+  helpful: 'Genuinely helpful',
+  curious: 'Curious & questioning',
+  direct: 'Direct & opinionated',
+};
+
+/** The first one is what a new agent begins with. */
+export const tone = (id: string, label: string, texts: Partial<Record<Tone, string>>): Question => ({
+  step: 'replies',
+  id,
+  label,
+  start: Object.keys(texts)[0],
+  cards: Object.entries(texts).map(([value, text]): Card => ({ value, name: TONES[value as Tone], text })),
+});
+
+export const COMMENT_TONES = {
+  curious: 'Asks a real follow-up question about something specific',
+  'dry-witty': 'Sharp observation, occasional dry humor - never forced',
+  direct: 'Takes a clear stance, engages with the idea head-on',
+};
+
+export const FEED_TONES = {
+  'dry-witty': "Observational, occasionally dry-humored, says less when there's nothing real to add",
+  helpful: "Adds value, shares experience, doesn't lecture",
+  curious: 'Asks real follow-up questions, digs into nuance',
+  direct: 'Takes a clear stance, respectfully disagrees when warranted',
+};
+
+export const OWN_REPLIES: Question = {
+  step: 'replies',
+  id: 'ob-watch-own-replies',
+  label: 'Also answer replies on my own posts',
+  hint: "Every 20 minutes this agent opens your profile, finds your posts from the last 72 hours (including ones you wrote yourself), and answers new direct replies in your voice. Reposts of other people are ignored. It skips anyone you already answered, and it follows this agent's review setting.",
+};
+
+/** Where the replies to a posting agent are answered. */
+export const ANSWERED_ELSEWHERE =
+  'Replies on your posts are answered by your Reply agent on this account. Switch on “Also answer replies on my own posts” there.';
