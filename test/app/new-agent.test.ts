@@ -1,5 +1,5 @@
 import puppeteer from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
 test('a new user sets up an agent, logs in for it, and sees its first reply', async () => {
@@ -32,7 +32,8 @@ test('a new user sets up an agent, logs in for it, and sees its first reply', as
   await click('#next-5:enabled');
 
   await click('#btn-open-browser');
-  const browser = await puppeteer.connect({ browserURL, defaultViewport: null });
+  const connect = () => puppeteer.connect({ browserURL, defaultViewport: null });
+  const browser = await vi.waitFor(connect, { timeout: 60_000 });
   const login = await browser.waitForTarget((target) => target.url().includes('/login/'));
   const form = await login.page();
   await form?.locator('[name="username"]').fill('ada');
