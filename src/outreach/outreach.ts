@@ -1,12 +1,14 @@
 // Whom agents wrote to, and who must never be written to again: people, drafted messages, what is
 // known of each conversation, the counters and budgets of the agents, and the do-not-contact lists.
-// Everything but those lists lies in `outreach.db`.
+// Everything but those lists, and what the LinkedIn account did in the last days, lies in `outreach.db`.
 
 import type { Host } from '../store/store.ts';
 import { type Connection, createConnection, databaseFile } from './connection.ts';
 import { createCounters } from './counters.ts';
 import { createEvaluations } from './evaluations.ts';
 import { createLinkedInCandidates } from './linkedin-candidates.ts';
+import { createLinkedInSafety } from './linkedin-safety.ts';
+import { safetyFile } from './linkedin-safety-file.ts';
 import { createMessageViews } from './message-views.ts';
 import { createMessages } from './messages.ts';
 import { createPageBudgets } from './page-budget.ts';
@@ -25,6 +27,16 @@ export type {
   CandidateStatus,
   LinkedInCandidate,
 } from './linkedin-candidates.ts';
+export type { BatchCounts, LinkedInAction, SendCheck } from './linkedin-checks.ts';
+export { warmupCaps, weeklyCounts } from './linkedin-checks.ts';
+export {
+  type LinkedInAgent,
+  limitsFor as linkedinLimitsFor,
+  PREMIUM_DEFAULTS as LINKEDIN_PREMIUM_LIMITS,
+} from './linkedin-limits.ts';
+export { classifyPause, PAUSE_BACKOFF_MS, STRIKE_MEMORY_MS } from './linkedin-pauses.ts';
+export type { LinkedInSafety, ResearchCheck } from './linkedin-safety.ts';
+export type { LinkedInSafetyState } from './linkedin-safety-file.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
 export {
@@ -70,6 +82,7 @@ export function createOutreach(host: Host) {
 export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const getStore = oneStore(connection);
+  const linkedinSafety = createLinkedInSafety(safetyFile(userDataDir));
   return {
     ...connection,
     ...createProspects(connection),
@@ -84,7 +97,9 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     social: createSocialRelationships(connection),
     /** What the agents of one X account share. */
     getStore,
-    ...createPageBudgets(connection, getStore),
+    /** What all agents of the LinkedIn account may do together. */
+    linkedinSafety,
+    ...createPageBudgets(connection, getStore, linkedinSafety),
   };
 }
 

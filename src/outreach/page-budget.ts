@@ -3,14 +3,19 @@
 
 import { normHandle, quietly } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
+import { type LinkedInAgent, limitsFor } from './linkedin-limits.ts';
+import type { LinkedInSafety } from './linkedin-safety.ts';
 import { DAY, HOUR, isoTime, localDay } from './values.ts';
 import { limits } from './x-allowances.ts';
 import type { XRelationshipStore } from './x-relationships.ts';
 
 export interface PageCeiling {
-  limit: 'run' | 'hour' | 'day';
+  /** `window`: three hours, on LinkedIn; `pause`: the site objected to something. */
+  limit: 'run' | 'hour' | 'window' | 'day' | 'pause';
   used: number;
   most: number;
+  /** Of a pause, for the user. */
+  reason?: string;
 }
 
 /** Both answers name the ceiling that is in the way; null when the pages fit. */
@@ -32,7 +37,9 @@ export interface PageBudget {
 export type PageBudgetOptions =
   | { site: 'instagram'; account: string; agentId: string; run: number; hour: number; day: number }
   /** Its day is the UTC date. */
-  | { site: 'x'; account: string; run: number; day: number };
+  | { site: 'x'; account: string; run: number; day: number }
+  /** Its hours and days are the application's own. */
+  | { site: 'linkedin'; agent: LinkedInAgent; run: number };
 
 /** `account` is asked for the pages that fit into the run. */
 export function createPageBudget(run: number, account: AccountPages): PageBudget {
@@ -50,16 +57,23 @@ export function createPageBudget(run: number, account: AccountPages): PageBudget
   };
 }
 
-export function createPageBudgets(connection: Connection, getStore: () => XRelationshipStore) {
+export function createPageBudgets(
+  connection: Connection,
+  getStore: () => XRelationshipStore,
+  linkedin: Pick<LinkedInSafety, 'pages'>,
+) {
+  const accountOf = (options: PageBudgetOptions): AccountPages => {
+    switch (options.site) {
+      case 'linkedin':
+        return careful(limitsFor(options.agent).pagesPerDay, linkedin.pages(options.agent));
+      case 'x':
+        return careful(options.day, xPages(getStore, options));
+      case 'instagram':
+        return careful(options.day, instagramPages(connection, options));
+    }
+  };
   return {
-    pageBudget: (options: PageBudgetOptions): PageBudget =>
-      createPageBudget(
-        options.run,
-        careful(
-          options.day,
-          options.site === 'x' ? xPages(getStore, options) : instagramPages(connection, options),
-        ),
-      ),
+    pageBudget: (options: PageBudgetOptions): PageBudget => createPageBudget(options.run, accountOf(options)),
   };
 }
 

@@ -8,6 +8,7 @@ export * from './day.ts';
 export * from './discovery.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';
+export * from './linkedin-limits.ts';
 export * from './or-refusal.ts';
 export * from './own-posts.ts';
 export * from './platforms.ts';

@@ -35,7 +35,7 @@ export {
   type LogInput,
   type Session,
 } from './host.ts';
-export { keepAside, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
+export { keepAside, leaveAlone, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
 export type { KeptByAgent } from './kept-lists.ts';
 export * from './known-people.ts';
 export { readLog, shortenLog } from './state-log.ts';

@@ -1,6 +1,7 @@
 // The agent that writes messages and invitations on LinkedIn.
 
 import { linkedinSources } from '../discovery.ts';
+import { LINKEDIN_LIMITS } from '../linkedin-limits.ts';
 import type { Agent } from '../records/records.ts';
 import { identity } from './identity.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin-post.ts';
@@ -17,11 +18,13 @@ import { asking, type Skill } from './question.ts';
 import { aside, data, flag, list, number, text } from './setting.ts';
 
 /** What all agents of an account keep to together: Premium raises none of it. */
-const INVITES_A_DAY = 12;
-const INVITES_A_WEEK = 60;
-const FIRST_WEEK = 8;
-const BATCH = 8;
-const INVITES_IN_BATCH = 5;
+const {
+  invitationsPerDay: INVITES_A_DAY,
+  invitationsPerWeek: INVITES_A_WEEK,
+  rampInvitations: [FIRST_WEEK],
+  sendsPerSession: BATCH,
+  connectionRequestsPerSession: INVITES_IN_BATCH,
+} = LINKEDIN_LIMITS;
 
 export const linkedinOutreach = asking(
   {

@@ -1,0 +1,167 @@
+// What an agent may still do on LinkedIn, as of what the account did so far: values in, values out.
+
+import type { Iso, LinkedInCaps, LinkedInSafetyStatus } from '../shared/shared.ts';
+import {
+  capsOn,
+  type LinkedInAgent,
+  limitsFor,
+  PAGE_WINDOW_MS,
+  warmupDay,
+  warmupNote,
+} from './linkedin-limits.ts';
+import {
+  type LinkedInCounters,
+  type LinkedInSafetyState,
+  NOBODY,
+  type SendEvent,
+} from './linkedin-safety-file.ts';
+
+/** An invitation, or a message to somebody who is connected already. */
+export type LinkedInAction = SendEvent['actionType'];
+
+export interface SendCheck {
+  ok: boolean;
+  caps: LinkedInCaps;
+  /** For the user. */
+  reason?: string;
+  /** What the refusal covers; absent: everything that the agent would send. */
+  gate?: 'total' | 'invitations';
+}
+
+/** What the present batch has sent; a number stands for both. */
+export type BatchCounts = number | { total?: number; invitations?: number };
+
+interface Counts {
+  sends: number;
+  invitations: number;
+}
+
+export const agentKey = ({ agentId, id }: LinkedInAgent = {}) => String(agentId || id || NOBODY);
+
+export function accountFirstOutreachAt({ firstOutreachAt }: LinkedInSafetyState): Iso | null {
+  return Number.isNaN(Date.parse(firstOutreachAt ?? '')) ? null : (firstOutreachAt ?? null);
+}
+
+/** An agent that sent nothing yet is as experienced as its account. */
+export function countersFor(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInCounters {
+  const key = agentKey(agent);
+  const own = Object.hasOwn(state.agents, key) ? state.agents[key] : undefined;
+  if (own) return { ...own };
+  const firstOutreachAt = accountFirstOutreachAt(state);
+  const { sendsToday, invitationsToday } = key === NOBODY ? state : { sendsToday: 0, invitationsToday: 0 };
+  return { firstOutreachAt, sendsToday, invitationsToday };
+}
+
+export function warmupCaps(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInCaps {
+  return capsOn(warmupDay(countersFor(state, agent).firstOutreachAt), agent);
+}
+
+/** Of the last 7 days. What was counted today without a time counts as well. */
+export function weeklyCounts(
+  state: LinkedInSafetyState,
+  agent: LinkedInAgent = {},
+): { account: Counts; agent: Counts } {
+  const key = agentKey(agent);
+  const count = (events: SendEvent[], today: LinkedInCounters | LinkedInSafetyState): Counts => ({
+    sends: Math.max(events.length, today.sendsToday),
+    invitations: Math.max(
+      events.filter(({ actionType }) => actionType === 'connection_request').length,
+      today.invitationsToday,
+    ),
+  });
+  const own = state.sendEvents.filter(({ agentId }) => agentId === key);
+  return { account: count(state.sendEvents, state), agent: count(own, countersFor(state, agent)) };
+}
+
+/**
+ * Whether one more may go out. What holds for the whole account comes first: its exposure is the same however many
+ * agents there are.
+ */
+export function sendCheck(
+  state: LinkedInSafetyState,
+  { action, agent, batch }: { action: LinkedInAction; agent: LinkedInAgent; batch: BatchCounts },
+): SendCheck {
+  const isInvitation = action === 'connection_request';
+  const limits = limitsFor(agent);
+  const caps = warmupCaps(state, agent);
+  const own = countersFor(state, agent);
+  const week = weeklyCounts(state, agent);
+  const { pausedReason, pausedClass } = state;
+  const isHalfPaused = pausedClass === 'volume';
+  const sent = typeof batch === 'number' ? { total: batch, invitations: batch } : batch;
+  const [inBatch, batchCap] = isInvitation
+    ? [sent.invitations, limits.connectionRequestsPerSession]
+    : [sent.total, limits.messagesPerSession];
+
+  type Gate = [isClosed: boolean, reason: () => string, gate?: SendCheck['gate']];
+  const ceiling = (text: string) => () => `Tarvo safety ceiling: ${text} across your agents`;
+  const forAll: Gate[] = [
+    [
+      pausedReason !== null && (isInvitation || !isHalfPaused),
+      () => pausedReason ?? '',
+      isHalfPaused ? 'invitations' : undefined,
+    ],
+    [(Number(inBatch) || 0) >= batchCap, () => `Tarvo batch limit reached (${batchCap} per batch)`],
+    [
+      state.sendsToday >= limits.totalOutreachPerDay,
+      ceiling(`${limits.totalOutreachPerDay} LinkedIn first touches a day`),
+    ],
+    [
+      week.account.sends >= limits.totalOutreachPerWeek,
+      ceiling(`${limits.totalOutreachPerWeek} LinkedIn first touches per rolling 7 days`),
+    ],
+    [own.sendsToday >= caps.total, () => warmupNote(caps, 'total'), 'total'],
+    [
+      week.agent.sends >= caps.totalWeek,
+      () => `This agent's rolling outreach limit reached (${caps.totalWeek}/7 days)`,
+    ],
+  ];
+  const forInvitations: Gate[] = [
+    [
+      state.invitationsToday >= limits.invitationsPerDay,
+      ceiling(`${limits.invitationsPerDay} LinkedIn invitations a day`),
+      'invitations',
+    ],
+    [
+      week.account.invitations >= limits.invitationsPerWeek,
+      ceiling(`${limits.invitationsPerWeek} LinkedIn invitations per rolling 7 days`),
+      'invitations',
+    ],
+    [own.invitationsToday >= caps.invitations, () => warmupNote(caps, 'invitations'), 'invitations'],
+    [
+      week.agent.invitations >= caps.invitationWeek,
+      () => `This agent's rolling invitation limit reached (${caps.invitationWeek}/7 days)`,
+      'invitations',
+    ],
+  ];
+  const closed = [...forAll, ...(isInvitation ? forInvitations : [])].find(([isClosed]) => isClosed);
+  if (!closed) return { ok: true, caps };
+  const [, reason, gate] = closed;
+  return { ok: false, caps, reason: reason(), ...(gate && { gate }) };
+}
+
+/** For the agent's card and the queue of messages. */
+export function statusOf(state: LinkedInSafetyState, agent: LinkedInAgent = {}): LinkedInSafetyStatus {
+  const { agents: _, longerPause: __, ...shown } = state;
+  const limits = limitsFor(agent);
+  const week = weeklyCounts(state, agent);
+  const since = Date.now() - PAGE_WINDOW_MS;
+  return {
+    ...shown,
+    ...countersFor(state, agent),
+    accountSendsToday: state.sendsToday,
+    accountInvitationsToday: state.invitationsToday,
+    caps: warmupCaps(state, agent),
+    sendsThisWeek: week.agent.sends,
+    invitationsThisWeek: week.agent.invitations,
+    accountSendsThisWeek: week.account.sends,
+    accountInvitationsThisWeek: week.account.invitations,
+    pagesInWindow: state.pageVisits.filter((at) => Date.parse(at) > since).length,
+    pagesToday: state.pageVisits.length,
+    pageCap: limits.pagesPerWindow,
+    pageDailyCap: limits.pagesPerDay,
+    sessionCap: limits.sendsPerSession,
+    invitationSessionCap: limits.connectionRequestsPerSession,
+    messageSessionCap: limits.messagesPerSession,
+  };
+}

@@ -1,0 +1,57 @@
+// When LinkedIn objects to anything, the agents of the account stop by themselves, each time for longer.
+
+import type { Ms } from '../shared/shared.ts';
+import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-safety-file.ts';
+import { DAY, HOUR, isoTime } from './values.ts';
+
+/** The next pause of the same class takes the next step. */
+export const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {
+  throttle: [HOUR / 2, 2 * HOUR, 6 * HOUR],
+  /** Stops invitations alone. */
+  volume: [6 * HOUR, DAY],
+  challenge: [6 * HOUR, DAY, 3 * DAY],
+};
+/** So long after the last pause of its class the next one begins at the first step again. */
+export const STRIKE_MEMORY_MS = 14 * DAY;
+
+const LONGEST_REASON = 300;
+
+/** By what the site said. */
+export function classifyPause(reason: string): PauseClass {
+  if (/rate limit|429|too many requests/i.test(reason)) return 'throttle';
+  return /invitation limit|weekly limit/i.test(reason) ? 'volume' : 'challenge';
+}
+
+export function withPause(state: LinkedInSafetyState, reason: string): LinkedInSafetyState {
+  const now = Date.now();
+  const pausedClass = classifyPause(reason);
+  const steps = PAUSE_BACKOFF_MS[pausedClass];
+  const isRepeated =
+    state.pauseStrikeClass === pausedClass && now - Date.parse(state.pauseStrikeAt ?? '') < STRIKE_MEMORY_MS;
+  const strike = isRepeated ? Math.min(state.pauseStrikes + 1, steps.length - 1) : 0;
+  const pause: LinkedInPause = {
+    pausedReason: reason.slice(0, LONGEST_REASON) || 'LinkedIn safety pause',
+    pausedAt: isoTime(now),
+    pausedClass,
+    pausedUntil: isoTime(now + steps[strike]),
+  };
+  return {
+    ...state,
+    ...pause,
+    ...{ pauseStrikes: strike, pauseStrikeAt: isoTime(now), pauseStrikeClass: pausedClass },
+    longerPause: longestBeyond(pause, [state, state.longerPause]),
+  };
+}
+
+/** A short pause does not end a longer one: that one goes on behind it. */
+function longestBeyond(
+  { pausedUntil }: LinkedInPause,
+  pauses: (LinkedInPause | null | undefined)[],
+): LinkedInPause | undefined {
+  const endOf = (pause: LinkedInPause) => Date.parse(pause.pausedUntil ?? '') || 0;
+  const longer = pauses.filter((pause) => pause && (pause.pausedUntil ?? '') > (pausedUntil ?? ''));
+  const [longest] = (longer as LinkedInPause[]).sort((one, other) => endOf(other) - endOf(one));
+  if (!longest) return undefined;
+  const { pausedReason, pausedAt, pausedClass, pausedUntil: end } = longest;
+  return { pausedReason, pausedAt, pausedClass, pausedUntil: end };
+}
