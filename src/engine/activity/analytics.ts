@@ -17,7 +17,7 @@ export type ChooseSavePath = (dialog: {
 }) => Promise<string | undefined>;
 
 export interface AnalyticsServices {
-  file: Pick<ActivityFile, 'getDb'>;
+  file: Pick<ActivityFile, 'getDb' | 'close'>;
   reader: Reader;
   /** Another thread, for work that would keep the page waiting. */
   openReader(): Reader;
@@ -47,8 +47,13 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
       try {
         return await answer(payload);
       } catch (error) {
-        // Whoever only reads a damaged file leaves it as it is.
-        if (/malformed|not a database/.test(messageOf(error))) file.getDb().check();
+        // Whoever only reads a damaged file leaves it as it is. The connection here may remember it whole.
+        if (/malformed|not a database/.test(messageOf(error))) {
+          file.close();
+          file.getDb().check();
+          // The next one looks through everything again for the new file.
+          reader.close();
+        }
         throw error;
       }
     };

@@ -32,7 +32,7 @@ interface SearchConfig {
 
 /**
  * The posts of the page that is loaded, in its order; with a `subreddit` only its own. Scrolls while
- * there are fewer than `limit`. Empty on any failure.
+ * there are fewer than `limit`. Empty on any failure, unless the page is gone: then there is nothing to go on with.
  */
 export async function scrapeListing(
   page: Page,
@@ -48,7 +48,8 @@ export async function scrapeListing(
       await actOnPage(page, scrollOn);
       await pause(1500);
     }
-  } catch {
+  } catch (error) {
+    if (page.isClosed()) throw error;
     return [];
   }
 }
@@ -110,7 +111,8 @@ async function list(
 ): Promise<ListingRow[]> {
   try {
     await navigate(page, url, { timeout: LOAD_MS });
-  } catch {
+  } catch (error) {
+    if (page.isClosed()) throw error;
     return [];
   }
   await pause(waitMs);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ActivityOptions, createActivity } from '../../../src/engine/activity/activity.ts';
@@ -153,6 +153,19 @@ test('a record that cannot be opened fails its page, not the run, and is tried a
   await expect(ask('get-analytics-summary', {})).rejects.toThrow();
   rmdirSync(file);
   expect(await ask('get-analytics-actions', { range: 'all' })).toHaveLength(1);
+});
+
+test('a record that is damaged while the application runs is kept aside, and a new one begins', async () => {
+  const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const { log, ask, service, userDataDir } = activity([ANN]);
+  log(ANN, REPLY);
+  for (let look = 0; look < 3; look++) await ask('get-analytics-actions', { range: 'all' });
+  const file = join(userDataDir, 'activity.db');
+  service.getDb().exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  writeFileSync(file, readFileSync(file).fill('?'));
+  await expect(ask('get-analytics-summary', { range: 'all' })).rejects.toThrow();
+  expect(told.mock.calls).toEqual([[expect.stringContaining(`${file} is damaged.`), 'UnreadableFile']]);
+  expect(await ask('get-analytics-actions', { range: 'all' }), 'as far as the state tells').toHaveLength(1);
 });
 
 test('a long history is copied in full', async () => {
