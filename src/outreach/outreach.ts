@@ -41,6 +41,7 @@ export type { MessageActivity, SentMessage } from './message-views.ts';
 export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
 export {
   type AccountPages,
+  agentPageShare,
   createPageBudget,
   type PageBudget,
   type PageBudgetOptions,

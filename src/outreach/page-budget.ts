@@ -10,8 +10,11 @@ import { limits } from './x-allowances.ts';
 import type { XRelationshipStore } from './x-relationships.ts';
 
 export interface PageCeiling {
-  /** `window`: three hours, on LinkedIn; `pause`: the site objected to something. */
-  limit: 'run' | 'hour' | 'window' | 'day' | 'pause';
+  /**
+   * `share`: what is left of the day is kept for the account's other agents. `window`: three hours, on LinkedIn.
+   * `pause`: the site objected to something.
+   */
+  limit: 'run' | 'hour' | 'window' | 'share' | 'day' | 'pause';
   used: number;
   most: number;
   /** Of a pause, for the user. */
@@ -32,10 +35,22 @@ export interface PageBudget {
   used(): number;
   look(count?: number, reserve?: number): PageCeiling | null;
   take(count?: number, reserve?: number): PageCeiling | null;
+  /** How many more this run could load now. */
+  left(): number;
 }
 
 export type PageBudgetOptions =
-  | { site: 'instagram'; account: string; agentId: string; run: number; hour: number; day: number }
+  | {
+      site: 'instagram';
+      account: string;
+      agentId: string;
+      run: number;
+      /** Never more than 50. */
+      hour: number;
+      day: number;
+      /** Other agents of this account, whether they run or not. */
+      peers?: number;
+    }
   /** Its day is the UTC date. */
   | { site: 'x'; account: string; run: number; day: number }
   /** Its hours and days are the application's own. */
@@ -53,6 +68,15 @@ export function createPageBudget(run: number, account: AccountPages): PageBudget
       const ceiling = inRun(count, reserve) ?? account.take(count, reserve);
       if (!ceiling) used += count;
       return ceiling;
+    },
+    left() {
+      let pages = run - used;
+      while (pages > 0) {
+        const ceiling = account.look(pages, 0);
+        if (!ceiling) return pages;
+        pages = Math.min(pages - 1, ceiling.most - ceiling.used);
+      }
+      return 0;
     },
   };
 }
@@ -77,6 +101,11 @@ export function createPageBudgets(
   };
 }
 
+/** What each agent of an Instagram account gets of its day, so that those that run later find something left. */
+export function agentPageShare(day: number, peers = 0): number {
+  return Math.max(12, day - 15 * Math.max(0, Number(peers) || 0));
+}
+
 /** What cannot be read may all be used up. */
 function careful(day: number, pages: AccountPages): AccountPages {
   const ask = (work: () => PageCeiling | null) => {
@@ -92,7 +121,7 @@ function careful(day: number, pages: AccountPages): AccountPages {
 /** One line in the ledger of the account's interactions for each page. */
 function instagramPages(
   { getDb }: Connection,
-  { account, agentId, hour, day }: Extract<PageBudgetOptions, { site: 'instagram' }>,
+  { account, agentId, hour, day, peers }: Extract<PageBudgetOptions, { site: 'instagram' }>,
 ): AccountPages {
   const key = normHandle(account);
 
@@ -107,16 +136,15 @@ function instagramPages(
       key,
       isoTime(now + DAY),
     );
+    const midnight = localDay().from;
     const ceilings = [
-      { limit: 'hour', most: hour, since: isoTime(now - HOUR) },
-      { limit: 'day', most: day, since: localDay().from },
+      { limit: 'hour', most: Math.min(hour, 50), since: isoTime(now - HOUR), by: null },
+      { limit: 'share', most: agentPageShare(day, peers), since: midnight, by: agentId },
+      { limit: 'day', most: day, since: midnight, by: null },
     ] as const;
-    for (const { limit, most, since } of ceilings) {
+    for (const { limit, most, since, by } of ceilings) {
       const isKnown = db.beganAnewAt < Date.parse(since);
-      const used = isKnown
-        ? (db.get<{ n: number }>(`SELECT count(*) n FROM social_interactions WHERE ${VISITS}`, key, since)
-            ?.n ?? 0)
-        : most;
+      const used = isKnown ? (db.get<{ n: number }>(COUNT, key, since, by)?.n ?? 0) : most;
       if (used + count + reserve > most) return { limit, used, most };
     }
     return null;
@@ -157,6 +185,9 @@ function xPages(
 const VISITS = `
   platform = 'instagram' AND account_key = ? AND action_type = 'page_visit' AND happened_at >= ?
   AND status = 'completed'`;
+
+const COUNT = `
+  SELECT count(*) n FROM social_interactions WHERE ${VISITS} AND agent_id IS coalesce(?, agent_id)`;
 
 const VISIT = `
   INSERT INTO social_interactions (platform, identity_key, account_key, agent_id, action_type, status, happened_at)

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { openOutreach, type PageBudgetOptions } from '../../src/outreach/outreach.ts';
+import { agentPageShare, openOutreach, type PageBudgetOptions } from '../../src/outreach/outreach.ts';
 import { at, temporaryFolder, temporaryOutreach } from './temporary.ts';
 
 const LIMITS = { account: '@Shop', agentId: 'a', run: 4, hour: 5, day: 8 };
@@ -36,6 +36,23 @@ test('the agents of an Instagram account share its hour and its day, also after 
   expect(take(4)).toEqual({ limit: 'day', used: 5, most: 8 });
   at(new Date(2026, 2, 2, 0, 1));
   expect(take(4)).toBeNull();
+});
+
+test('an agent leaves pages of the day to the others of its account', () => {
+  const { pageBudget } = temporaryOutreach();
+  const next = (agentId: string, more = {}) =>
+    pageBudget({ ...INSTAGRAM, agentId, run: 99, hour: 80, day: 40, peers: 1, ...more } as PageBudgetOptions);
+  const first = next('a');
+  expect(first.left()).toBe(25);
+  expect(first.take(24)).toBeNull();
+  expect(first.take(2)).toEqual({ limit: 'share', used: 24, most: 25 });
+  expect([first.left(), next('b').left(), next('b', { run: 9 }).left()]).toEqual([1, 16, 9]);
+  expect(next('b', { day: 99 }).look(30), 'whatever the settings say').toEqual({
+    limit: 'hour',
+    used: 24,
+    most: 50,
+  });
+  expect([agentPageShare(300), agentPageShare(300, 2), agentPageShare(300, 20)]).toEqual([300, 270, 12]);
 });
 
 test.each([
