@@ -34,6 +34,7 @@ export const RULE = 'Say it in one sentence.';
 export async function startOnReddit(
   write: (request: ModelRequest) => string | Promise<string> = () => REPLY,
   settings: Partial<Agent> | null = {},
+  others: Partial<Agent>[] = [],
 ) {
   const reddit = createReddit({ threads: THREAD, thinks: 50 });
   const sites = await serveSites({ 'reddit.com': reddit.site });
@@ -49,7 +50,8 @@ export async function startOnReddit(
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const secrets = { available: false, seal: String, open: String };
-  if (settings) createStore({ userDataDir, secrets }).saveAgents([{ ...AGENT, ...settings }]);
+  const agents = settings ? [settings, ...others].map((own) => ({ ...AGENT, ...own })) : [];
+  createStore({ userDataDir, secrets }).saveAgents(agents);
 
   async function start() {
     const port = String(await freePort());

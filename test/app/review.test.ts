@@ -1,0 +1,106 @@
+import { expect, test, vi } from 'vitest';
+import type { LearnedRule } from '../../src/shared/shared.ts';
+import type { ModelRequest } from '../doubles/llm.ts';
+import { RULE, startOnReddit, THREAD } from './on-reddit.ts';
+
+const POST = { title: 'Late invoices', body: 'What worked for you?', flair: '', rationale: 'Common' };
+const PATIENCE = { timeout: 90_000, interval: 100 };
+
+test('the user reads what agents wrote, and what goes out is what was approved', async () => {
+  let written = 0;
+  const write = ({ user }: ModelRequest) =>
+    user.includes('Write the reply.') ? `Answer number ${++written}.` : JSON.stringify(POST);
+  const poster = { id: 'p', platform: 'reddit-post', personaName: 'Posts', approvalMode: 'manual' } as const;
+  const app = await startOnReddit(write, { approvalMode: 'manual' }, [poster]);
+  const { reddit, page, replies, prompts } = app;
+  for (const kind of ['paying', 'loyal', 'early'])
+    reddit.write(THREAD.replaceAll('customers', `${kind} customers`));
+
+  const click = (selector: string) => page.locator(selector).click();
+  const press = (key: string) => page.keyboard.press(key as 'Enter');
+  const pressMain = async () => {
+    await page.keyboard.down('Control');
+    await press('Enter');
+    await page.keyboard.up('Control');
+  };
+  const shows = (text: string) => page.locator(`.queue-row.current ::-p-text(${text})`).wait();
+  const generate = async (agent: string, count: number) => {
+    await click('nav button::-p-text(Agents)');
+    await click(`#agent-card-${agent} .actions .button`);
+    await page.locator('#generate-count-val').wait();
+    await press('Home');
+    await page.focus('#generate-count-val');
+    await press('Home');
+    for (let more = 1; more < count; more++) await press('ArrowUp');
+    await click('#generate-modal .primary');
+  };
+
+  // The newest stands first.
+  await generate('a', 3);
+  await page.locator('.queue-row:nth-of-type(3)').wait();
+  await page.locator('.generate-controls ::-p-text(Find posts)').wait();
+  await click('.queue-row:nth-of-type(1)');
+  await shows('Answer number 3.');
+
+  await press('e');
+  await page.locator('#draft-text').fill('What I would ask first.');
+  await pressMain();
+  await shows('What I would ask first.');
+  await pressMain();
+  await shows('Answer number 2.');
+  await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), PATIENCE);
+
+  // A reason becomes a rule, which can be taken back.
+  const rejectWithReason = async () => {
+    await press('x');
+    await click('.skip-panel ::-p-text(Tell Tarvo why)');
+    await click('.skip-panel .chip::-p-text(Dead thread)');
+    await click('.skip-panel ::-p-text(Skip and learn from this)');
+    await vi.waitFor(async () => expect(await sources()).toEqual(['edit', 'reject']), PATIENCE);
+  };
+  const sources = async () => {
+    const { agents } = await app.ask('getLearnings', { agentId: 'a' });
+    return agents[0].rules.map(({ source }: LearnedRule) => source);
+  };
+  await rejectWithReason();
+  await click('.learning-toast ::-p-text(Undo)');
+  await vi.waitFor(async () => expect(await sources()).toEqual(['edit']), PATIENCE);
+
+  // The next draft keeps to it once the user says so.
+  await shows('Answer number 1.');
+  await rejectWithReason();
+  await click('.learning-toast ::-p-text(See what it learned)');
+  const rule = '.learned-rule:nth-of-type(2)';
+  await page.locator(`${rule} ::-p-text(from your rejections)`).wait();
+  const marks = { Mute: 'Muted', Unmute: 'Watching', 'Apply now': 'Applied' };
+  for (const [button, mark] of Object.entries(marks)) {
+    await click(`${rule} button::-p-text(${button})`);
+    if (mark === 'Applied') break; // and stands first from now on
+    await page.locator(`${rule} .badge::-p-text(${mark})`).wait();
+  }
+  await page.locator('.learned-rule:nth-of-type(1) .badge::-p-text(Applied)').wait();
+  await click('#learnings-modal .modal-close-btn');
+  const askedBefore = prompts().length;
+  await generate('a', 1);
+  const hasRule = (prompt: string) => prompt.includes(`- ${RULE}`);
+  await vi.waitFor(() => expect(prompts().slice(askedBefore).some(hasRule)).toBe(true), PATIENCE);
+
+  // A post that is planned goes out after a restart.
+  await page.locator('.generate-controls ::-p-text(Find posts)').wait();
+  await generate('p', 1);
+  await shows(POST.body);
+  await press('s');
+  await click('.schedule-panel ::-p-text(Schedule post)');
+  const [item] = await vi.waitFor(async () => {
+    const items = await app.ask('getScheduledItems', 'p');
+    expect(items).toHaveLength(1);
+    return items;
+  }, PATIENCE);
+  await app.kill();
+  const { ask } = await app.start();
+  const own = () => reddit.posts.filter(({ author }) => author === 'ada');
+  expect(own()).toEqual([]);
+  await ask('rescheduleScheduledItem', { agentId: 'p', id: item.id, scheduledAt: Date.now() });
+  await vi.waitFor(() => expect(own()).toMatchObject([{ title: POST.title, text: POST.body }]), PATIENCE);
+  expect(replies()).toHaveLength(1);
+});
