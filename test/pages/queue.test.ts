@@ -162,9 +162,9 @@ test('the editor counts as the site does, and a refused text stays in it', async
   await open({ scout: [draft('d1', { type: 'post', content, context: {} })] }, [scout], answers);
   await main.page.waitForSelector(current);
   await press('e');
-  await main.reads('output.length', '280 / 280');
+  await main.reads('output.char-counter', '280 / 280');
   await main.page.keyboard.type('!!');
-  await main.reads('output.length', '280 / 280'); // still part of the link
+  await main.reads('output.char-counter', '280 / 280'); // still part of the link
   await main.page.keyboard.type(' ?');
   await main.reads('#draft-problem', 'Trim 2 characters to save.');
   await press('Backspace');

@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
 import { primeLearningMode, teachesByDefault } from '../learnings/learnings.ts';
+import { charCounter } from '../text-editor.ts';
 import './editor.css';
 
 export interface DraftEditor {
@@ -94,12 +95,9 @@ export async function openDraftEditor(editor: DraftEditor): Promise<void> {
 
   function textField() {
     const length = lengthOf(text);
-    const isOver = limit !== null && length > limit;
     const message = problem();
     return html`<div class="field">
-      <label for="draft-text">${label}<output class="length ${isOver ? 'over' : ''}">${
-        limit === null ? `${length} chars` : `${length} / ${limit}`
-      }</output></label>
+      <label for="draft-text">${label}${charCounter(length, limit)}</label>
       <textarea
         id="draft-text"
         class="input"

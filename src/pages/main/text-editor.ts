@@ -1,0 +1,83 @@
+// A field for a post or a reply of one agent: it counts as the agent's site does, and has the text rewritten in the
+// agent's own voice.
+//
+//   const editor = createTextEditor({ text, agent: () => agent, draw: modal.draw });
+//   html`${editor.field({ id: 'post-text', label: 'Your post' })} ${editor.counter()} ${editor.improveButton()}
+//     <button class="button primary" ?disabled=${!editor.fits()} @click=${() => save(editor.text)}>Save</button>`
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type LiveAgent } from '../../shared/shared.ts';
+import { effectiveLength, platformCharLimit } from './text-length.ts';
+import './text-editor.css';
+
+export interface TextEditorOptions {
+  text: string;
+  /** Whose rules apply right now; it may change. */
+  agent(): LiveAgent | undefined;
+  /** Draws what the parts of the editor stand in. */
+  draw(): void;
+  /** After the user typed, and after the text was rewritten. */
+  changed?(text: string): void;
+  /** Why it could not be rewritten. */
+  failed?(message: string): void;
+}
+
+export type TextEditor = ReturnType<typeof createTextEditor>;
+
+export function createTextEditor({ text, agent, draw, changed, failed }: TextEditorOptions) {
+  let isImproving = false;
+
+  const change = (now: string) => {
+    editor.text = now;
+    changed?.(now);
+    draw();
+  };
+
+  /** Nobody types into the field meanwhile: the answer takes the place of what is there. */
+  async function improve(): Promise<void> {
+    const { id: agentId } = agent() ?? {};
+    const before = editor.text.trim();
+    if (!agentId || !before || isImproving) return;
+    isImproving = true;
+    draw();
+    const answer = await answerTo(tarvo.improvePost({ agentId, text: before }));
+    isImproving = false;
+    if (answer.ok && answer.improved) return change(answer.improved);
+    failed?.((!answer.ok && answer.error) || 'Could not improve. Try again.');
+    draw();
+  }
+
+  const editor = {
+    text,
+    /** Whether the site takes a text of this length. */
+    fits: () => effectiveLength(editor.text, agent()) <= (platformCharLimit(agent()) ?? Infinity),
+    field: ({ id, label, rows = 6 }: { id: string; label: string; rows?: number }) => html`<textarea
+      id=${id}
+      class="input"
+      rows=${rows}
+      aria-label=${label}
+      spellcheck="true"
+      ?readonly=${isImproving}
+      .value=${editor.text}
+      @input=${(event: Event) => change((event.target as HTMLTextAreaElement).value)}
+    ></textarea>`,
+    counter: () => charCounter(effectiveLength(editor.text, agent()), platformCharLimit(agent())),
+    improveButton: () => html`<button
+      type="button"
+      class="button small improve"
+      aria-label="Improve with my voice"
+      data-tip="Improve with my voice"
+      ?disabled=${isImproving}
+      aria-busy=${isImproving}
+      @click=${improve}
+    >${isImproving ? nothing : html`<span>✨</span>`}<span class="words">${isImproving ? 'Improving…' : 'Improve with my voice'}</span></button>`,
+  };
+  return editor;
+}
+
+/** Without a limit: the length alone. */
+export function charCounter(length: number, limit: number | null) {
+  return html`<output class="char-counter ${limit !== null && length > limit ? 'over' : ''}">${
+    limit === null ? `${length} chars` : `${length} / ${limit}`
+  }</output>`;
+}
