@@ -44,9 +44,10 @@ export async function insertText(page: Page, text: string): Promise<void> {
   }
 }
 
-/** What people have on their keyboards. */
-export function plainCharacters(text: string): string {
-  return text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
+/** What people have on their keyboards; their dashes too, where a site's editor stumbles over others. */
+export function plainCharacters(text: string, { dashes = false } = {}): string {
+  const plain = text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"').replaceAll('…', '...').trim();
+  return dashes ? plain.replaceAll('—', '--').replaceAll('–', '-') : plain;
 }
 
 /** To compare what an editor holds with what it should: they draw spaces and signs in ways of their own. */

@@ -2,8 +2,9 @@
 // what they are given.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ElementHandle, Page } from 'puppeteer-core';
-import { deleteFocusedText, insertText, lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
+import type { Page } from 'puppeteer-core';
+import { type Editor, fillEditor as fill, readEditor } from '../editor.ts';
+import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
@@ -11,8 +12,6 @@ import { waitFor } from '../polling.ts';
 export const EDITORS =
   'div[data-lexical-editor="true"][contenteditable="true"], div[contenteditable="true"][role="textbox"]';
 const CONFIRM_MS = 15_000;
-
-export type Editor = ElementHandle<Element>;
 
 /** The one that holds a text, else the one with the keyboard, else the one in a dialog, else the last one. */
 export async function findActiveEditor(page: Page): Promise<Editor> {
@@ -23,41 +22,10 @@ export async function findActiveEditor(page: Page): Promise<Editor> {
 
 /** Replaces what stands in the editor by the text. */
 export async function fillEditor(page: Page, editor: Editor, wanted: string): Promise<void> {
-  const text = plainCharacters(wanted).replaceAll('—', '--').replaceAll('–', '-');
-  await editor.evaluate((element) => (element as HTMLElement).click());
-  await pause(500);
-  const ways = [
-    () => insertText(page, text),
-    () => page.keyboard.type(text, { delay: 15 }),
-    () => editor.evaluate(paste, text),
-  ];
-  for (const write of ways) {
-    await emptyEditor(page, editor);
-    await write().catch(() => {});
-    await pause(300);
-    const written = await readEditor(editor);
-    if (written && lettersOf(written) === lettersOf(text)) return pause(600);
+  if (!(await fill(page, editor, plainCharacters(wanted, { dashes: true })))) {
+    throw new SendError('Threads reply editor did not accept the generated text', 'not-inserted');
   }
-  throw new SendError('Threads reply editor did not accept the generated text', 'not-inserted');
-}
-
-export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
-  await editor.evaluate((element) => (element as HTMLElement).focus());
-  if (await readEditor(editor)) await deleteFocusedText(page);
-}
-
-/** Empty as well when the editor is gone. */
-export function readEditor(editor: Editor): Promise<string> {
-  return editor.evaluate((element) => (element.isConnected ? (element.textContent ?? '').trim() : ''));
-}
-
-/** The event alone: what lies on the user's clipboard stays there. */
-function paste(element: Element, text: string): void {
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', text);
-  element.dispatchEvent(
-    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }),
-  );
+  await pause(600);
 }
 
 /** Presses the control that belongs to the editor; false when there is none that can be pressed. */

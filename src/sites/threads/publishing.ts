@@ -2,20 +2,12 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { type Editor, emptyEditor } from '../editor.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
-import {
-  EDITORS,
-  type Editor,
-  emptyEditor,
-  fillEditor,
-  findActiveEditor,
-  isTaken,
-  pressPost,
-  submitSomehow,
-} from './composer.ts';
+import { EDITORS, fillEditor, findActiveEditor, isTaken, pressPost, submitSomehow } from './composer.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 import { ensurePostReady, findReplyControl } from './post-page.ts';
 

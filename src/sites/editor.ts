@@ -1,0 +1,54 @@
+// The editors of the big sites: they take every input themselves, and some of them only a part of it, or only one
+// kind. An editor is filled and looked at again until it holds the whole text and nothing else.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { deleteFocusedText, insertText, lettersOf } from './keyboard.ts';
+
+export type Editor = ElementHandle<Element>;
+
+/** At once, as an input method does; key by key; or as pasted, without the user's clipboard. */
+export type WritingWay = 'insert' | 'type' | 'paste';
+
+/** Replaces what stands in the editor by the text. False when it does not hold the text in the end. */
+export async function fillEditor(
+  page: Page,
+  editor: Editor,
+  text: string,
+  ways: WritingWay[] = ['insert', 'type', 'paste'],
+): Promise<boolean> {
+  await editor.evaluate((element) => (element as HTMLElement).click());
+  await pause(500);
+  const write = {
+    insert: () => insertText(page, text),
+    type: () => page.keyboard.type(text, { delay: 15 }),
+    paste: () => editor.evaluate(paste, text),
+  };
+  for (const way of ways) {
+    await emptyEditor(page, editor);
+    await write[way]().catch(() => {});
+    await pause(300);
+    const written = await readEditor(editor);
+    if (written && lettersOf(written) === lettersOf(text)) return true;
+  }
+  return false;
+}
+
+export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
+  await editor.evaluate((element) => (element as HTMLElement).focus());
+  if (await readEditor(editor)) await deleteFocusedText(page);
+}
+
+/** Empty as well when the editor is gone. */
+export function readEditor(editor: Editor): Promise<string> {
+  return editor.evaluate((element) => (element.isConnected ? (element.textContent ?? '').trim() : ''));
+}
+
+/** The event alone: what lies on the user's clipboard stays there. */
+function paste(element: Element, text: string): void {
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  element.dispatchEvent(
+    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }),
+  );
+}
