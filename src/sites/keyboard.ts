@@ -37,7 +37,9 @@ export async function insertText(page: Page, text: string): Promise<void> {
   try {
     for (const [index, line] of text.split('\n').entries()) {
       if (index > 0) await page.keyboard.press('Enter');
-      if (line) await session.send('Input.insertText', { text: line });
+      // After a name that is still open, Enter would take the site's suggestion.
+      const closed = /(^|\s)[@#$]\w+$/.test(line) ? `${line} ` : line;
+      if (line) await session.send('Input.insertText', { text: closed });
     }
   } finally {
     await session.detach().catch(() => {});

@@ -46,9 +46,9 @@ export function putToWork<Config, State extends AgentState, Question extends str
 
   function work(force = false): PageWork<Config> {
     const { persona, config } = module.settings(agent, { force });
-    const { webResearchEnabled = false, includeResearchUrl = true } = agent;
+    const { webResearchEnabled = false, includeResearchUrl = true, visionEnabled = false } = agent;
     const common = {
-      ...{ provider: 'ollama', targetingContext: '', visionEnabled: false },
+      ...{ provider: 'ollama', ollamaModel: agent.ollamaModel, targetingContext: '', visionEnabled },
       ...{ webResearchEnabled, includeResearchUrl },
     };
     return {

@@ -88,6 +88,14 @@ test('where nothing fits, or the model declines, nobody is answered', async () =
   expect(written()).toEqual([]);
 });
 
+test('a model that sees gets a picture of the post, and how it is doing', async () => {
+  const agent = threadsAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
+  posts[0].likes = 40;
+  await agent.run();
+  expect(agent.lines()).toContain('Captured post image for vision');
+  expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes');
+});
+
 test('a reply that is too long is written again, and then cut after a whole sentence', async () => {
   const agent = threadsAgent(setup);
   agent.answers.reply = `{"reply": "Ask first. ${'And then ask again'.repeat(20)}"}`;

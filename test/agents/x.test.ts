@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -159,17 +158,30 @@ test('a reply of which nobody knows what became is never sent again', async () =
   expect(agent.state().twitterReplyCount).toBe(1);
 });
 
-test.each<[Partial<Agent>, string]>([
-  [{ twitterHandle: 'bob' }, 'Reply submit failed: Confirm the correct X account is logged in'],
-  [{ replyLimitPerDay: 2 }, "Daily reply limit reached (2/2). Skipping until tomorrow's reset."],
-])('nothing is sent by an agent with %o', async (settings, line) => {
-  const agent = xAgent(setup, settings);
-  agent.change((state) => {
+test('an agent writes under no other name than its own, and within the limits of the day', async () => {
+  const stranger = xAgent(setup, { twitterHandle: 'bob' });
+  await expect(stranger.run()).rejects.toThrow('X is logged in as "ada", but this agent writes as "bob".');
+  const context = { tweetUrl: address(posts[0]) };
+  const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
+  expect(await stranger.module.publication?.publish(stranger.work(), item)).toMatchObject({
+    ...{ ok: false, error: 'Confirm the correct X account is logged in' },
+  });
+
+  const busy = xAgent(setup, { replyLimitPerDay: 2 });
+  busy.change((state) => {
     state.twitterReplyCount = 2;
   });
-  await agent.run();
+  await busy.run();
+  expect(busy.lines()).toContain("Daily reply limit reached (2/2). Skipping until tomorrow's reset.");
   expect(written()).toEqual([]);
-  expect(agent.lines()).toContain(line);
+});
+
+test('a model that sees gets a picture of the post, and how it is doing', async () => {
+  const agent = xAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
+  posts[0].likes = 40;
+  await agent.run();
+  expect(agent.lines()).toContain('Captured tweet image for vision');
+  expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes, 0 replies, 0 reposts.');
 });
 
 test('the user has the last word right before a text is sent', async () => {

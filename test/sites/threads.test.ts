@@ -38,10 +38,8 @@ const reply = (to: Post, ...more: Parameters<typeof outgoing>) =>
 test('a post of several lines stands on the own profile as it was written', async () => {
   await site.openHome(setup.page);
   expect(await platformLogins.threads.readAccount?.(setup.page)).toEqual({ name: 'ada' });
-  await site.executePost(setup.page, outgoing('Ask for money first.\n\nThen build “it” — slowly…'));
-  expect(written()).toEqual([
-    { text: 'Ask for money first.\n\nThen build "it" -- slowly...', parent: undefined },
-  ]);
+  await site.executePost(setup.page, outgoing('Thanks to @mila\n\nThen build “it” — slowly…'));
+  expect(written()).toEqual([{ text: 'Thanks to @mila\n\nThen build "it" -- slowly...', parent: undefined }]);
 });
 
 test('a reply answers its post and no other on the page', async () => {

@@ -50,9 +50,9 @@ async function leaveUnsent(text: string): Promise<void> {
 }
 
 test('a post of several lines stands on the own profile as it was written', async () => {
-  const text = 'Ask for money first.\n\nThen build “it”…';
+  const text = 'Thanks to @mila\n\nThen build “it”…';
   await post(text);
-  expect(written()).toEqual([{ text: 'Ask for money first.\n\nThen build "it"...', parent: undefined }]);
+  expect(written()).toEqual([{ text: 'Thanks to @mila\n\nThen build "it"...', parent: undefined }]);
 });
 
 test('a reply answers its post and no other on the page', async () => {

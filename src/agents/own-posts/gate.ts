@@ -11,7 +11,9 @@ export type OwnPostGate = (page: Page, item: PublishItem) => Promise<Refusal | u
 
 export type Refusal = Extract<PublishResult, { ok: false }>;
 
+/** Why an answer is of no use any more, in a word: the user gave it, or the account answers this person already. */
 export const ANSWERED_BY_HAND = 'manual_owner_reply';
+export const ALREADY_ANSWERED = 'already-answered';
 
 /** `blockerOf` says why an answer without the user's review must not go out any more. */
 export function createGate(blockerOf: (context: DraftContext) => string | null): OwnPostGate {

@@ -13,13 +13,10 @@ import {
 import { findAgent } from '../../store/store.ts';
 import type { Answer } from './answering.ts';
 import { bookOf, type PostKey, type WatchingModules } from './books.ts';
-import { ANSWERED_BY_HAND } from './gate.ts';
+import { ALREADY_ANSWERED, ANSWERED_BY_HAND } from './gate.ts';
 import { isSamePost, markSeen } from './records.ts';
 import { stopText } from './texts.ts';
 import { watchProblem } from './watching.ts';
-
-/** The account's book holds the person already: there is no use in looking at the reply again. */
-const NOT_AGAIN = 'already-answered';
 
 export function createAnswerPublishing(tools: AgentTools, modules: WatchingModules) {
   const { host } = tools;
@@ -80,7 +77,7 @@ export function createAnswerPublishing(tools: AgentTools, modules: WatchingModul
       host.trackEvent('owned_post_reply_published', { platform: answer.post.platform });
     } else if (result.reason === ANSWERED_BY_HAND) {
       update(agentId, answer, (record) => markSeen(record, id, ANSWERED_BY_HAND));
-    } else if (result.reason === NOT_AGAIN) {
+    } else if (result.reason === ALREADY_ANSWERED) {
       update(agentId, answer, (record) => markSeen(record, id, 'not_queued'));
     } else unsettle(agentId, answer);
     return result;

@@ -22,14 +22,14 @@ export async function answer(work: ThreadsWork): Promise<void> {
   if (reason) return say(work, reason);
   const post = await findPost(work);
   if (!post || config.shouldStop?.()) return;
-  const { url, author, text } = post;
+  const { id, url, author, text } = post;
   say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
   await threads.ensurePostReady(page, url, (line) => say(work, line, 'warn'));
 
-  const look = { selector: threads.postElement, fallbackToViewport: false };
-  const image = await capturePostImage(page, look, config);
+  const selector = threads.elementOf(id);
+  const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
   if (image) say(work, 'Captured post image for vision');
-  const engagement = visionEnabled(config) ? await scrapeEngagement(page, null, config) : undefined;
+  const engagement = visionEnabled(config) ? await scrapeEngagement(page, selector, config) : undefined;
   const reply = await writeReply(work, { author, text, image, engagement });
   if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
 

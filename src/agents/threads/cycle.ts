@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { threads } from '../../sites/sites.ts';
-import { cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -29,19 +29,21 @@ export async function runCycle(work: ThreadsWork): Promise<void> {
 
 /** False when nobody logged in. */
 async function workOnThreads(work: ThreadsWork): Promise<boolean> {
-  const { page, config } = work;
+  const { page, persona, config } = work;
   await threads.navigate(page, threads.homeUrl, {
     onAbortRecovery: () => say(work, 'Recovered from an interrupted browser navigation to Threads.'),
   });
   await pause(3000);
   if (!(await waitForLogin(work, 'threads'))) return false;
+  const threadsHandle = await confirmAccount(work, 'threads', persona.threadsHandle);
+  const own = { ...work, persona: { ...persona, threadsHandle } };
   say(work, 'Logged in. Starting Threads cycle...');
-  if (config.mode !== 'reply') await post(work);
+  if (config.mode !== 'reply') await post(own);
   if (config.mode === 'both') {
     say(work, 'Waiting 45s before reply...');
     await rest(work, BETWEEN_MS);
     await threads.openHome(page);
   }
-  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(work);
+  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(own);
   return true;
 }

@@ -77,12 +77,12 @@ async function writeToFirst(
       say(work, 'Browser is unresponsive — ending this cycle early.', 'warn');
       return undefined;
     }
-    const { url, author, text } = candidate;
+    const { id, url, author, text } = candidate;
     say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
-    const image = await capturePostImage(page, { url, selector: x.postElement }, seeing);
+    const image = await capturePostImage(page, { url, selector: x.elementOf(id) }, seeing);
     if (image) say(work, 'Captured tweet image for vision');
     const engagement = visionEnabled(config)
-      ? await scrapeEngagement(page, x.postElement, seeing)
+      ? await scrapeEngagement(page, x.elementOf(id), seeing)
       : undefined;
     const reply = await writeReply(work, { author, text, image, engagement });
     if (reply.text) return { candidate, text: reply.text };

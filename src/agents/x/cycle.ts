@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { x } from '../../sites/sites.ts';
-import { cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { XWork } from './settings.ts';
@@ -29,18 +29,20 @@ export async function runCycle(work: XWork): Promise<void> {
 
 /** False when nobody logged in. */
 async function workOnX(work: XWork): Promise<boolean> {
-  const { page, config } = work;
+  const { page, persona, config } = work;
   await x.navigate(page, x.homeUrl, {
     onAbortRecovery: () => say(work, 'Recovered from an interrupted browser navigation to X.'),
   });
   await pause(3000);
   if (!(await waitForLogin(work, 'twitter'))) return false;
+  const twitterHandle = await confirmAccount(work, 'twitter', persona.twitterHandle);
+  const own = { ...work, persona: { ...persona, twitterHandle } };
   say(work, 'Logged in. Starting cycle...');
-  const hasPosted = config.mode !== 'reply' && (await post(work));
+  const hasPosted = config.mode !== 'reply' && (await post(own));
   if (hasPosted && config.mode === 'both') {
     say(work, 'Waiting 45s before reply...');
     await rest(work, BETWEEN_MS);
   }
-  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(work);
+  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(own);
   return true;
 }

@@ -6,13 +6,11 @@ import { stripEmDashes } from '../../generation/generation.ts';
 import { type Ms, normHandle } from '../../shared/shared.ts';
 import { ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
 import { enterPost, orRefusal, publishOnce, say } from '../common/common.ts';
+import { ALREADY_ANSWERED } from '../own-posts/gate.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterTarget, type State } from './state.ts';
 
 type Sending = Omit<XWork, 'chat' | 'research'>;
-
-/** The account answers this post or its author already: another try is of no use. */
-export const ALREADY_ANSWERED = 'already-answered';
 
 /** How runs call themselves in the account's book; drafts go by their ids. */
 export const RUN_OWNER = 'reply-';

@@ -8,5 +8,6 @@ export { ensurePostReady } from './post-page.ts';
 export { fetchPostText, readHomeFeed, readSearch, type ThreadsPost } from './posts.ts';
 export { executePost, executeReply, openHome } from './publishing.ts';
 
-/** A post on its own page, for pictures. */
-export const postElement = 'div[data-pressable-container="true"]';
+/** One post among those on a page, by the link around its time: what it answers stands above it. */
+export const elementOf = (id: string) =>
+  `div[data-pressable-container="true"]:has(a[href*="/post/${id}"] time)`;

@@ -5,8 +5,11 @@ import { normHandle } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { STATUS_PATH, siteUrl } from './addresses.ts';
 
-/** A post in any list, for pictures and counts too. */
+/** A post in any list. */
 export const postElement = 'article[data-testid="tweet"]';
+
+/** One post among those on a page, by the link around its time: what it answers stands above it. */
+export const elementOf = (id: string) => `${postElement}:has(a[href$="/status/${id}"] time)`;
 
 export interface TweetCard {
   id: string;

@@ -4,7 +4,7 @@
 
 export { accountId, readAccount, verifyAccount, type XAccount } from './account.ts';
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
-export { postElement, readTweets, type TweetCard } from './cards.ts';
+export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { type Discard, describeDiscard, discardDraft } from './composer.ts';
 export { confirmReply, isReplyTo } from './confirmation.ts';
 export { isLoginPage, navigate } from './navigation.ts';

@@ -46,6 +46,12 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
     return offsetOf(element, line) + (node instanceof Text ? offset : 0);
   }
 
+  function insert(added: string, start: number, end: number): void {
+    text = text.slice(0, start) + added + text.slice(end);
+    draw(start + added.length);
+    onInput();
+  }
+
   element.addEventListener('beforeinput', (event) => {
     event.preventDefault();
     const [range] = event.getTargetRanges();
@@ -53,19 +59,19 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
     const start = Math.min(offsetOf(range.startContainer, range.startOffset), text.length);
     const end = Math.min(offsetOf(range.endContainer, range.endOffset), text.length);
     const isLine = /^insert(Paragraph|LineBreak)$/.test(event.inputType);
+    // Whoever is still writing a name is offered one.
+    if (isLine && /(^|\s)@\w+$/.test(text.slice(0, start))) return insert('_official ', start, start);
     const given = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
     // A line break can only come from its key.
     const typed = event.inputType === 'insertText' ? given.replaceAll('\n', ' ') : given;
     const taken = typed.length > 1 ? typed.slice(0, takesAtOnce) : typed;
-    const added = isLine ? '\n' : taken;
-    text = text.slice(0, start) + added + text.slice(end);
-    draw(start + added.length);
-    onInput();
+    insert(isLine ? '\n' : taken, start, end);
   });
   draw();
   return {
     element,
-    text: () => text.trim(),
+    // Sites drop blanks that nobody sees.
+    text: () => text.replace(/ +$/gm, '').trim(),
     fill(filled) {
       text = filled;
       draw();
