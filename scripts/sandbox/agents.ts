@@ -6,6 +6,7 @@ import { type Store, writeWhole } from '../../src/store/store.ts';
 import type { Post } from '../../test/doubles/reddit/reddit.ts';
 import { feedAgents } from './feeds.ts';
 import { replyTo } from './model.ts';
+import { postsAgent } from './reddit-posts.ts';
 
 /** Logged in on the stand-ins of the sites. */
 export const ACCOUNT = 'maya_builds';
@@ -72,6 +73,7 @@ const agents: Agent[] = [
     healthPausedAt: Date.now() - 5 * HOUR,
     healthReason: 'Reddit could not read any posts in 6 discovery runs. Check the Reddit session or retry.',
   },
+  { ...common, ...postsAgent } as Agent,
 ];
 
 /** `repository` holds the software that Maya ships. */

@@ -3,13 +3,14 @@
 
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 import { answerForFeeds } from './feeds.ts';
+import { answerForPosts } from './reddit-posts.ts';
 
 export function answer(request: ModelRequest): string {
   const { system, user } = request;
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
-  const onFeed = answerForFeeds(request);
-  if (onFeed) return onFeed;
+  const post = answerForPosts(request) ?? answerForFeeds(request);
+  if (post) return post;
   if (user.includes('Return the numbers')) return '0, 1, 2';
   if (user.includes('Where should the reply go?') || user.includes('ONLY the comment number')) return '1';
   return replyTo(`${user} ${system}`);

@@ -21,6 +21,7 @@ import { createX } from '../../test/doubles/x/x.ts';
 import { ACCOUNT, addSampleAgents } from './agents.ts';
 import { createNorthwindRepository } from './feeds.ts';
 import { answer } from './model.ts';
+import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -39,6 +40,7 @@ const llm = await startLlm(answer);
 const repository = join(userDataDir, 'northwind');
 mkdirSync(repository);
 addSampleAgents(store, reddit.posts, createNorthwindRepository(repository));
+addRedditPosts(store, reddit, ACCOUNT);
 await signInBeforehand(userDataDir);
 
 const port = String(await freePort());
