@@ -83,7 +83,8 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       return { ...refused(LOOK_FIRST), mayBeOut: true };
     }
 
-    log(agent, 'info', `Posting the ${item.type} that you approved: "${item.content.slice(0, 80)}"`);
+    const whose = item.context.automatic === true ? '' : ' that you approved';
+    log(agent, 'info', `Posting the ${item.type}${whose}: "${item.content.slice(0, 80)}"`);
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
     host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
     const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
