@@ -41,7 +41,10 @@ export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
 
 /** Empty as well when the editor is gone. */
 export function readEditor(editor: Editor): Promise<string> {
-  return editor.evaluate((element) => (element.isConnected ? (element.textContent ?? '').trim() : ''));
+  return editor.evaluate((element) => {
+    const text = element instanceof HTMLTextAreaElement ? element.value : element.textContent;
+    return element.isConnected ? (text ?? '').trim() : '';
+  });
 }
 
 /** The event alone: what lies on the user's clipboard stays there. */

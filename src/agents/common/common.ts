@@ -2,6 +2,7 @@
 // to stay away from, writing within the style rules, and bringing a text out once.
 
 export { confirmAccount } from './account.ts';
+export { type CommentedPost, writeComment } from './comment.ts';
 export { feedSettings } from './feed-settings.ts';
 export { waitForLogin } from './login.ts';
 export { enterTarget, type MetTarget } from './met.ts';

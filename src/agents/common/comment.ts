@@ -1,0 +1,76 @@
+// One comment below a post of somebody else, as agents on Instagram and Facebook write it.
+
+import {
+  buildContext,
+  buildCustomStyleBlock,
+  buildGoalLine,
+  buildMentionBlock,
+  buildToneLine,
+  buildUserMessage,
+  type ChatMessage,
+  hasSecurityThreat,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  resetLlmStats,
+  type StyleLimits,
+  VISION_SYSTEM_HINT,
+} from '../../generation/generation.ts';
+import type { CommonConfig, FacebookConfig, InstagramConfig } from '../../shared/shared.ts';
+import { introduction, plainText, writeInStyle } from './styled-text.ts';
+import type { Writing } from './work.ts';
+
+export interface CommentedPost {
+  site: 'Instagram' | 'Facebook';
+  /** Whose post it is, as the site names people, and what led to it if that helps. */
+  by: string;
+  text: string;
+  image?: { data?: string } | null;
+  /** Goes on after "Context: commenting". */
+  occasion: string;
+  limits: StyleLimits & { maxChars: number };
+}
+
+type CommentConfig = CommonConfig &
+  Pick<InstagramConfig | FacebookConfig, 'replyTone' | 'agentGoal' | 'brandMentionMode' | 'mentionPhrase'>;
+
+/** An empty text when the model declines, or breaks the style rules twice. */
+export function writeComment(work: Writing<CommentConfig>, post: CommentedPost): Promise<string> {
+  const { config } = work;
+  const { site, by, text, image, limits } = post;
+  resetLlmStats(config);
+  const question = `${site} post by ${by}:\n${material(`"${text}"`)}\n\nWrite a comment.`;
+  const messages: ChatMessage[] = [
+    { role: 'system', content: instructions(work, post) },
+    // What talks to the model in a post does so in its picture, too.
+    buildUserMessage(config, question, hasSecurityThreat(text) ? null : image),
+  ];
+  return writeInStyle(work, messages, limits, plainText);
+}
+
+function instructions(
+  { persona, config, memoryFile }: Writing<CommentConfig>,
+  { site, occasion, limits }: CommentedPost,
+): string {
+  const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
+  const { productDesc } = persona;
+  return [
+    introduction(persona),
+    '',
+    `You leave ${site} comments like a real person who actually read the post.`,
+    `Context: commenting ${occasion}`,
+    ...(productDesc ? ['', 'The business you represent:', productDesc] : []),
+    '',
+    `Tone: ${buildToneLine(replyTone)} Respectful always. React to the idea or situation, not the person.`,
+    `Your goal for this comment: ${buildGoalLine(agentGoal)}`,
+    '',
+    'Rules (STRICT):',
+    `- 1-2 sentences. Hard max ${limits.maxChars} characters total.`,
+    '- Lowercase is fine. Casual punctuation. No emojis. No hashtags, and no URLs unless one is asked for below.',
+    '- Never start with "great", "love this", "amazing", "wow", "so true" or "this is".',
+    "- Don't compliment the person and don't restate the post: react to a SPECIFIC detail in it.",
+    '- Output ONLY the comment. Nothing else.',
+    `- ${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, productDesc, mentionPhrase)}`,
+    `${buildContext(loadMemory(memoryFile), site.toLowerCase())}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+  ].join('\n');
+}
