@@ -51,14 +51,20 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   };
   const jobs: Promise<unknown>[] = [];
   const kept: NewDraft[] = [];
-  const user = { before: () => {} };
+  const user = {
+    before: () => {},
+    /** The application ends before an answer has its turn. */
+    quits: false,
+  };
   const { jobs: timed = [], handlers = {} } = ownPosts.begin(
     {
       host,
       isPaused: () => false,
+      isStopRequested: () => false,
       workFor,
       withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
       enqueueBrowserJob(_label: string, job: () => Promise<object>) {
+        if (user.quits && jobs.length > 0) return new Promise(() => {});
         const done = Promise.resolve(jobs.at(-1)).then(job);
         jobs.push(done);
         return done;

@@ -121,6 +121,25 @@ test('an answer that nobody reviews meets the user’s wishes up to the last mom
   expect(answeredAuthors).toEqual({});
 });
 
+test('somebody whose answer was cut off by the end of the application gets one later', async () => {
+  const { site, answered } = begin(
+    'threads',
+    `
+- ada, 5h ago: Freelancers lose more money to politeness than to bad clients.
+  - pia, 4h ago: I am not sure that is true, my bad clients were very expensive.
+`,
+  );
+  const watch = watchPosts(site);
+  watch.user.quits = true;
+  await watch.check();
+  expect(watch.posts()[0]).toMatchObject({ answeredAuthors: { pia: expect.any(Number) } });
+  watch.user.quits = false;
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 45 * 60_000);
+  await watch.check();
+  expect(answered()).toEqual([{ text: ANSWER, to: 'pia' }]);
+});
+
 test('who is switched off, paused or without an account watches nothing, and says so once', async () => {
   const { site } = begin('x');
   const watch = watchPosts(site);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { searchTerms } from '../../src/agents/threads/discovery.ts';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/threads/threads.ts';
@@ -170,3 +171,8 @@ test.each([
     ['invoices', 'late paying clients abroad', 'late paying', 'two words'],
   ],
 ])('%j leads to the searches %j', (keywords, terms) => expect(searchTerms(keywords)).toEqual(terms));
+
+test('a site that wants to be left alone ends the run', async () => {
+  setup.threads.trouble.tooManyRequests = true;
+  await expect(threadsAgent(setup).run()).rejects.toThrow(RateLimitError);
+});

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
@@ -279,4 +280,9 @@ test('somebody who is not logged in is asked to, and nothing else happens', asyn
   await agent.run();
   expect(agent.events.status).toEqual(['running', 'needs-login', 'idle']);
   expect(agent.lines().at(-1)).toBe('Cycle ended early.');
+});
+
+test('a site that wants to be left alone ends the run', async () => {
+  setup.x.trouble.tooManyRequests = true;
+  await expect(xAgent(setup).run()).rejects.toThrow(RateLimitError);
 });

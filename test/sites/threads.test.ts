@@ -48,6 +48,12 @@ test('a reply answers its post and no other on the page', async () => {
   expect(written().map(({ parent }) => parent)).toEqual([answer.id, otto.id, mila.id, bea.id]);
 });
 
+test('what people write does not pass for a notice of the site', async () => {
+  posts[3].text = "This post isn't available";
+  await reply(posts[1]);
+  expect(written()).toHaveLength(1);
+});
+
 test('a reply is whole in an editor that swallows what arrives at once', async () => {
   setup.threads.trouble.takesAtOnce = 3;
   await reply(posts[1]);

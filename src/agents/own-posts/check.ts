@@ -45,14 +45,15 @@ export function createCheck(
       doNotContact: new Set(site === 'twitter' ? doNotContact().map(normHandle) : []),
       isSensitive: isSensitiveTopic,
     };
-    const found = await tools.withPage(agent, async (work) => {
+    const look = async (work: PageWork) => {
       await scanProfile(work, agent, site, book);
       const { due, expired } = dueRecords(book.posts());
       const ids = new Set(expired.map(({ postId }) => postId));
       const old = expired.length > 0 ? book.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
       if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
       return readPosts(work, { agent, book, exclusions }, due);
-    });
+    };
+    const found = await tools.withPage(agent, look, { shouldStop: () => tools.isStopRequested(agentId) });
     if (found.posts === 0) return found;
     if (found.replies > 0) {
       say(
@@ -74,10 +75,7 @@ export function createCheck(
     let replies = 0;
     const budget = { left: MOST_REPLIES };
     for (const post of due) {
-      let released: string[] = [];
-      book.update(post, (record) => {
-        released = releaseStalePublishing(record);
-      });
+      if (work.config.shouldStop?.()) break;
       const outcome = await ownPosts.inspectOwnedPost(work.page, post);
       track('monitor_checked', { platform: post.platform, outcome: outcome.kind });
       if (outcome.kind !== 'ok') {
@@ -95,6 +93,7 @@ export function createCheck(
         // Profiles show the beginning of long posts.
         if (postText.length > record.postText.length) record.postText = postText;
         clearAnsweredNeedsYou(record, outcome.replies);
+        const released = releaseStalePublishing(record);
         partition = partitionReplies(outcome.replies, record);
         for (const { id, author } of partition.fresh) {
           // Nothing stands there, so nobody was answered.

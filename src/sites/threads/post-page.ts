@@ -65,7 +65,10 @@ function readFailure(dom: Dom): Failure | null {
   if (hasRetry && isBroken) return 'error';
   const gone =
     /^(this (post|content) isn.t available|this post is not available|sorry, this page isn.t available)[.!]?$/i;
-  return lines.some((line) => gone.test(line.trim())) ? 'unavailable' : null;
+  const count = (texts: string[]) => texts.filter((line) => gone.test(line.trim())).length;
+  // People can write the same.
+  const written = dom.findAll('[data-pressable-container="true"]').map(dom.linesOf).join('\n');
+  return count(lines) > count(written.split('\n')) ? 'unavailable' : null;
 }
 
 function findControl(dom: Dom, wanted: string): HTMLElement | null {
