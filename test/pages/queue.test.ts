@@ -55,7 +55,7 @@ async function open(drafts: Record<string, PendingDraft[]>, agents = [maya], ans
     },
   });
   await main.send('init', initial(agents));
-  await main.click('nav button::-p-text(Actions)');
+  await main.page.click('nav button::-p-text(Actions)');
   return { told, remove };
 }
 
@@ -125,6 +125,16 @@ describe('from the keyboard', () => {
     expect(main.count('executeBacklogItem')).toBe(1);
     await press('ArrowDown');
     await main.reads(`${current} .text`, 'Text of d3');
+  });
+
+  test('a draft that was scrolled away comes into sight before it can go out', async () => {
+    const content = 'A line of a long post.\n'.repeat(80);
+    await open({ maya: [draft('d1', { content }), draft('d2')] });
+    await main.page.waitForSelector(current);
+    await pressMain();
+    expect(main.count('executeBacklogItem')).toBe(0);
+    await pressMain();
+    await main.called('executeBacklogItem');
   });
 });
 

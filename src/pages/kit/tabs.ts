@@ -40,7 +40,7 @@ export function tabs<Key extends string>(options: {
         tabindex=${key === selected ? 0 : -1}
         data-tip=${label}
         @click=${() => key !== selected && select(key)}
-      >${mark ?? nothing}${label}${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}${text ? html`<small>${text}</small>` : nothing}</button>`,
+      >${mark ?? nothing}<span class="cut">${label}</span>${count === undefined ? nothing : html`<span class="count" id=${countId ?? nothing}>${count}</span>`}${text ? html`<small>${text}</small>` : nothing}</button>`,
     )}
   </div>`;
 }

@@ -36,6 +36,7 @@ export function capRow(agentId: string) {
       .value=${text}
       @input=${type}
       @change=${() => save(agentId, toCap(text))}
+      @blur=${() => (typed = undefined)}
     />
     <button class="icon-button quiet small" aria-label="More drafts" data-tip="More drafts" ?disabled=${!(value < MOST)} @click=${() => step(1)}>${icon('plus')}</button>
     <span>drafts</span>

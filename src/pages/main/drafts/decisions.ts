@@ -138,7 +138,7 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   const { agentId } = chosen;
   const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
   const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
-  openPanel(chosen, { kind: 'schedule', at: fieldTime(nextMinute(at)) }, 'input');
+  openPanel(chosen, { kind: 'schedule', at: fieldTime(nextMinute(at)) }, '.schedule-panel input');
 }
 
 /** Each version of a post can be scheduled in turn; the draft leaves the queue with its last one. */

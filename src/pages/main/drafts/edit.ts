@@ -60,7 +60,7 @@ function decisionContext(agent: LiveAgent, draft: PendingDraft) {
         Model: model,
       })}
     </div>
-    ${contextSection('Original post', type === 'post' ? '' : postText(draft), 'quote')}
+    ${contextSection('Original post', type === 'post' ? '' : postText(draft, '\n\n'), 'quote')}
     ${contextSection('Target comment', targetCommentText, 'highlight')}`;
 }
 

@@ -6,7 +6,7 @@ import { type Overlay, openModal, showSimpleToast, stepper } from '../../kit/kit
 import { showActionsPane } from '../actions/actions.ts';
 import { drawQueueBar, onFilter } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { approvalAgents, readAllDrafts } from './book.ts';
+import { approvalAgents, draftsOf, readAllDrafts } from './book.ts';
 
 const RANGE = [1, 5] as const;
 
@@ -49,9 +49,11 @@ function countStepper(id: string, draw: () => void) {
 export function generateControls(agentId: string) {
   if (!approvalAgents().some(({ id }) => id === agentId)) return undefined;
   const isAtWork = atWork.has(agentId);
+  // With drafts to read there is something else to do next.
+  const look = isAtWork || draftsOf(agentId).length > 0 ? '' : 'primary';
   return html`<div class="generate-controls">
     ${countStepper('queue-count-drafts', drawQueueBar)}
-    <button class="button small ${isAtWork ? '' : 'primary'}" @click=${() => generate(agentId)}>${
+    <button class="button small ${look}" @click=${() => generate(agentId)}>${
       isAtWork ? 'Stop' : label(agentId)
     }</button>
   </div>`;

@@ -53,8 +53,16 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     note: noteOf(draft, now),
     link: url && !isPost ? viewPost(url) : undefined,
     buttons: buttonsOf(chosen, draft, now),
+    keys: now.work ? undefined : versionKeys(chosen, draft),
     panel: panelOf(chosen, now),
   };
+}
+
+/** "2" shows the second version of a post. */
+function versionKeys(chosen: Chosen, { options = [] }: PendingDraft): QueueRow['keys'] {
+  return Object.fromEntries(
+    options.map((_, index) => [String(index + 1), () => chooseOption(chosen, index)]),
+  );
 }
 
 function answeredPerson(draft: PendingDraft): string {
@@ -139,7 +147,7 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): Que
       run: () => regenerateDraft(chosen),
     },
     ...(draft.type === 'post' ? [schedule] : []),
-    { label: 'Reject', key: 'X', disabled, run: () => askToReject(chosen) },
+    { label: 'Reject', key: 'X', quiet: true, disabled, run: () => askToReject(chosen) },
     { label: 'Edit', key: 'E', disabled, run: () => editDraft(chosen) },
     {
       label: work === 'publishing' ? busy : main,

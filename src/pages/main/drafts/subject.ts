@@ -26,9 +26,9 @@ export const COMMITMENT =
   'They asked about pricing, support, a call, or a DM. The draft is told not to promise any of those. Make sure it does not before you approve.';
 
 /** On Reddit the title says half of it. */
-export function postText({ context }: About): string {
+export function postText({ context }: About, between = ' — '): string {
   const { title, postText, tweetText } = context;
-  return [title, postText || tweetText].filter(Boolean).join(' — ');
+  return [title, postText || tweetText].filter(Boolean).join(between);
 }
 
 export function postUrl({ context }: About): string {

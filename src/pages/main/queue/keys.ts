@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { COMMAND_KEY, isCommand, openModal, openOverlays } from '../../kit/kit.ts';
 import { browserTabActive } from '../browser-view.ts';
-import { moveTo, pressCurrent } from './rows.ts';
+import { moveTo, pressKey, pressMain } from './rows.ts';
 import { neighbour, view } from './view.ts';
 
 const KEYS: [keys: string[], text: string][] = [
@@ -52,7 +52,7 @@ function take(event: KeyboardEvent): boolean {
   const { key, repeat } = event;
   if (key === 'Enter' && isCommand(event)) {
     // Held down, it would publish what nobody has read.
-    if (!repeat) pressCurrent();
+    if (!repeat) pressMain();
     return true;
   }
   if (isCommand(event)) return false;
@@ -65,7 +65,7 @@ function take(event: KeyboardEvent): boolean {
     showKeys();
     return true;
   }
-  return key.length === 1 && pressCurrent(key.toUpperCase());
+  return key.length === 1 && pressKey(key.toUpperCase());
 }
 
 /** Where keys have a meaning of their own. */
@@ -73,7 +73,6 @@ function isElsewhere(target: EventTarget | null): boolean {
   if (document.querySelector('.menu')) return true;
   return (
     target instanceof Element &&
-    target.closest('input, textarea, select, [contenteditable], [role="spinbutton"], .log-feed, .sidebar') !==
-      null
+    target.closest('input, textarea, select, [contenteditable], [role="spinbutton"], .log-feed') !== null
   );
 }

@@ -70,7 +70,9 @@ const rows = region(() =>
 
 function buttons(key: string, { link, buttons: all }: QueueRow, isCurrent: boolean) {
   const main = all.at(-1);
-  return html`<footer>${link ?? nothing}<span class="buttons">${all.map((one) =>
+  // Beside other rows it is enough to say what is under way.
+  const busy = isCurrent ? [] : all.filter((one) => one.busy);
+  return html`<footer>${link ?? nothing}<span class="buttons">${(busy.length > 0 ? busy : all).map((one) =>
     one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
   )}</span></footer>`;
 }
@@ -91,7 +93,7 @@ function textButton(key: string, button: QueueButton, isMain: boolean, isCurrent
   const { label, disabled = false, busy = false } = button;
   const keys = isMain ? [COMMAND_KEY, '↵'] : button.key ? [button.key] : [];
   return html`<button
-    class="button small ${isMain ? (isCurrent ? 'primary' : '') : 'quiet'}"
+    class="button small ${isMain && isCurrent ? 'primary' : ''} ${button.quiet ? 'quiet' : ''}"
     ?disabled=${disabled}
     aria-busy=${busy}
     @click=${(event: MouseEvent) => press(key, button, event)}
@@ -106,14 +108,35 @@ function press(key: string, { run }: QueueButton, event: MouseEvent): void {
   run();
 }
 
-/** By its key; undefined presses the main button. */
-export function pressCurrent(letter?: string): boolean {
+/** The current row's button or other meaning of a key; false when it has none. */
+export function pressKey(key: string): boolean {
+  const row = currentRow();
+  if (!row) return false;
+  const button = row.buttons.find((one) => one.key === key);
+  const run = button && !button.disabled ? button.run : row.keys?.[key];
+  run?.();
+  return run !== undefined;
+}
+
+/** Only in sight: what has been scrolled away, or not yet read to its end, comes into sight first. */
+export function pressMain(): void {
+  const key = view.current;
+  const button = currentRow()?.buttons.at(-1);
+  const element = key && rowElement(key)?.querySelector('footer');
+  if (!button || button.disabled || !element || isBounce()) return;
+  if (isInSight(element)) button.run();
+  else element.scrollIntoView({ block: 'nearest' });
+}
+
+function currentRow(): QueueRow | undefined {
   const row = view.current ? view.items.get(view.current)?.row(true) : undefined;
-  if (!row || row.panel || (!letter && isBounce())) return false;
-  const button = letter ? row.buttons.find(({ key }) => key === letter) : row.buttons.at(-1);
-  if (!button || button.disabled || button.busy) return false;
-  button.run();
-  return true;
+  return row?.panel ? undefined : row;
+}
+
+function isInSight(element: Element): boolean {
+  const list = element.closest('.queue-rows')?.getBoundingClientRect();
+  const { top, bottom } = element.getBoundingClientRect();
+  return list !== undefined && top >= list.top - 1 && bottom <= list.bottom + 1;
 }
 
 function point(key: string | null): void {

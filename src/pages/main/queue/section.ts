@@ -128,6 +128,7 @@ export function onFilter(listener: (filter: string) => void): void {
 function revealTab(): void {
   const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
   const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');
-  const left = tab && view.filter !== 'all' ? Math.max(0, tab.offsetLeft - 2) : 0;
-  row?.scrollTo({ left, behavior: 'smooth' });
+  if (!row || !tab) return;
+  const left = view.filter === 'all' ? 0 : Math.max(0, tab.offsetLeft - row.offsetLeft - 2);
+  row.scrollTo({ left, behavior: 'smooth' });
 }

@@ -33,6 +33,8 @@ export interface QueueRow {
   link?: unknown;
   /** The main one last. */
   buttons: QueueButton[];
+  /** What other keys do while the row is current. */
+  keys?: Record<string, () => unknown>;
   /** Takes the place of the buttons. */
   panel?: unknown;
 }
@@ -43,6 +45,8 @@ export interface QueueButton {
   icon?: IconName;
   /** Presses it while its row is current. The main button has ⌘ or Ctrl with Enter. */
   key?: string;
+  /** Without a border: not what most people do next. */
+  quiet?: boolean;
   disabled?: boolean;
   busy?: boolean;
   run(): unknown;
