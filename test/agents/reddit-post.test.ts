@@ -73,6 +73,14 @@ test('an agent studies its communities once, and drafts what each of them allows
   expect(await draft(agent, ['saas'])).toEqual([]);
 });
 
+test('nothing is drafted or kept of a community whose flairs only users see', async () => {
+  const agent = redditPostAgent(setup);
+  setup.reddit.logOut();
+  expect(await draft(agent)).toEqual([]);
+  expect(agent.events.status).toContain('needs-login');
+  expect(agent.state().research).toEqual({});
+});
+
 test('an approved post goes out once with its flair, and is not taken for lost where it stands', async () => {
   const { trouble } = setup.reddit;
   const agent = redditPostAgent(setup);

@@ -4,7 +4,7 @@
 export { confirmAccount } from './account.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { feedSettings } from './feed-settings.ts';
-export { waitForLogin } from './login.ts';
+export { asksForLogin, waitForLogin } from './login.ts';
 export { enterTarget, type MetTarget } from './met.ts';
 export { askForReply, type Occasion } from './occasion.ts';
 export { cooldownLeft, postingPause, replyPause } from './pacing.ts';

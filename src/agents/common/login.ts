@@ -8,11 +8,17 @@ import { rest, say } from './work.ts';
 const LOOK_MS = 5_000;
 const MOST_LOOKS = 36;
 
+/** The site led the page to its login. */
+export function asksForLogin({ page }: Pick<PageWork, 'page'>, platform: LoginPlatform): boolean {
+  const { pathname } = new URL(page.url());
+  return platformLogins[platform].loggedOutPaths.some((path) => pathname.includes(path));
+}
+
 /** Whether the user is logged in. Sites lead strangers to their login page: there the user gets three minutes. */
 export async function waitForLogin(work: PageWork, platform: LoginPlatform): Promise<boolean> {
-  const { page, config, emit } = work;
-  const { name, loggedOutPaths } = platformLogins[platform];
-  const isStranger = () => loggedOutPaths.some((path) => new URL(page.url()).pathname.includes(path));
+  const { config, emit } = work;
+  const { name } = platformLogins[platform];
+  const isStranger = () => asksForLogin(work, platform);
   if (!isStranger()) return true;
   emit('status', 'needs-login');
   say(work, `Not logged in to ${name}. Please log in in the browser window.`, 'warn');

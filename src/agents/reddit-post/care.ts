@@ -37,7 +37,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
       if (loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check)) {
         await check(agent);
       }
-      await followUp(agent);
+      if (findAgent(store, id)) await followUp(agent);
     }
   }
 

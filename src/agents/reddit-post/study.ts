@@ -4,7 +4,7 @@
 import type { Page } from 'puppeteer-core';
 import type { InspirationPost, Ms, PostExample, SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { hasSecurityThreat, say } from '../common/common.ts';
+import { asksForLogin, hasSecurityThreat, say } from '../common/common.ts';
 import { inferLinkPolicy, type PostPattern, postPattern } from './links.ts';
 import type { PostWork } from './settings.ts';
 import { DAY } from './state.ts';
@@ -46,6 +46,11 @@ export async function researchSubreddit(
   const submitPage = await reddit
     .scrapeSubmitPage(page, subreddit)
     .catch((): reddit.SubmitPageReading => ({ flairRequired: false, flairs: [], submissionHints: [] }));
+  if (asksForLogin(work, 'reddit')) {
+    // A study without the flairs would be kept for a month.
+    work.emit('status', 'needs-login');
+    throw new Error('You are logged out of Reddit, which shows its flairs only to its users. Log in first.');
+  }
   const { flairRequired, submissionHints } = submitPage;
   const flairs = submitPage.flairs.filter(({ name }) => !hasSecurityThreat(name));
   say(work, aboutFlairs(submitPage));

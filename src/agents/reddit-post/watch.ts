@@ -38,6 +38,8 @@ export async function checkPosts(work: PostWork, drafting: Drafting): Promise<St
     const post = findPost(stateFile, url);
     if (config.shouldStop?.() || !post || !nurtureDecision(post).check) continue;
     const sighting = await look(work, post);
+    // Nothing is written for an agent that was deleted meanwhile.
+    if (config.shouldStop?.()) break;
     let outcome: ReturnType<typeof enterSighting> | undefined;
     changeState(stateFile, (state) => {
       outcome = enterSighting(state, url, sighting);

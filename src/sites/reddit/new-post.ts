@@ -26,6 +26,8 @@ const BODY_FIELDS = [
 const POST_BUTTON = ['button#inner-post-submit-button'];
 const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
+/** It takes a moment until a new post is on the profile. */
+const LISTED_MS = 10_000;
 
 export interface NewPost {
   subreddit: string;
@@ -88,13 +90,23 @@ export async function findRecentOwnPost(
 ): Promise<string | undefined> {
   const name = userName(ownUsername);
   if (!name) throw new Error('Whose posts are the own ones?');
-  await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`);
-  const links = await readPage(page, readPostLinks);
-  return links.find(({ url, text, created }) => {
+  const isIt = ({ url, text, created }: PostLink) => {
     const writtenAt = Date.parse(created.replace(/(\.\d{3})\d+/, '$1'));
     const isOlder = !Number.isNaN(writtenAt) && writtenAt < since;
     return !isOlder && isIn(subreddit, url) && alike(text) === alike(title);
-  })?.url;
+  };
+  const look = async () => {
+    await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`);
+    return (await readPage(page, readPostLinks)).find(isIt);
+  };
+  return (await waitFor(look, { ms: LISTED_MS, everyMs: 4_000 }))?.url;
+}
+
+interface PostLink {
+  url: string;
+  text: string;
+  /** Empty where the page does not tell. */
+  created: string;
 }
 
 const nothingSent = (why: string, code: string) => new SendError(`${why} Nothing was submitted.`, code);
@@ -182,7 +194,7 @@ function findVisible(dom: Dom, selectors: string[]): Element | undefined {
   return undefined;
 }
 
-function readPostLinks(dom: Dom): { url: string; text: string; created: string }[] {
+function readPostLinks(dom: Dom): PostLink[] {
   return dom.findAll('a[href*="/comments/"]').map((link) => ({
     url: (link as HTMLAnchorElement).href,
     text: dom.textOf(link),
