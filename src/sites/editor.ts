@@ -19,8 +19,10 @@ export async function fillEditor(
 ): Promise<boolean> {
   await editor.evaluate((element) => (element as HTMLElement).click());
   await pause(500);
+  const isPlain = await editor.evaluate((element) => element instanceof HTMLTextAreaElement);
   const write = {
-    insert: () => insertText(page, text),
+    // In plain text fields the key for a line break often sends.
+    insert: () => (isPlain ? page.keyboard.sendCharacter(text) : insertText(page, text)),
     type: () => page.keyboard.type(text, { delay: 15 }),
     paste: () => editor.evaluate(paste, text),
   };

@@ -1,6 +1,7 @@
 // How each platform shows that the user is logged in, and as whom. The sites change: this is the one place to mend.
 
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
+import { readAccount as readInstagramAccount } from './instagram/account.ts';
 import { type Dom, readPage } from './page-functions.ts';
 import { readAccount } from './reddit/account.ts';
 import { readAccount as readThreadsAccount } from './threads/account.ts';
@@ -29,14 +30,8 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     loginPage: 'https://www.instagram.com/accounts/login/',
     cookie: 'sessionid',
     loggedOutPaths: ['/login', '/challenge', '/checkpoint'],
-    isLoggedInPage: (page) =>
-      readPage(page, (dom) =>
-        dom.findAll('a[href]').some((link) => {
-          const { pathname } = link as HTMLAnchorElement;
-          const isProfile = /profile/i.test(dom.labelOf(link)) && /^\/[^/]+\/?$/.test(pathname);
-          return isProfile && !link.closest('main') && dom.isVisible(link);
-        }),
-      ),
+    isLoggedInPage: async (page) => (await readInstagramAccount(page)) !== undefined,
+    readAccount: readInstagramAccount,
   },
   facebook: {
     name: 'Facebook',

@@ -1,0 +1,122 @@
+// Commenting on a post, and finding a comment again.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { RateLimitError, showsTarget } from '../../browser/browser.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
+import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
+import { type Outgoing, SendError } from '../outgoing.ts';
+import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { showsText } from '../shown-text.ts';
+import { isLoginPage, open } from './navigation.ts';
+
+const BOXES = ['…', '...'].flatMap((dots) =>
+  ['aria-label', 'placeholder'].map((name) => `textarea[${name}="Add a comment${dots}"]`),
+);
+const BOX_MS = 15_000;
+const CONFIRM_MS = 12_000;
+
+/** Throws unless the comment stands below the post in the end. */
+export async function executeComment(page: Page, url: string, outgoing: Outgoing): Promise<void> {
+  await show(page, url);
+  const box = await openBox(page);
+  const text = plainCharacters(outgoing.text, { dashes: true });
+  try {
+    // Typed line breaks would send.
+    if (!(await fillEditor(page, box, text, text.includes('\n') ? ['insert'] : ['insert', 'type']))) {
+      throw new SendError('comment text never registered in the box (input not accepted)', 'not-inserted');
+    }
+    await pause(600);
+    // The button works once the site has taken notice of the text.
+    const button = await waitFor(() => findElement(page, findSubmit), { ms: 3000 });
+    await outgoing.release();
+    if (button) await button.evaluate((element) => (element as HTMLElement).click());
+    else await submitByKey(page, box);
+    await confirm(page, box, text);
+  } catch (error) {
+    // Nobody else's comment shall begin with it.
+    await emptyEditor(page, box).catch(() => {});
+    throw error;
+  }
+}
+
+/** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
+export async function findComment(page: Page, url: string, text: string): Promise<boolean> {
+  await open(page, url, 3000);
+  if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
+  const plain = plainCharacters(text, { dashes: true });
+  return (await waitFor(() => showsText(page, plain), { ms: 5000 })) === true;
+}
+
+async function show(page: Page, url: string): Promise<void> {
+  try {
+    if (showsTarget(page.url(), url)) await pause(3000);
+    else await open(page, url, 3000);
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');
+  }
+  if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
+}
+
+/** The site puts another box in the place of the one that was clicked. */
+async function openBox(page: Page): Promise<Editor> {
+  const find = () => findElement(page, findFirst, BOXES);
+  let box = await waitFor(find, { ms: BOX_MS });
+  if (!box) {
+    await actOnPage(page, scrollToComments);
+    await pause(1200);
+    box = (await find()) ?? undefined;
+  }
+  await box?.evaluate((element) => {
+    (element as HTMLElement).click();
+    (element as HTMLElement).focus();
+  });
+  await pause(800);
+  const opened = await find();
+  if (!opened) throw new SendError('comment box not found', 'no-composer');
+  return opened;
+}
+
+async function submitByKey(page: Page, box: Editor): Promise<void> {
+  await box.evaluate((element) => (element as HTMLElement).focus());
+  await pressShortcut(page, 'Enter');
+  await pause(300);
+  if (await readEditor(box)) await page.keyboard.press('Enter');
+}
+
+/** An empty box alone proves nothing: the site also lets go of comments that it swallows. */
+async function confirm(page: Page, box: Editor, text: string): Promise<void> {
+  const holdsText = async () => {
+    const left = await readEditor(box);
+    return left !== '' && lettersOf(left) === lettersOf(text);
+  };
+  const isShown = async () => !lettersOf(text) || (await showsText(page, text));
+  const isThere = await waitFor(async () => !(await holdsText()) && (await isShown()), { ms: CONFIRM_MS });
+  if (isThere) return;
+  throw new SendError(
+    (await holdsText())
+      ? 'comment not confirmed — text still in box after submit'
+      : 'comment not confirmed — Instagram does not show it below the post',
+    'unconfirmed',
+  );
+}
+
+const findFirst = (dom: Dom, selectors: string[]) =>
+  selectors.map((selector) => dom.find(selector)).find((element) => element !== null);
+
+function findSubmit(dom: Dom): HTMLElement | undefined {
+  return dom
+    .findAll('div[role="button"], button, [type="submit"]')
+    .find(
+      (control) =>
+        dom.textOf(control) === 'Post' && control.ariaDisabled !== 'true' && !control.matches(':disabled'),
+    );
+}
+
+const scrollToComments: Action<[], void> = {
+  scrolls: true,
+  run: () => scrollTo(0, document.body.scrollHeight / 2),
+};

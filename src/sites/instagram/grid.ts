@@ -1,0 +1,24 @@
+// The pictures of a hashtag or a profile, each of which leads to a post.
+
+import type { Dom } from '../page-functions.ts';
+
+export interface GridPost {
+  id: string;
+  url: string;
+  /** Kept on top of a profile, however old it is. */
+  pinned: boolean;
+}
+
+/** Each post once, in the order of the page. */
+export function readGrid(dom: Dom): GridPost[] {
+  const posts = new Map<string, GridPost>();
+  for (const link of dom.findAll('a[href*="/p/"], a[href*="/reel/"]') as HTMLAnchorElement[]) {
+    const id = /\/(?:p|reel)\/([^/?#]+)/.exec(link.pathname)?.[1];
+    if (!id || posts.has(id)) continue;
+    const around = link.closest('div')?.getAttribute('aria-label') ?? '';
+    const marks = [around, ...dom.findAll('[aria-label]', link).map(dom.labelOf)];
+    const pinned = marks.some((mark) => /pinned/i.test(mark));
+    posts.set(id, { id, url: link.origin + link.pathname, pinned });
+  }
+  return [...posts.values()];
+}

@@ -1,0 +1,14 @@
+// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, and commenting. Everything
+// works on the page it is given and neither opens nor closes pages. Whom to answer and what to write is
+// decided elsewhere.
+
+export { postId, profileUrl } from './addresses.ts';
+export { executeComment, findComment } from './comment.ts';
+export { compactNumber } from './counts.ts';
+export type { GridPost } from './grid.ts';
+export { type InstagramPost, readPost } from './post.ts';
+export { type InstagramProfile, readProfile } from './profile.ts';
+export { readTag } from './tag.ts';
+
+/** What a picture of a post shows. */
+export const postElement = 'article';

@@ -1,0 +1,121 @@
+// What stands on the page of one post. The site says it in places of its own, which come and go.
+
+import type { Page } from 'puppeteer-core';
+import type { Iso } from '../../shared/shared.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { compactNumber } from './counts.ts';
+import { isLoginPage, open, orNothing, readSettled } from './navigation.ts';
+
+export interface InstagramPost {
+  caption: string;
+  /** Empty when the page does not tell. */
+  author: string;
+  postedAt: Iso | null;
+  likes: number | null;
+  comments: number | null;
+}
+
+/** What the page says about its post, as it says it. */
+export interface PostFacts {
+  url: string;
+  description: string;
+  title: string;
+  /** Descriptions for search engines, as JSON. */
+  data: string[];
+  /** Times that the page shows or names, the likeliest first. */
+  times: string[];
+}
+
+const DESCRIPTION_MS = 6000;
+
+/** Undefined when the post cannot be read, or only after a login. */
+export function readPost(page: Page, url: string): Promise<InstagramPost | undefined> {
+  return orNothing(async () => {
+    await open(page, url, 2000);
+    if (isLoginPage(page)) return undefined;
+    const hasDescription = (dom: Dom) => dom.find('meta[property="og:description"]') !== null;
+    await waitFor(() => readPage(page, hasDescription).catch(() => false), { ms: DESCRIPTION_MS });
+    return understand({ url, ...(await readSettled(page, readFacts)) });
+  });
+}
+
+const COUNT = String.raw`[\d.,]+\s?[KMB]?`;
+const COUNTS = new RegExp(`(${COUNT})\\s+likes?,\\s*(${COUNT})\\s+comments?`, 'i');
+const AUTHOR = new RegExp(`^(?:${COUNT}\\s+likes?,\\s*${COUNT}\\s+comments?\\s+-\\s+)?(\\S+)\\s+on\\s`, 'i');
+
+export function understand({ url, description, title, data, times }: PostFacts): InstagramPost {
+  const [, quoted] = /:\s*"(.*)$/s.exec(description) ?? [];
+  const [, likes, comments] = COUNTS.exec(description) ?? [];
+  const author =
+    AUTHOR.exec(description)?.[1] ??
+    /^(.+?)\s+on Instagram/.exec(title)?.[1] ??
+    /instagram\.com\/(?!p\/|reel\/)([^/?#]+)\//.exec(url)?.[1] ??
+    '';
+  return {
+    caption: (quoted?.replace(/"\.?\s*$/, '') ?? description).trim(),
+    author,
+    postedAt: firstOf([...data.map(timeIn), ...times], asTime) ?? null,
+    likes: compactNumber(likes),
+    comments: compactNumber(comments),
+  };
+}
+
+const TIME_KEYS = ['uploadDate', 'datePublished', 'dateCreated', 'taken_at_timestamp', 'takenAtTimestamp'];
+
+/** The site sometimes nests the post under others. */
+function timeIn(json: string): Iso | undefined {
+  const search = (value: unknown): Iso | undefined => {
+    if (typeof value !== 'object' || value === null) return undefined;
+    const own = TIME_KEYS.map((key) => (value as Record<string, unknown>)[key]);
+    return firstOf(own, asTime) ?? firstOf(Object.values(value), search);
+  };
+  try {
+    return search(JSON.parse(json));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Seconds since 1970, or a date as text. */
+function asTime(value: unknown): Iso | undefined {
+  const seconds = /^\d{10}$/.test(String(value)) ? Number(value) : Number.NaN;
+  const time = seconds > 1e9 ? seconds * 1000 : typeof value === 'string' ? Date.parse(value) : Number.NaN;
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
+}
+
+function firstOf<T, Result>(values: T[], read: (value: T) => Result | undefined): Result | undefined {
+  for (const value of values) {
+    const result = read(value);
+    if (result !== undefined) return result;
+  }
+  return undefined;
+}
+
+function readFacts(dom: Dom): Omit<PostFacts, 'url'> {
+  const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
+  // Comments have their times, too: the post is older than all of them.
+  const shown = dom
+    .findAll('article time[datetime]')
+    .map((time) => time.getAttribute('datetime') ?? '')
+    .filter((time) => !Number.isNaN(Date.parse(time)))
+    .sort((one, other) => Date.parse(one) - Date.parse(other));
+  const stated = dom
+    .findAll('time[datetime], meta[itemprop="datePublished"], meta[property="article:published_time"]')
+    .map((element) => element.getAttribute('datetime') ?? element.getAttribute('content') ?? '');
+  const scripts = dom.findAll('script').filter((script) => !script.hasAttribute('src'));
+  const isData = (script: Element) => script.getAttribute('type') === 'application/ld+json';
+  const named = scripts
+    .filter((script) => !isData(script))
+    .map(({ textContent }) => {
+      const text = textContent ?? '';
+      const date = /"(?:datePublished|uploadDate|date_created)"\s*:\s*"([^"]+)"/i.exec(text);
+      return (date ?? /"taken_at(?:_timestamp)?"\s*:\s*"?(\d{10})(?!\d)/.exec(text))?.[1] ?? '';
+    });
+  return {
+    description: content('meta[property="og:description"]'),
+    title: content('meta[property="og:title"]'),
+    data: scripts.filter(isData).map(({ textContent }) => textContent ?? ''),
+    times: [...shown.slice(0, 1), ...stated, ...named].filter(Boolean),
+  };
+}

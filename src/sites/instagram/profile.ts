@@ -1,0 +1,62 @@
+// What stands on the page of a person.
+
+import type { Page } from 'puppeteer-core';
+import type { Dom } from '../page-functions.ts';
+import { profileUrl } from './addresses.ts';
+import { compactNumber } from './counts.ts';
+import { type GridPost, readGrid } from './grid.ts';
+import { isLoginPage, open, orNothing, readSettled } from './navigation.ts';
+
+export interface InstagramProfile {
+  bio: string;
+  avatarUrl: string;
+  followers: number | null;
+  following: number | null;
+  posts: number | null;
+  isPrivate: boolean;
+  /** The latest ones, below those that are pinned. */
+  grid: GridPost[];
+}
+
+/** Undefined when the page cannot be read; `login` when the site wants one first. */
+export function readProfile(page: Page, handle: string): Promise<InstagramProfile | 'login' | undefined> {
+  return orNothing(async () => {
+    await open(page, profileUrl(handle), 2500);
+    if (isLoginPage(page)) return 'login';
+    const facts = await readSettled(page, readFacts);
+    return { ...describe(facts), grid: await readSettled(page, readGrid) };
+  });
+}
+
+interface ProfileFacts {
+  description: string;
+  avatarUrl: string;
+  isPrivate: boolean;
+}
+
+const COUNT = String.raw`([\d.,]+\s?[KMB]?)`;
+const COUNTS = new RegExp(`${COUNT} Followers?, ${COUNT} Following, ${COUNT} Posts?`, 'i');
+
+export function describe({ description, ...facts }: ProfileFacts): Omit<InstagramProfile, 'grid'> {
+  const [, followers, following, posts] = COUNTS.exec(description) ?? [];
+  const bio = description
+    .replace(/^.*?\bPosts?\s+-\s+/is, '')
+    .replace(/^See Instagram photos and videos from\s*/i, '');
+  return {
+    ...facts,
+    bio: bio.trim().slice(0, 500),
+    followers: compactNumber(followers),
+    following: compactNumber(following),
+    posts: compactNumber(posts),
+  };
+}
+
+function readFacts(dom: Dom): ProfileFacts {
+  const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
+  const text = dom.textOf(document.body).slice(0, 5000);
+  return {
+    description: content('meta[property="og:description"]') || content('meta[name="description"]'),
+    avatarUrl: content('meta[property="og:image"]'),
+    isPrivate: /this account is private/i.test(text),
+  };
+}

@@ -1,0 +1,22 @@
+// Who is who on the stand-in, written down as text:
+//
+//   loaf_and_order, 1.2K followers: Baker in Leeds. Two hundred loaves a night.
+//   aunt_rosa, 31 followers, private: Family only.
+
+export interface Person {
+  bio: string;
+  /** As the site prints it. */
+  followers: string;
+  isPrivate: boolean;
+}
+
+const PERSON = /^(\w[\w.]*), ([\d.]+[KM]?) followers(, private)?: (.*)$/gm;
+
+export function readPeople(text: string): Map<string, Person> {
+  return new Map(
+    [...text.matchAll(PERSON)].map(([, handle, followers, isPrivate, bio]) => [
+      handle,
+      { bio, followers, isPrivate: isPrivate !== undefined },
+    ]),
+  );
+}

@@ -1,0 +1,157 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { understand } from '../../src/sites/instagram/post.ts';
+import { describe as describeProfile } from '../../src/sites/instagram/profile.ts';
+import { instagram, platformLogins } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import type { Post } from '../doubles/instagram/instagram.ts';
+import { openInstagram, type Setup } from './instagram-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const PEOPLE = `
+mila, 1.2K followers: Runs a bike shop in Leeds.
+rosa, 31 followers, private: Family only.
+`;
+const POSTS = `
+- mila, 2h ago, 12 likes: How do you price a repair that took "ten minutes"? #bikes
+  - otto, 1h ago: By the years before it.
+- mila, 90d ago, 7 likes, pinned: Hello, this is our shop. #bikes
+- rosa, 1h ago: Tomatoes from the balcony. #garden
+`;
+const TEXT = 'We charge for the years, not for the minutes.\nNobody has argued yet…';
+
+let setup: Setup;
+let first: Post;
+beforeAll(async () => {
+  setup = await openInstagram('', PEOPLE);
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  hurry(setup.page);
+  setup.instagram.trouble = {};
+  setup.instagram.posts.length = 0;
+  [first] = setup.instagram.write(POSTS);
+  await setup.logIn();
+});
+
+const address = ({ id }: Post) => `https://www.instagram.com/p/${id}/`;
+const comments = () => setup.instagram.by('ada').map(({ text, parent }) => ({ text, parent }));
+
+function send(text = TEXT, release = async () => {}) {
+  return instagram.executeComment(setup.page, address(first), { text, release });
+}
+
+test('hashtags, profiles and posts are read', async () => {
+  const { page } = setup;
+  const [, , pinned] = setup.instagram.posts;
+  expect(await instagram.readTag(page, 'bikes')).toMatchObject([{ id: first.id }, { id: pinned.id }]);
+  expect(await platformLogins.instagram.readAccount?.(page)).toEqual({ name: 'ada' });
+  expect(await instagram.readProfile(page, 'mila')).toMatchObject({
+    ...{ bio: 'Runs a bike shop in Leeds.', followers: 1200, following: 212, posts: 2, isPrivate: false },
+    grid: [
+      { id: pinned.id, pinned: true },
+      { id: first.id, pinned: false },
+    ],
+  });
+  expect(await instagram.readProfile(page, 'rosa')).toMatchObject({ isPrivate: true, grid: [] });
+  expect(await instagram.readPost(page, address(first))).toEqual({
+    ...{ author: 'mila', caption: first.text, likes: 12, comments: 1 },
+    postedAt: new Date(first.created).toISOString(),
+  });
+});
+
+test('strangers get to the login page, and a challenge means that the account has to rest', async () => {
+  const { page } = setup;
+  setup.instagram.trouble.challenges = true;
+  await expect(instagram.readProfile(page, 'mila')).rejects.toMatchObject({ name: 'RateLimitError' });
+  setup.instagram.trouble = { tooManyRequests: true };
+  await expect(instagram.readTag(page, 'bikes')).rejects.toMatchObject({ name: 'RateLimitError' });
+  setup.instagram.trouble = {};
+  setup.instagram.logOut();
+  expect(await instagram.readTag(page, 'bikes')).toBeUndefined();
+  expect(await instagram.readProfile(page, 'mila')).toBe('login');
+  expect(await instagram.readPost(page, address(first))).toBeUndefined();
+  await expect(send()).rejects.toMatchObject({ message: 'login wall' });
+});
+
+test('a comment stands below the post as one text, whatever the box makes of it', async () => {
+  await send();
+  const written = { text: TEXT.replace('…', '...'), parent: first.id };
+  expect(comments()).toEqual([written]);
+  expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(true);
+  setup.instagram.trouble.takesAtOnce = 5;
+  await setup.page.reload();
+  await send('One line, typed.');
+  expect(comments()).toEqual([written, { text: 'One line, typed.', parent: first.id }]);
+});
+
+test.each([
+  [{ loses: 'click' }, 'comment not confirmed — text still in box after submit'],
+  [{ refuses: true }, 'comment not confirmed — text still in box after submit'],
+  [{ loses: 'comment' }, 'comment not confirmed — Instagram does not show it below the post'],
+] as const)('%j is no comment', async (trouble, message) => {
+  setup.instagram.trouble = trouble;
+  await setup.page.goto('about:blank');
+  await expect(send()).rejects.toMatchObject({ message });
+  expect(comments()).toEqual([]);
+  expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(false);
+});
+
+test('what may not go out at the last moment is taken out of the box', async () => {
+  await expect(send(TEXT, () => Promise.reject(new Error('Stopped.')))).rejects.toThrow('Stopped.');
+  expect(comments()).toEqual([]);
+  expect(await setup.page.$eval('textarea', ({ value }) => value)).toBe('');
+  first.marks.push('limited');
+  await setup.page.goto('about:blank');
+  await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
+});
+
+const FACTS = { url: 'https://www.instagram.com/p/abc/', description: '', title: '', data: [], times: [] };
+const AT = '2026-12-30T10:00:00.000Z';
+const SECONDS = Date.parse(AT) / 1000;
+
+test.each([
+  [
+    { description: 'ann on December 30, 2026 (1,204 likes, 3 comments): "He said: "no".\nTwice."' },
+    { author: 'ann', caption: 'He said: "no".\nTwice.', likes: 1204, comments: 3 },
+  ],
+  [
+    { description: '1.2K likes, 31 comments - ann on December 30, 2026: "Hello". ' },
+    { author: 'ann', caption: 'Hello', likes: 1200, comments: 31 },
+  ],
+  [
+    { description: 'Nothing but words', title: 'Ann Lee on Instagram: words' },
+    { author: 'Ann Lee', caption: 'Nothing but words', likes: null },
+  ],
+  [{ url: 'https://www.instagram.com/ann/reel/abc/' }, { author: 'ann', postedAt: null }],
+  [{}, { author: '' }],
+  [
+    { data: ['{', `{"@graph":[{"a":1},{"b":{"dateCreated":"${AT}"}}]}`], times: ['2020-01-01'] },
+    { postedAt: AT },
+  ],
+  [{ times: ['soon', String(SECONDS)] }, { postedAt: AT }],
+])('of %j a post is %j', (facts, post) => expect(understand({ ...FACTS, ...facts })).toMatchObject(post));
+
+test.each([
+  [
+    '1.2K Followers, 300 Following, 45 Posts - Runs a shop. 3 Posts - a week.',
+    'Runs a shop. 3 Posts - a week.',
+  ],
+  ['1 Follower, 2 Following, 1 Post - See Instagram photos and videos from Ann (@ann)', 'Ann (@ann)'],
+])('%j has the bio %j', (description, bio) =>
+  expect(describeProfile({ description, avatarUrl: '', isPrivate: false })).toMatchObject({ bio }),
+);
+
+test.each([
+  ['1.2K', 1200],
+  ['15,300', 15_300],
+  ['2 m', 2_000_000],
+  ['1.2.3', null],
+  ['', null],
+])('%j is the number %s', (printed, count) => expect(instagram.compactNumber(printed)).toBe(count));
+
+test.each([
+  ['https://www.instagram.com/ann/reel/abc-1/?x=1', 'abc-1'],
+  ['https://www.instagram.com/tv/abc', 'abc'],
+  ['https://www.instagram.com/ann/', undefined],
+])('%s is the post %s', (url, id) => expect(instagram.postId(url)).toBe(id));
