@@ -31,7 +31,20 @@ export async function bench(): Promise<Measurement[]> {
     await view.page.setContent(ANIMATED);
     await screen.show(view, AREA);
     await pause(1000);
-    const [shown, painted] = await duringSeconds(4, drawn, () => view.page.evaluate('n') as Promise<number>);
+    const load = async () => (await processorTime(bare)) + (await processorTime(view.page.browser()));
+    const [looking] = await duringSeconds(4, load);
+    let using = true;
+    const hand = (async () => {
+      for (let x = 300; using; x++) await windowPage.mouse.move(x % 900, 300).then(() => pause(100));
+    })();
+    const [shown, painted, used] = await duringSeconds(
+      4,
+      drawn,
+      () => view.page.evaluate('n') as Promise<number>,
+      load,
+    );
+    using = false;
+    await hand;
 
     await view.page.setContent(ANIMATED.replace(/requestAnimationFrame\(next\)/, ''));
     await pause(1000);
@@ -56,11 +69,17 @@ export async function bench(): Promise<Measurement[]> {
     const [bareIdle] = await duringSeconds(5, () => processorTime(bare));
     return [
       {
-        name: 'pictures of a shown page for each of its own',
+        name: 'pictures of a page in use for each of its own',
         ratio: shown / painted,
         goal: 0.6,
         atLeast: true,
         detail: `${shown.toFixed(0)} a second`,
+      },
+      {
+        name: 'load of a moving page that is only looked at, beside in use',
+        ratio: looking / used,
+        goal: 0.6,
+        detail: `${looking.toFixed(1)} and ${used.toFixed(1)} cores`,
       },
       { name: 'milliseconds from a click to its visible effect', ratio: clicks },
       {
