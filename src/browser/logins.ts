@@ -21,6 +21,8 @@ export interface PlatformLogin {
   isLoggedInPage(page: Page): Promise<boolean>;
   /** Whose page this is, where it tells. It is only looked at. */
   readAccount?(page: Page): Promise<SiteAccount | undefined>;
+  /** Whether the agent's settings mean this account, where the site writes names in several ways. */
+  isAccount?(account: SiteAccount, own: string): boolean;
 }
 
 export interface SiteAccount {

@@ -2,6 +2,8 @@
 
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
 import { readAccount as readInstagramAccount } from './instagram/account.ts';
+import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
+import { LOGGED_OUT_PATHS } from './linkedin/navigation.ts';
 import { type Dom, readPage } from './page-functions.ts';
 import { readAccount } from './reddit/account.ts';
 import { readAccount as readThreadsAccount } from './threads/account.ts';
@@ -47,8 +49,10 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['linkedin.com'],
     loginPage: 'https://www.linkedin.com/login',
     cookie: 'li_at',
-    loggedOutPaths: ['/login', '/checkpoint', '/authwall', '/uas/'],
+    loggedOutPaths: LOGGED_OUT_PATHS,
     isLoggedInPage: (page) => readPage(page, hasControl, '^start a post'),
+    readAccount: readLinkedInAccount,
+    isAccount: isPerson,
   },
   threads: {
     name: 'Threads',

@@ -4,6 +4,7 @@
 export { readArticle } from './article.ts';
 export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
+export * as linkedin from './linkedin/linkedin.ts';
 export { platformLogins } from './logins.ts';
 export { type Outgoing, SendError } from './outgoing.ts';
 export * as ownPosts from './own-posts/own-posts.ts';

@@ -1,6 +1,6 @@
 // Under whose name an agent writes: the browser may be logged in as somebody else than the agent's settings say.
 
-import type { LoginPlatform } from '../../browser/browser.ts';
+import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
 import type { PageWork } from '../../engine/engine.ts';
 import { platformLogins, SendError } from '../../sites/sites.ts';
 
@@ -13,10 +13,10 @@ export async function confirmAccount(
   platform: LoginPlatform,
   own = '',
 ): Promise<string> {
-  const { name: site, readAccount } = platformLogins[platform];
+  const { name: site, readAccount, isAccount = hasName } = platformLogins[platform];
   const account = await readAccount?.(page).catch(() => undefined);
   if (!account) return own;
-  if (plainName(own) && plainName(own) !== plainName(account.name)) {
+  if (own.trim() && !isAccount(account, own)) {
     throw new SendError(
       `${site} is logged in as "${account.name}", but this agent writes as "${own}". Log in to that account, or change the name in the agent's settings.`,
       'other-account',
@@ -24,6 +24,8 @@ export async function confirmAccount(
   }
   return account.name;
 }
+
+const hasName = ({ name }: SiteAccount, own: string) => !plainName(own) || plainName(own) === plainName(name);
 
 /** People write "@ada", "u/ada" or the address of their profile. */
 function plainName(written: string): string {

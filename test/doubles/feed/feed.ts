@@ -1,4 +1,4 @@
-// What the stand-ins of X and Threads have in common: people who write short posts and answer each other.
+// What the stand-ins of X, Threads and LinkedIn have in common: people who write short posts and answer each other.
 // Conversations are written down as text:
 //
 //   - mila_kw, 5h ago, 148 likes: A post.
@@ -49,7 +49,7 @@ export interface Feed {
 }
 
 const UNITS: Record<string, number> = { m: 60_000, h: 3_600_000, d: 86_400_000 };
-const POST = /^( *)- (\w[\w.]*), (\d+)([mhd]) ago(?:, ([^:]*))?: (.*)$/;
+const POST = /^( *)- (\w[\w.-]*), (\d+)([mhd]) ago(?:, ([^:]*))?: (.*)$/;
 
 export function createFeed({
   conversations,

@@ -34,7 +34,7 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
     const above = text.slice(0, caret).split('\n');
     const column = above[above.length - 1].length;
     const block = element.children[above.length - 1];
-    getSelection()?.collapse(column > 0 ? block.firstChild : block, column);
+    selectionOf(element)?.collapse(column > 0 ? block.firstChild : block, column);
   }
 
   function offsetOf(node: Node, offset: number): number {
@@ -77,4 +77,10 @@ export function createEditor(label: string, onInput: () => void, { takesAtOnce }
       draw();
     },
   };
+}
+
+/** Shadow roots have a selection of their own. */
+function selectionOf(element: Element): Selection | null {
+  const root = element.getRootNode() as { getSelection?(): Selection | null };
+  return root.getSelection?.() ?? getSelection();
 }

@@ -1,0 +1,45 @@
+// Addresses of the site, and the names that its posts have in them.
+
+export const siteUrl = 'https://www.linkedin.com/';
+export const feedUrl = `${siteUrl}feed/`;
+
+/** The latest posts with these words. */
+export const contentSearchUrl = (keywords: string) =>
+  `${siteUrl}search/results/content/?keywords=${encodeURIComponent(keywords)}&sortBy=%22date%22`;
+
+export const postUrl = (urn: string) => `${feedUrl}update/${urn}/`;
+
+/** A post's own name on the site; people and companies have others. Also used inside pages. */
+export const POST_URN = 'urn:li:(?:activity|share|ugcPost):\\d+';
+
+/** Empty for what is no address of a post. */
+export function postIdFromUrl(url: string): string {
+  const forms = [
+    /urn:li:activity:(\d+)/,
+    /activity[:-](\d+)/,
+    /(?:ugcPost|share)[:-](\d+)/,
+    // The address of a post ends in some of its words and its number.
+    /-(\d{15,})/,
+  ];
+  for (const form of forms) {
+    const id = form.exec(decoded(url))?.[1];
+    if (id) return id;
+  }
+  return '';
+}
+
+/** The lasting address of a post, without what says how somebody came there; undefined for any other page. */
+export function permalink(address: string): string | undefined {
+  const url = URL.parse(address.trim());
+  if (!url || !/(^|\.)linkedin\.com$/.test(url.hostname)) return undefined;
+  if (!/^\/(posts|feed\/update)\/./i.test(url.pathname)) return undefined;
+  return `${url.origin}${url.pathname}`.replace(/\/+$/, '');
+}
+
+function decoded(url: string): string {
+  try {
+    return decodeURIComponent(url);
+  } catch {
+    return url;
+  }
+}

@@ -1,0 +1,104 @@
+// Publishing a comment on one post.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
+import { plainCharacters, pressShortcut } from '../keyboard.ts';
+import { type Outgoing, SendError } from '../outgoing.ts';
+import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { demandLogin, navigate } from './navigation.ts';
+
+const EDITORS = [
+  'div[role="textbox"].ql-editor',
+  '.ql-editor[contenteditable="true"]',
+  '[role="textbox"][aria-label*="Text editor" i]',
+  'div.tiptap.ProseMirror[role="textbox"]',
+];
+const MOST_CLICKS = 6;
+
+/** Throws unless the site took the comment. */
+export async function executeComment(page: Page, postUrl: string, outgoing: Outgoing): Promise<void> {
+  await navigate(page, postUrl, { settleMs: 3500 });
+  demandLogin(page);
+  const editor = await openCommentBox(page);
+  try {
+    // The site takes nothing that arrives at once.
+    if (
+      !(await fillEditor(page, editor, plainCharacters(outgoing.text, { dashes: true }), ['type', 'type']))
+    ) {
+      throw new SendError('Comment text never registered in the box (input not accepted)', 'not-inserted');
+    }
+    await pause(800);
+    const button = await waitFor(() => findElement(page, findSubmit, EDITORS), { ms: 4000, everyMs: 1000 });
+    await outgoing.release();
+    if (button) {
+      await button.evaluate((element) => (element as HTMLElement).click());
+    } else {
+      await editor.evaluate((element) => (element as HTMLElement).focus());
+      await pressShortcut(page, 'Enter');
+    }
+    const isTaken = await waitFor(async () => !(await readEditor(editor)), { ms: 12_000, everyMs: 500 });
+    if (!isTaken) {
+      throw new SendError('Comment not confirmed — text still in box after submit', 'unconfirmed');
+    }
+  } catch (error) {
+    await emptyEditor(page, editor).catch(() => {});
+    throw error;
+  } finally {
+    await editor.dispose().catch(() => {});
+  }
+}
+
+async function openCommentBox(page: Page): Promise<Editor> {
+  for (let clicks = 0; ; clicks++) {
+    const editor = await findElement(page, pickEditor, EDITORS);
+    if (editor) return editor;
+    if (clicks === MOST_CLICKS) throw new SendError('Comment box not found', 'no-composer');
+    await actOnPage(page, clickComment);
+    await pause(1500);
+  }
+}
+
+/** A conversation that is open beside the post is none. */
+function pickEditor(dom: Dom, selectors: string[]): HTMLElement | null {
+  const editors = selectors.flatMap((selector) => dom.findAll(selector));
+  const isMessage = (editor: HTMLElement) =>
+    /message/i.test(editor.getAttribute('aria-label') ?? '') || editor.closest('[class*="msg-"]') !== null;
+  return editors.find((editor) => !isMessage(editor)) ?? null;
+}
+
+const clickComment: Action<[], void> = {
+  run(dom) {
+    const button = dom.findAll('button').find((button) => {
+      const label = button.getAttribute('aria-label') ?? '';
+      // The count of comments can read the same.
+      return (
+        /^comment$/i.test(label.trim()) ||
+        (/^comment$/i.test(dom.textOf(button)) && !/comments? on /i.test(label))
+      );
+    });
+    button?.scrollIntoView({ block: 'center', behavior: 'instant' });
+    button?.click();
+  },
+};
+
+/** The button that opens the box is called the same, but stands further away from the editor. */
+function findSubmit(dom: Dom, selectors: string[]): HTMLElement | null {
+  const [editor] = selectors.flatMap((selector) => dom.findAll(selector)).filter(dom.isVisible);
+  const buttons = dom
+    .findAll('button')
+    .filter(
+      (button) =>
+        /^comment$/i.test(dom.textOf(button)) &&
+        !/comments? on /i.test(button.getAttribute('aria-label') ?? '') &&
+        !button.matches(':disabled') &&
+        dom.isVisible(button),
+    );
+  for (let around: Element | null = editor ?? null; around; around = around.parentElement) {
+    const near = buttons.find((button) => around?.contains(button));
+    // The box of the post itself holds both.
+    if (near) return near;
+  }
+  return null;
+}

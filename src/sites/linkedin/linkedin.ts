@@ -1,0 +1,17 @@
+// LinkedIn as a logged-in person uses it: searching posts, writing posts and comments, and noticing when the site
+// restricts the account. Everything works on the page it is given and neither opens nor closes pages. Whom to
+// answer and what to write is decided elsewhere.
+
+export { isPerson, readAccount } from './account.ts';
+export { feedUrl, permalink, postIdFromUrl, siteUrl } from './addresses.ts';
+export { executeComment } from './comment.ts';
+export { isLoginPage, navigate, openFeed, RestrictionError, readRestriction } from './navigation.ts';
+export { resolvePermalink } from './permalink.ts';
+export { executePost } from './post.ts';
+export { type LinkedInSearchPost, postOf, searchPosts } from './results.ts';
+
+/** A post, for pictures; the first one that is there counts. */
+export const postElement = [
+  ...['.feed-shared-update-v2', '.fie-impression-container', 'div[data-urn*="activity"]'],
+  ...['main article', 'article', 'main'],
+];

@@ -1,0 +1,72 @@
+// Moving about the site, and noticing when it does not want that.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { leaveWithoutAsking } from '../dialogs.ts';
+import { SendError } from '../outgoing.ts';
+import { readPage } from '../page-functions.ts';
+import { feedUrl } from './addresses.ts';
+
+/** Parts of the paths that strangers are led to. */
+export const LOGGED_OUT_PATHS = ['/login', '/checkpoint', '/authwall', '/uas/'];
+
+const RESTRICTIONS =
+  /security verification|verify your identity|unusual activity|temporarily restricted|invitation limit|weekly limit|captcha/i;
+
+/** Posts, comments and messages hold any words. */
+const WRITTEN_BY_PEOPLE = [
+  ...['[data-testid="lazy-column"]', '[role="listitem"]', '.feed-shared-update-v2', '[data-urn]', 'article'],
+  ...['.comments-comments-list', '.msg-overlay-conversation-bubble', '.msg-s-message-list'],
+  ...['.feed-identity-module', '[contenteditable]', 'textarea'],
+].join(', ');
+
+/** The site restricts the account: whatever agents do there now makes it worse. */
+export class RestrictionError extends Error {
+  constructor(phrase: string) {
+    super(`LinkedIn safety stop: ${phrase}`);
+    this.name = 'RestrictionError';
+  }
+}
+
+/**
+ * Loads a page and gives it time. Throws `RateLimitError` on status 429, `RestrictionError` when the site says that
+ * it restricts the account, and every other failure as `safeGoto` does.
+ */
+export async function navigate(
+  page: Page,
+  url: string,
+  { settleMs = 3000, ...options }: SafeGotoOptions & { settleMs?: number } = {},
+): Promise<void> {
+  leaveWithoutAsking(page);
+  await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: 30_000, ...options }, 'linkedin');
+  await pause(settleMs);
+  // A login page may ask for the same: that is up to the user.
+  const phrase = isLoginPage(page) ? undefined : await readRestriction(page);
+  if (phrase) throw new RestrictionError(phrase);
+}
+
+/** The feed, where posts are written. */
+export async function openFeed(page: Page): Promise<void> {
+  await navigate(page, feedUrl, { timeout: 45_000, settleMs: 4000 });
+  demandLogin(page);
+}
+
+export function isLoginPage(page: Page): boolean {
+  const { pathname } = new URL(page.url());
+  return LOGGED_OUT_PATHS.some((path) => pathname.includes(path));
+}
+
+export function demandLogin(page: Page): void {
+  if (isLoginPage(page)) throw new SendError('Not logged in to LinkedIn', 'login_required');
+}
+
+/**
+ * By which words the site says that it restricts the account. What people write on the page is left out, unless
+ * `everywhere` is asked for.
+ */
+export async function readRestriction(page: Page, { everywhere = false } = {}): Promise<string | undefined> {
+  const except = everywhere ? '' : WRITTEN_BY_PEOPLE;
+  const text = await readPage(page, (dom, except) => dom.allText(undefined, except), except);
+  return RESTRICTIONS.exec(text)?.[0];
+}

@@ -1,0 +1,167 @@
+// The address of a post that a search shows without one. Its menu copies it, for people who paste it somewhere; here
+// the page's own call for that is listened to, and the user's clipboard stays as it is.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { POST_URN, permalink, postUrl } from './addresses.ts';
+import { type LinkedInSearchPost, scrollDown } from './results.ts';
+
+const MOST_STEPS = 8;
+const STEP = 700;
+const NEEDLE = 40;
+
+type Found = { state: 'missing' | 'no-menu' | 'menu-open' } | { state: 'named'; urn: string };
+
+/** On the page of the search; it may show the post afterwards. Undefined when the site does not give it away. */
+export async function resolvePermalink(
+  page: Page,
+  { text, authorSlug }: Pick<LinkedInSearchPost, 'text' | 'authorSlug'>,
+): Promise<string | undefined> {
+  await actOnPage(page, scrollToTop);
+  await pause(800);
+  const found = await findRow(page, text.slice(0, NEEDLE).trim(), authorSlug);
+  if (found.state === 'named') return permalink(postUrl(found.urn));
+  if (found.state !== 'menu-open') return undefined;
+  await pause(1200);
+  await actOnPage(page, listenForCopies);
+  try {
+    if (!(await actOnPage(page, clickCopyLink))) return undefined;
+    const copied = await waitFor(
+      async () => (await readPage(page, readCopied)).map(permalink).find(Boolean),
+      {
+        ms: 2000,
+        everyMs: 400,
+      },
+    );
+    return copied ?? (await followNotice(page));
+  } finally {
+    await actOnPage(page, stopListening).catch(() => {});
+  }
+}
+
+async function findRow(page: Page, needle: string, slug: string): Promise<Found> {
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const found = await actOnPage(page, openMenu, { needle, slug, postUrn: POST_URN });
+    if (found.state !== 'missing') return found;
+    await actOnPage(page, scrollDown, STEP);
+    await pause(900);
+  }
+  return { state: 'missing' };
+}
+
+/** The site says that it copied the link, and offers to go there. */
+async function followNotice(page: Page): Promise<string | undefined> {
+  const before = page.url();
+  if (!(await actOnPage(page, clickViewPost))) return undefined;
+  return waitFor(async () => (page.url() === before ? undefined : permalink(page.url())), {
+    ms: 6000,
+    everyMs: 500,
+  });
+}
+
+const scrollToTop: Action<[], void> = { run: () => scrollTo(0, 0) };
+
+/** Reposts begin alike, so the author has to fit as well. */
+const openMenu: Action<[wanted: { needle: string; slug: string; postUrn: string }], Found> = {
+  run(dom, { needle, slug, postUrn }) {
+    const list = dom.find('[data-testid="lazy-column"]');
+    const row = [...(list?.children ?? [])].find((row) => {
+      const text = dom.textOf(dom.find('[data-testid="expandable-text-box"]', row));
+      const person = dom.find('a[href*="/in/"]', row)?.getAttribute('href') ?? '';
+      const author = /\/in\/([^/?#]+)/.exec(person)?.[1] ?? '';
+      return text.includes(needle) && (!slug || author.toLowerCase() === slug.toLowerCase());
+    });
+    if (!row) return { state: 'missing' };
+    const marks = [row, ...dom.findAll('*', row)].flatMap((element) =>
+      [...element.attributes].filter(({ name }) => name.startsWith('data-')).map(({ value }) => value),
+    );
+    const urn = marks.map((value) => new RegExp(postUrn).exec(value)?.[0]).find(Boolean);
+    if (urn) return { state: 'named', urn };
+    const menu = dom
+      .findAll('button', row)
+      .find((button) => /control menu|more actions/i.test(button.getAttribute('aria-label') ?? ''));
+    if (!menu) return { state: 'no-menu' };
+    menu.scrollIntoView({ block: 'center', behavior: 'instant' });
+    menu.click();
+    return { state: 'menu-open' };
+  },
+};
+
+/** What listens, on the page's own window. */
+interface Listening {
+  tarvoCopied?: { links: string[]; stop(): void };
+}
+
+const listenForCopies: Action<[], void> = {
+  run() {
+    const links: string[] = [];
+    const { clipboard } = navigator;
+    clipboard.writeText = async (text) => void links.push(text);
+    clipboard.write = async (items) => {
+      for (const item of items) links.push(await (await item.getType('text/plain')).text());
+    };
+    const hear = (event: ClipboardEvent) => {
+      const field = document.activeElement as HTMLTextAreaElement | null;
+      links.push(event.clipboardData?.getData('text/plain') || field?.value || String(getSelection()));
+      event.preventDefault();
+    };
+    addEventListener('copy', hear);
+    (window as Listening).tarvoCopied = {
+      links,
+      stop() {
+        // Those of the browser are there again.
+        Reflect.deleteProperty(clipboard, 'writeText');
+        Reflect.deleteProperty(clipboard, 'write');
+        removeEventListener('copy', hear);
+      },
+    };
+  },
+};
+
+const stopListening: Action<[], void> = {
+  run() {
+    (window as Listening).tarvoCopied?.stop();
+    delete (window as Listening).tarvoCopied;
+  },
+};
+
+const clickCopyLink: Action<[], boolean> = {
+  run(dom) {
+    const items = dom
+      .findAll('div, span, li, button, [role="button"], [role="menuitem"]')
+      .filter((element) => dom.textOf(element).toLowerCase() === 'copy link to post');
+    const size = (element: Element) => element.querySelectorAll('*').length;
+    const [item] = items.toSorted((one, other) => size(one) - size(other));
+    const control = item?.closest<HTMLElement>('[role="button"], button, [role="menuitem"], li') ?? item;
+    control?.click();
+    return control !== undefined;
+  },
+};
+
+/** From the notice that something was copied, and what the page wanted to copy. */
+function readCopied(dom: Dom): string[] {
+  const notices = dom.findAll(
+    '[role="alert"], [role="status"], .artdeco-toast-item, [data-testid*="toast" i]',
+  );
+  const links = notices
+    .filter((notice) => /copied/i.test(dom.textOf(notice)))
+    .flatMap((notice) => dom.findAll('a[href]', notice) as HTMLAnchorElement[]);
+  return [...links.map(({ href }) => href), ...((window as Listening).tarvoCopied?.links ?? [])];
+}
+
+const clickViewPost: Action<[], boolean> = {
+  run(dom) {
+    const notices = dom.findAll(
+      '[role="alert"], [role="status"], .artdeco-toast-item, [data-testid*="toast" i]',
+    );
+    const label = notices
+      .filter((notice) => /copied/i.test(dom.textOf(notice)))
+      .flatMap((notice) => dom.findAll('a, button, [role="button"], span', notice))
+      .find((element) => /^view (the )?post$/i.test(dom.textOf(element)));
+    const control = label?.closest<HTMLElement>('a, button, [role="button"]') ?? label;
+    control?.click();
+    return control !== undefined;
+  },
+};

@@ -1,0 +1,48 @@
+// A picture for a post that is being written.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+
+const CHOOSER_MS = 3000;
+
+/** False when the site takes none: the post is good without it. */
+export async function attachPicture(page: Page, file: string): Promise<boolean> {
+  // Who listens for it keeps the system's own dialog from opening on the user's screen.
+  const chooser = page.waitForFileChooser({ timeout: CHOOSER_MS }).catch(() => undefined);
+  const isAsked = await actOnPage(page, clickPhoto);
+  await pause(1000);
+  const input = (await findElement(page, findInput)) as ElementHandle<HTMLInputElement> | null;
+  const opened = isAsked || input ? await chooser : undefined;
+  if (opened) await opened.accept([file]);
+  else if (input) await input.uploadFile(file);
+  await input?.dispose();
+  if (!opened && !input) return false;
+  await pause(3000);
+  // The picture can be cut and turned before it goes back to the text.
+  await waitFor(async () => !(await actOnPage(page, clickOn)), { ms: 6000, everyMs: 1000 });
+  return true;
+}
+
+const clickPhoto: Action<[], boolean> = {
+  run(dom) {
+    const named = (name: string) => dom.find(`button[aria-label*="${name}" i]`);
+    const button = named('Add a photo') ?? named('Add media') ?? named('photo');
+    button?.click();
+    return button !== null;
+  },
+};
+
+const findInput = (dom: Dom) => dom.find('input[type="file"][accept*="image"]');
+
+const clickOn: Action<[], boolean> = {
+  run(dom) {
+    const buttons = dom.findAll('[role="dialog"] button');
+    const next = buttons.find(
+      (button) => /^(next|done)$/i.test(dom.textOf(button)) && !button.matches(':disabled'),
+    );
+    next?.click();
+    return next !== undefined;
+  },
+};

@@ -1,0 +1,106 @@
+// Posts as the site's search for them lists them. The list forgets what is out of view, so it is read piece by piece.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { linkedinProfileUrl } from '../../shared/shared.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { contentSearchUrl, POST_URN, postIdFromUrl, postUrl } from './addresses.ts';
+import { navigate } from './navigation.ts';
+
+const MOST_PASSES = 6;
+const WANTED_POSTS = 20;
+const STEP = 900;
+
+export interface LinkedInSearchPost {
+  text: string;
+  /** The name that the site shows. */
+  author: string;
+  /** As it stands in the address of the profile; empty when the row names nobody. */
+  authorSlug: string;
+  profileUrl: string | null;
+  /** Empty when the row does not tell. */
+  postId: string;
+  /** Tells a post from others where nothing better does. */
+  contentKey: string;
+  /** Null: `resolvePermalink` may find it. */
+  url: string | null;
+}
+
+/** What stands in a row; what follows from that is decided elsewhere. */
+export interface ResultRow {
+  text: string;
+  author: string;
+  slug: string;
+  urn: string | null;
+}
+
+/** The latest posts first. `onProgress` hears how many there are whenever they got more. */
+export async function searchPosts(
+  page: Page,
+  keywords: string,
+  onProgress: (count: number, pass: number) => void = () => {},
+): Promise<LinkedInSearchPost[]> {
+  await navigate(page, contentSearchUrl(keywords), { settleMs: 4000 });
+  const found = new Map<string, LinkedInSearchPost>();
+  for (let pass = 1; pass <= MOST_PASSES && found.size < WANTED_POSTS; pass++) {
+    const before = found.size;
+    for (const row of await readPage(page, readResults, POST_URN)) {
+      const post = postOf(row);
+      if (!found.has(post.contentKey)) found.set(post.contentKey, post);
+    }
+    if (found.size > before) onProgress(found.size, pass);
+    await actOnPage(page, scrollDown, STEP);
+    await pause(1500);
+  }
+  return [...found.values()];
+}
+
+export function postOf({ text, author, slug, urn }: ResultRow): LinkedInSearchPost {
+  const postId = urn ? postIdFromUrl(urn) : '';
+  return {
+    ...{ text, postId, authorSlug: slug },
+    author: author.replace(/•.*/s, '').trim() || slug || 'unknown',
+    profileUrl: slug ? linkedinProfileUrl(decoded(slug)) : null,
+    contentKey: postId ? `act:${postId}` : `c:${slug}:${text.slice(0, 80)}`.toLowerCase(),
+    url: urn ? postUrl(urn) : null,
+  };
+}
+
+function decoded(slug: string): string {
+  try {
+    return decodeURIComponent(slug);
+  } catch {
+    return slug;
+  }
+}
+
+export const scrollDown: Action<[by: number], void> = {
+  scrolls: true,
+  run: (_dom, by) => scrollBy(0, by),
+};
+
+/** Rows that hold a post, in the order of the page. */
+export function readResults(dom: Dom, postUrn: string): ResultRow[] {
+  const list = dom.find('[data-testid="lazy-column"]');
+  const names = ['data-chameleon-result-urn', 'data-urn', 'data-activity-urn', 'data-entity-urn', 'data-id'];
+  const urnIn = (text: string | null | undefined) => new RegExp(postUrn).exec(text ?? '')?.[0];
+  const linked = (link: Element) => {
+    try {
+      return urnIn(decodeURIComponent(link.getAttribute('href') ?? ''));
+    } catch {
+      return undefined;
+    }
+  };
+  return [...(list?.children ?? [])].flatMap((row) => {
+    const text = dom.textOf(dom.find('[data-testid="expandable-text-box"]', row));
+    if (!text) return [];
+    const marked = [row, ...dom.findAll(names.map((name) => `[${name}]`).join(', '), row)];
+    const [urn = null] = [
+      ...marked.flatMap((element) => names.flatMap((name) => urnIn(element.getAttribute(name)) ?? [])),
+      ...dom.findAll('a[href]', row).flatMap((link) => linked(link) ?? []),
+    ];
+    const person = dom.find('a[href*="/in/"]', row);
+    const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
+    return [{ text, author: dom.textOf(person), slug, urn }];
+  });
+}

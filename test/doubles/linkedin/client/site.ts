@@ -1,0 +1,37 @@
+// The script of the stand-in's pages.
+
+import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
+import { openChat } from './chat.ts';
+import { openCommentBox } from './comments.ts';
+import { openInvitation, openMoreActions } from './invitations.ts';
+import { openPostComposer } from './post-composer.ts';
+import { forgetWhatIsOutOfView, openControlMenu } from './results.ts';
+import { settings } from './settings.ts';
+
+loadMoreWhileScrolling();
+forgetWhatIsOutOfView();
+
+document.addEventListener('click', ({ target }) => {
+  const control = (target as Element).closest<HTMLElement>('button');
+  if (!control) return;
+  const { slug = '', name = '' } = control.closest<HTMLElement>('[data-slug]')?.dataset ?? {};
+  if (control.ariaLabel === 'Start a post') openPostComposer();
+  if (control.ariaLabel?.startsWith('Open control menu')) openControlMenu(control);
+  if ('opensComment' in control.dataset) openCommentBox(control);
+  if ('connect' in control.dataset) openInvitation(slug, name);
+  if ('message' in control.dataset) void openChat(slug, name);
+  if ('moreActions' in control.dataset) openMoreActions(control);
+});
+
+const shell = document.querySelector<HTMLElement>('[data-invite]');
+if (shell) openInvitation(shell.dataset.invite ?? '', shell.dataset.name ?? '');
+if (settings.chat && settings.name) void openChat('pia-lindqvist', 'Pia Lindqvist');
+
+/** Sections of a profile come in once the reader is near. */
+addEventListener('scroll', () => {
+  for (const section of document.querySelectorAll<HTMLElement>('[data-experience]')) {
+    if (section.getBoundingClientRect().top > innerHeight) continue;
+    section.append(document.createRange().createContextualFragment(section.dataset.experience ?? ''));
+    delete section.dataset.experience;
+  }
+});

@@ -1,0 +1,40 @@
+// Who is on the stand-in of LinkedIn. People are written down as text:
+//
+//   mila-kowalski: Mila Kowalski, 2nd | Founder at Northwind | Warsaw | Northwind | Helps people get paid.
+
+export interface Person {
+  /** In the address of their profile. */
+  slug: string;
+  name: string;
+  /** How far from the visitor. */
+  degree: '1st' | '2nd' | '3rd';
+  headline: string;
+  place: string;
+  company: string;
+  about: string;
+  /** Where "Connect" is: on the profile, behind "More", or nowhere. */
+  connect: 'button' | 'menu' | 'none';
+}
+
+const PERSON = /^(\S+): ([^,]+), (1st|2nd|3rd)(?:, (menu|none))? \| (.*)$/;
+
+export function readPeople(text: string): Person[] {
+  return text.split('\n').flatMap((line): Person[] => {
+    const [whole, slug, name, degree, connect = 'button', facts] = PERSON.exec(line) ?? [];
+    if (whole === undefined) return [];
+    const [headline = '', place = '', company = '', about = ''] = facts.split(' | ');
+    return [{ slug, name, degree, connect, headline, place, company, about } as Person];
+  });
+}
+
+/** Somebody of whom only the address is known. */
+export function stranger(slug: string): Person {
+  const name = slug
+    .split('-')
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');
+  return {
+    ...{ slug, name, degree: '2nd', headline: 'Building something', place: 'Lisbon', company: '', about: '' },
+    connect: 'button',
+  };
+}
