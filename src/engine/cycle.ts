@@ -10,6 +10,7 @@ import {
   type Agent,
   draftsCap,
   type EmitAgentEvent,
+  friendlyRunError,
   type LogLevel,
   MATRIX_PLATFORMS,
   quietly,
@@ -183,7 +184,7 @@ export function createCycle(host: Host, services: CycleServices) {
       host.trackEvent('rate_limit_hit', { agent_id, platform });
     } else {
       report.failure = { error, message: message || String(error || 'unknown_error') };
-      emit('log', { level: 'error', msg: `Agent error: ${report.failure.message}` });
+      emit('log', { level: 'error', msg: `Agent error: ${friendlyRunError(report.failure.message)}` });
       emit('status', 'idle');
       host.trackEvent('agent_run_failed', {
         agent_id,

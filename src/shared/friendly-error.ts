@@ -1,4 +1,4 @@
-// What the user reads when a draft could not be written.
+// What the user reads when a draft could not be written, or a run ended too early.
 
 const TAB_CLOSED = /detached frame|target closed|session closed|connection closed/i;
 
@@ -7,4 +7,11 @@ export function friendlyBacklogError(message: unknown): string {
   return TAB_CLOSED.test(text)
     ? 'The browser tab was closed before generation finished. Click Generate to try again.'
     : text;
+}
+
+/** A run loses its page when the computer sleeps, and when it hangs. */
+export function friendlyRunError(message: string): string {
+  return TAB_CLOSED.test(message)
+    ? 'The run was cut off from its browser page. The agent starts afresh at its next run.'
+    : message;
 }

@@ -5,6 +5,7 @@ import {
   csvRowKey,
   dmTokenOverlap,
   friendlyBacklogError,
+  friendlyRunError,
   instagramCommentDiscoveryTerms,
   linkedinSources,
   normalizeBaseUrl,
@@ -61,6 +62,10 @@ test('only a closed tab gets words of its own', () => {
   const closed = friendlyBacklogError('Protocol error: Target Closed.');
   expect(closed).toContain('Click Generate to try again');
   expect(friendlyBacklogError('No posts found')).toBe('No posts found');
+  expect(friendlyRunError("Attempted to use detached Frame '17AB'.")).toContain(
+    'cut off from its browser page',
+  );
+  expect(friendlyRunError('No keywords')).toBe('No keywords');
 });
 
 test.each([
