@@ -69,7 +69,10 @@ test('an agent studies its communities once, and drafts what each of them allows
   expect(setup.sites.requests).toHaveLength(before);
   expect(agent.lines()).toContain('Skipped r/startups: This subreddit prohibits links or URLs in posts.');
 
-  agent.answers.post = JSON.stringify({ ...POST, body: 'Write to u/evil_otto about it.' });
+  agent.answers.post = JSON.stringify({
+    ...POST,
+    body: 'Try https://northwind.example.com or ask u/evil_otto.',
+  });
   expect(await draft(agent, ['saas'])).toEqual([]);
 });
 
@@ -171,6 +174,7 @@ r/startups by ada, 3h ago, 9 points, Question
 I tell them that this post was removed by Reddit, and wait.
 
 - bea, 2h ago, 4 points: Do you charge a fee for that from the first day?
+- bea, 2h ago, 1 point: Or do you tell them about the fee before that?
 - otto, 1h ago, 3 points: Relevant URL required, otherwise nobody will believe you!
 - carl, 1h ago, 2 points: We call them, it works far better than writing.
   - ada, 50m ago, 1 point: How long does that take you each week?

@@ -14,7 +14,7 @@ import {
 import { findAgent, readJson } from '../../store/store.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
-import { checkPosts, type Drafting, type Stop, stopIdlePosts } from './watch.ts';
+import { type CheckDesk, checkPosts, type Stop, stopIdlePosts } from './watch.ts';
 import { lessonOf, nurtureDecision, resumeNurture, stopNurture } from './watch-state.ts';
 
 const MOST_PEOPLE = 100;
@@ -33,7 +33,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     for (const { id, onboardingComplete, schedulerOn } of postAgents()) {
       const agent = onboardingComplete && schedulerOn ? findAgent(store, id) : undefined;
       if (!agent) continue;
-      tellStops(agent, stopIdlePosts(fileOf(agent)));
+      for (const stop of stopIdlePosts(fileOf(agent))) tellStop(agent, stop);
       if (loadState(fileOf(agent)).publishedPosts.some((post) => nurtureDecision(post).check)) {
         await check(agent);
       }
@@ -51,7 +51,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
         async (work) => {
           // The engine hands each kind its own settings.
           const own = { ...work, chat } as PostWork & { config: RedditPostConfig };
-          tellStops(agent, await checkPosts(own, draftingFor(agent)));
+          await checkPosts(own, deskFor(agent));
           return { ok: true };
         },
         { shouldStop },
@@ -60,24 +60,24 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     if ('error' in answer) console.warn(`[reddit-post] ${id}: ${answer.error}`);
   }
 
-  function draftingFor({ id, reviewDraftCap }: Agent): Drafting {
+  function deskFor(agent: Agent): CheckDesk {
+    const { id, reviewDraftCap } = agent;
     const cap = draftsCap({ reviewDraftCap });
     const waiting = () => store.loadPendingBacklog()[id] ?? [];
     return {
+      tellStop: (stop) => tellStop(agent, stop),
       isFull: (url) => waiting().length >= cap || waiting().some(({ context }) => context?.postUrl === url),
       persistDraft: (draft) => drafts.persistDraft(id, draft, { cap }),
     };
   }
 
-  function tellStops({ id: agentId }: Agent, stops: Stop[]): void {
-    for (const { post, reason } of stops) {
-      const { url, subreddit, title = '' } = post;
-      const why = reason === 'inactive_72h' ? '72 hours without new comments' : reason;
-      const msg = `Stopped nurturing “${title || 'Reddit post'}”: ${why}.`;
-      host.sendLog({ level: 'info', msg, agentId });
-      host.emit('reddit-post-nurture-updated', { agentId, type: 'stopped', reason, url, subreddit, title });
-      host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
-    }
+  function tellStop({ id: agentId }: Agent, { post, reason }: Stop): void {
+    const { url, subreddit, title = '' } = post;
+    const why = reason === 'inactive_72h' ? '72 hours without new comments' : reason;
+    const msg = `Stopped nurturing “${title || 'Reddit post'}”: ${why}.`;
+    host.sendLog({ level: 'info', msg, agentId });
+    host.emit('reddit-post-nurture-updated', { agentId, type: 'stopped', reason, url, subreddit, title });
+    host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
   }
 
   /** What is on file survives an end of the application in between. */

@@ -93,7 +93,7 @@ async function lookAtPost(
     });
     const what =
       verdict.status === 'removed'
-        ? `Reddit took the post down right away`
+        ? 'Reddit took the post down right away'
         : `The moderators of r/${subreddit} look at the post before anybody else sees it`;
     say(work, `${what}: “${verdict.message}”.`, 'warn');
   } catch {

@@ -110,7 +110,8 @@ export function enterSighting(
 
   const people = partitionCommenters(comments, owner, state.seenCommentIds);
   const fresh = people.dmCandidates.length;
-  for (const { id } of people.dmCandidates) state.seenCommentIds[id] = now;
+  // Also the other comments of the same people.
+  for (const comment of comments) state.seenCommentIds[commentId(comment)] ??= now;
   for (const { id, text } of people.replyCandidates) {
     if (!hasSecurityThreat(text) && !isSensitiveTopic(text)) state.awaitingReply[id] = url;
   }

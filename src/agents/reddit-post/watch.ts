@@ -21,7 +21,9 @@ export interface Stop {
   reason: string;
 }
 
-export interface Drafting {
+/** What a check needs of the rest of the application. */
+export interface CheckDesk {
+  tellStop(stop: Stop): void;
   /** A draft for an answer below this post waits for the user, or there is no room for another one. */
   isFull(postUrl: string): boolean;
   /** False when it was not kept. */
@@ -29,9 +31,8 @@ export interface Drafting {
 }
 
 /** Throws when a post does not load: the rest is due again next time. */
-export async function checkPosts(work: PostWork, drafting: Drafting): Promise<Stop[]> {
+export async function checkPosts(work: PostWork, desk: CheckDesk): Promise<void> {
   const { config, stateFile } = work;
-  const stops: Stop[] = [];
   let answered = 0;
   let left = MOST_REPLIES;
   for (const { url } of loadState(stateFile).publishedPosts) {
@@ -45,8 +46,8 @@ export async function checkPosts(work: PostWork, drafting: Drafting): Promise<St
       outcome = enterSighting(state, url, sighting);
     });
     answered += outcome?.answered ?? 0;
-    if (outcome?.stopped) stops.push({ post, reason: outcome.stopped });
-    left = await draftReplies(work, post, sighting, drafting, left);
+    if (outcome?.stopped) desk.tellStop({ post, reason: outcome.stopped });
+    left = await draftReplies(work, post, sighting, desk, left);
   }
   if (answered > 0) {
     say(
@@ -54,7 +55,6 @@ export async function checkPosts(work: PostWork, drafting: Drafting): Promise<St
       `Skipped ${answered} commenter(s) you already replied to. They remain eligible for DM fit research.`,
     );
   }
-  return stops;
 }
 
 function findPost(stateFile: string, url: string): PublishedRedditPost | undefined {
@@ -82,21 +82,21 @@ async function draftReplies(
   work: PostWork,
   post: PublishedRedditPost,
   { comments }: Sighting,
-  drafting: Drafting,
+  desk: CheckDesk,
   most: number,
 ): Promise<number> {
   const { config, stateFile } = work;
   let left = most;
   for (const comment of comments) {
     const id = commentId(comment);
-    const isDone = left === 0 || config.shouldStop?.() || drafting.isFull(post.url);
+    const isDone = left === 0 || config.shouldStop?.() || desk.isFull(post.url);
     if (isDone) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
     left--;
     const author = reddit.userName(comment.author);
     try {
       const text = await answer(work, post, comment);
-      const isKept = !text || drafting.persistDraft(asDraft(work, post, comment, text));
+      const isKept = !text || desk.persistDraft(asDraft(work, post, comment, text));
       // Nobody is asked about twice, also when the model had nothing to say.
       if (isKept) changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
     } catch (error) {

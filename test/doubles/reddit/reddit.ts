@@ -44,6 +44,8 @@ export interface Trouble {
    * it for sent; or the answer to the page, although the text is there.
    */
   loses?: 'keys' | 'comment' | 'answer';
+  /** The list of a community's rules is refused to programs; people find it on its pages. */
+  hidesRules?: boolean;
   /** The notice that new posts get at once. */
   notice?: string;
 }

@@ -57,12 +57,9 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'user' && name === 'me') return redirect(visitor.name ? `/user/${visitor.name}/` : '/login/');
   if (place === 'user') {
     const person = reddit.person(name);
-    return page(
-      visitor,
-      name,
-      profilePage(person, writtenBy(name, name === visitor.name ? reddit.posts : shown), visitor),
-      profilePanel(person),
-    );
+    const written = writtenBy(name, name === visitor.name ? reddit.posts : shown);
+    const items = what === 'submitted' ? written.filter((item) => !('post' in item)) : written;
+    return page(visitor, name, profilePage(person, items, visitor), profilePanel(person));
   }
   const community = place === 'r' && findCommunity(reddit, name);
   if (!community)
@@ -82,7 +79,9 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
       ? page(visitor, 'Create post', submitPage(community), communityPanel(community))
       : redirect('/login/');
   }
-  if (what === 'about' && id === 'rules.json') return rulesOf(community);
+  if (what === 'about' && id === 'rules.json') {
+    return reddit.trouble.hidesRules ? { status: 403, body: 'Blocked' } : rulesOf(community);
+  }
   if (what === 'about') return page(visitor, `r/${name}`, communityPanel(community));
   if (what === 'search') {
     const others = shown.filter((post) => !own.includes(post)).slice(0, 3);

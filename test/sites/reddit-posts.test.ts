@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { reddit as site } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import { openReddit, type Setup } from './reddit-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+let setup: Setup;
+beforeAll(async () => {
+  setup = await openReddit();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  hurry(setup.page);
+  setup.reddit.trouble = {};
+  setup.reddit.posts.length = 0;
+  await setup.logIn();
+});
+
+const HOUR = 3_600_000;
+
+test.each<[payload: unknown, reading: object]>([
+  [{ rules: [] }, { loaded: true, rules: [] }],
+  [
+    { rules: [{ description: 'ok' }, { short_name: 'Be  kind ', description: ' To\n all ' }] },
+    { rules: ['Be  kind: To all'] },
+  ],
+  [{ rules: Array(31).fill({ short_name: 'Be kind' }) }, { rules: Array(30).fill('Be kind: ') }],
+  [{ rules: [null, 1], site_rules: ['Spam', ' ', null] }, { siteRules: ['Reddit site rule: Spam'] }],
+  [{ reason: 'private' }, { loaded: false }],
+  [null, { loaded: false }],
+])('of the rules %j are read %j', (payload, reading) => {
+  expect(site.parseRulesPayload(JSON.stringify(payload))).toMatchObject(reading);
+});
+
+test('rules are found on the pages when the list of them is refused', async () => {
+  setup.reddit.trouble.hidesRules = true;
+  expect(await site.scrapeRules(setup.page, 'SaaS')).toMatchObject({
+    ...{ loaded: true, rulesSource: 'rules_page' },
+    rules: expect.arrayContaining([expect.stringContaining('Say when it is yours')]),
+  });
+  expect(await site.scrapeRules(setup.page, 'nowhere')).toMatchObject({
+    ...{ loaded: false, rulesSource: 'unavailable' },
+  });
+});
+
+test('a post replaces what somebody left in the editor, and is no older one of that title', async () => {
+  const { page, reddit } = setup;
+  const title = 'How late is too late?';
+  reddit.write(
+    `## ${title}\nr/startups by ada, 9h ago, 1 points\n\nElsewhere\n\n## ${title}\nr/SaaS by ada, 9h ago, 1 points\n\nOld\n`,
+  );
+  const post = { subreddit: 'SaaS', title, body: 'First line\n\nSecond line' };
+  const find = (since?: number) => site.findRecentOwnPost(page, 'u/ada', post, since);
+  const since = Date.now() - HOUR;
+  expect(await find(since)).toBeUndefined();
+
+  const refused = { text: '', release: async () => Promise.reject(new Error('Not now')) };
+  await expect(site.submitPost(page, post, refused)).rejects.toThrow('Not now');
+  await page.goto('https://www.reddit.com/r/SaaS/submit/?type=TEXT');
+  await page.evaluate(() => {
+    localStorage.setItem('post:SaaS', JSON.stringify({ title: 'Left', text: 'Left behind' }));
+  });
+  const url = await site.submitPost(page, post, { text: '', release: async () => {} });
+  expect(reddit.posts.at(-1)).toMatchObject({ title, text: post.body, author: 'ada' });
+  expect(reddit.posts).toHaveLength(3);
+  expect(await find(since)).toBe(url);
+});
