@@ -31,6 +31,8 @@ import { createRunDrafts } from './run-drafts.ts';
 import { ALREADY_POSTING, createScheduled } from './scheduled.ts';
 import { createSubjects } from './subjects.ts';
 
+export { type CalendarServices, createCalendar } from './calendar/calendar.ts';
+
 export interface BacklogOptions {
   modules: AgentModules;
   engine: Engine;

@@ -2,7 +2,7 @@
 // is a line that makes it and a line that registers its requests.
 
 import { createAgents } from '../agents/agents.ts';
-import { createBacklog } from '../backlog/backlog.ts';
+import { createBacklog, createCalendar } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder, createTrials } from '../builder/builder.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
@@ -175,6 +175,7 @@ export async function compose(surroundings: Surroundings) {
     browser.handlers,
     engine.handlers,
     backlog.handlers,
+    createCalendar(host, { activity, outreach }),
     activity.handlers,
     saving.handlers,
     createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,

@@ -1,0 +1,109 @@
+// What agents that write to people did: messages sent, and the runs that drafted them. Their own logs begin
+// anew every day, so this is read from where messages are stored.
+
+import type { MessageActivity, Outreach } from '../../outreach/outreach.ts';
+import { type Agent, type CalendarEvent, type PlatformKey, quietly } from '../../shared/shared.ts';
+import { isIn, nameOf, type Span } from './span.ts';
+
+/** A message as both stores tell of it. */
+export type CalendarMessage = Pick<
+  MessageActivity,
+  'handle' | 'displayName' | 'status' | 'score' | 'draft' | 'finalSentText' | 'createdAt' | 'sentAt'
+> &
+  Partial<
+    Pick<MessageActivity, 'actionType' | 'profileUrl' | 'conversationUrl' | 'sourceUrl' | 'reasoning'>
+  > & { id: number | string; subject?: string };
+
+/** What the e-mail outreach tells the calendar. */
+export interface EmailCalendar {
+  listActivity(agentId: string, from: string, to: string): CalendarMessage[];
+  /** Approved e-mails with a time to go out. */
+  scheduled(agent: Agent): CalendarEvent[];
+}
+
+/** Drafts written within it belong to one run. */
+const RUN_CLUSTER_MS = 15 * 60_000;
+const YEAR = 365 * 24 * 3_600_000;
+
+const LABELS: Partial<Record<PlatformKey, string>> = {
+  'twitter-dm': 'Twitter DM',
+  'instagram-dm': 'Instagram DM',
+  'reddit-dm': 'Reddit DM',
+  'linkedin-outreach': 'LinkedIn',
+  'email-outreach': 'Email',
+};
+
+/** Never fails: an agent whose messages cannot be read has none to show. */
+export function outreachEvents(
+  agent: Agent,
+  span: Span,
+  { outreach, emails }: { outreach: Pick<Outreach, 'listActivity'>; emails?: EmailCalendar },
+): CalendarEvent[] {
+  const from = new Date(Math.max(span.from, 0)).toISOString();
+  const to = new Date(Math.min(span.to, Date.now() + YEAR)).toISOString();
+  const source = agent.platform === 'email-outreach' ? emails : outreach;
+  const messages: CalendarMessage[] =
+    quietly('messages of the calendar', () => source?.listActivity(agent.id, from, to)) ?? [];
+  const sent = messages.filter(({ sentAt }) => isIn(span, Date.parse(sentAt ?? '')));
+  const runs = clusterRuns(messages).filter(([first]) => isIn(span, Date.parse(first.createdAt)));
+  return [
+    ...sent.map((message) => sentEvent(agent, message)),
+    ...runs.map((messages) => runEvent(agent, messages)),
+  ];
+}
+
+/** Measured from the first message of a run, never from the one before. */
+export function clusterRuns<Message extends { createdAt: string }>(
+  messages: Message[],
+  longest = RUN_CLUSTER_MS,
+): Message[][] {
+  const runs: Message[][] = [];
+  for (const message of messages) {
+    const at = Date.parse(message.createdAt);
+    if (Number.isNaN(at)) continue;
+    const run = runs.at(-1);
+    if (run && at - Date.parse(run[0].createdAt) <= longest) run.push(message);
+    else runs.push([message]);
+  }
+  return runs;
+}
+
+export function sentTitle(message: CalendarMessage, platform: PlatformKey): string {
+  const who = message.displayName || message.handle || 'prospect';
+  if (platform === 'email-outreach') return `Emailed ${who}`;
+  if (platform !== 'linkedin-outreach') return `DM'd ${message.handle || who}`;
+  return message.actionType === 'connection_request' ? `Invited ${who}` : `Messaged ${who}`;
+}
+
+function sentEvent(agent: Agent, message: CalendarMessage): CalendarEvent {
+  const { platform } = agent;
+  const { id: messageId, handle, displayName, score = null, draft, finalSentText, sentAt } = message;
+  const { subject, profileUrl, conversationUrl, sourceUrl, reasoning, actionType } = message;
+  return {
+    ...{ id: `outreach-sent-${platform}-${messageId}`, kind: 'outreach-sent', status: 'completed' },
+    ...{ agentId: agent.id, agentName: nameOf(agent), platform, ts: Date.parse(sentAt ?? '') },
+    title: sentTitle(message, platform),
+    content: finalSentText || draft || '',
+    context: {
+      ...{ messageId, handle, displayName, score },
+      ...{ subject: subject ?? '', profileUrl: profileUrl ?? '', conversationUrl: conversationUrl ?? '' },
+      ...{ sourceUrl: sourceUrl ?? '', reasoning: reasoning ?? '', actionType: actionType ?? '' },
+    },
+  };
+}
+
+function runEvent(agent: Agent, messages: CalendarMessage[]): CalendarEvent {
+  const ts = Date.parse(messages[0].createdAt);
+  return {
+    ...{ id: `outreach-run-${agent.id}-${ts}`, kind: 'outreach-run', status: 'completed', content: '', ts },
+    ...{ agentId: agent.id, agentName: nameOf(agent), platform: agent.platform },
+    title: `${LABELS[agent.platform] ?? agent.platform} run`,
+    context: {
+      drafted: messages.length,
+      sent: messages.filter(({ sentAt }) => sentAt).length,
+      recipients: messages.map(({ id: messageId, handle, displayName, status, score = null }) => ({
+        ...{ messageId, handle, displayName, status, score },
+      })),
+    },
+  };
+}

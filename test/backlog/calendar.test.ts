@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { createCalendar } from '../../src/backlog/backlog.ts';
+import type { ActivityAction, Agent, CalendarEvent, PayloadOf } from '../../src/shared/shared.ts';
+import { writeJson } from '../../src/store/store.ts';
+import { testHost } from '../shell/host.ts';
+
+const MINUTE = 60_000;
+const AT = Date.parse('2026-05-04T10:00:00Z');
+const iso = (minutes: number) => new Date(AT + minutes * MINUTE).toISOString();
+
+function setup(actions: Partial<ActivityAction>[] = [], messages: object[] = []) {
+  const { host, store } = testHost();
+  const ada = { id: 'ada', platform: 'reddit-reply', personaName: 'Ada' } as Agent;
+  const dm = { id: 'dm', platform: 'twitter-dm' } as Agent;
+  store.saveAgents([dm, ada]);
+  const { 'get-calendar-events': read } = createCalendar(host, {
+    activity: { listActions: () => actions as ActivityAction[] },
+    outreach: { listActivity: () => messages as never },
+  });
+  const events = async (span?: PayloadOf<'get-calendar-events'>) =>
+    (await read?.(span, { via: 'app' })) as CalendarEvent[];
+  const log = (entries: object[]) => writeJson(store.getStateFile('ada', 'reddit-reply'), { log: entries });
+  return { store, events, log };
+}
+
+test('what was done stands there once, also what the agent itself has forgotten', async () => {
+  const reply = { type: 'reply', reply: 'Ask first.', subreddit: 'SaaS', url: 'u/1' };
+  const old = {
+    ts: AT - 99 * MINUTE,
+    type: 'reply',
+    content: 'Older',
+    repliedToUser: 'r/SaaS',
+    postUrl: 'u/0',
+  };
+  const { events, log } = setup([old as never]);
+  log([0, 20, 40, 70].map((minutes) => ({ ...reply, at: iso(minutes) })));
+  const all = await events({ agentIds: ['ada'] });
+  expect(all.map(({ ts }) => (ts - AT) / MINUTE)).toEqual([-99, 0, 40, 70]);
+  expect(all[1]).toMatchObject({ kind: 'completed', title: 'Replied to r/SaaS', content: 'Ask first.' });
+  expect(await events({ from: AT + MINUTE, to: AT + 40 * MINUTE })).toHaveLength(1);
+});
+
+test('what is planned says how it stands', async () => {
+  const { store, events } = setup();
+  const item = { id: 'i', type: 'post', content: 'Hi', context: {}, scheduledAt: AT } as const;
+  store.saveScheduledBacklog({
+    ada: [item, { ...item, id: 'f', status: 'failed', error: 'Gone' }],
+    gone: [item],
+  });
+  const run = { runAt: AT + MINUTE, createdAt: 0, note: '' };
+  store.saveScheduledRuns({
+    ada: [
+      { ...run, id: 'r1', status: 'scheduled' },
+      { ...run, id: 'r2', status: 'completed' },
+      { ...run, id: 'r3', status: 'no-action', completedAt: AT + 9 * MINUTE },
+    ],
+  });
+  expect((await events()).map(({ id, title, status }) => [id, title, status])).toEqual([
+    ['i', 'Scheduled post', 'scheduled'],
+    ['f', 'Failed post', 'failed'],
+    ['r1', 'Run agent', 'scheduled'],
+    ['r3', 'Ran — nothing to post', 'no-action'],
+  ]);
+});
+
+test('messages to people show when they were sent, and together as the run that drafted them', async () => {
+  const message = (id: number, minutes: number, more = {}) => ({
+    ...{
+      id,
+      handle: `p${id}`,
+      displayName: null,
+      status: 'sent',
+      score: 80,
+      draft: 'Hi',
+      finalSentText: null,
+    },
+    ...{ createdAt: iso(minutes), sentAt: null, ...more },
+  });
+  const { events } = setup(
+    [],
+    [message(1, 0), message(2, 10), message(3, 15, { sentAt: iso(60) }), message(4, 16)],
+  );
+  const all = await events();
+  expect(all.map(({ title, ts }) => [title, (ts - AT) / MINUTE])).toEqual([
+    ['Twitter DM run', 0],
+    ['Twitter DM run', 16],
+    ["DM'd p3", 60],
+  ]);
+  expect(all[0].context).toMatchObject({ drafted: 3, sent: 1, recipients: [{ messageId: 1 }, {}, {}] });
+});
