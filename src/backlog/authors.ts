@@ -35,8 +35,15 @@ interface Job {
   page?: Page;
 }
 
+const LOOK_MS = 1000;
+
 export function createAuthors({ modules, desk }: { modules: AgentModules; desk: WorkDesk }): Authors {
   const jobs = new Set<Job>();
+
+  function cancel(job: Job): void {
+    job.isCancelled = true;
+    job.page?.close().catch(() => {}); // it was closed already
+  }
 
   return {
     async employ(agent, task, options = {}) {
@@ -55,8 +62,14 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
               agent,
               async (work) => {
                 job.page = work.page;
-                if (job.isCancelled) throw new Error('Cancelled.');
-                return task(work);
+                // A page that hangs keeps its search from noticing that the user has stopped the agent.
+                const look = setInterval(() => all.shouldStop() && cancel(job), LOOK_MS);
+                try {
+                  if (job.isCancelled) throw new Error('Cancelled.');
+                  return await task(work);
+                } finally {
+                  clearInterval(look);
+                }
               },
               all,
             ),
@@ -68,10 +81,7 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
 
     cancel(agentId) {
       const own = [...jobs].filter((job) => job.agentId === agentId);
-      for (const job of own) {
-        job.isCancelled = true;
-        job.page?.close().catch(() => {}); // it was closed already
-      }
+      own.forEach(cancel);
       return own.length > 0;
     },
   };

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
 import { backlogOf, replier } from './setup.ts';
@@ -74,6 +74,16 @@ test.each([
   site.write = () => 'Now it works.';
   await engine.enqueueAgentRun('a', { force: true });
   expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ content: 'Now it works.' }]);
+});
+
+test('a search that hangs ends when the user stops the agent', async () => {
+  const { engine, site, lines, pageClosed } = backlogOf([replier('a', { approvalMode: 'manual' })]);
+  site.posts = ['https://site.example/1'];
+  site.search = () => pageClosed;
+  const run = engine.enqueueAgentRun('a', { force: true });
+  await vi.waitFor(() => expect(engine.stopRun('a')).toEqual({ wasRunning: true }));
+  await run;
+  expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
 });
 
 test('drafts are edited, approved and deleted; others hear of it, and nothing else about them changes', async () => {

@@ -41,6 +41,7 @@ export interface Site {
   afterSending(): unknown;
   beforeSending(): unknown;
   write(): string;
+  search(): unknown;
 }
 
 type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: string[] };
@@ -53,6 +54,7 @@ function moduleOn(site: Site): AgentModule {
     saveState: (file, state) => writeJson(file, state),
     answers: {
       async find({ stateFile }) {
+        await site.search();
         const { known = [] } = loadState(stateFile);
         const id = site.posts.find((post) => !known.includes(post));
         return id ? { id, context: { postUrl: id, author: 'r/SaaS' } } : undefined;
@@ -106,8 +108,11 @@ export function backlogOf(agents: Agent[] = [replier()]) {
     beforeSending() {},
     afterSending() {},
     write: () => 'Ask for money first.',
+    search() {},
   };
-  const page = { close: async () => {} };
+  const closed = Promise.withResolvers<never>();
+  closed.promise.catch(() => {});
+  const page = { close: async () => closed.reject(new Error('Target closed')) };
   const browser = {
     legacy: false,
     ensureBrowserRunning: async () => {},
@@ -158,7 +163,7 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   return {
     ...files,
     ...start(),
-    ...{ site, pause, research, llm, restart: start },
+    ...{ site, pause, research, llm, restart: start, pageClosed: closed.promise },
     lines: () => [
       ...vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg),
       ...vi.mocked(host.calLog).mock.calls.map(([line]) => line),
