@@ -158,6 +158,31 @@ test('a process that ends between sending and bookkeeping leaves an item that is
   expect([store.loadScheduledBacklog().a, store.loadPendingBacklog().a]).toEqual([[], []]);
 });
 
+test('what an earlier version was publishing when it ended may be out, and is looked for as well', async () => {
+  const { site, tick, store, state } = backlogOf();
+  const left = { status: 'executing', _claimedAt: Date.now() - DAY, _claimPid: 1 } as const;
+  store.saveScheduledBacklog({ a: [planned('1', -DAY, left), planned('2', -DAY, left)] });
+  site.texts.push('Reply 1');
+  await tick();
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(state()?.redditReplyCount).toBe(2);
+});
+
+test('where nobody can look for a text, the user is told to before it is sent again', async () => {
+  const { backlog, site, ask } = backlogOf();
+  site.canFind = false;
+  site.afterSending = () => {
+    throw new Error('The page went away.');
+  };
+  backlog.persistDraft('a', reply());
+  const press = () => ask('execute-backlog-item', { agentId: 'a', item: reply() });
+  expect(await press()).toEqual({ ok: false, error: 'The page went away.' });
+  site.afterSending = () => {};
+  expect(await press()).toMatchObject({ mayBeOut: true, error: expect.stringContaining('Look there first') });
+  expect(site.texts).toHaveLength(1);
+  expect(await press()).toEqual({ ok: true });
+});
+
 test('what fails is tried again after five minutes, three times in all, and then says why', async () => {
   const { site, ask, tick, sent, store } = backlogOf();
   site.beforeSending = () => {
@@ -241,6 +266,21 @@ test('a browser that dies while it types gives the item back; one that sent it l
   });
   expect(site.texts).toEqual(['Reply 1']);
   expect(await ask('get-pending-backlog', 'a')).toEqual([]);
+});
+
+test('a text of which nobody hears any more is not sent later', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { site, ask, tick, store } = backlogOf();
+  const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
+  site.beforeSending = () => stuck;
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  const look = tick();
+  await vi.advanceTimersByTimeAsync(120_000);
+  await look;
+  goOn();
+  await turn();
+  expect(site.texts).toEqual([]);
+  expect(store.loadScheduledBacklog().a).toMatchObject([{ _attempts: 1 }]);
 });
 
 test('while runs are paused nothing goes out, and a deleted agent takes its items along', async () => {

@@ -37,6 +37,8 @@ export interface Site {
   /** Posts that the search finds, the next one first. */
   posts: string[];
   isLoggedIn: boolean;
+  /** Texts can be looked for. */
+  canFind: boolean;
   /** Happens once the text was sent. */
   afterSending(): unknown;
   beforeSending(): unknown;
@@ -73,7 +75,7 @@ function moduleOn(site: Site): AgentModule {
         await site.afterSending();
         return { ok: true };
       },
-      canFind: () => true,
+      canFind: () => site.canFind,
       record: (_state, _agent, { type, content, context }, at) => ({
         ...{ type, at, reply: content },
         url: context.postUrl,
@@ -104,7 +106,7 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   store.saveAgents(agents);
   signOut(host);
   const site: Site = {
-    ...{ texts: [], posts: [], isLoggedIn: true },
+    ...{ texts: [], posts: [], isLoggedIn: true, canFind: true },
     beforeSending() {},
     afterSending() {},
     write: () => 'Ask for money first.',
