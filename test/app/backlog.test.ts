@@ -25,6 +25,27 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
   await run();
   expect(prompts().at(-1)).toContain(`- ${RULE}`);
 
+  const [, rejected]: PendingDraft[] = await ask('getPendingBacklog', 'a');
+  const { postUrl } = rejected.context;
+  const entry = { action: 'deleted', original: REPLY, note: 'not my audience', teach: true, postUrl };
+  for (let times = 0; times < 2; times++) await ask('saveFeedback', { agentId: 'a', entry });
+  await ask('markTargetRejected', { agentId: 'a', url: postUrl });
+  await ask('deletePendingItem', { agentId: 'a', itemId: rejected.id });
+  await vi.waitFor(async () => {
+    const { agents } = await ask('getLearnings', { agentId: 'a' });
+    expect(agents[0].rules).toMatchObject([{}, { scope: 'targeting', status: 'active' }]);
+  });
+  reddit.write(THREAD.replaceAll('customers', 'loyal customers'));
+  await run();
+  expect(prompts().findLast((prompt) => prompt.includes('do not pick posts like that again'))).toContain(
+    RULE,
+  );
+  const waiting: PendingDraft[] = await ask('getPendingBacklog', 'a');
+  expect(waiting.map(({ context }) => context.title)).toEqual([
+    'How do you find your first customers?',
+    'How do you find your first loyal customers?',
+  ]);
+
   const item = { ...draft, content: BETTER };
   const twice = [
     ask('executeBacklogItem', { agentId: 'a', item }),
@@ -36,7 +57,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
   ]);
   const bea = comments.find(({ author }) => author === 'bea');
   expect(replies()).toMatchObject([{ text: BETTER, parent: bea?.id }]);
-  expect(await ask('getPendingBacklog', 'a')).toHaveLength(1);
+  expect(await ask('getPendingBacklog', 'a')).toMatchObject([{ id: waiting[1].id }]);
   expect(await ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);
 });
 
