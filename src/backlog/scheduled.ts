@@ -41,8 +41,11 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       return { ok: true };
     },
 
-    'update-scheduled-item': ({ agentId, id, ...changes }) =>
-      change(agentId, id, cannotBe('edited'), (item) => withChanges(item, changes)),
+    'update-scheduled-item': ({ agentId, id, approved, ...changes }) =>
+      change(agentId, id, cannotBe('edited'), (item) => ({
+        ...withChanges(item, changes),
+        awaitsApproval: approved ? undefined : item.awaitsApproval,
+      })),
 
     'cancel-scheduled-item'({ agentId, itemId }) {
       const answer = change(agentId, itemId, cannotBe('cancelled'), (item) => item);

@@ -144,10 +144,13 @@ test('a planned run becomes its reply, which waits for the user whatever its tim
   await tick();
   expect(site.texts).toEqual([]);
   // The user has read it.
-  const [item] = store.loadScheduledBacklog().a;
-  await ask('save-scheduled-item', { agentId: 'a', item: { ...item, awaitsApproval: false } });
+  const [{ id }] = store.loadScheduledBacklog().a;
+  await ask('update-scheduled-item', { agentId: 'a', id, content: 'Ask first.' });
   await tick();
-  expect(site.texts).toEqual(['Ask for money first.']);
+  expect(site.texts).toEqual([]);
+  await ask('update-scheduled-item', { agentId: 'a', id, content: 'Ask first.', approved: true });
+  await tick();
+  expect(site.texts).toEqual(['Ask first.']);
 });
 
 test('an assistant hands in posts for agents that write them, up to the first empty one', async () => {

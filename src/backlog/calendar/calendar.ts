@@ -134,13 +134,18 @@ function completedEvent(agent: Agent, entry: Entry): CalendarEvent {
 }
 
 function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
-  const { id, type, content, scheduledAt: ts, status, error, context } = item;
+  const { id, type, content, scheduledAt: ts, status, error, note, awaitsApproval, context } = item;
   const hasFailed = status === 'failed';
   return {
     ...{ id, kind: 'scheduled-post', status: hasFailed ? 'failed' : 'scheduled' },
     ...{ agentId: agent.id, agentName: nameOf(agent), platform: agent.platform, ts, content },
     title: `${hasFailed ? 'Failed' : 'Scheduled'} ${type === 'post' ? 'post' : 'reply'}`,
-    context: { ...context, type, ...(error && { error }) },
+    context: {
+      ...{ ...context, type },
+      ...(error && { error }),
+      ...(note && { note }),
+      ...(awaitsApproval && { awaitsApproval }),
+    },
   };
 }
 

@@ -180,7 +180,8 @@ export interface CalendarContexts {
     model: string;
     usage?: LlmUsage;
   };
-  'scheduled-post': DraftContext & { type: string; error?: string };
+  'scheduled-post': DraftContext &
+    Pick<ScheduledItem, 'error' | 'note' | 'awaitsApproval'> & { type: string };
   'scheduled-email': {
     messageId: string;
     subject: string;

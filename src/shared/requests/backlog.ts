@@ -51,9 +51,10 @@ export const backlogRequests = {
   ),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).as('getScheduledItems'),
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>().as('saveScheduledItem'),
-  'update-scheduled-item': answers<{ agentId: string; id: string; content: string } & RedditFields>().as(
-    'updateScheduledItem',
-  ),
+  /** `approved` lets a text go out at its time that was found for the user and waited to be read. */
+  'update-scheduled-item': answers<
+    { agentId: string; id: string; content: string; approved?: true } & RedditFields
+  >().as('updateScheduledItem'),
   'cancel-scheduled-item': answers<Pending>().as('cancelScheduledItem'),
   'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>().as(
     'rescheduleScheduledItem',
