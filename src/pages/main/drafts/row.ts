@@ -1,36 +1,29 @@
 // A draft as a row of the queue: what it answers, what it says, and what can be done with it.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import { answerTo, type PendingDraft } from '../../../shared/shared.ts';
 import { icon, showSimpleToast } from '../../kit/kit.ts';
-import { type QueueButton, type QueueRow, skipPanel } from '../queue/queue.ts';
+import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { nowWith, type UnderWay, underWayWith } from './book.ts';
+import { type UnderWay, underWayWith } from './book.ts';
 import {
   askToReject,
   askWhen,
   type Chosen,
   chooseOption,
-  closePanel,
-  patchDraft,
   publishDraft,
   regenerateDraft,
-  rejectDraft,
-  scheduleDraft,
 } from './decisions.ts';
 import { editDraft } from './edit.ts';
-import { isRedditPost, redditFields } from './reddit-post.ts';
-import { COMMITMENT, isOnOwnPost, personName, postAuthor, postText, postUrl } from './subject.ts';
+import { answered, postChoices } from './left-side.ts';
+import { panelOf } from './panel.ts';
+import { COMMITMENT, isOnOwnPost, personName, postAuthor, postUrl } from './subject.ts';
 
 const WORDS = {
   post: { kind: 'Original Post', main: 'Post now', busy: 'Posting…' },
   reply: { kind: 'Reply', main: 'Reply now', busy: 'Replying…' },
   comment: { kind: 'Comment', main: 'Comment now', busy: 'Commenting…' },
 };
-
-/** Of a post and of a comment that is answered; the current row shows all of it. */
-const POST_CHARS = 200;
-const TARGET_CHARS = 280;
 
 export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolean): QueueRow {
   const { id: draftId, type, content, context, generatedAt } = draft;
@@ -47,7 +40,7 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     place: context.subreddit
       ? `r/${context.subreddit}`
       : context.hashtag || (isPost ? context.topic : undefined),
-    context: isPost ? post(chosen, draft, now, isCurrent) : answered(draft, isCurrent),
+    context: isPost ? postChoices(chosen, draft, now, isCurrent) : answered(draft, isCurrent),
     text: content,
     mark: [isPost ? '' : kind, isCurrent ? `${content.length} chars` : ''].filter(Boolean).join(' · '),
     note: noteOf(draft, now),
@@ -75,50 +68,6 @@ function noteOf(draft: PendingDraft, { problem }: UnderWay): QueueRow['note'] {
   return isOnOwnPost(draft) && draft.context.reviewFlag === 'asks_for_commitment'
     ? { text: COMMITMENT, tone: 'waiting' }
     : undefined;
-}
-
-/** A comment that is answered counts for more than the post above it. */
-function answered(draft: PendingDraft, isCurrent: boolean) {
-  const { targetCommentText: comment, ownedPostText } = draft.context;
-  const shown = (text: string, most: number) => (isCurrent ? text : cut(text, most));
-  const own = isOnOwnPost(draft) && ownedPostText;
-  const below = own ? postText(draft) : comment;
-  const above = own ? `Your post: ${ownedPostText}` : postText(draft);
-  if (!below) return html`<p class="post">${shown(above, POST_CHARS)}</p>`;
-  return html`<p class="post above">${shown(above, POST_CHARS)}</p>
-    <p class="target"><span aria-hidden="true">↳</span><span class="unseen">Replying to this comment:</span> ${shown(below, TARGET_CHARS)}</p>`;
-}
-
-function cut(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most)}…` : text;
-}
-
-function post(chosen: Chosen, draft: PendingDraft, now: UnderWay, isCurrent: boolean) {
-  const { options = [], selectedOption = 0, title = draft.context.title ?? '' } = draft;
-  const selected = Math.min(selectedOption, options.length - 1);
-  const isReddit = isRedditPost(state.agentsMap.get(chosen.agentId) ?? { platform: 'twitter' }, draft);
-  return html`${
-    options.length > 1
-      ? html`<div class="chips" role="group" aria-label="Versions">${options.map(
-          (_, index) =>
-            html`<button class="chip" aria-pressed=${index === selected} ?disabled=${now.work !== undefined} @click=${() => chooseOption(chosen, index)}>Option ${index + 1}</button>`,
-        )}</div>`
-      : nothing
-  }${
-    !isReddit
-      ? nothing
-      : isCurrent
-        ? redditFields(draft, {
-            title: now.title ?? title,
-            type: (typed) => nowWith(chosen.agentId, chosen.draftId, { title: typed }),
-            saveTitle(typed) {
-              nowWith(chosen.agentId, chosen.draftId, { title: undefined });
-              patchDraft(chosen, { title: typed });
-            },
-            saveFlair: (flair) => patchDraft(chosen, flair),
-          })
-        : html`<p class="target">${title || 'No title yet'}</p>`
-  }`;
 }
 
 function viewPost(url: string) {
@@ -156,31 +105,4 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): Que
       run: () => publishDraft(chosen),
     },
   ];
-}
-
-function panelOf(chosen: Chosen, { panel }: UnderWay) {
-  if (!panel) return undefined;
-  const draw = (changes: UnderWay = {}) => nowWith(chosen.agentId, chosen.draftId, changes);
-  const cancel = () => closePanel(chosen);
-  if (panel.kind === 'skip') {
-    return skipPanel(panel.answer, { draw, cancel, done: (note) => rejectDraft(chosen, note) });
-  }
-  const pick = (event: Event) => {
-    draw({ panel: { kind: 'schedule', at: (event.target as HTMLInputElement).value } });
-  };
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') cancel();
-    else if (event.key === 'Enter' && event.target instanceof HTMLInputElement)
-      scheduleDraft(chosen, panel.at);
-    else return;
-    event.preventDefault();
-  };
-  return html`<div class="well schedule-panel" role="group" aria-label="Schedule" @keydown=${onKey}>
-    <input class="input" type="datetime-local" aria-label="Date and time" .value=${panel.at} @input=${pick} />
-    <span class="buttons">
-      <button class="button small quiet" @click=${cancel}>Cancel</button>
-      <button class="button small primary" @click=${() => scheduleDraft(chosen, panel.at)}>Schedule post</button>
-    </span>
-    <p>Pick the exact date and time. After scheduling, this moves to Schedule.</p>
-  </div>`;
 }

@@ -27,8 +27,9 @@ export const COMMITMENT =
 
 /** On Reddit the title says half of it. */
 export function postText({ context }: About, between = ' — '): string {
-  const { title, postText, tweetText } = context;
-  return [title, postText || tweetText].filter(Boolean).join(between);
+  const { title = '', postText, tweetText } = context;
+  const text = postText || tweetText || '';
+  return text.startsWith(title) ? text : [title, text].filter(Boolean).join(between);
 }
 
 export function postUrl({ context }: About): string {

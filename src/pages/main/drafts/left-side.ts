@@ -1,0 +1,57 @@
+// What stands beside a draft: what it answers, or the choices that a post leaves.
+
+import { html, nothing } from 'lit-html';
+import type { PendingDraft } from '../../../shared/shared.ts';
+import { state } from '../state.ts';
+import { nowWith, type UnderWay } from './book.ts';
+import { type Chosen, chooseOption, patchDraft } from './decisions.ts';
+import { isRedditPost, redditFields } from './reddit-post.ts';
+import { isOnOwnPost, postText } from './subject.ts';
+
+/** Of a post and of a comment that is answered; the current row shows all of it. */
+const POST_CHARS = 200;
+const TARGET_CHARS = 280;
+
+/** A comment that is answered counts for more than the post above it. */
+export function answered(draft: PendingDraft, isCurrent: boolean) {
+  const { targetCommentText: comment, ownedPostText } = draft.context;
+  const shown = (text: string, most: number) => (isCurrent ? text : cut(text, most));
+  const own = isOnOwnPost(draft) && ownedPostText;
+  const below = own ? postText(draft) : comment;
+  const above = own ? `Your post: ${ownedPostText}` : postText(draft);
+  if (!below) return html`<p class="post">${shown(above, POST_CHARS)}</p>`;
+  return html`<p class="post above">${shown(above, POST_CHARS)}</p>
+    <p class="target"><span aria-hidden="true">↳</span><span class="unseen">Replying to this comment:</span> ${shown(below, TARGET_CHARS)}</p>`;
+}
+
+function cut(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most)}…` : text;
+}
+
+export function postChoices(chosen: Chosen, draft: PendingDraft, now: UnderWay, isCurrent: boolean) {
+  const { options = [], selectedOption = 0, title = draft.context.title ?? '' } = draft;
+  const selected = Math.min(selectedOption, options.length - 1);
+  const isReddit = isRedditPost(state.agentsMap.get(chosen.agentId) ?? { platform: 'twitter' }, draft);
+  return html`${
+    options.length > 1
+      ? html`<div class="chips" role="group" aria-label="Versions">${options.map(
+          (_, index) =>
+            html`<button class="chip" aria-pressed=${index === selected} ?disabled=${now.work !== undefined} @click=${() => chooseOption(chosen, index)}>Option ${index + 1}</button>`,
+        )}</div>`
+      : nothing
+  }${
+    !isReddit
+      ? nothing
+      : isCurrent
+        ? redditFields(draft, {
+            title: now.title ?? title,
+            type: (typed) => nowWith(chosen.agentId, chosen.draftId, { title: typed }),
+            saveTitle(typed) {
+              nowWith(chosen.agentId, chosen.draftId, { title: undefined });
+              patchDraft(chosen, { title: typed });
+            },
+            saveFlair: (flair) => patchDraft(chosen, flair),
+          })
+        : html`<p class="target">${title || 'No title yet'}</p>`
+  }`;
+}
