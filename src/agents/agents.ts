@@ -4,6 +4,8 @@
 import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
+import type { Store } from '../store/store.ts';
+import { createInstagram } from './instagram/instagram.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
@@ -12,10 +14,11 @@ import { createX } from './x/x.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
   research: WebResearch;
-  outreach: Pick<Outreach, 'getStore'>;
+  outreach: Pick<Outreach, 'getStore' | 'pageBudget'>;
+  store: Store;
 }
 
-export function createAgents({ chatFor, research, outreach }: AgentsOptions): AgentModules {
+export function createAgents({ chatFor, research, outreach, store }: AgentsOptions): AgentModules {
   const ownPosts = createOwnPosts();
   const xFeed = createX({
     chat: chatFor('x'),
@@ -35,5 +38,6 @@ export function createAgents({ chatFor, research, outreach }: AgentsOptions): Ag
     'github-twitter': x,
     'threads-post': threads,
     'threads-reply': threads,
+    instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
   };
 }

@@ -35,6 +35,12 @@ export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
   return [...terms.values()].slice(0, 12);
 }
 
+/** A phrase becomes one hashtag, without "#"; what is too short to lead anywhere is left out. */
+export function toInstagramHashtags(terms: readonly string[]): string[] {
+  const tags = terms.map((term) => term.toLowerCase().replace(/[^a-z0-9]/g, ''));
+  return [...new Set(tags)].filter((tag) => tag.length >= 3);
+}
+
 /** Own hashtags, then what the outreach agents on the same account look for. */
 export function instagramCommentDiscoveryTerms(agent: Agent, agents: readonly Agent[]): string[] {
   const account = normHandle(agent.instagramHandle);

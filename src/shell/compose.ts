@@ -125,7 +125,7 @@ export async function compose(surroundings: Surroundings) {
     chat: models.llm,
     search: createWebSearch({ userAgent: browser.buildChromeUA }),
   });
-  const modules = createAgents({ ...models, research, outreach });
+  const modules = createAgents({ ...models, research, outreach, store: host.store });
   const engine = createEngine(host, {
     modules,
     browser,

@@ -66,5 +66,5 @@ async function createComment(
   if (isClosed || trouble.refuses) return { status: 400 };
   if (trouble.loses === 'comment') return { status: 204 };
   const written = instagram.post(name, text, parent);
-  return trouble.loses === 'answer' ? new Promise(() => {}) : `${comment(written)}`;
+  return trouble.loses === 'answer' ? { status: 504 } : `${comment(written)}`;
 }

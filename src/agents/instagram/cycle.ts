@@ -1,0 +1,99 @@
+// One run: comments on what the search finds, as soon as it finds it.
+
+import { isDailyLimit } from '../../generation/generation.ts';
+import type { Ms } from '../../shared/shared.ts';
+import { rest } from '../common/common.ts';
+import { answer } from './answering.ts';
+import { discoverCandidates, RESERVE } from './discovery.ts';
+import { openPages, type Pages } from './pages.ts';
+import { type InstagramWork, say } from './settings.ts';
+import { changeState, loadState, type State } from './state.ts';
+
+const MINUTE = 60_000;
+/** After the site limited the account, or asked whether somebody is there. */
+const REST_MS = 60 * MINUTE;
+/** After a run that found nothing. */
+const QUIET_MS = 45 * MINUTE;
+const BETWEEN_MS = 30_000;
+
+export async function runCycle(work: InstagramWork): Promise<void> {
+  const { emit } = work;
+  emit('status', 'running');
+  try {
+    const pages = openPages(work);
+    const obstacle = whatIsInTheWay(work, pages);
+    if (obstacle) say(work, obstacle);
+    else await commentOnWhatIsFound(work, pages);
+  } finally {
+    emit('status', 'idle');
+  }
+}
+
+/** Before any page is loaded. */
+function whatIsInTheWay({ stateFile, config }: InstagramWork, pages: Pages): string | undefined {
+  const state = loadState(stateFile);
+  const { commentLimitPerDay: limit, force } = config;
+  if (state.commentCount >= limit) return `Daily limit reached (${state.commentCount}/${limit})`;
+  const blocked = pages.blockedReason(1, RESERVE);
+  if (blocked) {
+    return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
+  }
+  const cooldown = cycleCooldown(state, { force });
+  if (!cooldown) return undefined;
+  const minutes = Math.ceil((cooldown.until - Date.now()) / MINUTE);
+  return cooldown.reason === 'rate-limit'
+    ? `Instagram limited or challenged browsing. Waiting ~${minutes} min before retrying.`
+    : `Recently found nothing on-topic. Waiting ~${minutes} min before the next automatic search.`;
+}
+
+/** Why no run searches now. The user's own wish shortens the quiet time, but not the rest that the site wants. */
+export function cycleCooldown(
+  { rateLimitedUntil, quietUntil }: Pick<State, 'rateLimitedUntil' | 'quietUntil'>,
+  { force = false } = {},
+): { until: Ms; reason: 'rate-limit' | 'no-results' } | undefined {
+  const now = Date.now();
+  if (rateLimitedUntil > now) return { until: rateLimitedUntil, reason: 'rate-limit' };
+  return quietUntil > now && !force ? { until: quietUntil, reason: 'no-results' } : undefined;
+}
+
+async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<void> {
+  const { config, stateFile, emit } = work;
+  const { commentsPerCycle, commentLimitPerDay } = config;
+  const beQuiet = (quietUntil: Ms) =>
+    void changeState(stateFile, (state) => Object.assign(state, { quietUntil }));
+  if (loadState(stateFile).quietUntil > Date.now()) {
+    say(work, 'Manual run: searching again now.');
+    beQuiet(0);
+  }
+  let written = 0;
+  const isDone = () => written >= commentsPerCycle || loadState(stateFile).commentCount >= commentLimitPerDay;
+  const isOver = () => isDone() || config.shouldStop?.() === true;
+  try {
+    const { needsLogin, blocked } = await discoverCandidates(work, {
+      ...{ pages, most: commentsPerCycle + 2, isOver },
+      async onCandidate(candidate) {
+        if (isOver() || !(await answer(work, pages, candidate))) return;
+        written++;
+        if (isDone()) return;
+        say(work, 'Waiting 30s between comments...');
+        await rest(work, BETWEEN_MS);
+      },
+    });
+    if (needsLogin) emit('status', 'needs-login');
+    beQuiet(written > 0 || blocked || config.shouldStop?.() ? 0 : Date.now() + QUIET_MS);
+    const { commentCount } = loadState(stateFile);
+    say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
+  } catch (error) {
+    if (isDailyLimit(error) || !isObjection(error)) throw error;
+    changeState(stateFile, (state) => {
+      state.rateLimitedUntil = Date.now() + REST_MS;
+    });
+    say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
+  }
+}
+
+/** The site wants less of the account. */
+function isObjection(error: unknown): boolean {
+  const { name, message } = (error ?? {}) as Partial<Error>;
+  return name === 'RateLimitError' || /challenge|rate.?limit/i.test(message ?? '');
+}

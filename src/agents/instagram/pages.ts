@@ -1,0 +1,90 @@
+// The pages that a run, a search or a publication loads. The account's ceilings are kept for all its agents
+// together; of what an agent has, only a part may go into finding new people, so that enough is left for those
+// it knows.
+
+import { agentPageShare, type PageCeiling } from '../../outreach/outreach.ts';
+import { instagramHandle } from '../../shared/shared.ts';
+import type { InstagramWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+export interface Pages {
+  /** Whether so many pages can be had while others remain for later steps. */
+  has(count: number, reserve: number): boolean;
+  /** Takes one page before it is loaded. */
+  take(reserve?: number): boolean;
+  /** While true, pages count as spent on finding new people. */
+  isCurating: boolean;
+  curationLeft(): number;
+  used(): number;
+  /** Today, without the limits of this run. */
+  left(): number;
+  /** Why the pages cannot be had; empty when they can. */
+  blockedReason(count: number, reserve: number): string;
+}
+
+export function openPages({
+  config,
+  stateFile,
+  agentId,
+  pageBudget,
+}: Pick<InstagramWork, 'config' | 'stateFile' | 'agentId' | 'pageBudget'>): Pages {
+  const { maxPagesPerCycle: run, maxPagesPerDay: day, instagramPeerAgents: peers } = config;
+  const account = instagramHandle(config.instagramHandle);
+  const limits = { site: 'instagram', account, agentId, hour: config.maxPagesPerHour, day, peers } as const;
+  const budget = pageBudget({ ...limits, run });
+  const mostCurated = { run: Math.floor((run * 2) / 3), day: Math.ceil(agentPageShare(day, peers) / 2) };
+  let curated = 0;
+
+  const curationLeft = () => {
+    const { curationNavigations } = loadState(stateFile).pageStats;
+    return Math.max(0, Math.min(mostCurated.run - curated, mostCurated.day - curationNavigations));
+  };
+  const pages: Pages = {
+    isCurating: false,
+    has: (count, reserve) =>
+      (!pages.isCurating || curationLeft() >= count) && budget.look(count, reserve) === null,
+    take(reserve = 0) {
+      const { isCurating } = pages;
+      if ((isCurating && curationLeft() < 1) || budget.take(1, reserve)) return false;
+      if (isCurating) curated++;
+      changeState(stateFile, ({ pageStats }) => {
+        pageStats.navigations++;
+        if (isCurating) pageStats.curationNavigations++;
+      });
+      return true;
+    },
+    curationLeft,
+    used: budget.used,
+    left: () => pageBudget({ ...limits, run: day }).left(),
+    blockedReason(count, reserve) {
+      const ceiling = budget.look(count, reserve);
+      return ceiling ? explain(ceiling, count + reserve, { account, peers }) : '';
+    },
+  };
+  return pages;
+}
+
+export function explain(
+  { limit, used, most }: Pick<PageCeiling, 'limit' | 'used' | 'most'>,
+  needed: number,
+  { account, peers }: { account: string; peers: number },
+): string {
+  const isSpent = used >= most;
+  const some = `only ${most - used} page(s) left in`;
+  const need = `at least ${needed} needed to inspect a profile and retain pages for its post and comment`;
+  switch (limit) {
+    case 'run':
+      return `cycle page budget has fewer than ${needed} pages left`;
+    case 'share':
+      if (!isSpent) return `${some} this agent's daily share; ${need}`;
+      return peers > 0
+        ? `this agent's daily share of the account is spent (${used}/${most} pages; the rest is reserved for your other Instagram agent(s))`
+        : `daily page budget spent (${used}/${most})`;
+    case 'day':
+      return isSpent
+        ? `@${account}'s account-wide page budget is spent (${used}/${most}) across every Instagram agent`
+        : `${some} @${account}'s shared account budget; ${need}`;
+    default:
+      return `shared rolling-hour page budget: ${used}/${most} used; wait for earlier visits to leave the last 60 minutes`;
+  }
+}

@@ -1,0 +1,48 @@
+// Profiles while a run is about them. The user may pause or remove them in the meantime, and that holds.
+
+import type { WatchProfile } from '../../shared/shared.ts';
+import type { InstagramWork } from './settings.ts';
+import { changeState } from './state.ts';
+import { upsertWatchProfile } from './watchlist.ts';
+
+type Watching = Pick<InstagramWork, 'stateFile' | 'config'>;
+
+/**
+ * Enters what was found out about a profile, and gives it as it is now. Where the list has no room for it, only
+ * this run knows it.
+ */
+export function enterProfile(
+  { stateFile, config }: Watching,
+  profile: WatchProfile,
+  changes: Partial<WatchProfile>,
+): WatchProfile {
+  let entered: WatchProfile = { ...profile, ...changes };
+  changeState(stateFile, (state) => {
+    const { handle } = profile;
+    const known = state.profileWatchlist[handle];
+    if (Object.hasOwn(state.removedHandles, handle)) {
+      entered = { ...entered, status: 'paused' };
+      return;
+    }
+    const status = known?.status === 'paused' ? known.status : entered.status;
+    const kept = known ? { ...changes, handle, status } : entered;
+    entered = upsertWatchProfile(state, kept, config.instagramWatchlistMax) ?? entered;
+  });
+  return entered;
+}
+
+/** Takes a profile off the list that does not fit, unless the user put it there. It is left alone for a month. */
+export function rejectProfile(
+  work: Watching,
+  profile: WatchProfile,
+  changes: Partial<WatchProfile>,
+  { keep = false } = {},
+): WatchProfile {
+  const rejected = enterProfile(work, profile, { ...changes, status: 'inactive' });
+  changeState(work.stateFile, (state) => {
+    const { handle, source, pinned } = rejected;
+    state.rejectedHandles[handle] = new Date().toISOString();
+    if (!keep && source === 'auto' && !pinned) delete state.profileWatchlist[handle];
+  });
+  return rejected;
+}

@@ -1,0 +1,98 @@
+// The model judges posts as occasions for a comment. None is commented on without that.
+
+import { buildGoalHint, isDailyLimit, material, oneLine } from '../../generation/generation.ts';
+import { type InstagramConfig, messageOf, type WatchProfile } from '../../shared/shared.ts';
+import type { Candidate } from './inspection.ts';
+import { readRows, tokensFor } from './rows.ts';
+import { type InstagramWork, say } from './settings.ts';
+
+interface Ranked extends Candidate {
+  fit: number;
+  reason: string;
+}
+
+/** At most `most`, best first, and one of each author. */
+export async function pickBestPosts(
+  work: InstagramWork,
+  candidates: Candidate[],
+  most = 3,
+): Promise<Candidate[]> {
+  if (candidates.length === 0) return [];
+  const { chat, config } = work;
+  const business = config.productDesc || config.personaBio || '';
+  say(
+    work,
+    `🧠 Asking AI to pick from ${candidates.length} post(s). Business: "${business.slice(0, 90) || '(none set)'}"`,
+  );
+  for (const [index, { author, caption }] of candidates.entries()) {
+    say(work, `  [${index}] @${author}: "${caption.slice(0, 90)}"`);
+  }
+  try {
+    const answer = await chat(question(config, business, candidates), config, tokensFor(candidates.length));
+    const ranked = rank(readRows(answer) ?? [], candidates);
+    const picks = choose(ranked).slice(0, most);
+    for (const { author, fit, reason, profile } of ranked) {
+      const needed = postOpportunityThreshold(profile);
+      say(work, `@${author}: post opportunity ${fit}/100 (needs ${needed})${reason && ` — ${reason}`}`);
+    }
+    say(work, `🧠 Ranked ${ranked.length} candidate(s), selected ${picks.length}.`);
+    return picks;
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    say(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn');
+    return [];
+  }
+}
+
+function rank(rows: Record<string, unknown>[], candidates: Candidate[]): Ranked[] {
+  const ranked = rows.flatMap(({ index, fit, reason }): Ranked[] => {
+    const candidate = index === null || index === '' ? undefined : candidates[Number(index)];
+    if (!candidate) return [];
+    const rated = Math.min(100, Math.max(0, Number(fit) || 0));
+    return [{ ...candidate, fit: rated, reason: oneLine(String(reason ?? '')).slice(0, 240) }];
+  });
+  return ranked.sort((one, other) => other.fit - one.fit || other.postedAt.localeCompare(one.postedAt));
+}
+
+/** The newest fitting post of a person, not the best one. */
+function choose(ranked: Ranked[]): Ranked[] {
+  const ofAuthor = new Map<string, Ranked>();
+  for (const post of ranked) {
+    const { author, profile, fit, postedAt } = post;
+    const isFit =
+      profile.qualifiedAt && profile.status === 'active' && fit >= postOpportunityThreshold(profile);
+    const known = ofAuthor.get(author);
+    if (isFit && (!known || postedAt > known.postedAt)) ofAuthor.set(author, post);
+  }
+  return [...ofAuthor.values()].sort((one, other) => other.fit - one.fit);
+}
+
+/** The better the person fits, the less is asked of their post. */
+export function postOpportunityThreshold({ score }: Pick<WatchProfile, 'score'>): number {
+  if ((score ?? 0) >= 85) return 25;
+  return (score ?? 0) >= 75 ? 30 : 35;
+}
+
+function question(
+  { agentGoal, targetingContext }: InstagramConfig & { targetingContext?: string },
+  business: string,
+  candidates: Candidate[],
+) {
+  const system = [
+    'You rank Instagram posts as opportunities for a genuine, useful human comment that earns relevant reach.',
+    'Return ONLY a JSON array of objects: [{"index":0,"fit":0,"reason":"short reason"}].',
+    'fit, from 0 to 100, says whether the person represented by this business can add a specific, natural observation to the post, in front of the audience of its author. Include every candidate, best first.',
+    'The post need not be about the business or its product: the work of that audience, its decisions, lessons, launches, failures and industry are useful. Reject unrelated lifestyle content, sensitive topics, engagement bait without substance, and posts without a concrete detail to respond to.',
+    buildGoalHint(agentGoal),
+    `Business: ${business || '(none set)'}`,
+    targetingContext || '',
+  ];
+  const posts = candidates.map(({ author, profile, postedAt, caption }, index) => {
+    const bio = oneLine(profile.bio) || '(unknown)';
+    return `[${index}] @${author}\nBio: ${bio}\nPosted: ${postedAt}\nCaption: ${oneLine(caption).slice(0, 700)}`;
+  });
+  return [
+    { role: 'system' as const, content: system.join('\n') },
+    { role: 'user' as const, content: material(posts.join('\n\n')) },
+  ];
+}

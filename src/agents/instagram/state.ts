@@ -1,0 +1,63 @@
+// What the agent did today, whom it met and whom it watches, in the file that its runs, drafts, trials and the
+// user share.
+
+import { type InstagramState, type Iso, instagramHandle, todayKey } from '../../shared/shared.ts';
+import { instagram } from '../../sites/sites.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
+import { afterUpdate } from './watchlist.ts';
+
+const KEPT_MS = 30 * 24 * 60 * 60_000;
+
+export type State = Required<InstagramState>;
+
+export const { loadState, saveState, changeState } = stateFile<State>(asOfToday);
+
+function asOfToday(stored: Partial<State>): State {
+  const date = todayKey();
+  const today: Partial<State> = stored.date === date ? stored : {};
+  const rejectedHandles = youngerThan(KEPT_MS, stored.rejectedHandles);
+  const { navigations, curationNavigations } = { ...(stored.pageStats?.date === date && stored.pageStats) };
+  return {
+    ...stored,
+    date,
+    commentCount: today.commentCount ?? 0,
+    engagedPostIds: Array.isArray(today.engagedPostIds) ? today.engagedPostIds : [],
+    log: today.log ?? [],
+    pageStats: {
+      date,
+      navigations: Number(navigations) || 0,
+      curationNavigations: Number(curationNavigations) || 0,
+    },
+
+    lastActionAt: stored.lastActionAt ?? null,
+    rateLimitedUntil: stored.rateLimitedUntil ?? 0,
+    quietUntil: stored.quietUntil ?? 0,
+    hashtagOffset: stored.hashtagOffset ?? 0,
+    repliedPostIds: youngerThan(KEPT_MS, stored.repliedPostIds),
+    evaluatedPostIds: youngerThan(KEPT_MS, stored.evaluatedPostIds),
+    interactedUsersAt: youngerThan(KEPT_MS, stored.interactedUsersAt),
+    rejectedHandles,
+    // Only the user brings these back.
+    removedHandles: stored.removedHandles ?? {},
+    profileWatchlist: afterUpdate(stored.profileWatchlist, rejectedHandles),
+  };
+}
+
+/** The post is not offered again, neither today nor later, and its author is left alone for a while. */
+export function enterTarget(
+  state: State,
+  { postUrl, author }: { postUrl?: string; author?: string },
+  at: Iso,
+): void {
+  const id = instagram.postId(postUrl);
+  if (id) {
+    enterToday(state, id);
+    state.repliedPostIds[id] = at;
+  }
+  const handle = instagramHandle(author);
+  if (handle) state.interactedUsersAt[handle] = at;
+}
+
+export function enterToday(state: State, id: string): void {
+  if (!state.engagedPostIds.includes(id)) state.engagedPostIds.push(id);
+}

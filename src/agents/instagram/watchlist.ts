@@ -1,0 +1,175 @@
+// The people whose posts the agent comments on: who is on the list, who has to leave it when it is full, and
+// who is looked at next.
+
+import {
+  type InstagramState,
+  type Iso,
+  instagramHandle,
+  type Ms,
+  type WatchProfile,
+} from '../../shared/shared.ts';
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+/** Who fits so well is looked at every day. */
+const GREAT_FIT = 80;
+
+type Watching = Required<
+  Pick<InstagramState, 'profileWatchlist' | 'removedHandles' | 'rejectedHandles' | 'interactedUsersAt'>
+>;
+type Profiles = Watching['profileWatchlist'];
+
+export function watchlistEntries({ profileWatchlist }: Pick<Watching, 'profileWatchlist'>): WatchProfile[] {
+  return Object.values(profileWatchlist).filter((profile) => instagramHandle(profile?.handle) !== '');
+}
+
+/**
+ * Puts a profile on the list, or changes what is given of the one that is there. Gives the profile as it is kept
+ * now; undefined when the list has no room for it.
+ */
+export function upsertWatchProfile(
+  state: Watching,
+  changes: Partial<WatchProfile> & { handle: string },
+  max: number,
+): WatchProfile | undefined {
+  const handle = instagramHandle(changes.handle);
+  if (!handle) return undefined;
+  const known = state.profileWatchlist[handle];
+  // What a page did not tell is kept as it was. Only a qualification can be taken back.
+  const given = Object.fromEntries(
+    Object.entries(changes).filter(([name, value]) => value != null || name === 'qualifiedAt'),
+  );
+  state.profileWatchlist[handle] = {
+    ...newProfile(handle),
+    ...known,
+    ...given,
+    ...{ handle, addedAt: known?.addedAt ?? given.addedAt ?? new Date().toISOString() },
+  };
+  makeRoom(state, max);
+  return state.profileWatchlist[handle];
+}
+
+export function newProfile(handle: string): WatchProfile {
+  const now = new Date().toISOString();
+  return {
+    handle,
+    ...{ status: 'pending', qualifiedAt: null, qualificationContext: '', qualificationScheduleVersion: 0 },
+    ...{ pinned: false, source: 'auto', sourceHashtag: '', score: null, scoreReasoning: '' },
+    ...{ bio: '', avatarUrl: '', followerCount: null, followingCount: null, postCount: null },
+    ...{ medianEngagement: null, addedAt: now, lastCheckedAt: null, nextCheckAt: now },
+    ...{ lastRelevantPostAt: null, lastCommentedAt: null, consecutiveEmptyChecks: 0 },
+  };
+}
+
+/** Pinned profiles stay. Whom the user paused goes last: the agent would find and adopt them again. */
+function makeRoom(state: Watching, max: number): void {
+  const entries = watchlistEntries(state);
+  const leaving = entries
+    .filter(({ pinned }) => !pinned)
+    .sort(
+      (one, other) =>
+        Number(one.status === 'paused') - Number(other.status === 'paused') ||
+        (one.score ?? -1) - (other.score ?? -1) ||
+        timeOf(one.lastRelevantPostAt) - timeOf(other.lastRelevantPostAt),
+    );
+  for (const { handle } of leaving.slice(0, Math.max(0, entries.length - max))) {
+    delete state.profileWatchlist[handle];
+  }
+}
+
+export interface Patience {
+  instagramAuthorCooldownDays: number;
+}
+
+/** Whether the agent commented on a post of this person so lately that it leaves them alone. */
+export function isCoolingDown(
+  { interactedUsersAt }: Pick<Watching, 'interactedUsersAt'>,
+  handle: string,
+  { instagramAuthorCooldownDays: days }: Patience,
+): boolean {
+  return Date.now() - timeOf(interactedUsersAt[handle]) < days * DAY;
+}
+
+/** Neither the user nor the model has turned the person down. */
+export function isWanted(
+  { removedHandles, rejectedHandles }: Pick<Watching, 'removedHandles' | 'rejectedHandles'>,
+  handle: string,
+): boolean {
+  return !Object.hasOwn(removedHandles, handle) && !Object.hasOwn(rejectedHandles, handle);
+}
+
+/** Who is to be looked at now, the most promising first. */
+export function dueWatchProfiles(state: Watching, patience: Patience): WatchProfile[] {
+  return watchlistEntries(state)
+    .filter(
+      ({ handle, status, qualifiedAt, nextCheckAt }) =>
+        status === 'active' &&
+        qualifiedAt &&
+        isWanted(state, handle) &&
+        timeOf(nextCheckAt) <= Date.now() &&
+        !isCoolingDown(state, handle, patience),
+    )
+    .sort(
+      (one, other) =>
+        Number(other.pinned) - Number(one.pinned) ||
+        (other.score ?? 0) - (one.score ?? 0) ||
+        timeOf(one.nextCheckAt) - timeOf(other.nextCheckAt),
+    );
+}
+
+/** Somebody of whom nothing is known yet. A page that told nothing does not keep the others waiting. */
+export function neverRead(state: Watching): WatchProfile | undefined {
+  return watchlistEntries(state)
+    .filter(
+      ({ handle, status, qualifiedAt, bio, nextCheckAt }) =>
+        !qualifiedAt &&
+        !bio &&
+        status !== 'paused' &&
+        timeOf(nextCheckAt) <= Date.now() &&
+        isWanted(state, handle),
+    )
+    .sort((one, other) => timeOf(one.lastCheckedAt) - timeOf(other.lastCheckedAt))
+    .at(0);
+}
+
+/** The handles that are marked as next for the user. */
+export function nextUp(state: Watching, patience: Patience): string[] {
+  return watchlistEntries(state)
+    .filter(
+      ({ handle, status, qualifiedAt }) =>
+        status === 'active' && qualifiedAt && !isCoolingDown(state, handle, patience),
+    )
+    .sort(
+      (one, other) =>
+        Number(other.pinned) - Number(one.pinned) ||
+        timeOf(one.nextCheckAt) - timeOf(other.nextCheckAt) ||
+        (other.score ?? 0) - (one.score ?? 0),
+    )
+    .slice(0, 2)
+    .map(({ handle }) => handle);
+}
+
+/** After a look at the profile now. */
+export function nextProfileCheck({ score }: Pick<WatchProfile, 'score'>): Iso {
+  return new Date(Date.now() + ((score ?? 0) >= GREAT_FIT ? DAY : 2 * DAY)).toISOString();
+}
+
+/** Profiles of earlier versions get their first check, and whose rejection is over is judged anew. */
+export function afterUpdate(stored: unknown, rejectedHandles: Record<string, Iso>): Profiles {
+  const profiles = { ...(stored as Profiles | undefined) };
+  for (const [handle, profile] of Object.entries(profiles)) {
+    const { status, qualifiedAt, qualificationScheduleVersion } = profile ?? {};
+    if (!qualifiedAt) continue;
+    if (status === 'active' && !qualificationScheduleVersion) {
+      const nextCheckAt = new Date().toISOString();
+      profiles[handle] = { ...profile, nextCheckAt, qualificationScheduleVersion: 1 };
+    } else if (status === 'inactive' && !Object.hasOwn(rejectedHandles, handle)) {
+      profiles[handle] = { ...profile, qualifiedAt: null, status: 'pending' };
+    }
+  }
+  return profiles;
+}
+
+function timeOf(at: Iso | null | undefined): Ms {
+  return Date.parse(at ?? '') || 0;
+}

@@ -1,0 +1,39 @@
+// An Instagram agent at work on the stand-in.
+
+import { createInstagram } from '../../src/agents/instagram/instagram.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import { temporaryFolder, temporaryOutreach } from '../outreach/temporary.ts';
+import type { Setup } from '../sites/instagram-setup.ts';
+import { putToWork } from './at-work.ts';
+
+/** What the agents of one user share. */
+export function newHousehold() {
+  const secrets = { available: false, seal: String, open: String };
+  return {
+    store: createStore({ userDataDir: temporaryFolder(), secrets }),
+    pageBudget: temporaryOutreach().pageBudget,
+  };
+}
+
+export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, household = newHousehold()) {
+  const agent: Agent = {
+    ...{ id: 'a', platform: 'instagram', instagramHandle: '@Ada', hashtags: ['bikes'] },
+    ...{ productDesc: 'Keeps the books of bike shops.', ...settings },
+  };
+  household.store.saveAgents([...household.store.loadAgents().filter(({ id }) => id !== agent.id), agent]);
+  return putToWork({
+    ...{ page, agent },
+    create: ({ chat }) => createInstagram({ chat, ...household }),
+    answers: {
+      people:
+        '[{"handle": "mila", "fit": 90, "reason": "Runs a bike shop."}, {"handle": "otto", "fit": 80, "reason": "Repairs bikes."}]',
+      posts: '[{"index": 0, "fit": 60, "reason": "She asks."}]',
+      comment: 'We charge for the years, not for the minutes.',
+    },
+    questionOf(prompt) {
+      if (prompt.includes('Assess Instagram profiles')) return 'people';
+      return prompt.includes('You rank Instagram posts') ? 'posts' : 'comment';
+    },
+  });
+}
