@@ -20,6 +20,7 @@ export async function bench(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-bench-'));
   try {
     const host = plainHost(folder);
+    host.store.saveAgents([{ id: 'a', platform: 'reddit-reply' }]);
     const drafts = pendingDrafts(host.store);
     const pending = createPending(host, { drafts, published: createItemSet(), claimTarget: () => true });
     let next = 0;
