@@ -1,7 +1,7 @@
 // The page's copy of the drafts, and what the user has under way with each. It follows the main process, which
 // tells of every change, whoever made it.
 
-import { type Agent, type LiveAgent, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
+import { type LiveAgent, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { drawQueue, queueRow, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
@@ -26,9 +26,13 @@ const versions = new Map<string, number>();
 
 export const keyOf = (agentId: string, draftId: string) => `${agentId} ${draftId}`;
 
-/** They write in public, and may hold drafts whatever their mode is now. */
-export function draftBearingAgents(): LiveAgent[] {
-  return [...state.agentsMap.values()].filter((agent) => isLiveAgent(agent) && !writesToPeople(agent));
+/** It writes in public, and may hold drafts whatever its mode is now. */
+export function bearsDrafts(agent: LiveAgent): boolean {
+  return isLiveAgent(agent) && platformFacts(agent.platform)?.purpose !== 'message';
+}
+
+function draftBearingAgents(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter(bearsDrafts);
 }
 
 /** Who asks first, and who still holds drafts from when it did. */
@@ -103,8 +107,4 @@ function nextVersion(agentId: string): number {
   const version = (versions.get(agentId) ?? 0) + 1;
   versions.set(agentId, version);
   return version;
-}
-
-function writesToPeople({ platform }: Pick<Agent, 'platform'>): boolean {
-  return platformFacts(platform)?.purpose === 'message';
 }

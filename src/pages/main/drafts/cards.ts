@@ -5,7 +5,7 @@ import type { LiveAgent } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
-import { draftBearingAgents, draftsOf } from './book.ts';
+import { bearsDrafts, draftsOf } from './book.ts';
 import { generateItem } from './generating.ts';
 
 export function draftsButton({ id }: LiveAgent) {
@@ -21,8 +21,7 @@ export function draftsButton({ id }: LiveAgent) {
 }
 
 export function generateButton(agent: LiveAgent) {
-  const asksFirst = isHumanInLoop(agent) && draftBearingAgents().some(({ id }) => id === agent.id);
-  if (!asksFirst) return undefined;
+  if (!isHumanInLoop(agent) || !bearsDrafts(agent)) return undefined;
   const { label, run } = generateItem(agent);
   return html`<button class="button" @click=${run}>${label}</button>`;
 }
