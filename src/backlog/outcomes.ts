@@ -10,7 +10,10 @@ const RETRY_MS = 5 * 60_000;
 const SLOW_DOWN_MS = 30 * 60_000;
 
 /** What only the user can mend, or has decided. */
-const FINAL = new Set(['login_required', 'other-account', 'already-answered', 'withheld']);
+const FINAL = new Set([
+  ...['login_required', 'other-account', 'withheld', 'nurture_stopped'],
+  ...['already-answered', 'manual_owner_reply', 'suppressed'],
+]);
 
 export interface Outcome {
   item: ScheduledItem;
