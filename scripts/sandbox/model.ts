@@ -1,12 +1,15 @@
 // What the stand-in of the language model says. It knows the threads of the stand-in of Reddit well
 // enough to give each of them an answer of its own.
 
+import { answerInterview } from '../../test/doubles/interview.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForPosts } from './reddit-posts.ts';
 
 export function answer(request: ModelRequest): string {
   const { system, user } = request;
+  const inInterview = answerInterview(request);
+  if (inInterview) return inInterview;
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post = answerForPosts(request) ?? answerForFeeds(request);

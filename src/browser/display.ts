@@ -46,6 +46,8 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
   const addresses: Partial<Record<Shown, string>> = {};
   let displayed: Shown = 'agent';
   let bounds: BrowserBounds | null = null;
+  /** Where the last picture stands in place of a view. */
+  let resting: BrowserBounds | null = null;
   let heldBack = false;
   const hints: Record<Shown, string> = { agent: '', user: '' };
 
@@ -66,18 +68,23 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
     return ready;
   };
 
+  const placeAgain = () => {
+    self.setBounds(resting ?? bounds).catch(() => {}); // the window has gone
+  };
+
   const self: Display = {
     display(which) {
       if (which === displayed) return;
       displayed = which;
       onAddress(addresses[which] ?? '');
-      self.setBounds(bounds).catch(() => {}); // the window has gone
+      placeAgain();
     },
     async setBounds(next) {
-      bounds = next;
-      if (!next || heldBack) {
+      [bounds, resting] = next?.rests ? [null, next] : [next, null];
+      if (!bounds || heldBack) {
         const ready = await screen();
-        if (!bounds || heldBack) await ready?.hide();
+        if (resting) await ready?.rest(resting);
+        else if (!bounds || heldBack) await ready?.hide();
         return;
       }
       // One that has crashed says so where it stands. The browser may have to start first, and says itself
@@ -99,12 +106,12 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       addresses[which] = address;
       if (which !== displayed) return;
       onAddress(address);
-      if (wasEmpty !== !address) self.setBounds(bounds).catch(() => {}); // the window has gone
+      if (wasEmpty !== !address) placeAgain();
     },
     isOnScreen: (which) => which === displayed && bounds !== null && !heldBack,
     holdBack(on) {
       heldBack = on;
-      self.setBounds(bounds).catch(() => {}); // the window has gone
+      placeAgain();
     },
     setHint(which, hint) {
       hints[which] = hint;

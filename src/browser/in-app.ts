@@ -166,7 +166,12 @@ export function createInAppPages(
     async launchOrConnectBrowser() {
       await browser.start();
       return {
-        newPage: async () => (isTaskVisible() ? pages.getAgentPage() : (await pages.newHiddenPage()).page),
+        async newPage() {
+          if (!isTaskVisible()) return (await pages.newHiddenPage()).page;
+          const page = await pages.getAgentPage();
+          await renewFocusEmulation(page);
+          return page;
+        },
       };
     },
     setTaskVisible(on) {

@@ -27,16 +27,20 @@ export function createTrialView(
     begin() {
       const session = beginUserBrowserSession({ label: 'Trial run' });
       current = session;
-      // Until its turn comes another agent may be at work on the page: the trial has a hidden one till then.
+      // Until its turn comes another agent may be at work on the page: what the trial begins by then has a hidden one.
       display.holdBack(true);
       session.ready.then(() => {
         if (current !== session) return;
         // A session can end before the trial does: the page then belongs to the next run. While automation is
         // paused there is none.
         const isOurs = () => !session.done || session.refused === true;
-        showTaskWhile(isOurs);
-        if (isOurs()) display.display('agent');
-        display.holdBack(false);
+        showTaskWhile(() => {
+          if (!isOurs()) return false;
+          // Only now: until the trial works on it, what others did there would pass for its work.
+          display.display('agent');
+          display.holdBack(false);
+          return true;
+        });
       });
     },
     end() {

@@ -12,6 +12,7 @@ test('a new user sets up an agent, logs in for it, and sees its first reply', as
   };
 
   await click('#btn-add-agent');
+  await click('#btn-switch-manual');
   await click('input[name="platform"][value="reddit-reply"]');
   await click('#next-1');
 
@@ -41,17 +42,24 @@ test('a new user sets up an agent, logs in for it, and sees its first reply', as
   await browser.disconnect();
   await click('#next-6:enabled');
 
+  await click('#btn-approve:enabled');
+  await click('#btn-execute-trial');
+  await page.locator('#trial-done ::-p-text(Replied in r/SaaS)').wait();
+  expect(replies()).toMatchObject([{ text: REPLY }]);
+
   await click('#risk-consent-checkbox');
   await click('#btn-launch:enabled');
   await page.locator('.agent-card-highlight ::-p-text(Ada for Northwind)').wait();
   const [agent] = await ask('getAgents');
   expect(agent).toMatchObject({
     ...{ platform: 'reddit-reply', isDraft: false, onboardingComplete: true, schedulerOn: true },
-    ...{ redditUsername: 'ada', subreddits: ['SaaS'], keywords: ['customers'], postFreqHrs: 2 },
+    ...{ redditUsername: 'ada', subreddits: ['SaaS'], postFreqHrs: 2 },
     ...{ aiProvider: 'ollama', ollamaModel: 'qwen3:14b', approvalMode: 'auto', commentLimitPerDay: 5 },
   });
 
+  expect(agent.keywords).toContain('customers');
+
   expect(await ask('runNow', { agentId: agent.id, waitUntilComplete: true })).toEqual({ ok: true });
-  expect(replies()).toMatchObject([{ text: REPLY }]);
+  expect(replies(), 'nobody is answered again after the trial').toHaveLength(1);
   await page.locator(`#stat-posts-${agent.id} ::-p-text(1)`).wait();
 });

@@ -5,6 +5,7 @@ import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
+import { answerInterview, NORTHWIND, northwindSite } from '../doubles/interview.ts';
 import { type Answerer, type ModelRequest, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
@@ -37,10 +38,12 @@ export async function startOnReddit(
   others: Partial<Agent>[] = [],
 ) {
   const reddit = createReddit({ threads: THREAD, thinks: 50 });
-  const sites = await serveSites({ 'reddit.com': reddit.site });
+  const sites = await serveSites({ 'reddit.com': reddit.site, [NORTHWIND]: northwindSite });
   onTestFinished(sites.close);
   const answer: Answerer = (request) => {
     const { user } = request;
+    const inInterview = answerInterview(request);
+    if (inInterview) return inInterview;
     if (/Write the reply\.|^Write one original/.test(user)) return write(request);
     if (user.includes('What is the rule?'))
       return JSON.stringify({ text: RULE, scope: 'style', known: null });

@@ -204,8 +204,10 @@ test('a trial shows the agent page once it has the turn, and never longer', asyn
 
   expect(queue.session?.label).toBe('Trial run');
   queue.session?.giveTurn();
-  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  await new Promise(setImmediate);
+  expect(await width(agentPage), 'what others did there is none of its work').toBe(PARKED);
   expect(await handle.newPage()).toBe(agentPage);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
 
   setTrial(false);
   await expect.poll(() => width(agentPage)).toBe(PARKED);
@@ -218,8 +220,9 @@ test('a trial shows the agent page once it has the turn, and never longer', asyn
   await setBounds(BOUNDS);
   Object.assign(queue.session ?? {}, { done: true, refused: true });
   queue.session?.giveTurn();
-  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  await new Promise(setImmediate);
   expect(await handle.newPage(), 'while automation is paused').toBe(agentPage);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
   setTrial(false);
 });
 
@@ -252,7 +255,6 @@ test('after sleep nothing is left of the old view', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   await browser.forgetConnection();
-  expect(agentPage.isClosed(), 'for whoever still works with it').toBe(true);
   await browser.recycleView('resume');
   const page = await browser.getAgentPage();
   expect(app.events.at(-1), 'an empty view has no address').toEqual(['browser-meta', { url: '' }]);

@@ -51,6 +51,7 @@ async function open(agent?: Partial<Agent>, answers: Answers = {}, clock?: numbe
       ? { id: 'a', platform: 'reddit-reply', onboardingComplete: true, ...agent, isNew: false }
       : { agentId: 'new', isNew: true },
   );
+  if (!agent) await page.click('#btn-switch-manual');
 }
 
 /** Everything below is done with keys alone. */
@@ -227,6 +228,8 @@ test.each(Object.entries(skills))(
     await reach('#btn-open-browser');
     await press('Enter');
     await next();
+    await reach('#btn-skip-trial');
+    await press('Enter');
     await reach('#risk-consent-checkbox');
     await press('Space');
     await reach('#btn-launch');

@@ -2,6 +2,7 @@
 // voice as long as nothing is said of it that is new.
 
 import type { CompanyProfile, KeptSite, OnboardingConfig } from '../../shared/shared.ts';
+import { editor } from './editor.ts';
 
 type Described = Pick<OnboardingConfig, 'personaName' | 'personaBio' | 'productDesc'>;
 
@@ -33,4 +34,36 @@ export function seedFields(company: CompanyProfile | null): SeedFields | null {
 export function personaStillApplies(company: CompanyProfile | null, current: Described): boolean {
   if (!company || !text(company.generatedPersona)) return false;
   return DESCRIPTION.every((name) => text(company[name]) === text(current[name]));
+}
+
+/** Remembered from an earlier agent, and taken over for this one. */
+let adopted: CompanyProfile | null = null;
+
+export const adoptedCompany = (): CompanyProfile | null => adopted;
+
+/** A new agent begins with what is known of the company, unless somebody was quicker to tell about another. */
+export async function adoptCompany(mayAdopt: () => boolean): Promise<SeedFields | null> {
+  const known = await tarvo.getDefaultCompany().catch(() => null);
+  const seeds = seedFields(known);
+  if (!seeds?.personaName || !mayAdopt()) return null;
+  adopted = known;
+  const { agent } = editor;
+  agent.personaName ||= seeds.personaName;
+  agent.personaBio ||= seeds.personaBio;
+  agent.productDesc ||= seeds.productDesc;
+  agent.generatedPersona ||= seeds.generatedPersona;
+  agent.scrapedSite ||= seeds.scrapedSite && {
+    ...seeds.scrapedSite,
+    requestedUrl: seeds.siteUrl || seeds.scrapedSite.requestedUrl,
+  };
+  return seeds;
+}
+
+/** The agent is for another company. */
+export function dropCompany(): void {
+  if (!adopted) return;
+  adopted = null;
+  const { agent } = editor;
+  for (const name of [...DESCRIPTION, 'generatedPersona'] as const) agent[name] = '';
+  agent.scrapedSite = null;
 }

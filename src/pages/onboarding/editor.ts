@@ -7,7 +7,7 @@ interface Editor {
   agent: OnboardingConfig & { agentId: string };
   /** An agent that was stored before, finished or not. */
   isEdited: boolean;
-  /** The user has settled on a skill: from then on the agent is stored. */
+  /** The user has settled on what the agent is to be: from then on it is stored. */
   isCommitted: boolean;
   /** Texts of boxes, as long as their settings have another form. */
   typed: Partial<Record<SettingName, string>>;
@@ -76,7 +76,6 @@ export function takeSkill(platform: OnboardingConfig['platform']): void {
     }
   }
   agent.platform = platform;
-  editor.isCommitted = true;
 }
 
 export function hasNewVoice(): boolean {

@@ -1,17 +1,9 @@
 // Logging in to the agent's site, in the browser that agents work with. It lies over the frame on this page.
 
 import { html, nothing } from 'lit-html';
-import { ref } from 'lit-html/directives/ref.js';
 import { answerTo, platformChannel } from '../../shared/shared.ts';
-import {
-  browserBounds,
-  icon,
-  logIn,
-  onOverlaysChange,
-  openOverlays,
-  platformBrand,
-  workButton,
-} from '../kit/kit.ts';
+import { icon, logIn, platformBrand, workButton } from '../kit/kit.ts';
+import { browserFrame } from './browser-frame.ts';
 import { editor } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 import type { Step } from './steps.ts';
@@ -23,15 +15,10 @@ interface Login {
   text: string;
 }
 
-/** Layout and window animations end some frames later. */
-const SETTLE_AFTER = [0, 300, 900];
 const READY: Login = { look: 'ready', text: 'Click the button below to open the browser' };
 
 /** Each site has its own: being logged in to one says nothing about another. */
 const logins = new Map<string, Login>();
-let isOpen = false;
-let frame: Element | undefined;
-let settling: ReturnType<typeof setTimeout>[] = [];
 let draw = () => {};
 
 const site = () => platformChannel(editor.agent.platform);
@@ -44,13 +31,6 @@ const siteName = () => {
 
 export function loginStep(redraw: () => void): Step {
   draw = redraw;
-  // The page before this one may have kept the browser.
-  tarvo.setTrialBrowser(false);
-  tarvo.setBrowserBounds(null);
-  addEventListener('resize', place);
-  document.addEventListener('scroll', place, { capture: true, passive: true });
-  tarvo.onBrowserBoundsResync(place);
-  onOverlaysChange(place);
   return {
     label: 'Login',
     title: () => `Log in to ${siteName()}`,
@@ -58,40 +38,16 @@ export function loginStep(redraw: () => void): Step {
       'Log in right here, inside the app - your credentials stay on your machine and are never sent anywhere.',
     body,
     next: { label: () => "I'm logged in →", canPress: isLoggedIn, press: () => true },
-    enter() {
-      isOpen = true;
-      place();
-      recognize();
-    },
-    leave() {
-      isOpen = false;
-      place();
-    },
+    enter: recognize,
   };
 }
 
 /** While somebody logs in, or has to finish it by hand, the browser is there. */
-const isShown = () => isOpen && (login().look === 'opening' || login().look === 'unseen');
-
-function place(): void {
-  settling.forEach(clearTimeout);
-  if (!isShown() || openOverlays().length > 0) {
-    settling = [];
-    tarvo.setBrowserBounds(null);
-    return;
-  }
-  const report = () => {
-    if (frame?.isConnected && isShown()) {
-      tarvo.setBrowserBounds(browserBounds(frame, frame.closest('.step') ?? undefined));
-    }
-  };
-  settling = SETTLE_AFTER.map((delay) => setTimeout(report, delay));
-}
+const isShown = () => login().look === 'opening' || login().look === 'unseen';
 
 function show(at: string, state: Login): void {
   logins.set(at, state);
   draw();
-  place();
 }
 
 /** Agents share the logins of their browser: whoever has logged in for one need not do it for the next. */
@@ -122,7 +78,7 @@ async function open(): Promise<void> {
 
 function succeed(at: string): void {
   tarvo.trackEvent({ event: 'onboarding_login_completed', properties: { platform: editor.agent.platform } });
-  show(at, { look: 'in', text: "Logged in! You're ready for the last step." });
+  show(at, { look: 'in', text: "Logged in! You're ready for the trial run." });
 }
 
 async function verify(): Promise<void> {
@@ -145,13 +101,7 @@ function body() {
   const { look, text } = login();
   const [sign, tone] = STATUS[look];
   return html`<p class="banner ${tone}" id="login-status" role="status"><span>${icon(sign)} <span id="login-status-text">${text}</span></span></p>
-    ${
-      isShown()
-        ? html`<div id="login-browser-host" class="browser-frame" ${ref((element) => {
-            frame = element;
-          })}></div>`
-        : reassurances()
-    }
+    ${isShown() ? browserFrame('login-browser-host') : reassurances()}
     <p class="login-buttons">
       ${
         look === 'in'
@@ -180,6 +130,6 @@ function body() {
 const reassurances = () => html`<ul class="reassurances">
   <li>${icon('globe')} The agent uses a real browser: no API tokens, no scraping.</li>
   <li>${icon('folder')} Your login is stored on this computer, in a private browser profile.</li>
-  <li>${icon('hand')} Nothing is posted before you have decided how and when the agent runs.</li>
+  <li>${icon('hand')} Nothing is posted until you approve the trial in the next step.</li>
   <li>${icon('out')} Log out in that browser at any time, and the agent can do nothing more.</li>
 </ul>`;

@@ -5,23 +5,41 @@
 import { html, nothing } from 'lit-html';
 import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shared.ts';
 import { icon, loadingState, region, startPage } from '../kit/kit.ts';
+import { challengeStep } from './ai/challenge.ts';
+import { interviewStep } from './ai/interview.ts';
+import { reviewStep } from './ai/review.ts';
+import { offerCompany, siteStep } from './ai/site.ts';
 import { textsOf } from './answers.ts';
+import { startBrowserFrame } from './browser-frame.ts';
+import { build } from './build-mode.ts';
 import { loadCompanions, redditDmControl, saveXRelationshipOptions, xReplyControl } from './companions.ts';
 import { editor, onChange } from './editor.ts';
-import { finishStep } from './finish/finish.ts';
 import { folderControl, startGithub, tokenControl } from './github.ts';
 import { loginStep } from './login.ts';
-import { loadModel, modelStep } from './model/model.ts';
+import { loadModel, modelStep, readPreset } from './model/model.ts';
 import { startOutsideChanges } from './outside-changes.ts';
-import { adoptCompany, isVoiceAwaited, personaStep } from './persona.ts';
+import { isVoiceAwaited, personaStep } from './persona.ts';
 import { productControl, startProduct } from './product.ts';
 import { questions, setAwaited, setOwnControls } from './questions.ts';
 import { setBaseline, startSaving } from './saving.ts';
 import { sidebar } from './sidebar.ts';
-import { skillStep } from './skill.ts';
-import { allSteps, currentStep, goTo, neighbour, onStep, type Step, setSteps, settle } from './steps.ts';
+import { aiSkillStep, skillStep } from './skill.ts';
+import {
+  allSteps,
+  currentStep,
+  goOnFrom,
+  goTo,
+  isHeld,
+  neighbour,
+  onStep,
+  type Step,
+  setSteps,
+  settle,
+} from './steps.ts';
+import { trialStep } from './trial/trial.ts';
 import './page.css';
 import './steps.css';
+import './ai/ai.css';
 
 const panel = region(() => {
   const number = currentStep();
@@ -29,10 +47,10 @@ const panel = region(() => {
   if (!step) return loadingState();
   const { tip, closing } = (step.asks && textsOf(editor.agent, step.asks)) ?? {};
   const subtitle = step.subtitle?.();
-  return html`<main id="panel-${number}">
+  return html`<main id="panel-${step.key ? `ai-${step.key}` : number}">
     <div class="step" tabindex="-1">
       <header>
-        <p class="faint number">Step ${number} of ${allSteps().length}</p>
+        <p class="faint number">${step.eyebrow ?? `Step ${number} of ${allSteps().length}`}</p>
         <h1>${step.title()}</h1>
         ${subtitle ? html`<p class="dim">${subtitle}</p>` : nothing}
         ${tip ? html`<p class="remark tip-line">${icon('sparkle')} ${tip}</p>` : nothing}
@@ -43,29 +61,28 @@ const panel = region(() => {
   </main>`;
 });
 
-let isGoingOn = false;
+/** A second click does not go two steps. */
+const goingOn = new Set<Step>();
 
-function buttons({ next, last }: Step, number: number) {
+function buttons(step: Step, number: number) {
+  const { key, next, last } = step;
+  const idOf = (way: 'back' | 'next') => (key ? `ai-${way}-${key}` : `${way}-${number}`);
   const goOn = async ({ currentTarget }: Event) => {
-    // A second click does not go two steps.
-    if (isGoingOn) return;
-    isGoingOn = true;
-    const isDone = await Promise.resolve(next?.press()).finally(() => {
-      isGoingOn = false;
-    });
-    // The user may have gone elsewhere meanwhile.
-    if (isDone && number === currentStep()) return goTo(neighbour(1));
+    if (goingOn.has(step)) return;
+    goingOn.add(step);
+    const isDone = await Promise.resolve(next?.press()).finally(() => goingOn.delete(step));
+    if (isDone) return goOnFrom(step);
     draw();
     if (document.activeElement === document.body) (currentTarget as HTMLElement | null)?.focus();
   };
   return html`${
     number > 1
-      ? html`<button type="button" class="button quiet" id="back-${number}" @click=${() => goTo(neighbour(-1))}>${icon('left')} Back</button>`
+      ? html`<button type="button" class="button quiet" id=${idOf('back')} ?disabled=${isHeld()} @click=${() => goTo(neighbour(-1))}>${icon('left')} Back</button>`
       : nothing
   }
     ${
       next
-        ? html`<button type="button" class="button primary" id="next-${number}" ?disabled=${next.canPress?.() === false} @click=${goOn}>
+        ? html`<button type="button" class="button primary" id=${next.id ?? idOf('next')} ?disabled=${next.canPress?.() === false} @click=${goOn}>
             ${next.label()}
           </button>`
         : last?.()
@@ -86,26 +103,31 @@ const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step
 });
 
 /** Whom the agent works with is arranged with that agent before the user goes on. */
-async function settleTargeting(): Promise<boolean> {
+async function arrange(): Promise<boolean> {
   const { agent, touched } = editor;
   const options = ['engageBeforeMessaging', 'followQualifiedProspects', 'linkedTwitterReplyAgentId'];
-  if (!(await settle('targeting'))) return false;
   const isNew = !agent.onboardingComplete || options.some((name) => touched.has(name));
   return agent.platform !== 'twitter-dm' || !isNew || saveXRelationshipOptions();
 }
 
-setSteps([
+const [model, login, trial] = [modelStep(draw), loginStep(draw), trialStep(draw)];
+const manual = [
   skillStep(draw),
   personaStep(draw),
   asking('Topics', 'targeting', {
-    next: { label: () => 'Save & Continue →', press: settleTargeting },
+    next: { label: () => 'Save & Continue →', press: async () => (await settle('targeting')) && arrange() },
     enter: () => void loadCompanions(draw),
   }),
   asking('Replies', 'replies'),
-  modelStep(draw),
-  loginStep(draw),
-  finishStep(draw),
-]);
+];
+const ai = [
+  siteStep(draw),
+  challengeStep(draw),
+  aiSkillStep(),
+  interviewStep(draw),
+  reviewStep(draw, { modelStep: model, arrange }),
+];
+setSteps({ manual: [...manual, model, login, trial], ai: [...ai, login, trial] });
 setOwnControls({
   productUrl: productControl,
   githubRepoPath: folderControl,
@@ -116,6 +138,7 @@ setOwnControls({
 setAwaited(isVoiceAwaited);
 startProduct(draw);
 startGithub(draw);
+startBrowserFrame();
 startSaving();
 startOutsideChanges(draw);
 onChange(draw);
@@ -136,7 +159,8 @@ const isOutreach = () => platformFacts(editor.agent.platform)?.purpose === 'mess
 function begin(init: OnboardingInit): void {
   if (init.isNew) {
     editor.agent = { ...structuredClone(NEW_AGENT), agentId: init.agentId };
-    adoptCompany(draw);
+    readPreset();
+    offerCompany();
   } else {
     const { isNew: _, id, ...stored } = init;
     editor.agent = { ...structuredClone(stored), agentId: id };
@@ -155,5 +179,5 @@ function begin(init: OnboardingInit): void {
   }
   tarvo.trackEvent({ event: 'onboarding_started', properties: { is_new_agent: init.isNew } });
   loadModel();
-  goTo(1);
+  build(init.isNew ? 'ai' : 'manual');
 }

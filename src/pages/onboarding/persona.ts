@@ -1,37 +1,19 @@
 // Who the agent speaks as, and the voice that is worked out from it.
 
 import { html, nothing } from 'lit-html';
-import type { CompanyProfile } from '../../shared/shared.ts';
 import { alertDialog, icon } from '../kit/kit.ts';
-import { skillOf, textsOf } from './answers.ts';
-import { personaStillApplies, seedFields } from './company.ts';
+import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
 import { questions } from './questions.ts';
 import { type Step, settle } from './steps.ts';
+import { workOutVoice } from './voice.ts';
 
-/** Remembered from an earlier agent, and taken over for this one. */
-let company: CompanyProfile | null = null;
 let running: 'first' | 'again' | undefined;
 /** The voice was asked for once; from then on the user goes on with what there is. */
 let isAttempted = false;
 let draw = () => {};
 
 export const isVoiceAwaited = () => running !== undefined;
-
-/** A new agent begins with what is known of the company. */
-export async function adoptCompany(redraw: () => void): Promise<void> {
-  const known = await tarvo.getDefaultCompany().catch(() => null);
-  const seeds = seedFields(known);
-  if (!seeds?.personaName) return;
-  company = known;
-  const { agent } = editor;
-  agent.personaName ||= seeds.personaName;
-  agent.personaBio ||= seeds.personaBio;
-  agent.productDesc ||= seeds.productDesc;
-  agent.generatedPersona ||= seeds.generatedPersona;
-  agent.scrapedSite ||= seeds.scrapedSite;
-  redraw();
-}
 
 export function personaStep(redraw: () => void): Step {
   draw = redraw;
@@ -64,45 +46,17 @@ async function press(): Promise<boolean> {
 /** The description itself, since no voice could be made of it. */
 let isFallback = false;
 
-const wishes = () => {
-  const { personaName = '', personaBio = '', productDesc = '', scrapedSite = null } = editor.agent;
-  return {
-    name: personaName,
-    bio: personaBio,
-    product: productDesc,
-    scrapedSite,
-    platform: skillOf(editor.agent),
-  };
-};
-
 async function generate(): Promise<void> {
-  const sent = wishes();
   running = 'first';
   draw();
-  const answer = await tarvo.generatePersona(sent).catch(() => undefined);
+  try {
+    await workOutVoice();
+  } catch {
+    isFallback = true;
+    change({ generatedPersona: editor.agent.personaBio });
+  }
   running = undefined;
   isAttempted = true;
-  const { agent } = editor;
-  const keep = personaStillApplies(company, agent);
-  if (answer?.persona) {
-    const { persona, productDesc, topics, keywords } = answer;
-    // What was typed while the request ran is newer than its answer.
-    const isNewer = (agent.productDesc ?? '') !== sent.product;
-    change({
-      ...(!keep && { generatedPersona: persona }),
-      ...(!keep && productDesc?.trim() && !isNewer && { productDesc: productDesc.trim() }),
-      ...(topics?.length && { topics }),
-      ...(keywords?.length && { keywords }),
-    });
-    delete editor.typed.productDesc;
-    tarvo.trackEvent({
-      event: 'onboarding_persona_generated',
-      properties: { platform: agent.platform, has_persona: true, reused_voice: keep },
-    });
-  } else if (!keep) {
-    isFallback = true;
-    change({ generatedPersona: agent.personaBio });
-  }
   draw();
   document.getElementById('persona-preview-box')?.scrollIntoView({ block: 'nearest' });
 }
@@ -110,22 +64,14 @@ async function generate(): Promise<void> {
 async function regenerate(): Promise<void> {
   running = 'again';
   draw();
-  const answer = await tarvo.generatePersona(wishes()).catch(() => undefined);
+  const isDone = await workOutVoice({ again: true }).then(
+    () => true,
+    () => false,
+  );
   running = undefined;
-  if (answer?.persona) {
-    const { agent } = editor;
-    const { persona, productDesc, topics, keywords } = answer;
-    isFallback = false;
-    change({
-      generatedPersona: persona,
-      ...(productDesc?.trim() && { productDesc: productDesc.trim() }),
-      ...(topics?.length && !agent.topics?.length && { topics }),
-      ...(keywords?.length && !agent.keywords?.length && { keywords }),
-    });
-    delete editor.typed.productDesc;
-  }
+  if (isDone) isFallback = false;
   draw();
-  if (!answer?.persona) await alertDialog('Voice profile regeneration failed. Please try again.');
+  if (!isDone) await alertDialog('Voice profile regeneration failed. Please try again.');
 }
 
 function voice() {

@@ -17,7 +17,7 @@ export function setOwnControls(controls: typeof own): void {
 
 export const questions = (step: AskingStep) => questionsOf(editor.agent, step).map(question);
 
-function question(asked: Asked) {
+export function question(asked: Asked) {
   const { heading, intro, hint, id } = asked.question;
   return html`${heading ? html`<h2 class="part">${heading}</h2>` : nothing}
     <div class="question" data-setting=${asked.name}>

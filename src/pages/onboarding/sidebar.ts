@@ -2,8 +2,9 @@
 
 import { html, nothing } from 'lit-html';
 import { appLogo, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
+import { build } from './build-mode.ts';
 import { persistOnboarding } from './saving.ts';
-import { allSteps, currentStep, goTo, isDone } from './steps.ts';
+import { allSteps, currentStep, goTo, isDone, isHeld } from './steps.ts';
 import './sidebar.css';
 
 export const sidebar = region(
@@ -11,11 +12,20 @@ export const sidebar = region(
     <p class="word-mark">${appLogo()}Tarvo AI</p>
     <nav aria-label="Steps"><ol>${allSteps().map(({ label }, index) => row(label, index + 1))}</ol></nav>
     <footer>
+      ${
+        maySwitch()
+          ? html`<button type="button" class="button quiet" id="btn-switch-manual" @click=${() => build('manual')}>${icon('sliders')} Switch to manual setup</button>`
+          : nothing
+      }
       <p class="hint">Setup takes about 5 minutes. You can always change these settings later.</p>
       ${workButton({ id: 'btn-back-to-agents', label: html`${icon('left')} Back to Agents`, look: 'quiet', run: leave })}
     </footer>
   </aside>`,
 );
+
+/** Past the conversation it would throw away what came of it. */
+const SWITCHING = ['site', 'goal', 'skill', 'chat'];
+const maySwitch = () => SWITCHING.includes(allSteps()[currentStep() - 1]?.key ?? '');
 
 function row(label: string, number: number) {
   const isCurrent = number === currentStep();
@@ -25,7 +35,7 @@ function row(label: string, number: number) {
       type="button"
       class="step-row ${done ? 'done' : ''}"
       aria-current=${isCurrent ? 'step' : nothing}
-      ?disabled=${!done}
+      ?disabled=${!done || isHeld()}
       @click=${() => goTo(number)}
     ><i>${done ? icon('check') : nothing}</i>${label}</button>
   </li>`;

@@ -26,13 +26,33 @@ export function skillStep(redraw: () => void): Step {
       press() {
         // Also one of an earlier kind, which no card stands for.
         if (!editor.agent.onboardingComplete) takeSkill(picked);
+        editor.isCommitted = true;
         return true;
       },
     },
-    enter() {
-      picked = skillOf(editor.agent);
-    },
+    enter: showPicked,
   };
+}
+
+/** The same, where the model asks for the rest. */
+export const aiSkillStep = (): Step => ({
+  ...{ key: 'skill', label: 'Skill', eyebrow: '✦ AI build · Step 3 of 4' },
+  title: () => 'Which skill should it run?',
+  subtitle: () =>
+    'One skill per agent, so each one stays good at its job. Add more agents later for the rest.',
+  body,
+  next: {
+    label: () => 'Continue →',
+    press() {
+      takeSkill(picked);
+      return true;
+    },
+  },
+  enter: showPicked,
+});
+
+function showPicked(): void {
+  picked = skillOf(editor.agent);
 }
 
 function pick(key: SkillKey): void {

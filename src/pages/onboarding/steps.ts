@@ -1,5 +1,6 @@
-// The steps of the set-up, one at a time, and the way from one to the next: each skill leaves out those that
-// have nothing to ask.
+// The steps of the set-up, one at a time, and the way from one to the next. There are two paths, which end with the
+// same steps: on the one the model asks, on the other the user answers setting by setting, and each skill leaves
+// out the steps that have nothing to ask.
 
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
@@ -7,8 +8,14 @@ import { answered, questionsOf, skillOf, textsOf } from './answers.ts';
 import { editor, entered } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 
+export type Path = 'ai' | 'manual';
+
 export interface Step {
   label: string;
+  /** Names the panel and its buttons, in place of the number. */
+  key?: string;
+  /** Above the title, in place of the number. */
+  eyebrow?: string;
   /** Asks for settings of the agent's kind. */
   asks?: AskingStep;
   title(): string;
@@ -16,6 +23,7 @@ export interface Step {
   body(): unknown;
   /** The button that goes on. */
   next?: {
+    id?: string;
     label(): string;
     canPress?(): boolean;
     /** True when the step is done. */
@@ -23,17 +31,29 @@ export interface Step {
   };
   /** In place of the button that goes on. */
   last?(): unknown;
+  /** Something runs that must not be left alone. */
+  isHeld?(): boolean;
   enter?(): void;
   leave?(): void;
 }
 
-const steps: Step[] = [];
-const visited = new Set<number>();
+let paths: Record<Path, Step[]> = { ai: [], manual: [] };
+let steps = paths.manual;
+let visited = new Set<Step>();
 const listeners: (() => void)[] = [];
 let current = 0;
 
-export function setSteps(all: Step[]): void {
-  steps.push(...all);
+export function setSteps(all: Record<Path, Step[]>): void {
+  paths = all;
+}
+
+/** Begins a path, by default with its first step. */
+export function takePath(path: Path, number = 1): void {
+  steps[current - 1]?.leave?.();
+  steps = paths[path];
+  current = 0;
+  visited = new Set(steps.slice(0, number - 1));
+  goTo(number);
 }
 
 export function onStep(listener: () => void): void {
@@ -42,8 +62,15 @@ export function onStep(listener: () => void): void {
 
 export const allSteps = (): readonly Step[] => steps;
 export const currentStep = (): number => current;
+export const currentPath = (): Path => (steps === paths.ai ? 'ai' : 'manual');
+export const isHeld = (): boolean => steps[current - 1]?.isHeld?.() === true;
 export const isDone = (number: number): boolean =>
-  number < current && visited.has(number) && !isLeftOut(number, -1);
+  number < current && visited.has(steps[number - 1]) && !isLeftOut(number, -1);
+
+/** Goes on from a step, unless the user has left it meanwhile. */
+export function goOnFrom(step: Step): void {
+  if (steps[current - 1] === step) goTo(neighbour(1));
+}
 
 /** Numbers begin with 1. Going on stores the agent; nobody waits for it. */
 export function goTo(number: number): void {
@@ -53,6 +80,7 @@ export function goTo(number: number): void {
       event: 'onboarding_step_completed',
       properties: {
         step: current,
+        build_mode: currentPath(),
         platform: agent.platform,
         ai_provider: agent.aiProvider ?? null,
         topics_count: agent.topics?.length ?? 0,
@@ -63,7 +91,7 @@ export function goTo(number: number): void {
   }
   steps[current - 1]?.leave?.();
   current = number;
-  visited.add(number);
+  visited.add(steps[number - 1]);
   steps[number - 1].enter?.();
   for (const listener of listeners) listener();
 }

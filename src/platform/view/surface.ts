@@ -22,6 +22,8 @@ export interface Look {
   away: boolean;
   /** The page has died; its last picture would pass for it. */
   crashed: boolean;
+  /** Nothing but the last picture. */
+  rests?: boolean;
 }
 
 export interface PageMeasures {
@@ -103,9 +105,14 @@ function buildSurface(
       visible: document.visibilityState === 'visible',
     }),
     place(area, look) {
-      if (!area) {
+      const rests = look?.rests === true;
+      host.toggleAttribute('data-rests', rests);
+      if (!area || rests) {
         close();
         keys.blur();
+      }
+      if (rests && lastDrawn > 0) canvas.style.opacity = '';
+      if (!area) {
         host.removeAttribute('data-shown');
         // What stood here last must not show before the next picture has come.
         canvas.style.opacity = '0';

@@ -28,6 +28,8 @@ export interface ViewScreen {
   show(view: View, measured: MeasuredArea): Promise<boolean>;
   /** Takes the view off and gives the keyboard back to the page. */
   hide(): Promise<void>;
+  /** The same, but its last picture stays in the area. */
+  rest(measured: MeasuredArea): Promise<void>;
   /** A sentence beside the way to the browser's own window. */
   setHint(hint: string): void;
   /** Has the user answer what the shown page asks; false when it is not shown. */
@@ -272,6 +274,14 @@ export async function createViewScreen(
     await call('place', null);
   }
 
+  async function rest(measured: MeasuredArea): Promise<void> {
+    stopShowing();
+    await bringBack();
+    const page = await call('measure');
+    const area = page && place(measured, page, lastScale).area;
+    await call('place', area, { hint: null, away: false, crashed: false, rests: true });
+  }
+
   // What is asked for last must be what stands in the end.
   let turn: Promise<unknown> = Promise.resolve();
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
@@ -292,6 +302,7 @@ export async function createViewScreen(
   return {
     show: (view, measured) => inTurn(() => show(view, measured)),
     hide: () => inTurn(hide),
+    rest: (measured) => inTurn(() => rest(measured)),
     setHint(next) {
       if (hint === next) return;
       hint = next;

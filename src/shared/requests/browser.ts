@@ -11,6 +11,8 @@ export interface BrowserBounds {
   height: number;
   vw: number;
   vh: number;
+  /** The last picture alone, dimmed, which takes no input: the browser itself is free for others. */
+  rests?: boolean;
 }
 
 /** Answers when the login is seen or the wait for it ends. */

@@ -15,8 +15,6 @@ export interface UnderWay {
   title?: string;
   /** Why it did not go out. */
   problem?: string;
-  /** Nobody is logged in on the site. */
-  needsLogin?: boolean;
 }
 
 const book = new Map<string, PendingDraft[]>();

@@ -1,11 +1,11 @@
-// The last step: when the agent runs, what a run does, and saving it for good.
+// At the end: when the agent runs, what a run does, and saving it for good.
 
 import { html, nothing } from 'lit-html';
 import { answerTo, platformFacts } from '../../../shared/shared.ts';
 import { choiceCards, DAYS, icon, scheduleLabel, workButton } from '../../kit/kit.ts';
 import { change, editor } from '../editor.ts';
 import { completeOnboardingSafely } from '../saving.ts';
-import type { Step } from '../steps.ts';
+import { trialFlags } from '../trial/attempt.ts';
 import { consentStrip, ensureRiskConsentAccepted, mayBeSaved, prepareRiskConsent } from './consent.ts';
 import {
   cadencesOf,
@@ -21,25 +21,24 @@ let madeFor: string | undefined;
 let problem = '';
 let draw = () => {};
 
-export function finishStep(redraw: () => void): Step {
+export function startFinish(redraw: () => void): void {
   draw = redraw;
-  return {
-    label: 'Schedule',
-    title: () => 'When your agent runs',
-    subtitle: () => scheduleTexts(editor.agent).question,
-    body,
-    last: () =>
-      workButton({
-        ...{ id: 'btn-launch', label: 'Save agent', waiting: 'Saving…', look: 'primary' },
-        ...{ disabled: !mayBeSaved(), run: finishOnboardingAndLaunch },
-      }),
-    enter() {
-      if (madeFor !== editor.agent.platform) choice = presentChoice(editor.agent);
-      madeFor = editor.agent.platform;
-      prepareRiskConsent(draw);
-    },
-  };
 }
+
+/** The schedule may be chosen now. */
+export function enterFinish(): void {
+  if (madeFor !== editor.agent.platform) choice = undefined;
+  madeFor = editor.agent.platform;
+  prepareRiskConsent(draw);
+}
+
+export const scheduleQuestion = (): string => scheduleTexts(editor.agent).question;
+
+export const launchButton = () =>
+  workButton({
+    ...{ id: 'btn-launch', label: 'Save agent', waiting: 'Saving…', look: 'primary' },
+    ...{ disabled: !mayBeSaved(), run: finishOnboardingAndLaunch },
+  });
 
 const chosen = () => choice ?? presentChoice(editor.agent);
 
@@ -51,7 +50,7 @@ function choose(part: Partial<ScheduleChoice>): void {
 const isOn = ({ schedulerOn, pausedForEditing }: typeof editor.agent) =>
   schedulerOn === true || pausedForEditing === true;
 
-function body() {
+export function scheduleChoice() {
   const { agent } = editor;
   const { cadence, time, day } = chosen();
   const { manual, review, auto } = scheduleTexts(agent);
@@ -113,10 +112,11 @@ async function finishOnboardingAndLaunch(): Promise<void> {
   const { agent } = editor;
   const { agentId, platform } = agent;
   const wasOn = isOn(agent);
+  const isNew = !agent.onboardingComplete;
   const { cadence } = chosen();
   Object.assign(agent, scheduleSettings(agent, chosen()));
-  if (!agent.onboardingComplete) agent.approvalMode ||= 'auto';
-  const answer = await answerTo(completeOnboardingSafely());
+  if (isNew) agent.approvalMode ||= 'auto';
+  const answer = await answerTo(completeOnboardingSafely(isNew ? trialFlags() : {}));
   if (!answer.ok) {
     problem = answer.error || 'The agent could not be saved. Try again.';
     draw();
@@ -125,5 +125,7 @@ async function finishOnboardingAndLaunch(): Promise<void> {
   const runs = cadence === 'kept' ? wasOn : cadence !== 'manual';
   await answerTo(runs ? tarvo.startScheduler(agentId) : tarvo.stopScheduler(agentId));
   if (platformFacts(platform)?.purpose === 'message') tarvo.openDashboardOutreach(agentId);
+  else if (platform === 'reddit-post' && trialFlags().trialReviewCompleted)
+    tarvo.openDashboardActions(agentId);
   else tarvo.openDashboard(agentId);
 }

@@ -44,6 +44,15 @@ export function loadModel(): void {
   if (draft && (agent.apiKey || chosen === 'ollama' || chosen === 'tarvo-ai')) draft.passed = draft.settings;
 }
 
+/** Asked early, for agents whose model nobody chooses. */
+export async function readPreset(): Promise<void> {
+  preset = await tarvo.getDefaultAi().catch(() => null);
+}
+
+/** What those begin with: what the user has for new agents, else the one that needs no key. */
+export const newAgentsModel = (): DefaultAiSettings =>
+  preset?.aiProvider ? preset : { aiProvider: 'tarvo-ai', apiKey: '' };
+
 function fill(stored: DefaultAiSettings | null): void {
   drafts = new Map(PROVIDERS.map((provider) => [provider.key, newDraft(provider, stored)]));
 }

@@ -1,0 +1,124 @@
+// Between the conversation and the review: the voice, and for agents that write to people whom they look for.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
+import { skillOf } from '../answers.ts';
+import { change, editor } from '../editor.ts';
+import { workOutVoice } from '../voice.ts';
+
+const CAPTIONS = [
+  'Reading your bio…',
+  'Crafting your voice profile…',
+  "Picking topics you'd naturally post about…",
+  'Finding conversations to join…',
+  'Tuning your reply style…',
+  'Locking in safe defaults…',
+  'Almost there…',
+];
+const CAPTION_MS = 3000;
+
+type State = { at: 'running'; caption: number } | { at: 'failed'; problem: string } | { at: 'ready' };
+
+let state: State = { at: 'ready' };
+let turning: ReturnType<typeof setInterval> | undefined;
+/** Of attempts: only the newest counts. */
+let latest = 0;
+let draw = () => {};
+
+export function startGenerating(redraw: () => void): void {
+  draw = redraw;
+}
+
+export const isGenerated = (): boolean => state.at === 'ready';
+
+function settle(next: State): void {
+  clearInterval(turning);
+  state = next;
+  draw();
+}
+
+const track = (what: string, more = {}) =>
+  tarvo.trackEvent({
+    event: `onboarding_voice_profile_generation_${what}`,
+    properties: { agent_id: editor.agent.agentId, ...more },
+  });
+
+export async function generate(): Promise<void> {
+  const own = ++latest;
+  const isOver = () => own !== latest;
+  settle({ at: 'running', caption: 0 });
+  turning = setInterval(() => {
+    if (state.at !== 'running') return;
+    state.caption = Math.min(state.caption + 1, CAPTIONS.length - 1);
+    draw();
+  }, CAPTION_MS);
+  track('started');
+  try {
+    await workOutVoice({ isOver });
+    if (!isOver()) await findCustomers(isOver);
+    if (isOver()) return;
+    track('succeeded');
+    settle({ at: 'ready' });
+  } catch (error) {
+    if (isOver()) return;
+    const problem = messageOf(error);
+    track('failed', { error: problem.slice(0, 200) });
+    settle({ at: 'failed', problem });
+  }
+}
+
+/** An agent is of use without the profile. */
+async function findCustomers(isOver: () => boolean): Promise<void> {
+  const { agent } = editor;
+  const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = agent;
+  const platform = skillOf(agent);
+  if (platformFacts(platform)?.purpose !== 'message' || !productUrl || icpProfile) return;
+  const answer = await answerTo(
+    tarvo.generateIcpProfile({ productUrl, userIcpHint: icpDescription, messageGoal, platform }),
+  );
+  if (isOver()) return;
+  if (!answer.ok) {
+    const properties = { source: 'ai_builder', error_type: (answer.error || 'unknown').slice(0, 100) };
+    tarvo.trackEvent({ event: 'onboarding_icp_failed', properties });
+    return;
+  }
+  const found = answer.icpProfile;
+  const words = platform === 'twitter-dm' || platform === 'instagram-dm' ? 'dmKeywords' : 'keywords';
+  change({
+    icpProfile: found,
+    ...(!icpDescription && { icpDescription: found.expandedDescription }),
+    ...(!agent[words]?.length && found.searchKeywords.length > 0 && { [words]: found.searchKeywords }),
+  });
+  const properties = { source: 'ai_builder', keywords_count: found.searchKeywords.length };
+  tarvo.trackEvent({ event: 'onboarding_icp_generated', properties });
+}
+
+/** The description stands in for a voice that could not be made of it. */
+function skip(): void {
+  latest++;
+  const { generatedPersona, personaBio = '' } = editor.agent;
+  if (!generatedPersona?.trim()) change({ generatedPersona: personaBio });
+  track('skipped');
+  settle({ at: 'ready' });
+}
+
+export function generating() {
+  if (state.at === 'ready') return nothing;
+  if (state.at === 'running') {
+    return html`<section class="generating" role="status">
+      <span class="spinner"></span>
+      <h2>Tarvo is setting up your agent</h2>
+      <p class="dim">This usually takes a few seconds.</p>
+      <p id="ob-gen-caption">${CAPTIONS[state.caption]}</p>
+    </section>`;
+  }
+  return html`<section class="generating" role="alert">
+    <h2>Hmm - that didn't work</h2>
+    <p class="dim">We couldn't generate your voice profile. ${state.problem}</p>
+    <p class="joined-row">
+      <button type="button" class="button" id="ob-gen-skip" @click=${skip}>Use what we have</button>
+      <button type="button" class="button primary" id="ob-gen-retry" @click=${generate}>Try again</button>
+    </p>
+    <p class="hint">You can always regenerate the voice profile later from the agent editor.</p>
+  </section>`;
+}

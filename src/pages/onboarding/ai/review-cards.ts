@@ -1,0 +1,168 @@
+// What the review shows of an agent: a card for each thing that is worth a look, in this order.
+
+import { html, nothing } from 'lit-html';
+import {
+  type OnboardingConfig,
+  platformChannel,
+  platformFacts,
+  SKILLS,
+  type SkillKey,
+  withoutEmpty,
+} from '../../../shared/shared.ts';
+import { type Asked, questionsOf, type SettingName, shownValue, skillOf } from '../answers.ts';
+
+export interface Card {
+  key: string;
+  title: string;
+  remark?: string;
+  /** What its editor asks for, beginning with what the card is about. */
+  names: string[];
+  value: unknown;
+  /** Instead of what is not there. */
+  missing?: string;
+  isLocked?: true;
+}
+
+type Described = Omit<Card, 'key' | 'value' | 'names'> & {
+  names: SettingName[];
+  show?(agent: OnboardingConfig): unknown;
+  none?: string;
+};
+
+const ACCOUNTS = {
+  x: 'Twitter / X handle',
+  instagram: 'Instagram handle',
+  facebook: 'Facebook Page / profile name',
+  threads: 'Threads handle',
+  linkedin: 'LinkedIn vanity slug',
+  reddit: 'Reddit username',
+} as const;
+
+const dim = (text: string) => html`<span class="dim">${text}</span>`;
+const WHOM = 'Not set — click Edit to add it (required)';
+
+const SETTING_CARDS: Described[] = [
+  {
+    title: 'Twitter / X Premium',
+    names: ['twitterPremium'],
+    show: ({ twitterPremium }) =>
+      twitterPremium ? html`✓ On ${dim('— ~400-char posts unlocked')}` : dim('Off — 280-char limit'),
+  },
+  { title: 'Product URL', names: ['productUrl'], none: 'No address yet' },
+  { title: 'Ideal customer (ICP)', names: ['icpDescription'], missing: WHOM },
+  { title: 'Search keywords', names: ['dmKeywords'] },
+  { title: 'Source threads', names: ['threadUrls'], none: '(none — add later or rely on subreddits)' },
+  { title: 'Subreddits', names: ['subreddits', 'useGlobalSearch'], missing: 'Add at least one subreddit' },
+  { title: 'Topics', names: ['topics'] },
+  { title: 'Hashtags', names: ['hashtags'] },
+  {
+    title: 'Profiles to watch',
+    names: ['instagramSeedProfiles'],
+    none: '(none, the agent will curate profiles automatically)',
+  },
+  {
+    title: 'Inspiration posts',
+    remark: '(structure only, never wording)',
+    names: ['inspirationUrls'],
+  },
+  { title: 'Priority Facebook Groups', names: ['facebookGroups'], none: '(none — using keyword search)' },
+  { title: 'Keywords to watch', names: ['keywords'] },
+  { title: 'Where to look for people', names: ['linkedinDiscoverySources'] },
+  { title: 'Link in first DM', names: ['linkMode'] },
+  { title: 'DM goal', names: ['messageGoal'], none: '(open a genuine conversation)' },
+  { title: 'DM tone', names: ['dmTone'] },
+  { title: 'Daily DM limit', names: ['dailyProspectGoal'] },
+  { title: 'Reply tone', names: ['replyTone'] },
+  { title: 'Mentions of your product', names: ['brandMentionMode', 'mentionPhrase'] },
+  {
+    title: 'Before the first message',
+    names: ['engageBeforeMessaging', 'linkedTwitterReplyAgentId', 'followQualifiedProspects'],
+    show: ({ engageBeforeMessaging, followQualifiedProspects }) => {
+      const steps = [engageBeforeMessaging && 'Replies first', followQualifiedProspects && 'Follows first'];
+      return steps.filter(Boolean).join(' · ') || dim('Writes right away');
+    },
+  },
+  {
+    title: 'GitHub releases',
+    names: ['githubEnabled', 'githubSource', 'githubRepoPath', 'githubRepoUrl', 'githubToken'],
+    show({ githubEnabled, githubSource, githubRepoPath, githubRepoUrl }) {
+      if (!githubEnabled) return dim('Off');
+      const isRemote = githubSource === 'remote';
+      const source = isRemote ? githubRepoUrl : githubRepoPath;
+      if (!source)
+        return html`<span class="remark bad">${isRemote ? 'No URL set' : 'No folder picked'}</span>`;
+      return html`${source} ${dim(isRemote ? '· on' : '(local) · on')}`;
+    },
+  },
+  {
+    title: 'Web research',
+    names: ['webResearchEnabled', 'researchGoal', 'safeSearch', 'includeResearchUrl'],
+    show: ({ webResearchEnabled, researchGoal }) =>
+      webResearchEnabled ? html`${researchGoal || '(no focus set)'} ${dim('· on')}` : dim('Off'),
+  },
+];
+
+/** Titles that fit the kind better. */
+const TITLES: Partial<Record<SkillKey, Partial<Record<SettingName, string>>>> = {
+  'instagram-dm': { dmKeywords: 'Discovery topics', instagramSeedProfiles: 'Curated DM profiles' },
+  'reddit-dm': { subreddits: 'Subreddits to watch', keywords: 'Keywords' },
+  facebook: { keywords: 'Search keywords' },
+};
+
+/** Every question that the set-up has for the kind, on whichever step. */
+export const askedOf = (agent: OnboardingConfig): Asked[] =>
+  (['persona', 'targeting', 'replies'] as const).flatMap((step) => questionsOf(agent, step));
+
+export function cardsOf(agent: OnboardingConfig): Card[] {
+  const skill = skillOf(agent);
+  const asked = askedOf(agent);
+  const { group, label } = SKILLS[skill];
+  const account = platformFacts(skill)?.account;
+  const handle = account && agent[account.setting];
+  const ofSetting = ({ show, none, ...card }: Described): Card[] => {
+    const [first] = card.names;
+    const question = asked.find((one) => one.name === first);
+    if (!question) return [];
+    const title = TITLES[skill]?.[first] ?? card.title;
+    const value = show ? show(agent) : shownOf(question, agent);
+    return [{ ...card, key: first, title, value: value || (card.missing ? '' : dim(none ?? '(none)')) }];
+  };
+  return [
+    { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },
+    {
+      ...{ key: 'platform', title: 'Platform', names: [], isLocked: true },
+      value: `${group} · ${label}`,
+    },
+    ...(account
+      ? [
+          {
+            key: 'account',
+            title: ACCOUNTS[platformChannel(skill) as keyof typeof ACCOUNTS],
+            names: [account.setting],
+            value: handle && `${account.prefix}${handle}`,
+            missing: 'Not set — click Edit to add it',
+          },
+        ]
+      : []),
+    { key: 'productDesc', title: 'Product', names: ['productDesc'], value: agent.productDesc || '(none)' },
+    {
+      ...{ key: 'voice', title: 'Voice profile', names: ['generatedPersona'] },
+      value: agent.generatedPersona || agent.personaBio || '—',
+    },
+    ...SETTING_CARDS.flatMap(ofSetting),
+  ];
+}
+
+function shownOf(asked: Asked, agent: OnboardingConfig): unknown {
+  const shown = shownValue(agent, asked);
+  const { cards, unit } = asked.question;
+  const nameOf = (value: unknown) => cards?.find((card) => card.value === value)?.name ?? String(value ?? '');
+  if (Array.isArray(shown)) {
+    const entries = withoutEmpty(shown);
+    if (entries.length === 0) return '';
+    const sign = { subreddits: 'r/', instagramSeedProfiles: '@', hashtags: '#' }[asked.name as string] ?? '';
+    return html`<ul class="entries">${entries.map((entry) => html`<li class="badge">${sign}${nameOf(entry)}</li>`)}</ul>`;
+  }
+  if (typeof shown === 'number') return `Up to ${shown} ${unit ?? ''}`;
+  return nameOf(shown) || nothing;
+}

@@ -1,0 +1,208 @@
+// The agent at a glance, before its first try. What stands on a card is changed there, with the same questions as in
+// the set-up by hand.
+
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { type OnboardingConfig, platformFacts, withoutEmpty } from '../../../shared/shared.ts';
+import { choiceCards, icon, storedLabel } from '../../kit/kit.ts';
+import { type SettingName, skillOf } from '../answers.ts';
+import { change, editor } from '../editor.ts';
+import { loadModel } from '../model/model.ts';
+import { question } from '../questions.ts';
+import { type Step, settle } from '../steps.ts';
+import { generating, isGenerated, startGenerating } from './generating.ts';
+import { askedOf, type Card, cardsOf } from './review-cards.ts';
+
+const FLAGGED_MS = 4000;
+const HOURS = [1, 2, 4, 5, 24];
+
+/** Open editors, with what their settings were before. */
+const open = new Map<string, OnboardingConfig>();
+/** Something is missing here. */
+let flagged = '';
+let unflagging: ReturnType<typeof setTimeout> | undefined;
+let model: Step;
+let draw = () => {};
+
+export interface ReviewOptions {
+  /** The step on which the agent's model is chosen. */
+  modelStep: Step;
+  /** Arranges with other agents what the user chose; false when that failed. */
+  arrange(): Promise<boolean>;
+}
+
+export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOptions): Step {
+  draw = redraw;
+  model = modelStep;
+  startGenerating(redraw);
+  return {
+    ...{ key: 'review', label: 'Review', eyebrow: '✦ AI build · Almost there' },
+    title: () => (isGenerated() ? "Here's your agent - looks right?" : 'Your agent takes shape'),
+    subtitle: () =>
+      isGenerated()
+        ? "Tweak anything below. When you're happy, we'll log into the platform and run a quick test."
+        : undefined,
+    body: () => (isGenerated() ? cards() : generating()),
+    next: {
+      id: 'ai-confirm-review',
+      label: () => 'Looks good - log me in →',
+      canPress: isGenerated,
+      press: () => confirm(arrange),
+    },
+  };
+}
+
+async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
+  const { agent } = editor;
+  open.clear();
+  const incomplete = cardsOf(agent).find(({ missing, value }) => missing && !value);
+  const isOptional = incomplete?.key === 'subreddits' && (agent.useGlobalSearch || agent.threadUrls?.length);
+  if (incomplete && !isOptional) {
+    flag(incomplete);
+    return false;
+  }
+  for (const step of ['persona', 'targeting', 'replies'] as const) {
+    if (!(await settle(step))) return false;
+  }
+  return arrange();
+}
+
+function flag(card: Card): void {
+  flagged = card.key;
+  clearTimeout(unflagging);
+  unflagging = setTimeout(() => {
+    flagged = '';
+    draw();
+  }, FLAGGED_MS);
+  edit(card);
+  document.querySelector('.flagged')?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+}
+
+function edit({ key, names }: Pick<Card, 'key' | 'names'>): void {
+  const { agent } = editor;
+  open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, agent[name]]))));
+  if (key === 'model') {
+    loadModel();
+    model.enter?.();
+  }
+  draw();
+  document.querySelector<HTMLElement>(`[data-show="${key}"] :is(input, textarea, select, button)`)?.focus();
+}
+
+async function save({ key, names }: Pick<Card, 'key' | 'names'>): Promise<void> {
+  if (key === 'model' && !(await model.next?.press())) return;
+  const { agent } = editor;
+  const lists = askedOf(agent).filter(({ name }) => names.includes(name) && Array.isArray(agent[name]));
+  for (const { name, facts, question } of lists) {
+    const entries = withoutEmpty(withoutEmpty(agent[name]).map(facts.clean ?? String));
+    change({ [name]: question.tidy?.(entries, agent) ?? entries });
+  }
+  close(key, names);
+}
+
+function cancel({ key, names }: Pick<Card, 'key' | 'names'>): void {
+  const before = open.get(key);
+  if (before) change(before);
+  close(key, names);
+}
+
+function close(key: string, names: Card['names']): void {
+  for (const name of names) delete editor.typed[name as SettingName];
+  if (names.includes('productUrl')) editor.typedAddress = undefined;
+  open.delete(key);
+  draw();
+}
+
+function cards() {
+  const { agent } = editor;
+  return html`<div class="review" id="ai-review-content">
+    ${repeat(
+      [...cardsOf(agent), frequency(agent), modelCard(agent)],
+      ({ key }) => key,
+      (card) => view(card),
+    )}
+  </div>`;
+}
+
+function frequency(agent: OnboardingConfig): Card {
+  const facts = platformFacts(skillOf(agent));
+  const hours = agent.postFreqHrs || 4;
+  const every = hours === 24 ? 'Once daily' : `Every ${hours} hour${hours === 1 ? '' : 's'}`;
+  const mode = agent.approvalMode === 'manual' ? 'Manual approval (backlog)' : 'Auto-post';
+  return {
+    ...{ key: 'frequency', title: 'Frequency', names: ['postFreqHrs', 'approvalMode'] },
+    value: `${every} · ${facts?.reviewOnly ? 'drafts queue for your review' : mode}`,
+    ...(skillOf(agent) === 'reddit-post' && { isLocked: true }),
+  };
+}
+
+const modelCard = (agent: OnboardingConfig): Card => ({
+  ...{ key: 'model', title: 'AI model', names: [] },
+  value: storedLabel(agent),
+});
+
+function view(card: Card) {
+  const { key, title, remark, value, missing, isLocked } = card;
+  const isOpen = open.has(key);
+  return html`<section class="card ${flagged === key ? 'flagged' : ''} ${isOpen ? 'open' : ''}" aria-label=${title}>
+    <header>
+      <h3>${title} ${remark ? html`<span class="faint">${remark}</span>` : nothing}</h3>
+      ${
+        isLocked
+          ? html`<span class="badge" data-tip="Decided by the skill. Add another agent for another one.">locked</span>`
+          : isOpen
+            ? nothing
+            : html`<button type="button" class="button quiet small" data-edit=${key} aria-label="Edit ${title}" @click=${() => edit(card)}>Edit</button>`
+      }
+    </header>
+    <div data-show=${key}>${isOpen ? editing(card) : value || html`<span class="remark bad">${icon('warn')} ${missing}</span>`}</div>
+  </section>`;
+}
+
+const editing = (card: Card) => html`${controls(card)}
+  <footer>
+    <button type="button" class="button small" @click=${() => cancel(card)}>Cancel</button>
+    <button type="button" class="button small primary" @click=${() => save(card)}>Save</button>
+  </footer>`;
+
+function controls({ key, names }: Card) {
+  const { agent } = editor;
+  if (key === 'model') return model.body();
+  if (key === 'frequency') return frequencyControls();
+  if (key === 'voice') {
+    return html`<textarea
+      class="input"
+      rows="6"
+      aria-label="Voice profile"
+      .value=${agent.generatedPersona || agent.personaBio || ''}
+      @input=${({ target }: InputEvent) => change({ generatedPersona: (target as HTMLTextAreaElement).value })}
+    ></textarea>`;
+  }
+  return askedOf(agent)
+    .filter(({ name }) => names.includes(name))
+    .map(question);
+}
+
+function frequencyControls() {
+  const { agent } = editor;
+  const hours = HOURS.map((value) => ({
+    value: String(value),
+    name: value === 24 ? 'Once daily' : `Every ${value} hour${value === 1 ? '' : 's'}`,
+  }));
+  return html`${choiceCards({
+    ...{ name: 'ai-frequency', label: 'How often', cards: hours, chosen: String(agent.postFreqHrs || 4) },
+    choose: (value) => change({ postFreqHrs: Number(value) }),
+  })}
+  ${
+    platformFacts(skillOf(agent))?.reviewOnly
+      ? nothing
+      : choiceCards({
+          ...{ name: 'ai-mode', label: 'What a run does', chosen: agent.approvalMode || 'auto' },
+          cards: [
+            { value: 'auto', name: 'Auto-post' },
+            { value: 'manual', name: 'Manual approval (backlog)' },
+          ],
+          choose: (mode) => change({ approvalMode: mode as 'auto' | 'manual' }),
+        })
+  }`;
+}

@@ -1,0 +1,284 @@
+// One try of the agent: what it found, what it wrote for that, and what the user said to it. A new search begins a
+// new record, so no text ever stands under a post that it was not written for; late answers of an older one are
+// dropped.
+
+import { answerTo, type FeedbackAction, messageOf, type OneShotFlags } from '../../../shared/shared.ts';
+import { skillOf } from '../answers.ts';
+import { editor } from '../editor.ts';
+import { persistOnboarding } from '../saving.ts';
+import { posts } from './posts.ts';
+import { replies } from './replies.ts';
+import { reviewed } from './reviewed.ts';
+import { type Kind, Nudge, type Subject, type Written } from './subject.ts';
+
+export interface Attempt {
+  kind: Kind;
+  /** `over`: what is left is when the agent runs. */
+  phase: 'finding' | 'review' | 'executing' | 'over';
+  subject?: Subject;
+  isWriting: boolean;
+  written?: Written;
+  /** Of several versions. */
+  selected: number;
+  /** An open editor; absent while the text stands there as it is. */
+  typed?: { text: string; title?: string };
+  /** Why there is nothing, or nothing more. */
+  problem?: string;
+  nudge?: Nudge;
+  isApproved: boolean;
+  /** Of what went out. */
+  result?: { ok: boolean; error?: string };
+  /** The user can go on without it. */
+  canSkip: boolean;
+  isSkipped: boolean;
+  /** The agent that was tried. */
+  agent: string;
+}
+
+/** A search that never answers must not keep anybody. */
+const PATIENCE_MS = 120_000;
+/** Long enough to read what became of it. */
+const RESULT_MS = 1500;
+
+let attempt: Attempt | undefined;
+let isHere = false;
+let teaches = true;
+let waiting: ReturnType<typeof setTimeout> | undefined;
+let skipped: { site: string; ids: string[] } = { site: '', ids: [] };
+let hasBrowser = false;
+let draw = () => {};
+
+export function startTrials(redraw: () => void): void {
+  draw = redraw;
+}
+
+export const currentAttempt = (): Attempt | undefined => attempt;
+export const isTeaching = (): boolean => teaches;
+export function setTeaching(on: boolean): void {
+  teaches = on;
+}
+
+const kindOf = (): Kind => {
+  const skill = skillOf(editor.agent);
+  return (replies[skill] ?? posts[skill] ?? reviewed[skill]) as Kind;
+};
+
+export const isLive = ({ phase, kind, nudge, problem }: Attempt): boolean =>
+  phase === 'executing' || (phase === 'finding' && kind.isLive && !nudge && !problem);
+
+function show(): void {
+  const wants = isHere && attempt !== undefined && isLive(attempt);
+  if (wants !== hasBrowser) {
+    hasBrowser = wants;
+    tarvo.setTrialBrowser(wants);
+  }
+  draw();
+}
+
+const track = (what: string) => {
+  const { platform } = editor.agent;
+  const purpose = replies[skillOf(editor.agent)] ? 'reply' : posts[skillOf(editor.agent)] ? 'post' : 'draft';
+  tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties: { platform, content_type: purpose } });
+};
+
+/** A try that stands goes on where it was; one that failed, or of an agent that was changed since, begins anew. */
+export function enterTrial(): void {
+  isHere = true;
+  const { result, isApproved, subject, problem, nudge, isSkipped, agent } = attempt ?? {};
+  const isDone = result?.ok || (isApproved && !subject?.publish);
+  const isStale = result || problem || nudge || isSkipped || agent !== snapshot();
+  if (attempt?.kind === kindOf() && (isDone || !isStale)) {
+    show();
+    return;
+  }
+  track('started');
+  beginTrial();
+}
+
+export function leaveTrial(): void {
+  isHere = false;
+  show();
+}
+
+const snapshot = () => JSON.stringify(editor.agent);
+
+export async function beginTrial(): Promise<void> {
+  const kind = kindOf();
+  const site = skillOf(editor.agent);
+  if (skipped.site !== site) skipped = { site, ids: [] };
+  const own: Attempt = {
+    ...{ kind, phase: 'finding', isWriting: false, selected: 0 },
+    ...{ isApproved: false, canSkip: false, isSkipped: false, agent: snapshot() },
+  };
+  attempt = own;
+  clearTimeout(waiting);
+  waiting = setTimeout(() => {
+    own.canSkip = true;
+    draw();
+  }, PATIENCE_MS);
+  show();
+  try {
+    const subject = await kind.begin(skipped.ids);
+    if (isOver(own)) return;
+    own.subject = subject;
+    own.phase = 'review';
+    if (subject.written) take(own, subject.written);
+    else await write(own);
+  } catch (error) {
+    if (isOver(own)) return;
+    own.canSkip = true;
+    if (error instanceof Nudge) own.nudge = error;
+    else own.problem = messageOf(error);
+  }
+  show();
+}
+
+const isOver = (own: Attempt) => own !== attempt || own.isSkipped;
+
+function take(own: Attempt, written: Written): void {
+  own.written = written;
+  own.selected = 0;
+  own.typed = undefined;
+  track('content_generated');
+}
+
+/** A model that fails leaves the post there, and the ways to go on. */
+async function write(own: Attempt): Promise<void> {
+  own.isWriting = true;
+  own.problem = undefined;
+  own.written = undefined;
+  show();
+  try {
+    const written = await own.subject?.write();
+    if (!isOver(own) && written) take(own, written);
+  } catch (error) {
+    own.problem = messageOf(error);
+    own.canSkip = true;
+  }
+  own.isWriting = false;
+  if (!isOver(own)) show();
+}
+
+function teach(action: FeedbackAction, original: string, final: string | null, lesson = teaches): void {
+  const { agentId, platform } = editor.agent;
+  if (!original) return;
+  const { where = '' } = attempt?.subject?.found ?? {};
+  const entry = { action, original, final, context: where, platform, teach: lesson };
+  tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // what it would have taught is all that is lost
+}
+
+/** The user wants another post, which says nothing about the text. */
+export function findAnother(): void {
+  const found = attempt?.subject?.found;
+  if (found?.id && !skipped.ids.includes(found.id)) skipped.ids.push(found.id);
+  if (found) teach('rejected-post', found.text || found.title || '', null, false);
+  beginTrial();
+}
+
+export async function regenerate(): Promise<void> {
+  if (!attempt || attempt.isWriting) return;
+  teach('regenerated', attempt.written?.text ?? '', null);
+  track('regenerated');
+  await write(attempt);
+}
+
+export function choose(index: number): void {
+  if (!attempt?.written?.options) return;
+  attempt.selected = index;
+  attempt.written.text = attempt.written.options[index];
+  attempt.typed = undefined;
+  draw();
+}
+
+export function edit(): void {
+  if (!attempt?.written) return;
+  const { text, title } = attempt.written;
+  attempt.typed = { text, title };
+  draw();
+}
+
+export function type(part: Partial<NonNullable<Attempt['typed']>>): void {
+  if (attempt?.typed) Object.assign(attempt.typed, part);
+  draw();
+}
+
+export function cancelEdit(): void {
+  if (attempt) attempt.typed = undefined;
+  draw();
+}
+
+/** False when what was typed could not be kept; it stays in the editor then. */
+export async function saveEdit(): Promise<boolean> {
+  const own = attempt;
+  if (!own?.typed || !own.written) return true;
+  const { written, subject } = own;
+  const text = own.typed.text.trim();
+  const title = own.typed.title?.trim() || written.title;
+  if (!text) {
+    own.typed = undefined;
+    draw();
+    return true;
+  }
+  const isChanged = text !== written.text || title !== written.title;
+  if (isChanged && subject?.keep) {
+    const answer = await answerTo(subject.keep(text, title));
+    if (isOver(own)) return false;
+    own.problem = answer.ok ? undefined : answer.error || 'Your change could not be saved.';
+    if (!answer.ok) {
+      draw();
+      return false;
+    }
+  }
+  if (text !== written.text) teach('edited', written.text, text);
+  Object.assign(written, { text, title });
+  if (written.options) written.options[own.selected] = text;
+  own.typed = undefined;
+  draw();
+  return true;
+}
+
+export const mayBeApproved = ({ written, typed }: Attempt): boolean =>
+  (typed?.text ?? written?.text ?? '').trim() !== '';
+
+/** What stands in an open editor is what was approved. */
+export async function approve(): Promise<void> {
+  const own = attempt;
+  if (!own || !mayBeApproved(own) || !(await saveEdit()) || isOver(own)) return;
+  const text = own.written?.text ?? '';
+  teach('approved', text, own.subject?.publish ? text : null);
+  track('approved');
+  own.isApproved = true;
+  if (!own.subject?.publish) own.phase = 'over';
+  show();
+}
+
+export async function publish(): Promise<void> {
+  const own = attempt;
+  if (!own?.isApproved || own.phase !== 'review' || !own.written) return;
+  own.phase = 'executing';
+  show();
+  const request = own.subject?.publish?.(own.written.text);
+  if (!request) return;
+  own.result = await answerTo(request);
+  draw();
+  persistOnboarding().catch(() => {}); // the same fields go out with the next one
+  await new Promise((resolve) => setTimeout(resolve, RESULT_MS));
+  own.phase = 'over';
+  if (own === attempt) show();
+}
+
+/** Leaves the try for later; what still comes of it does not take the screen back. */
+export function skip(): void {
+  if (!attempt) return;
+  attempt.isSkipped = true;
+  attempt.phase = 'over';
+  show();
+}
+
+/** What the finished agent's statistics are told. */
+export function trialFlags(): OneShotFlags {
+  if (!attempt) return { trialNotApplicable: true };
+  if (attempt.isSkipped) return { trialSkipped: true };
+  if (attempt.result) return { trialExecutionOk: attempt.result.ok };
+  return { trialReviewCompleted: attempt.isApproved };
+}

@@ -1,0 +1,31 @@
+// What the agent says while it is tried out.
+
+import { html } from 'lit-html';
+import type { LogEntry } from '../../../shared/shared.ts';
+import { region, timeOfDay } from '../../kit/kit.ts';
+import { editor } from '../editor.ts';
+
+const MOST_LINES = 200;
+/** Beside a draft only the last ones matter. */
+const AT_REST = 3;
+
+let lines: LogEntry[] = [];
+
+export function startTrialLog(): void {
+  tarvo.onLog((entry) => {
+    if (entry.agentId && entry.agentId !== editor.agent.agentId) return;
+    lines = [...lines.slice(1 - MOST_LINES), entry];
+    trialLog.draw();
+  });
+}
+
+export const trialLog = region(
+  (isWorking: boolean) => html`<section class="thoughts ${isWorking ? 'working' : ''}">
+    <h3>Chain of thought</h3>
+    <div id="trial-log" role="log" tabindex="0" aria-label="Chain of thought"><div>
+      ${lines
+        .slice(isWorking ? 0 : -AT_REST)
+        .map(({ level, msg, ts }) => html`<p class=${level}><time>${timeOfDay(ts)}</time> ${msg}</p>`)}
+    </div></div>
+  </section>`,
+);

@@ -1,0 +1,197 @@
+// Agents that answer other people: they find one post that is worth an answer.
+
+import { answerTo, type IpcResult, type PlatformKey, type RedditTarget } from '../../../shared/shared.ts';
+import { editor } from '../editor.ts';
+import { type Found, type Kind, type Subject, sure } from './subject.ts';
+
+const LONGEST_BODY = 600;
+
+const NOT_YET = 'Nothing is published until you approve.';
+
+const answering = (
+  site: string,
+  what: 'reply' | 'comment',
+  kind: Pick<Kind, 'intro' | 'searching' | 'begin' | 'limit'>,
+): Kind => ({
+  ...kind,
+  intro: `${kind.intro} ${NOT_YET}`,
+  isLive: true,
+  draft:
+    what === 'reply'
+      ? { title: 'Your reply', badge: 'Reply' }
+      : { title: 'Your comment', hint: 'below the post', badge: 'Comment' },
+  publishing:
+    what === 'reply'
+      ? { button: `Reply on ${site} →`, doing: 'Replying', done: 'Replied', failed: 'Reply failed' }
+      : {
+          ...{ button: `Post comment on ${site} →`, doing: 'Posting your comment' },
+          ...{ done: 'Commented', failed: 'Comment failed' },
+        },
+});
+
+/** The requests with the agent as it is at that moment. */
+const about = (skipped: object = {}) => ({ ...editor.agent, ...skipped });
+
+/** These sites give their sentence under another name. */
+async function withReason(request: Promise<IpcResult>): Promise<IpcResult> {
+  const answer = await answerTo(request);
+  const { reason } = answer as { reason?: string };
+  return answer.ok || !reason ? answer : { ...answer, error: reason };
+}
+
+/** What the model reads begins with the title. */
+const withoutTitle = (body: string, title: string) =>
+  body.startsWith(title) ? body.slice(title.length).trimStart() : body;
+
+async function onReddit(skipped: string[]): Promise<Subject> {
+  const { post } = sure(await tarvo.findTrialRedditPost(about({ trialSkipRedditIds: skipped })));
+  const { url, subreddit, title, body, author, comments, targetKind, targetCommentIndex: index } = post;
+  const { agentId } = editor.agent;
+  const comment = comments.find((one) => one.index === index);
+  const isRoot = targetKind === 'root';
+  const target: RedditTarget = isRoot
+    ? { kind: 'root' }
+    : { index, author: comment?.author ?? '', text: comment?.text ?? '' };
+  const found: Found = {
+    ...{ id: url, headline: `Found a post in r/${subreddit}`, where: `r/${subreddit}`, url },
+    ...{ title, text: withoutTitle(body, title).slice(0, LONGEST_BODY), reason: post.targetReason },
+    ...(isRoot
+      ? author && { author }
+      : { comment: { author: `u/${comment?.author}`, text: comment?.text || '(no comment to reply to)' } }),
+  };
+  return {
+    found,
+    async write() {
+      const wishes = { postContext: body || title, targetCommentText: isRoot ? '' : (comment?.text ?? '') };
+      const { reply: text } = await tarvo.generateTrialRedditReply({ ob: about(), ...wishes });
+      return { text };
+    },
+    publish: (replyText) =>
+      tarvo.executeTrialRedditReply({ postUrl: url, target, replyText, agentId, subreddit }),
+  };
+}
+
+async function onX(skipped: string[]): Promise<Subject> {
+  const { tweet } = sure(await tarvo.findTrialTweet(about({ trialSkipTweetIds: skipped })));
+  const { id, url, author, text: tweetText } = tweet;
+  const { agentId } = editor.agent;
+  return {
+    found: { id, headline: `Found a tweet by @${author}`, where: `@${author}`, url, text: tweetText },
+    async write() {
+      const { reply: text, reason } = await tarvo.generateTrialReply({ ob: about(), tweetText, author });
+      return { text, reason };
+    },
+    publish: (replyText) => tarvo.executeTrialReply({ tweetUrl: url, replyText, agentId, author }),
+  };
+}
+
+async function onThreads(skipped: string[]): Promise<Subject> {
+  const { post } = sure(await tarvo.findTrialThreadsPost(about({ trialSkipThreadIds: skipped })));
+  const { id, url, author, text: postText } = post;
+  const { agentId } = editor.agent;
+  return {
+    found: { id, headline: `Found a post by @${author}`, where: `@${author}`, url, text: postText },
+    async write() {
+      const answer = await tarvo.generateTrialThreadsReply({ ob: about(), postText, author });
+      return { text: answer.reply, reason: answer.reason };
+    },
+    publish: (replyText) => tarvo.executeTrialThreadsReply({ postUrl: url, replyText, agentId, author }),
+  };
+}
+
+async function onLinkedIn(skipped: string[]): Promise<Subject> {
+  const { post } = sure(await tarvo.findTrialLinkedInComment(about({ trialSkipLinkedinIds: skipped })));
+  const { postId: id, url, author, text: postText, keyword } = post;
+  const { agentId } = editor.agent;
+  return {
+    found: { id, headline: `Found a post by ${author}`, where: author, url, text: postText },
+    async write() {
+      const wishes = { ob: about(), postText, author, keyword };
+      const { comment: text, reason } = await tarvo.generateTrialLinkedInComment(wishes);
+      return { text, reason };
+    },
+    publish: (commentText) =>
+      tarvo.executeTrialLinkedInComment({ postUrl: url, commentText, agentId, author }),
+  };
+}
+
+async function onInstagram(skipped: string[]): Promise<Subject> {
+  const { post } = sure(await tarvo.findTrialInstagramPost(about({ trialSkipInstagramIds: skipped })));
+  const { id, url, author, caption, hashtag } = post;
+  const { agentId } = editor.agent;
+  return {
+    found: {
+      ...{ id, headline: `Found a post by @${author} on #${hashtag}`, where: `@${author}`, url },
+      text: caption,
+    },
+    async write() {
+      const wishes = { ob: about(), caption, author, hashtag };
+      return { text: (await tarvo.generateTrialInstagramComment(wishes)).comment };
+    },
+    publish(commentText) {
+      const more = { postId: id, hashtag };
+      return withReason(
+        tarvo.executeTrialInstagramComment({ postUrl: url, commentText, agentId, author, ...more }),
+      );
+    },
+  };
+}
+
+async function onFacebook(skipped: string[]): Promise<Subject> {
+  const { post } = sure(await tarvo.findTrialFacebookPost(about({ trialSkipFacebookKeys: skipped })));
+  const { id, url, author, text: postText, source, isReel } = post;
+  const { agentId } = editor.agent;
+  return {
+    found: {
+      ...{ id, headline: `Found a post by ${author} via "${source}"`, where: author, url, text: postText },
+    },
+    async write() {
+      const wishes = { ob: about(), postText, author, source };
+      return { text: (await tarvo.generateTrialFacebookComment(wishes)).comment };
+    },
+    publish(commentText) {
+      const more = { postKey: id, source, isReel };
+      return withReason(
+        tarvo.executeTrialFacebookComment({ postUrl: url, commentText, agentId, author, ...more }),
+      );
+    },
+  };
+}
+
+export const replies: Partial<Record<PlatformKey, Kind>> = {
+  'reddit-reply': answering('Reddit', 'reply', {
+    intro:
+      'Your agent browses your subreddits, finds a post worth engaging with, and generates a reply to a specific comment.',
+    searching: 'Browsing your subreddits for a post worth replying to...',
+    begin: onReddit,
+  }),
+  'twitter-reply': answering('X', 'reply', {
+    intro: 'Your agent opens the browser, finds a real tweet, and generates a reply.',
+    searching: 'Opening browser and searching for a tweet...',
+    limit: 280,
+    begin: onX,
+  }),
+  'threads-reply': answering('Threads', 'reply', {
+    intro: 'Your agent searches recent Threads posts and generates a reply.',
+    searching: 'Searching recent Threads posts...',
+    begin: onThreads,
+  }),
+  'linkedin-comment': answering('LinkedIn', 'comment', {
+    intro: 'Your agent searches LinkedIn for a relevant post and generates a comment.',
+    searching: 'Searching LinkedIn for a post to comment on...',
+    limit: 200,
+    begin: onLinkedIn,
+  }),
+  instagram: answering('Instagram', 'comment', {
+    intro: 'Your agent opens the browser, finds a real Instagram post, and generates a comment.',
+    searching: 'Opening browser and searching Instagram...',
+    limit: 150,
+    begin: onInstagram,
+  }),
+  facebook: answering('Facebook', 'comment', {
+    intro: 'Your agent opens the browser, finds a real Facebook post, and generates a comment.',
+    searching: 'Opening browser and searching Facebook...',
+    limit: 200,
+    begin: onFacebook,
+  }),
+};

@@ -1,0 +1,73 @@
+// What a trial of any kind of agent is about. A kind says what it looks for and what its requests hold; the stage
+// does the rest.
+
+import type { IpcResult } from '../../../shared/shared.ts';
+
+export interface Kind {
+  intro: string;
+  searching: string;
+  /** It looks around in the browser, which is worth watching; others only think. */
+  isLive: boolean;
+  draft: { title: string; hint?: string; badge: string };
+  /** Characters that the site takes. */
+  limit?: number;
+  /** Absent where nothing goes out from here. */
+  publishing?: { button: string; doing: string; done: string; failed: string };
+  /** Finds something to write for, or has something written; throws a sentence, or a `Nudge`. */
+  begin(skipped: string[]): Promise<Subject>;
+}
+
+export interface Subject {
+  found?: Found;
+  /** What was written together with the search. */
+  written?: Written;
+  write(): Promise<Written>;
+  /** Brings out what the user approved. */
+  publish?(text: string): Promise<IpcResult>;
+  /** Where the draft waits for the user: takes a change of it. */
+  keep?(text: string, title?: string): Promise<IpcResult>;
+}
+
+export interface Found {
+  /** What the next search leaves out. */
+  id?: string;
+  /** Above the browser: "Found a post in r/SaaS". */
+  headline: string;
+  where: string;
+  url?: string;
+  title?: string;
+  text: string;
+  /** What is answered, when it is not the post itself. */
+  comment?: { author: string; text: string };
+  /** Why just this. */
+  reason?: string;
+}
+
+export interface Written {
+  text: string;
+  title?: string;
+  /** Versions to choose from. */
+  options?: string[];
+  /** Why there is no text. */
+  reason?: string;
+  /** What to know about it. */
+  remarks?: string[];
+}
+
+/** Finding nothing at once is no failure. */
+export class Nudge extends Error {
+  readonly title: string;
+
+  constructor(title: string, text: string) {
+    super(text);
+    this.title = title;
+  }
+}
+
+export function sure<Answer extends { ok: boolean }>(
+  answer: Answer,
+  otherwise = 'Something went wrong.',
+): Extract<Answer, { ok: true }> {
+  if (answer.ok) return answer as Extract<Answer, { ok: true }>;
+  throw new Error((answer as { error?: string }).error || otherwise);
+}

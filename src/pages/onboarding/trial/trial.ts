@@ -1,0 +1,64 @@
+// The last step: the new agent does one real piece of its work while the user watches, and is then put to work. An
+// agent that was finished before only asks when it runs.
+
+import { html, nothing } from 'lit-html';
+import { workButton } from '../../kit/kit.ts';
+import { editor } from '../editor.ts';
+import {
+  enterFinish,
+  launchButton,
+  scheduleChoice,
+  scheduleQuestion,
+  startFinish,
+} from '../finish/finish.ts';
+import type { Step } from '../steps.ts';
+import { currentAttempt, enterTrial, leaveTrial, skip, startTrials } from './attempt.ts';
+import { startTrialLog } from './log.ts';
+import { outcome, stage } from './stage.ts';
+
+const isTried = () => !editor.agent.onboardingComplete;
+/** The trial, while there is something to see of it. */
+const running = () => {
+  const attempt = currentAttempt();
+  return isTried() && attempt?.phase !== 'over' ? attempt : undefined;
+};
+
+export function trialStep(draw: () => void): Step {
+  let wasRunning = false;
+  const redraw = () => {
+    if (wasRunning && !running()) enterFinish();
+    wasRunning = running() !== undefined;
+    draw();
+  };
+  startTrials(redraw);
+  startFinish(draw);
+  startTrialLog();
+  return {
+    get label() {
+      return isTried() ? 'Trial Run' : 'Schedule';
+    },
+    title: () => (running() ? 'Live trial run' : 'When your agent runs'),
+    subtitle: () => running()?.kind.intro ?? scheduleQuestion(),
+    body() {
+      const attempt = running();
+      if (attempt) return stage(attempt);
+      const last = isTried() && currentAttempt();
+      return html`${last ? outcome(last) : nothing} ${scheduleChoice()}`;
+    },
+    last() {
+      const attempt = running();
+      if (!attempt) return launchButton();
+      return attempt.canSkip && attempt.phase !== 'executing'
+        ? workButton({ id: 'btn-skip-trial', label: 'Save and Run Later', run: async () => skip() })
+        : nothing;
+    },
+    isHeld: () => running()?.phase === 'executing',
+    enter() {
+      if (isTried()) enterTrial();
+      if (!running()) enterFinish();
+    },
+    leave() {
+      if (isTried()) leaveTrial();
+    },
+  };
+}

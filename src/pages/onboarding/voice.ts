@@ -1,0 +1,45 @@
+// The agent's voice, and what it may write about, worked out from the description of its company.
+
+import { skillOf } from './answers.ts';
+import { adoptedCompany, personaStillApplies } from './company.ts';
+import { change, editor } from './editor.ts';
+
+export interface VoiceWishes {
+  /** The user asked for another voice, and keeps the lists that there are. */
+  again?: boolean;
+  /** Nobody waits for the answer any more. */
+  isOver?(): boolean;
+}
+
+/** Throws when there is no voice, neither a new one nor that of the company. */
+export async function workOutVoice({ again = false, isOver = () => false }: VoiceWishes = {}): Promise<void> {
+  const { agent } = editor;
+  const { personaName = '', personaBio = '', productDesc = '', scrapedSite = null } = agent;
+  const platform = skillOf(agent);
+  const wishes = { name: personaName, bio: personaBio, product: productDesc, scrapedSite, platform };
+  const keepsVoice = () => !again && personaStillApplies(adoptedCompany(), agent);
+  const answer = await tarvo.generatePersona(wishes).catch((error) => {
+    if (keepsVoice()) return { persona: '', productDesc: '', topics: [], keywords: [] };
+    throw error;
+  });
+  if (isOver()) return;
+  const keeps = keepsVoice();
+  const { persona, topics, keywords } = answer;
+  if (!persona.trim() && !keeps) throw new Error('Empty voice profile returned');
+  // What was typed while the request ran is newer than its answer.
+  const isNewer = (agent.productDesc ?? '') !== productDesc;
+  const takes = (name: 'topics' | 'keywords', found: string[]) =>
+    found?.length > 0 && !(again && agent[name]?.length);
+  change({
+    ...(!keeps && { generatedPersona: persona }),
+    ...(!keeps && answer.productDesc?.trim() && !isNewer && { productDesc: answer.productDesc.trim() }),
+    ...(takes('topics', topics) && { topics }),
+    ...(takes('keywords', keywords) && { keywords }),
+  });
+  delete editor.typed.productDesc;
+  if (again) return;
+  tarvo.trackEvent({
+    event: 'onboarding_persona_generated',
+    properties: { platform: agent.platform, has_persona: true, reused_voice: keeps },
+  });
+}

@@ -1,0 +1,60 @@
+// The company of the samples: its web site, and what a model says while an agent for it is built with AI. For the
+// sandbox, and for tests that start with the address of a product.
+
+import type { ModelRequest } from './llm.ts';
+import type { Site } from './sites.ts';
+
+export const NORTHWIND = 'northwind.example';
+
+export const northwindSite: Site = ({ url }) =>
+  url.pathname === '/'
+    ? `<!doctype html><title>Northwind | Invoices that get paid</title>
+      <meta name="description" content="Northwind tells freelancers which invoices will be late, and asks for the money politely.">
+      <h1>Know which invoice will be late</h1>
+      <p>Connect your books. Northwind reads how each client has paid so far, names the invoices that are going to be
+      late, and writes the reminder that you do not like to write. Made by a designer who waited for most of hers.</p>
+      <h2>Reminders that keep the client</h2><p>Plain words, at the right hour, in your name.</p>
+      <h2>From 9 dollars a month</h2><p>The first three invoices cost nothing.</p>`
+    : undefined;
+
+export const DRAFT = {
+  personaName: 'Maya for Northwind',
+  personaBio: 'Runs Northwind. Was a freelance designer for nine years and waited for most of the invoices.',
+  productDesc: 'Northwind tells freelancers which invoices will be late, and asks for the money politely.',
+  platform: 'reddit-reply',
+  redditUsername: 'u/maya_builds',
+  subreddits: ['r/freelance', 'SaaS', 'smallbusiness'],
+  replyTone: 'helpful',
+  brandMentionMode: 'relevant',
+  postFreqHrs: 2,
+  approvalMode: 'manual',
+};
+
+const VOICE = {
+  persona:
+    'VOICE: plain words, short sentences, a little dry.\nSHE SAYS: "ask for the payment run, not for the payment".\nNEVER: hype, exclamation marks, advice that she has not tried.',
+  productDesc: DRAFT.productDesc,
+  topics: ['late invoices', 'clients who argue', 'pricing as a freelancer'],
+  keywords: ['late invoice', 'client', 'customers', 'payment terms'],
+};
+
+/** Undefined for what is asked elsewhere. */
+export function answerInterview({ system, user, body }: ModelRequest): string | undefined {
+  if (system.startsWith('You are a voice coach')) return JSON.stringify(VOICE);
+  if (system.startsWith("You are Tarvo AI's agent-editor")) {
+    return `Done, three a day.\n<AGENT_PATCH>{"commentLimitPerDay": 3}</AGENT_PATCH>`;
+  }
+  if (!system.startsWith("You are Tarvo AI's onboarding assistant")) return undefined;
+  const messages: { role: string }[] = body.messages ?? [];
+  const answers = messages.filter(({ role }) => role === 'user').length;
+  if (/Start the onboarding chat/.test(user)) {
+    return `Hi! Northwind tells freelancers which invoices will be late. What is your Reddit username?<QUICK_REPLIES>["u/maya_builds", "I'd rather type it"]</QUICK_REPLIES>`;
+  }
+  if (answers === 1) {
+    return `I'd watch **r/freelance**, **r/SaaS** and **r/smallbusiness**. Does that fit?<QUICK_REPLIES>["Yes, that's right", "Add more subreddits"]</QUICK_REPLIES>`;
+  }
+  if (answers === 2) {
+    return `Should replies name Northwind? I'd do it only where somebody asks for such a tool.<QUICK_REPLIES>["Only when relevant", "Never"]</QUICK_REPLIES>`;
+  }
+  return `Here's what I'd suggest — review on the next step.\n<AGENT_CONFIG>${JSON.stringify(DRAFT)}</AGENT_CONFIG>`;
+}
