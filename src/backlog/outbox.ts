@@ -125,7 +125,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         isClaimed = true;
         const claim = { status: 'executing', _claimedAt: Date.now(), _claimPid: process.pid } as const;
         items.change(agentId, id, (item) => ({ ...item, ...claim }));
-        return item;
+        // Whoever publishes it may complete it.
+        return structuredClone(item);
       },
       note: (_firstAttemptAt) => items.change(agentId, id, (item) => ({ ...item, _firstAttemptAt })),
       leave: () => items.remove(agentId, id),
