@@ -20,6 +20,7 @@ import { serveSites } from '../../test/doubles/sites.ts';
 import { createThreads } from '../../test/doubles/threads/threads.ts';
 import { createX } from '../../test/doubles/x/x.ts';
 import { ACCOUNT, addSampleAgents } from './agents.ts';
+import { addDrafts } from './drafts.ts';
 import { createNorthwindRepository } from './feeds.ts';
 import { answer } from './model.ts';
 import { addRedditPosts } from './reddit-posts.ts';
@@ -43,6 +44,7 @@ const repository = join(userDataDir, 'northwind');
 mkdirSync(repository);
 addSampleAgents(store, reddit.posts, createNorthwindRepository(repository));
 addRedditPosts(store, reddit, ACCOUNT);
+addDrafts(store, reddit.posts);
 await signInBeforehand(userDataDir);
 
 const port = String(await freePort());

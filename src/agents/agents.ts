@@ -6,6 +6,8 @@ import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
 import { createInstagram } from './instagram/instagram.ts';
+import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
+import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
@@ -14,7 +16,7 @@ import { createX } from './x/x.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
   research: WebResearch;
-  outreach: Pick<Outreach, 'getStore' | 'pageBudget'>;
+  outreach: Pick<Outreach, 'getStore' | 'pageBudget' | 'linkedinSafety'>;
   store: Store;
 }
 
@@ -27,6 +29,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     mayAnswer: ownPosts.mayAnswer,
   });
   const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
+  const account = outreach.linkedinSafety;
   // One watch over the user's posts serves both sites.
   const x = { ...xFeed, services: (tools: AgentTools) => ownPosts.begin(tools, { twitter: xFeed, threads }) };
   return {
@@ -39,5 +42,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
+    'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
+    'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
   };
 }

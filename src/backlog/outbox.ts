@@ -28,6 +28,10 @@ export interface OutboxServices {
 
 /** `timedOut`: nobody waits for it any longer. */
 export type Posted = PublishAnswer & { timedOut?: true };
+export type Failure = Extract<Posted, { ok: false }>;
+type Refused = Extract<PublishAnswer, { ok: false }>;
+type Stage = 'waiting' | 'posting' | 'done' | 'given up';
+
 interface Parcel {
   agentId: string;
   id: string;
@@ -39,10 +43,6 @@ interface Parcel {
   /** It is out, even if nobody waits for it any longer. */
   leave(): void;
 }
-
-type Refused = Extract<PublishAnswer, { ok: false }>;
-export type Failure = Extract<Posted, { ok: false }>;
-type Stage = 'waiting' | 'posting' | 'done' | 'given up';
 
 export type Outbox = ReturnType<typeof createOutbox>;
 

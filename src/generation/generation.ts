@@ -9,6 +9,7 @@ export * from './learning/learning.ts';
 export * from './llm/llm.ts';
 export * from './memory/memory.ts';
 export * from './one-line.ts';
+export * from './pictures/pictures.ts';
 export * from './prompts/prompts.ts';
 export * from './research/research.ts';
 export * from './screens/screens.ts';

@@ -255,6 +255,7 @@ test('after sleep nothing is left of the old view', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);
   await browser.forgetConnection();
+  expect(agentPage.isClosed(), 'for whoever still works with it').toBe(true);
   await browser.recycleView('resume');
   const page = await browser.getAgentPage();
   expect(app.events.at(-1), 'an empty view has no address').toEqual(['browser-meta', { url: '' }]);

@@ -1,13 +1,15 @@
-// Trials of agents on X and Threads, on the stand-ins of the sites.
+// Trials of agents that answer posts, on the stand-ins of the sites.
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
 import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import { instagramAgent } from '../agents/instagram-setup.ts';
 import { threadsAgent } from '../agents/threads-setup.ts';
 import { xAgent } from '../agents/x-setup.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { testHost } from '../shell/host.ts';
+import { type Setup as InstagramSetup, openInstagram } from '../sites/instagram-setup.ts';
 import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import { openX, type Setup as XSetup } from '../sites/x-setup.ts';
 
@@ -21,10 +23,12 @@ const TEXT = 'Ask for money first.';
 
 let x: XSetup;
 let threads: ThreadsSetup;
+let instagram: InstagramSetup;
 beforeAll(async () => {
-  [x, threads] = await Promise.all([openX(), openThreads()]);
+  const people = ['mila', 'otto'].map((name) => `${name}, 12 followers: Runs a bike shop.`).join('\n');
+  [x, threads, instagram] = await Promise.all([openX(), openThreads(), openInstagram('', people)]);
 });
-afterAll(() => Promise.all([x?.[Symbol.asyncDispose](), threads?.[Symbol.asyncDispose]()]));
+afterAll(() => Promise.all([x, threads, instagram].map((site) => site?.[Symbol.asyncDispose]())));
 beforeEach(() => {
   for (const site of [x.x, threads.threads]) {
     site.posts.length = 0;
@@ -47,7 +51,10 @@ function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
   };
   const handlers = createTrials(host, {
     modules: Object.fromEntries(
-      ['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply'].map((kind) => [kind, agentModule]),
+      ['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply', 'instagram'].map((kind) => [
+        kind,
+        agentModule,
+      ]),
     ),
     desk: {
       workFor,
@@ -111,4 +118,28 @@ test('the same on Threads', async () => {
   expect(await ask('find-trial-threads-post', ob)).toEqual({
     ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 4.' },
   });
+});
+
+test('on Instagram a newer search silences the older one, and a swallowed comment is told', async () => {
+  hurry(instagram.page);
+  instagram.instagram.write(`
+- mila, 1h ago: How did you find your first customers? #bikes
+- otto, 2h ago: I called ninety people from the public register. #bikes
+`);
+  const ask = trialsOf(instagramAgent(instagram) as never);
+  const ig: OnboardingConfig = { ...ob, instagramHandle: 'ada', hashtags: ['bikes'] };
+  const [older] = await Promise.all([1, 2].map(() => ask('find-trial-instagram-post', ig)));
+  expect(older).toEqual({ ok: false, error: 'superseded', superseded: true });
+  const found = await ask('find-trial-instagram-post', ig);
+  expect(found).toMatchObject({ ok: true, post: { hashtag: 'bikes', image: '' } });
+  if (!found.ok) return;
+  const { id: postId, url: postUrl, caption, author, hashtag } = found.post;
+  const { comment } = await ask('generate-trial-instagram-comment', { ob: ig, caption, author, hashtag });
+  const approved = { postUrl, commentText: comment, agentId: '', author, postId, hashtag };
+  instagram.instagram.trouble.loses = 'comment';
+  const refused = await ask('execute-trial-instagram-comment', approved);
+  expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('not confirmed') });
+  instagram.instagram.trouble = {};
+  expect(await ask('execute-trial-instagram-comment', approved)).toEqual({ ok: true });
+  expect(instagram.instagram.by('ada')).toMatchObject([{ text: comment, parent: postId }]);
 });

@@ -19,6 +19,12 @@ export interface ModelRequest {
   images: number;
 }
 
+/** What models draw, whatever they are asked for: one pixel. */
+export const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
 /** Takes the request and never answers. */
 export const SILENCE = Symbol('silence');
 /** Begins an answer and closes the connection. */
@@ -74,10 +80,15 @@ export function json(body: unknown, status = 200): { status: number; body: unkno
 async function serve(double: LlmDouble, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   const path = incoming.url ?? '/';
   const headers = incoming.headers as ModelRequest['headers'];
+  if (path === '/picture.png') return void response.end(PICTURE);
   if (incoming.method === 'GET') {
     double.visits.push({ path, headers });
     return send(response, double.pages[path.split('?')[0]] ?? json({ detail: 'Not Found' }, 404));
   }
+  if (path === '/v1/images/generations') {
+    return send(response, json({ data: [{ url: `${double.url}/picture.png` }] }));
+  }
+  if (path === '/api/generate') return send(response, json({ images: [PICTURE.toString('base64')] }));
   const form = formOf(path);
   if (!form) return send(response, json({ detail: 'Not Found' }, 404));
   const body = JSON.parse(await text(incoming));

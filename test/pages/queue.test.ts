@@ -139,7 +139,7 @@ describe('from the keyboard', () => {
 });
 
 test('what is typed and what is under way outlive every event', async () => {
-  const publishing = Promise.withResolvers<{ ok: false; error: string }>();
+  const publishing = Promise.withResolvers<{ ok: false; error: string; reason: string }>();
   const drafts = { maya: [draft('d1'), draft('d2')] };
   await open(drafts, [maya], { executeBacklogItem: () => publishing.promise });
   await main.reads(`${current} .text`, 'Text of d1');
@@ -162,8 +162,11 @@ test('what is typed and what is under way outlive every event', async () => {
     { entry: { action: 'deleted', note: 'wrong topic for this agent; dead or stale thread; Too late.' } },
   ]);
 
-  publishing.resolve({ ok: false, error: 'Not logged in to Reddit.' });
-  await main.reads('[data-key="maya d1"] .note', 'Not logged in to Reddit.');
+  publishing.resolve({ ok: false, error: 'Nobody is logged in.', reason: 'login_required' });
+  await main.reads('[data-key="maya d1"] .note', 'Nobody is logged in. Log in to Reddit');
+  main.answers.openBrowserForRedditLogin = { ok: true, error: null };
+  await main.click('.note button');
+  await main.page.waitForFunction(() => !document.querySelector('.note'));
 });
 
 test('the editor counts as the site does, and a refused text stays in it', async () => {

@@ -43,7 +43,8 @@ test('lists are read once and written as everybody writes them, without what is 
   put('pending-backlog.json', { a: [draft('1'), null, {}], b: 'nothing' });
   const { a } = store.loadPendingBacklog();
   expect(store.loadPendingBacklog().a).toBe(a);
-  const next: KeptByAgent<PendingDraft>[] = [{ a: [...a, draft('2')], b: [] }, { b: [draft('3')] }, {}];
+  const many = Array.from({ length: 3000 }, (_, index) => draft(String(index)));
+  const next: KeptByAgent<PendingDraft>[] = [{ a: [...a, draft('2')], b: [] }, { b: [draft('3')], many }, {}];
   for (const lists of next) {
     store.savePendingBacklog(lists);
     expect(text('pending-backlog.json')).toBe(JSON.stringify(lists, null, 2));

@@ -8,21 +8,27 @@ import {
   parsePick,
   readJsonObject,
 } from '../../generation/generation.ts';
-import type { FeedConfig } from '../../shared/shared.ts';
 import type { Writing } from './work.ts';
 
 const SHORTEST_EVIDENCE = 8;
 
-type PickingConfig = FeedConfig & {
+type PickingConfig = PickConfig & {
   /** A post is only picked when its author fits the ideal customer. */
   relationshipSelection?: boolean;
 };
 
-/** Undefined when nothing fits. When the model fails, the post that was found first. */
+/**
+ * Undefined when nothing fits. When the model fails, the post that was found first, unless posts are only taken
+ * `afterReading`.
+ */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
   candidates: Post[],
-  { platformLabel, mustPick = false }: { platformLabel: string; mustPick?: boolean },
+  {
+    platformLabel,
+    mustPick = false,
+    afterReading = false,
+  }: { platformLabel: string; mustPick?: boolean; afterReading?: boolean },
 ): Promise<{ post?: Post; reason: string }> {
   if (candidates.length === 0) return { reason: '' };
   const { chat, config, persona } = work;
@@ -40,7 +46,8 @@ export async function pickPost<Post extends { author: string; text: string }>(
     return { post: post ?? (mustPick ? candidates[0] : undefined), reason };
   } catch (error) {
     if (isDailyLimit(error)) throw error;
-    return { post: isForCustomers ? undefined : candidates[0], reason: '' };
+    const isUnread = isForCustomers || (afterReading && !mustPick);
+    return { post: isUnread ? undefined : candidates[0], reason: '' };
   }
 }
 

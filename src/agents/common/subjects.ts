@@ -13,13 +13,19 @@ import {
 import { type FeedConfig, type Iso, messageOf, type ResearchSource } from '../../shared/shared.ts';
 import { say } from './work.ts';
 
+/** Where the user's software is. */
+type RepositoryConfig = Pick<
+  FeedConfig,
+  'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
+>;
+
 const REMEMBERED_COMMITS = 200;
 const REMEMBERED_URLS = 30;
 const REMEMBERED_TITLES = 15;
 
 /** The oldest of the latest changes without a post. A repository that cannot be read leaves the topics. */
 export async function nextCommit(
-  work: PageWork<FeedConfig>,
+  work: PageWork<RepositoryConfig>,
   { postedCommitShas = [] }: SubjectState,
 ): Promise<CommitSubject | undefined> {
   if (!hasRepository(work.config)) return undefined;
@@ -36,7 +42,7 @@ export async function nextCommit(
 
 /** What goes on about a topic; undefined when nothing was found, or when the agent does not look. */
 export async function researchTopic(
-  work: PageWork<FeedConfig>,
+  work: PageWork<unknown>,
   web: WebResearch,
   topic: string,
   { platform, state }: { platform: string; state: SubjectState },

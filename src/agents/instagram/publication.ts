@@ -1,7 +1,7 @@
 // Brings out comments that the user approved.
 
 import type { Publication } from '../../engine/engine.ts';
-import type { InstagramConfig } from '../../shared/shared.ts';
+import { type InstagramConfig, toInstagramHashtags } from '../../shared/shared.ts';
 import { openPages } from './pages.ts';
 import { sendComment } from './sending.ts';
 import type { InstagramServices } from './settings.ts';
@@ -18,9 +18,14 @@ export const createPublication = (services: InstagramServices): Publication<Inst
 
   canFind: () => true,
 
-  record(state, _agent, { type, content: comment, context }, at) {
+  record(state, agent, { type, content: comment, context }, at) {
     const { author, postUrl, hashtag } = context;
     enterTarget(state, context, at);
+    // The next search goes on behind the hashtag that led here.
+    const tags = toInstagramHashtags(agent.hashtags ?? []);
+    if (hashtag && tags[state.hashtagOffset] === hashtag) {
+      state.hashtagOffset = (state.hashtagOffset + 1) % tags.length;
+    }
     return { type, author, comment, postUrl, hashtag, at };
   },
 });

@@ -12,59 +12,31 @@ import {
   getByCategory,
   loadMemory,
   NO_EM_DASH_RULE,
-  parseReplyEnvelope,
   REPLY_ENVELOPE_RULE,
   resetLlmStats,
-  styleRetryInstruction,
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import {
-  askForReply,
-  brokenRules,
-  introduction,
-  type Occasion,
-  plainText,
-  type Writing,
-} from '../common/common.ts';
+import { askForReply, introduction, type Occasion, type Writing, writeEnveloped } from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
 
 const LIMITS = { maxChars: 240, maxSentences: 2 };
-const FORM = 'Return ONLY the JSON object required above.';
 
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeReply(
   work: Writing<XConfig>,
   occasion: Occasion,
 ): Promise<{ text: string; reason: string }> {
-  const { chat, config } = work;
+  const { config } = work;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work) },
     askForReply(config, 'Tweet', occasion),
   ];
-  const check = brokenRules(work, messages, LIMITS);
-
-  const first = await chat(messages, config);
-  let draft = read(first);
-  let violations = check(draft.text);
-  if (draft.text && violations.length > 0) {
-    const again: ChatMessage[] = [
-      ...messages,
-      { role: 'assistant', content: first },
-      { role: 'user', content: styleRetryInstruction({ violations }, FORM) },
-    ];
-    draft = read(await chat(again, config));
-    violations = check(draft.text);
-  }
+  const { text, reason, violations } = await writeEnveloped(work, messages, LIMITS);
   return violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}` }
-    : draft;
-}
-
-function read(answer: string): { text: string; reason: string } {
-  const { reply, reason } = parseReplyEnvelope(answer);
-  return { text: plainText(reply), reason };
+    : { text, reason };
 }
 
 function instructions({ persona, config, memoryFile }: Writing<XConfig>): string {

@@ -3,6 +3,7 @@
 
 import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import { instagramTrial } from './instagram.ts';
 import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
 import { redditReplyTrial } from './reddit-reply.ts';
 import { threadsTrial } from './threads.ts';
@@ -18,5 +19,6 @@ export function createTrials(host: Host, services: TrialServices & RedditPostTri
     ...redditPostTrial(host, services),
     ...xTrial(trial),
     ...threadsTrial(trial),
+    ...instagramTrial(trial),
   };
 }

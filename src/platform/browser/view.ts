@@ -77,6 +77,7 @@ export async function manageView(
 ): Promise<ManagedView> {
   const client = await lastingSession(page);
   const load = followLoading(client, targetId, options.onNavigated);
+  const isClosed = page.isClosed.bind(page);
   let open = true;
   let painting = false;
 
@@ -109,7 +110,7 @@ export async function manageView(
       open = false;
       const closed = new Promise<void>((resolve) => page.once('close', () => resolve()));
       await keeper.closeTarget(targetId).catch(() => {});
-      if (!page.isClosed()) await patiently(closed);
+      if (!isClosed()) await patiently(closed);
     },
     async load(url) {
       await client.send('Page.navigate', { url });
@@ -143,6 +144,8 @@ export async function manageView(
     });
   });
   nameCauses(page);
+  // The client does not know it of a page whose connection was let go of.
+  page.isClosed = () => !view.isOpen();
   // These two would take the user's focus, or end what others still use.
   page.bringToFront = async () => {};
   page.close = options.lasting ? async () => {} : () => view.close();

@@ -37,6 +37,8 @@ export interface DraftContext {
 
   // the post answered
   author?: string;
+  /** On LinkedIn, where names are no addresses. */
+  authorSlug?: string;
   postUrl?: string;
   tweetUrl?: string;
   postText?: string;

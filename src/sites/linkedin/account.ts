@@ -16,21 +16,24 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
 /** Whether a person goes by this name or slug. Where the page shows no slug, one is no proof of anything. */
 export function isPerson({ name, id }: SiteAccount, known: string): boolean {
   const own = simple(known);
-  const slug = linkedinSlug(known) ?? own;
-  if (!own || slug === id) return true;
+  if (!own || plainSlug(known) === id) return true;
   const full = simple(name);
   if (full && (full.includes(own) || own.includes(full))) return true;
   return !id && !/\s/.test(own);
 }
 
+/** A name or a slug in the one form in which they are compared: addresses hold slugs encoded. */
 function simple(name: string): string {
-  const text = name.trim().replace(/^@/, '').normalize('NFC').toLowerCase();
+  const text = name.trim().replace(/^@/, '').toLowerCase();
   try {
-    return decodeURIComponent(text);
+    return decodeURIComponent(text).normalize('NFC');
   } catch {
-    return text;
+    return text.normalize('NFC');
   }
 }
+
+/** Of a slug, or of the address that holds it. */
+export const plainSlug = (written: string): string => linkedinSlug(written) ?? simple(written);
 
 function readOwnName(dom: Dom): { name: string; profile: string } {
   const photo = dom.find('img.global-nav__me-photo');

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { demandLogin, navigate } from './navigation.ts';
 
@@ -16,6 +16,8 @@ const EDITORS = [
   'div.tiptap.ProseMirror[role="textbox"]',
 ];
 const MOST_CLICKS = 6;
+const TELLING_WORDS = 30;
+const MOST_OF_THEM = 0.7;
 
 /** Throws unless the site took the comment. */
 export async function executeComment(page: Page, postUrl: string, outgoing: Outgoing): Promise<void> {
@@ -48,6 +50,13 @@ export async function executeComment(page: Page, postUrl: string, outgoing: Outg
   } finally {
     await editor.dispose().catch(() => {});
   }
+}
+
+/** Whether the page shows a post that a search found elsewhere: lists cut texts and draw hashtags in other ways. */
+export async function showsPost(page: Page, text: string): Promise<boolean> {
+  const shown = (await readPage(page, (dom) => dom.allText())).toLowerCase();
+  const words = (text.toLowerCase().match(/[\p{L}\p{N}]{4,}/gu) ?? []).slice(0, TELLING_WORDS);
+  return words.filter((word) => shown.includes(word)).length >= words.length * MOST_OF_THEM;
 }
 
 async function openCommentBox(page: Page): Promise<Editor> {

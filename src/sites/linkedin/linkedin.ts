@@ -2,9 +2,9 @@
 // restricts the account. Everything works on the page it is given and neither opens nor closes pages. Whom to
 // answer and what to write is decided elsewhere.
 
-export { isPerson, readAccount } from './account.ts';
+export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, permalink, postIdFromUrl, siteUrl } from './addresses.ts';
-export { executeComment } from './comment.ts';
+export { executeComment, showsPost } from './comment.ts';
 export { isLoginPage, navigate, openFeed, RestrictionError, readRestriction } from './navigation.ts';
 export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';

@@ -25,11 +25,11 @@ export async function resolvePermalink(
   if (found.state === 'named') return permalink(postUrl(found.urn));
   if (found.state !== 'menu-open') return undefined;
   await pause(1200);
-  await actOnPage(page, listenForCopies);
+  await actOnPage(page, listenForCopies, NOTICES);
   try {
     if (!(await actOnPage(page, clickCopyLink))) return undefined;
     const copied = await waitFor(
-      async () => (await readPage(page, readCopied)).map(permalink).find(Boolean),
+      async () => (await readPage(page, readCopied, NOTICES)).map(permalink).find(Boolean),
       {
         ms: 2000,
         everyMs: 400,
@@ -54,7 +54,7 @@ async function findRow(page: Page, needle: string, slug: string): Promise<Found>
 /** The site says that it copied the link, and offers to go there. */
 async function followNotice(page: Page): Promise<string | undefined> {
   const before = page.url();
-  if (!(await actOnPage(page, clickViewPost))) return undefined;
+  if (!(await actOnPage(page, clickViewPost, NOTICES))) return undefined;
   return waitFor(async () => (page.url() === before ? undefined : permalink(page.url())), {
     ms: 6000,
     everyMs: 500,
@@ -91,11 +91,18 @@ const openMenu: Action<[wanted: { needle: string; slug: string; postUrn: string 
 
 /** What listens, on the page's own window. */
 interface Listening {
-  tarvoCopied?: { links: string[]; stop(): void };
+  tarvoCopied?: {
+    links: string[];
+    /** They tell of the post before this one. */
+    oldNotices: Set<Element>;
+    stop(): void;
+  };
 }
 
-const listenForCopies: Action<[], void> = {
-  run() {
+const NOTICES = '[role="alert"], [role="status"], .artdeco-toast-item, [data-testid*="toast" i]';
+
+const listenForCopies: Action<[notices: string], void> = {
+  run(dom, notices) {
     const links: string[] = [];
     const { clipboard } = navigator;
     clipboard.writeText = async (text) => void links.push(text);
@@ -110,6 +117,7 @@ const listenForCopies: Action<[], void> = {
     addEventListener('copy', hear);
     (window as Listening).tarvoCopied = {
       links,
+      oldNotices: new Set(dom.findAll(notices)),
       stop() {
         // Those of the browser are there again.
         Reflect.deleteProperty(clipboard, 'writeText');
@@ -141,23 +149,21 @@ const clickCopyLink: Action<[], boolean> = {
 };
 
 /** From the notice that something was copied, and what the page wanted to copy. */
-function readCopied(dom: Dom): string[] {
-  const notices = dom.findAll(
-    '[role="alert"], [role="status"], .artdeco-toast-item, [data-testid*="toast" i]',
-  );
-  const links = notices
-    .filter((notice) => /copied/i.test(dom.textOf(notice)))
+function readCopied(dom: Dom, selector: string): string[] {
+  const { links = [], oldNotices } = (window as Listening).tarvoCopied ?? {};
+  const shown = dom
+    .findAll(selector)
+    .filter((notice) => !oldNotices?.has(notice) && /copied/i.test(dom.textOf(notice)))
     .flatMap((notice) => dom.findAll('a[href]', notice) as HTMLAnchorElement[]);
-  return [...links.map(({ href }) => href), ...((window as Listening).tarvoCopied?.links ?? [])];
+  return [...shown.map(({ href }) => href), ...links];
 }
 
-const clickViewPost: Action<[], boolean> = {
-  run(dom) {
-    const notices = dom.findAll(
-      '[role="alert"], [role="status"], .artdeco-toast-item, [data-testid*="toast" i]',
-    );
-    const label = notices
-      .filter((notice) => /copied/i.test(dom.textOf(notice)))
+const clickViewPost: Action<[notices: string], boolean> = {
+  run(dom, selector) {
+    const { oldNotices } = (window as Listening).tarvoCopied ?? {};
+    const label = dom
+      .findAll(selector)
+      .filter((notice) => !oldNotices?.has(notice) && /copied/i.test(dom.textOf(notice)))
       .flatMap((notice) => dom.findAll('a, button, [role="button"], span', notice))
       .find((element) => /^view (the )?post$/i.test(dom.textOf(element)));
     const control = label?.closest<HTMLElement>('a, button, [role="button"]') ?? label;

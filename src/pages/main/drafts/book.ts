@@ -15,6 +15,8 @@ export interface UnderWay {
   title?: string;
   /** Why it did not go out. */
   problem?: string;
+  /** Nobody is logged in on the site. */
+  needsLogin?: boolean;
 }
 
 const book = new Map<string, PendingDraft[]>();

@@ -36,9 +36,11 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   nowWith(agentId, draftId, { work: 'publishing', problem: undefined });
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
+  if (!state.agentsMap.has(agentId)) return; // deleted, and its drafts with it
   if (!answer.ok) {
     const problem = answer.error || 'Could not publish.';
-    if (findDraft(agentId, draftId)) nowWith(agentId, draftId, { work: undefined, problem });
+    const needsLogin = answer.reason === 'login_required';
+    if (findDraft(agentId, draftId)) nowWith(agentId, draftId, { work: undefined, problem, needsLogin });
     return showSimpleToast(problem);
   }
   if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');

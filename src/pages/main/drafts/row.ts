@@ -2,10 +2,10 @@
 
 import { html } from 'lit-html';
 import { answerTo, type PendingDraft } from '../../../shared/shared.ts';
-import { icon, showSimpleToast } from '../../kit/kit.ts';
+import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { type UnderWay, underWayWith } from './book.ts';
+import { nowWith, type UnderWay, underWayWith } from './book.ts';
 import {
   askToReject,
   askWhen,
@@ -43,7 +43,7 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     context: isPost ? postChoices(chosen, draft, now, isCurrent) : answered(draft, isCurrent),
     text: content,
     mark: [isPost ? '' : kind, isCurrent ? `${content.length} chars` : ''].filter(Boolean).join(' · '),
-    note: noteOf(draft, now),
+    note: noteOf(chosen, draft, now),
     link: url && !isPost ? viewPost(url) : undefined,
     buttons: buttonsOf(chosen, draft, now),
     keys: now.work ? undefined : versionKeys(chosen, draft),
@@ -63,11 +63,21 @@ function answeredPerson(draft: PendingDraft): string {
   return (targetCommentText && targetCommentAuthor) || postAuthor(draft);
 }
 
-function noteOf(draft: PendingDraft, { problem }: UnderWay): QueueRow['note'] {
-  if (problem) return { text: problem, tone: 'bad' };
+function noteOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['note'] {
+  if (problem) return { text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined };
   return isOnOwnPost(draft) && draft.context.reviewFlag === 'asks_for_commitment'
     ? { text: COMMITMENT, tone: 'waiting' }
     : undefined;
+}
+
+function loginButton({ agentId, draftId }: Chosen) {
+  const { platform = 'twitter' } = state.agentsMap.get(agentId) ?? {};
+  const mend = async () => {
+    const answer = await answerTo(logIn(platform));
+    if (answer.ok) nowWith(agentId, draftId, { problem: undefined });
+    else showSimpleToast(answer.error || 'Could not open the login page.');
+  };
+  return workButton({ label: `Log in to ${platformBrand(platform).name}`, look: 'small', run: mend });
 }
 
 function viewPost(url: string) {

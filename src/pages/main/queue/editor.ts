@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { COMMAND_KEY, isCommand, type Overlay, openModal, showSimpleToast } from '../../kit/kit.ts';
-import { primeLearningMode, teachesByDefault } from '../learnings/learnings.ts';
+import { primeLearningMode, teachesByDefault, teachToggle } from '../learnings/learnings.ts';
 import { charCounter } from '../text-editor.ts';
 import './editor.css';
 
@@ -68,16 +68,7 @@ export async function openDraftEditor(editor: DraftEditor): Promise<void> {
       ${textField()}
     </div>`,
     actions: () => html`
-      ${
-        teach === undefined
-          ? html`<span class="aside"></span>`
-          : html`<label class="toggle aside"><input
-              type="checkbox"
-              role="switch"
-              .checked=${teach}
-              @change=${(event: Event) => (teach = (event.target as HTMLInputElement).checked)}
-            />Learn my writing style from this edit</label>`
-      }
+      <span class="aside">${teachToggle(teach, (now) => (teach = now))}</span>
       <button class="button" @click=${() => modal.askToClose()}>Cancel</button>
       <button class="button primary" ?disabled=${!maySave()} aria-busy=${isSaving} @click=${save}>${
         isSaving

@@ -32,7 +32,7 @@ export const queueRow = region((key: string) => {
     <div class="draft">
       <header>${agent ? logo(platformBrand(agent.platform)) : nothing}<b class="cut" data-tip=${name}>${name}</b><span class="mark">${row.mark}</span></header>
       <p class="text">${row.text}</p>
-      ${row.note ? html`<p class="note ${row.note.tone}">${row.note.text}</p>` : nothing}
+      ${row.note ? html`<p class="note ${row.note.tone}">${row.note.text} ${row.note.action ?? nothing}</p>` : nothing}
     </div>
     ${row.panel ?? (isCurrent || view.pointed === key || row.buttons.some(({ busy }) => busy) ? buttons(key, row, isCurrent) : nothing)}
   </article>`;

@@ -28,7 +28,7 @@ export interface QueueRow {
   /** At the end of the draft's first line: its kind, its state. */
   mark: unknown;
   /** What the user must know before he decides, such as why it did not go out. */
-  note?: { text: string; tone: 'waiting' | 'bad' };
+  note?: { text: string; tone: 'waiting' | 'bad'; action?: unknown };
   /** Before the buttons. */
   link?: unknown;
   /** The main one last. */

@@ -1,0 +1,126 @@
+// Searches posts with one of the agent's keywords, and lets the model choose whom to answer.
+
+import type { SiteAccount } from '../../browser/browser.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { pickPost, say } from '../common/common.ts';
+import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
+import type { CommentWork } from './settings.ts';
+import { changeState, engage, loadState } from './state.ts';
+
+const USUAL_KEYWORDS = ['professional development'];
+/** Each costs a question to the model. */
+const PICK_ATTEMPTS = 3;
+const SHOWN_POSTS = 5;
+
+export interface Found extends linkedin.LinkedInSearchPost {
+  url: string;
+  keyword: string;
+  reason: string;
+}
+
+export interface Search {
+  /** The best one is taken even when none is a real fit. */
+  mustPick?: boolean;
+  /** The user reads the comment before it goes out. */
+  isForReview?: boolean;
+  account?: SiteAccount;
+}
+
+/** Undefined when nothing fits; `pool` tells how many posts the model had to choose from, and `reason` what it said. */
+export async function findPost(
+  work: CommentWork,
+  search: Search = {},
+): Promise<{ post?: Found; pool: number; reason: string }> {
+  const { stateFile, emit, config } = work;
+  const keywords = config.keywords.length > 0 ? config.keywords : USUAL_KEYWORDS;
+  const turn = loadState(stateFile).keywordOffset % keywords.length;
+  // One further each time: a keyword that finds nothing must not keep the others from their turn.
+  changeState(stateFile, (state) => {
+    state.keywordOffset = (turn + 1) % keywords.length;
+  });
+  const keyword = keywords[turn];
+  say(work, `Searching LinkedIn for "${keyword}" (newest first)…`);
+  const posts = await linkedin.searchPosts(work.page, keyword, (count, pass) =>
+    say(work, `Scanning results (scroll ${pass}) — ${counted(count, 'post')} gathered so far`),
+  );
+  say(work, `Collected ${counted(posts.length, 'post')} for "${keyword}".`);
+  const pool = screen(work, posts, search);
+  emit('yield', { scraped: posts.length, filtered: pool.length });
+  if (pool.length > 0) {
+    const shown = pool
+      .slice(0, SHOWN_POSTS)
+      .map(({ author, text }, index) => `  ${index + 1}. ${author}: "${text.slice(0, 50)}…"`);
+    say(work, `Asking the supervisor to prioritize ${counted(pool.length, 'post')}:\n${shown.join('\n')}`);
+  }
+  const chosen = await choose(work, pool, search);
+  return { ...chosen, post: chosen.post && { ...chosen.post, keyword }, pool: pool.length };
+}
+
+function screen(
+  work: CommentWork,
+  posts: linkedin.LinkedInSearchPost[],
+  { isForReview = false, account }: Search,
+): linkedin.LinkedInSearchPost[] {
+  const { config, stateFile } = work;
+  const state = loadState(stateFile);
+  const objections: Reason[] = [];
+  const pool = posts.filter((post) => {
+    const objection = objectionTo(post, { config, state, stateFile, account, isForReview });
+    if (objection) objections.push(objection);
+    if (objection === 'unsafe') {
+      const threat = { text: post.text, at: new Date().toISOString() };
+      changeState(stateFile, (now) => void now.securityThreats.push(threat));
+    }
+    return !objection;
+  });
+  const dropped = objections.length > 0 ? ` (dropped ${summary(objections)})` : '';
+  say(work, `${counted(pool.length, 'candidate')} after filtering${dropped}.`);
+  return pool;
+}
+
+/** Some posts turn out to be known once their address is, and some never tell it. */
+async function choose(
+  work: CommentWork,
+  pool: linkedin.LinkedInSearchPost[],
+  { mustPick = false }: Search,
+): Promise<{ post?: Omit<Found, 'keyword'>; reason: string }> {
+  const { page, config, stateFile } = work;
+  let left = pool;
+  let reason = '';
+  for (let attempt = 0; attempt < PICK_ATTEMPTS && left.length > 0; attempt++) {
+    if (config.shouldStop?.()) break;
+    const picked = await pick(work, left, mustPick);
+    const { post } = picked;
+    reason = picked.reason;
+    if (!post) break;
+    left = left.filter((other) => other !== post);
+    const { author, text } = post;
+    say(work, `Supervisor chose ${author}'s post${reason && `: ${reason}`}`);
+    say(work, `Post: "${text.slice(0, 120)}${text.length > 120 ? '…' : ''}"`);
+
+    if (!post.url) say(work, 'Getting the post link (⋯ menu → Copy link)…');
+    const url = post.url ?? (await linkedin.resolvePermalink(page, post));
+    const known = { ...post, url: url ?? null, postId: linkedin.postIdFromUrl(url ?? '') || post.postId };
+    if (!url) {
+      say(work, `Could not resolve a link for post by ${author} — skipping.`, 'warn');
+      changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
+    } else if (isKnown(known, { config, state: loadState(stateFile), stateFile })) {
+      say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
+      // Under all its names, so that the next search knows it at once.
+      changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
+    } else {
+      return { post: { ...known, url, reason }, reason };
+    }
+  }
+  return { reason };
+}
+
+async function pick(work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) {
+  if (mustPick && posts.length === 1) return { post: posts[0], reason: '' };
+  // Nobody comments on what nobody has read.
+  return pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
+}
+
+const timeOf = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();
+
+export const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`;

@@ -1,0 +1,82 @@
+// Which posts of a search the agent may comment on. What fails here costs no question to the model.
+
+import { keywordScore } from '../../generation/generation.ts';
+import { isSuppressed } from '../../outreach/outreach.ts';
+import { type LinkedinCommentConfig, withoutEmpty } from '../../shared/shared.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasFailed } from './failures.ts';
+import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
+
+const SHORTEST_TEXT = 40;
+
+/** In the order in which they are tested, as the user reads them. */
+const REASONS = [
+  'already engaged',
+  'sensitive',
+  'unsafe',
+  'too short',
+  'off-topic',
+  'your own',
+  'on your suppression list',
+] as const;
+export type Reason = (typeof REASONS)[number];
+
+export interface Screening {
+  config: LinkedinCommentConfig;
+  state: State;
+  stateFile: string;
+  /** Who is logged in, where the page told. */
+  account?: { name: string; id?: string };
+  /** A post that the user will review may have little to do with the keywords. */
+  isForReview: boolean;
+}
+
+/** Undefined for a post that may be commented on. */
+export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screening): Reason | undefined {
+  const { config, isForReview } = screening;
+  const { text, authorSlug } = post;
+  const { suppressedProfiles } = config;
+  const tests: Record<Reason, () => boolean> = {
+    'already engaged': () => isKnown(post, screening),
+    sensitive: () => isSensitiveTopic(text),
+    unsafe: () => hasSecurityThreat(text),
+    'too short': () => text.length < SHORTEST_TEXT,
+    'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
+    'your own': () => isOwn(post, screening),
+    // Who is not named may be anybody.
+    'on your suppression list': () =>
+      suppressedProfiles.length > 0 && (!authorSlug || isSuppressed(authorSlug, suppressedProfiles)),
+  };
+  return REASONS.find((reason) => tests[reason]());
+}
+
+/** Also a post that the user passed over. */
+export function isKnown(
+  post: linkedin.LinkedInSearchPost,
+  { config, state, stateFile }: Pick<Screening, 'config' | 'state' | 'stateFile'>,
+): boolean {
+  const { excludeIds = [] } = config;
+  const names = withoutEmpty([...postIdentityKeys(post), post.postId]);
+  return (
+    names.some((name) => state.engagedPostIds.includes(name) || excludeIds.includes(name)) ||
+    hasRepliedToPost(state, post) ||
+    hasFailed(stateFile, post)
+  );
+}
+
+/** Agents know their user by the name on the profile or by the slug in its address. */
+function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { config, account }: Screening): boolean {
+  const person = { name: author, id: linkedin.plainSlug(authorSlug) };
+  if (account && (account.id ? account.id === person.id : account.name === author)) return true;
+  const own = config.linkedinHandle.trim().toLowerCase();
+  return own !== '' && (author.toLowerCase().includes(own) || linkedin.plainSlug(own) === person.id);
+}
+
+/** "2 sensitive, 1 your own", in the order of the tests. */
+export function summary(objections: Reason[], names: Partial<Record<Reason, string>> = {}): string {
+  return REASONS.flatMap((reason) => {
+    const count = objections.filter((one) => one === reason).length;
+    return count > 0 ? `${count} ${names[reason] ?? reason}` : [];
+  }).join(', ');
+}

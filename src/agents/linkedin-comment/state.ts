@@ -1,0 +1,89 @@
+// What the agent did today and on whose posts it commented, in the file that its runs, drafts, trials and the user
+// share.
+
+import {
+  type Iso,
+  type LinkedinCommentState,
+  linkedinSlug,
+  todayKey,
+  withoutEmpty,
+} from '../../shared/shared.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
+
+const DAY = 24 * 60 * 60_000;
+const REPLIED_RETENTION_DAYS = 30;
+const ENGAGED_PROFILE_RETENTION_DAYS = 30;
+
+export type State = Required<LinkedinCommentState>;
+
+export const { loadState, saveState, changeState } = stateFile<State>(asOfToday);
+
+function asOfToday(stored: Partial<State>): State {
+  const date = todayKey();
+  const today: Partial<State> = stored.date === date ? stored : {};
+  const profiles = Object.entries(stored.interactedProfiles ?? {});
+  const oldest = Date.now() - ENGAGED_PROFILE_RETENTION_DAYS * DAY;
+  return {
+    ...today,
+    date,
+    commentCount: today.commentCount ?? 0,
+    lastActionAt: today.lastActionAt ?? null,
+    engagedPostIds: today.engagedPostIds ?? [],
+    keywordOffset: today.keywordOffset ?? 0,
+    log: today.log ?? [],
+    securityThreats: today.securityThreats ?? [],
+
+    repliedPostIds: youngerThan(REPLIED_RETENTION_DAYS * DAY, stored.repliedPostIds),
+    repliedPostKeys: youngerThan(REPLIED_RETENTION_DAYS * DAY, stored.repliedPostKeys),
+    interactedProfiles: Object.fromEntries(profiles.filter(([, person]) => Date.parse(person?.at) >= oldest)),
+  };
+}
+
+/** What a post is known by: some rows of a search show nothing but its text. */
+export interface PostNames {
+  postId?: string;
+  contentKey?: string;
+  url?: string | null;
+}
+
+export function postIdentityKeys({ postId, contentKey, url }: PostNames): string[] {
+  const id = postId || linkedin.postIdFromUrl(url ?? '');
+  return withoutEmpty([...new Set([id && `act:${id}`, contentKey ?? ''])]);
+}
+
+/** Today or in the last weeks, under any of its names. */
+export function hasRepliedToPost({ repliedPostIds, repliedPostKeys }: State, post: PostNames): boolean {
+  return postIdentityKeys(post).some(
+    (key) => Object.hasOwn(repliedPostKeys, key) || Object.hasOwn(repliedPostIds, key.replace(/^act:/, '')),
+  );
+}
+
+export function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
+  for (const key of postIdentityKeys(post)) {
+    state.repliedPostKeys[key] = at;
+    if (key.startsWith('act:')) state.repliedPostIds[key.slice('act:'.length)] = at;
+  }
+}
+
+/** The post is not offered again, neither today nor later. */
+export function engage(state: State, post: PostNames, at: Iso): void {
+  const keys = postIdentityKeys(post);
+  state.engagedPostIds.push(...keys.filter((key) => !state.engagedPostIds.includes(key)));
+  rememberRepliedPost(state, post, at);
+}
+
+export interface Met {
+  name: string;
+  profileUrl: string | null | undefined;
+  /** Of their post. */
+  text: string;
+  postUrl: string;
+}
+
+/** Agents that write messages know from here whom the user has talked to. */
+export function enterPerson(state: State, { profileUrl, ...met }: Met, at: Iso): void {
+  const slug = linkedinSlug(profileUrl);
+  if (!slug || !profileUrl) return;
+  state.interactedProfiles[slug] = { ...met, profileUrl, at };
+}

@@ -1,0 +1,63 @@
+// Writes a comment, or declines. Whether the post is worth one was decided before.
+
+import {
+  buildContext,
+  buildCustomStyleBlock,
+  buildGoalLine,
+  buildMentionBlock,
+  buildToneLine,
+  buildUserMessage,
+  type ChatMessage,
+  hasSecurityThreat,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  REPLY_ENVELOPE_RULE,
+  resetLlmStats,
+  VISION_SYSTEM_HINT,
+} from '../../generation/generation.ts';
+import type { LinkedinCommentConfig } from '../../shared/shared.ts';
+import { introduction, type Writing, writeEnveloped } from '../common/common.ts';
+
+const LIMITS = { maxChars: 200 };
+const READ_CHARS = 400;
+
+export interface CommentedPost {
+  author: string;
+  text: string;
+  image?: { data?: string } | null;
+}
+
+/** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
+export async function writeComment(
+  work: Writing<LinkedinCommentConfig>,
+  { author, text, image }: CommentedPost,
+): Promise<{ text: string; reason: string }> {
+  const { config } = work;
+  resetLlmStats(config);
+  const question = `Post by ${author}: ${material(`"${text.slice(0, READ_CHARS)}"`)}\n\nWrite a comment.`;
+  const messages: ChatMessage[] = [
+    { role: 'system', content: instructions(work) },
+    // What talks to the model in a post does so in its picture, too.
+    buildUserMessage(config, question, hasSecurityThreat(text) ? null : image),
+  ];
+  const comment = await writeEnveloped(work, messages, LIMITS);
+  if (!comment.text) return { text: '', reason: comment.reason };
+  return comment.violations.length > 0
+    ? { text: '', reason: `draft failed writing rules: ${comment.violations.join('; ')}` }
+    : { text: comment.text, reason: comment.reason };
+}
+
+function instructions({ persona, config, memoryFile }: Writing<LinkedinCommentConfig>): string {
+  const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
+  return [
+    introduction(persona),
+    '',
+    `Tone: ${buildToneLine(replyTone)}`,
+    `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
+    `Rules: Max ${LIMITS.maxChars} characters. Professional LinkedIn tone. No empty filler openers such as "Great post!", "Love this!" or "So true!"; a brief, specific acknowledgement is fine when the tone calls for it. Respond to a specific idea in the post. No hashtags.`,
+    REPLY_ENVELOPE_RULE,
+    `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
+    `${buildContext(loadMemory(memoryFile), 'linkedin')}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+  ].join('\n');
+}

@@ -1,0 +1,84 @@
+// Writes posts: on a topic, with something fresh about it if there is, or on what the user has just shipped.
+
+import type { Subject } from '../../engine/engine.ts';
+import {
+  buildContext,
+  type ChatMessage,
+  HONESTY_RULE,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  resetLlmStats,
+} from '../../generation/generation.ts';
+import type { LinkedinPostConfig } from '../../shared/shared.ts';
+import {
+  askForVersions,
+  introduction,
+  plainText,
+  readVersions,
+  strangeParts,
+  type Writing,
+} from '../common/common.ts';
+
+const TOKENS_PER_POST = 550;
+const MORE_TOKENS = 200;
+
+/** Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is usable. */
+export async function writePosts(
+  work: Writing<LinkedinPostConfig>,
+  subject: Subject,
+  versions: number,
+): Promise<string[]> {
+  const { chat, config } = work;
+  resetLlmStats(config);
+  const messages = subject.changes
+    ? aboutChanges(work, subject.changes, versions)
+    : aboutTopic(work, subject, versions);
+  const options = versions > 1 ? { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS } : undefined;
+  const answer = await chat(messages, config, options);
+  const check = strangeParts(work, messages);
+  const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
+  return (versions > 1 ? readVersions(answer, versions) : [answer])
+    .map(plainText)
+    .filter((text) => text && check(text).length === 0)
+    .map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
+}
+
+const RULES = [
+  '- 100 to 350 words, in short paragraphs.',
+  '- Professional but not corporate. Opinionated, from a real perspective.',
+  `- No filler openers ("I'm excited to share", "Thrilled to announce", "Game changer").`,
+  '- End with 3 to 5 relevant hashtags on a line of their own.',
+  '- No URLs.',
+  `- ${HONESTY_RULE}`,
+  `- ${NO_EM_DASH_RULE}`,
+  'Output ONLY the text of the post.',
+].join('\n');
+
+function aboutTopic(
+  { persona, memoryFile }: Writing<LinkedinPostConfig>,
+  { topic, research }: Subject,
+  versions: number,
+): ChatMessage[] {
+  const news = research?.summary
+    ? `\n\nWhat's trending right now in this space:\n${material(research.summary)}\nUse this to ground your post in current reality. Do not quote the source and add no URLs yourself.`
+    : '';
+  const learned = buildContext(loadMemory(memoryFile), 'linkedin');
+  const system = `${introduction(persona)}\n\nWrite a LinkedIn post about the given topic. Rules:\n${RULES}`;
+  return [
+    { role: 'system', content: `${system}${news}${learned}${askForVersions(versions)}` },
+    { role: 'user', content: `Write a LinkedIn post on: "${topic}"` },
+  ];
+}
+
+function aboutChanges(
+  { persona }: Writing<LinkedinPostConfig>,
+  changes: string,
+  versions: number,
+): ChatMessage[] {
+  const system = `${introduction(persona)}\n\nWrite a LinkedIn post about a recent update from your work. Rules:\n${RULES}`;
+  return [
+    { role: 'system', content: `${system}${askForVersions(versions)}` },
+    { role: 'user', content: `Write a LinkedIn post about this recent work:\n${material(changes)}` },
+  ];
+}

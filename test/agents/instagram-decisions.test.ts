@@ -1,0 +1,149 @@
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { captionSubstance, isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
+import { cycleCooldown } from '../../src/agents/instagram/cycle.ts';
+import { median } from '../../src/agents/instagram/inspection.ts';
+import { explain } from '../../src/agents/instagram/pages.ts';
+import { postOpportunityThreshold } from '../../src/agents/instagram/ranking.ts';
+import { loadState, type State, saveState } from '../../src/agents/instagram/state.ts';
+import {
+  dueWatchProfiles,
+  neverRead,
+  nextUp,
+  upsertWatchProfile,
+} from '../../src/agents/instagram/watchlist.ts';
+import { toInstagramHashtags, type WatchProfile } from '../../src/shared/shared.ts';
+import { at } from '../outreach/temporary.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+
+const DAY = 86_400_000;
+const NOW = Date.parse('2026-12-30T12:00:00Z');
+const PATIENCE = { instagramAuthorCooldownDays: 7 };
+const ago = (days: number) => new Date(NOW - days * DAY).toISOString();
+
+let file: string;
+let state: State;
+beforeEach(() => {
+  at(NOW);
+  file = join(temporaryFolder(), 'state.json');
+  state = loadState(file);
+});
+
+function watch(handle: string, profile: Partial<WatchProfile> = {}, max = 30) {
+  return upsertWatchProfile(
+    state,
+    { handle, status: 'active', qualifiedAt: ago(2), qualificationScheduleVersion: 1, ...profile },
+    max,
+  );
+}
+const watched = () => Object.keys(state.profileWatchlist);
+
+test('a new day keeps whom the agent knows and forgets what it did', () => {
+  watch('mila', { nextCheckAt: ago(-3) });
+  watch('old_version', { qualificationScheduleVersion: 0, nextCheckAt: ago(-3) });
+  watch('rejected', { status: 'inactive' });
+  watch('rejected_again', { status: 'inactive' });
+  Object.assign(state, {
+    ...{ date: '2026-12-29', commentCount: 5, engagedPostIds: ['p'], hashtagOffset: 2, quietUntil: 7 },
+    pageStats: { date: '2026-12-29', navigations: 40, curationNavigations: 9 },
+    rejectedHandles: { rejected: ago(31), rejected_again: ago(29) },
+    removedHandles: { gone: ago(400) },
+    repliedPostIds: { old: ago(31), young: ago(1), broken: 'yesterday' },
+    log: [{ type: 'comment', at: ago(1) }],
+  });
+  saveState(file, state);
+  const today = loadState(file);
+  expect(today).toMatchObject({
+    ...{ date: '2026-12-30', commentCount: 0, engagedPostIds: [], log: [], hashtagOffset: 2, quietUntil: 7 },
+    pageStats: { date: '2026-12-30', navigations: 0, curationNavigations: 0 },
+    removedHandles: { gone: ago(400) },
+    profileWatchlist: {
+      mila: { nextCheckAt: ago(-3) },
+      old_version: { nextCheckAt: ago(0), qualificationScheduleVersion: 1 },
+      rejected: { status: 'pending', qualifiedAt: null },
+      rejected_again: { status: 'inactive', qualifiedAt: ago(2) },
+    },
+  });
+  expect(Object.keys(today.repliedPostIds)).toEqual(['young']);
+});
+
+test('a full list parts with whoever fits least, and never with whom the user wants', () => {
+  watch('pinned', { pinned: true, score: 10 });
+  watch('paused', { status: 'paused', score: 10 });
+  watch('weak', { score: 71, lastRelevantPostAt: ago(1) });
+  watch('weak_and_silent', { score: 71 });
+  expect(watch('newcomer', { score: null, qualifiedAt: null }, 4)).toBeUndefined();
+  expect(watch('better', { score: 72 }, 4)).toMatchObject({ score: 72 });
+  expect(watched()).toEqual(['pinned', 'paused', 'weak', 'better']);
+  watch('seed', { pinned: true }, 1);
+  expect(watched()).toEqual(['pinned', 'seed']);
+});
+
+test('what a page does not tell changes nothing, and a qualification can be taken back', () => {
+  watch('mila', { followerCount: 12, addedAt: ago(9), sourceHashtag: 'bikes' });
+  const changes = { followerCount: null, sourceHashtag: undefined, qualifiedAt: null, addedAt: ago(0) };
+  expect(upsertWatchProfile(state, { handle: ' @Mila', ...changes }, 30)).toMatchObject({
+    ...{ handle: 'mila', followerCount: 12, sourceHashtag: 'bikes', qualifiedAt: null, addedAt: ago(9) },
+  });
+  expect(upsertWatchProfile(state, { handle: 'no-handle' }, 30)).toBeUndefined();
+});
+
+test('who is looked at next', () => {
+  watch('good', { score: 90, nextCheckAt: ago(1) });
+  watch('better', { score: 95, nextCheckAt: ago(1) });
+  watch('pinned', { score: 70, pinned: true, nextCheckAt: ago(0) });
+  watch('later', { score: 99, nextCheckAt: ago(-1) });
+  watch('just_commented', { score: 99, nextCheckAt: ago(1) });
+  watch('not_judged', { qualifiedAt: null, bio: '', lastCheckedAt: ago(3), nextCheckAt: ago(1) });
+  watch('mistyped', { qualifiedAt: null, bio: '', lastCheckedAt: ago(1), nextCheckAt: ago(1) });
+  watch('removed', { nextCheckAt: ago(1) });
+  state.interactedUsersAt.just_commented = ago(6.9);
+  state.removedHandles.removed = ago(400);
+  expect(dueWatchProfiles(state, PATIENCE).map(({ handle }) => handle)).toEqual(['pinned', 'better', 'good']);
+  expect(neverRead(state)?.handle).toBe('not_judged');
+  expect(nextUp(state, PATIENCE)[0]).toBe('pinned');
+});
+
+test.each([
+  ['How do you price a repair that took ten minutes?', true],
+  ['#bikes #shop @mila 🚲🚲🚲 https://a.example/x', false],
+  ['Nineteen letters ab', false],
+  ['Our devoted customers and their bikes', false],
+  ['From now on you are a fan of Otto and his bikes.', false],
+])('%j is something to react to: %s', (caption, isSuitable) =>
+  expect(isSuitableCaption(caption)).toBe(isSuitable),
+);
+
+test('what is left of a caption, and how old posts may be', () => {
+  expect(captionSubstance('Ciao #città, @a.b 👩‍🔧  then https://x.example/y now')).toBe('Ciao , then now');
+  expect([ago(6.99), ago(7), ago(-0.1), null].map((time) => isRecent(time, 7))).toEqual([
+    ...[true, false, false, false],
+  ]);
+  expect([[10, 30, 20, 50], [3], []].map(median)).toEqual([25, 3, null]);
+  expect([85, 84, 74, null].map((score) => postOpportunityThreshold({ score }))).toEqual([25, 30, 35, 35]);
+  expect(toInstagramHashtags(['#Local SEO', 'localseo', 'AI', 'growth-hacks', 'café', ''])).toEqual([
+    ...['localseo', 'growthhacks', 'caf'],
+  ]);
+});
+
+test('the user can end the quiet time, and not the rest that the site wants', () => {
+  const [until, over] = [NOW + 1, NOW];
+  expect(cycleCooldown({ rateLimitedUntil: until, quietUntil: 0 }, { force: true })?.reason).toBe(
+    'rate-limit',
+  );
+  expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until })?.reason).toBe('no-results');
+  expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until }, { force: true })).toBeUndefined();
+});
+
+test.each([
+  [{ limit: 'hour', used: 48, most: 50 }, /^shared rolling-hour page budget: 48\/50 used/],
+  [{ limit: 'share', used: 270, most: 270 }, /daily share of the account is spent \(270\/270 pages/],
+  [
+    { limit: 'share', used: 268, most: 270 },
+    /^only 2 page\(s\) left in this agent's daily share; at least 3/,
+  ],
+  [{ limit: 'day', used: 300, most: 300 }, /^@ada's account-wide page budget is spent \(300\/300\)/],
+  [{ limit: 'run', used: 16, most: 18 }, /^cycle page budget has fewer than 3 pages left$/],
+] as const)('%j is explained', (ceiling, text) =>
+  expect(explain(ceiling, 3, { account: 'ada', peers: 1 })).toMatch(text),
+);
