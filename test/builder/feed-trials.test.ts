@@ -5,11 +5,13 @@ import { createTrials } from '../../src/builder/builder.ts';
 import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
 import { instagramAgent } from '../agents/instagram-setup.ts';
+import { commentAgent, postAgent } from '../agents/linkedin-setup.ts';
 import { threadsAgent } from '../agents/threads-setup.ts';
 import { xAgent } from '../agents/x-setup.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { testHost } from '../shell/host.ts';
 import { type Setup as InstagramSetup, openInstagram } from '../sites/instagram-setup.ts';
+import { type Setup as LinkedInSetup, openLinkedIn } from '../sites/linkedin-setup.ts';
 import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import { openX, type Setup as XSetup } from '../sites/x-setup.ts';
 
@@ -20,17 +22,25 @@ const POSTS = `
 - otto, 2h ago: I called ninety people from the public register, and two of them paid.
 `;
 const TEXT = 'Ask for money first.';
+const KINDS = [
+  ...['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply'],
+  ...['instagram', 'linkedin-post', 'linkedin-comment'],
+];
 
 let x: XSetup;
 let threads: ThreadsSetup;
 let instagram: InstagramSetup;
+let linkedin: LinkedInSetup;
 beforeAll(async () => {
   const people = ['mila', 'otto'].map((name) => `${name}, 12 followers: Runs a bike shop.`).join('\n');
-  [x, threads, instagram] = await Promise.all([openX(), openThreads(), openInstagram('', people)]);
+  [x, threads, instagram, linkedin] = await Promise.all([
+    ...([openX(), openThreads()] as const),
+    ...([openInstagram('', people), openLinkedIn()] as const),
+  ]);
 });
-afterAll(() => Promise.all([x, threads, instagram].map((site) => site?.[Symbol.asyncDispose]())));
+afterAll(() => Promise.all([x, threads, instagram, linkedin].map((site) => site?.[Symbol.asyncDispose]())));
 beforeEach(() => {
-  for (const site of [x.x, threads.threads]) {
+  for (const site of [x.x, threads.threads, linkedin.linkedin]) {
     site.posts.length = 0;
     site.write(POSTS);
   }
@@ -50,12 +60,7 @@ function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
     };
   };
   const handlers = createTrials(host, {
-    modules: Object.fromEntries(
-      ['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply', 'instagram'].map((kind) => [
-        kind,
-        agentModule,
-      ]),
-    ),
+    modules: Object.fromEntries(KINDS.map((kind) => [kind, agentModule])),
     desk: {
       workFor,
       withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
@@ -142,4 +147,39 @@ test('on Instagram a newer search silences the older one, and a swallowed commen
   instagram.instagram.trouble = {};
   expect(await ask('execute-trial-instagram-comment', approved)).toEqual({ ok: true });
   expect(instagram.instagram.by('ada')).toMatchObject([{ text: comment, parent: postId }]);
+});
+
+test('on LinkedIn a post is found, passed over and commented on, and a post of three goes out', async () => {
+  hurry(linkedin.page);
+  const ask = trialsOf(commentAgent(linkedin) as never);
+  const first = await ask('find-trial-linkedin-comment', ob);
+  expect(first).toMatchObject({ ok: true, post: { author: 'Mila', keyword: 'customers OR people' } });
+  const trialSkipLinkedinIds = first.ok ? [first.post.postId] : [];
+  const found = await ask('find-trial-linkedin-comment', { ...ob, trialSkipLinkedinIds });
+  expect(found).toMatchObject({ ok: true, post: { author: 'Otto' } });
+  if (!found.ok) return;
+  const { text: postText, url: postUrl, author, postId, keyword } = found.post;
+  const written = await ask('generate-trial-linkedin-comment', { ob, postText, author, keyword });
+  expect(written).toEqual({ comment: TEXT, reason: '' });
+  const answer = { postUrl, commentText: written.comment, agentId: '', author };
+  expect(await ask('execute-trial-linkedin-comment', answer)).toEqual({ ok: true });
+
+  const agent = postAgent(linkedin);
+  agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
+  const askForPosts = trialsOf(agent as never);
+  expect(await askForPosts('find-trial-linkedin-post', ob)).toEqual({
+    ...{ ok: true, post: { topic: 'invoices', postText: 'One.', options: ['One.', 'Two.', 'Three.'] } },
+  });
+  expect(await askForPosts('execute-trial-linkedin-post', { postText: 'Two.', agentId: '' })).toEqual({
+    ok: true,
+  });
+  expect(linkedin.linkedin.by('ada')).toMatchObject([{ text: TEXT, parent: postId }, { text: 'Two.' }]);
+  agent.answers.post = '';
+  expect(await askForPosts('find-trial-linkedin-post', ob)).toEqual({
+    ...{ ok: false, error: 'Could not generate a post. Check your AI provider settings.' },
+  });
+  linkedin.linkedin.posts.length = 0;
+  expect(await ask('find-trial-linkedin-comment', ob)).toEqual({
+    ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 3.' },
+  });
 });

@@ -4,6 +4,7 @@
 import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { instagramTrial } from './instagram.ts';
+import { linkedinTrial } from './linkedin.ts';
 import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
 import { redditReplyTrial } from './reddit-reply.ts';
 import { threadsTrial } from './threads.ts';
@@ -20,5 +21,6 @@ export function createTrials(host: Host, services: TrialServices & RedditPostTri
     ...xTrial(trial),
     ...threadsTrial(trial),
     ...instagramTrial(trial),
+    ...linkedinTrial(trial, host),
   };
 }
