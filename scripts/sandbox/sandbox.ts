@@ -13,6 +13,7 @@ import puppeteer from 'puppeteer-core';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createStore } from '../../src/store/store.ts';
 import { NORTHWIND, northwindSite } from '../../test/doubles/interview.ts';
+import { createLinkedIn } from '../../test/doubles/linkedin/linkedin.ts';
 import { startLlm } from '../../test/doubles/llm.ts';
 import { freePort } from '../../test/doubles/port.ts';
 import { createReddit } from '../../test/doubles/reddit/reddit.ts';
@@ -22,6 +23,7 @@ import { createX } from '../../test/doubles/x/x.ts';
 import { ACCOUNT, addSampleAgents } from './agents.ts';
 import { addDrafts } from './drafts.ts';
 import { createNorthwindRepository } from './feeds.ts';
+import { LINKEDIN_ACCOUNT } from './linkedin.ts';
 import { answer } from './model.ts';
 import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
@@ -34,10 +36,11 @@ const store = createStore({ userDataDir, secrets });
 const reddit = createReddit();
 const x = createX();
 const threads = createThreads();
+const linkedin = createLinkedIn();
 const sites = await serveSites({
   ...{ 'reddit.com': reddit.site, 'x.com': x.site, 'twitter.com': x.site },
   [NORTHWIND]: northwindSite,
-  ...{ 'threads.com': threads.site, 'threads.net': threads.site },
+  ...{ 'threads.com': threads.site, 'threads.net': threads.site, 'linkedin.com': linkedin.site },
 });
 const llm = await startLlm(answer);
 const repository = join(userDataDir, 'northwind');
@@ -76,7 +79,8 @@ async function logIn(): Promise<void> {
   while (app.exitCode === null) {
     try {
       const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
-      await browser.setCookie(reddit.session(ACCOUNT), ...x.session(ACCOUNT), ...threads.session(ACCOUNT));
+      const onFeeds = [x, threads].flatMap((site) => site.session(ACCOUNT));
+      await browser.setCookie(reddit.session(ACCOUNT), ...onFeeds, ...linkedin.session(LINKEDIN_ACCOUNT));
       return await browser.disconnect();
     } catch {
       await wait(200);

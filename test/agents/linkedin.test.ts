@@ -4,7 +4,8 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/linkedin/linkedin.ts';
-import { PICTURE, startLlm } from '../doubles/llm.ts';
+import { startLlm } from '../doubles/llm.ts';
+import { PICTURE } from '../doubles/picture.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';

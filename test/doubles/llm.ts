@@ -4,6 +4,7 @@
 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { PICTURE } from './picture.ts';
 
 export interface ModelRequest {
   form: 'openai' | 'claude' | 'ollama' | 'hosted';
@@ -18,12 +19,6 @@ export interface ModelRequest {
   /** How many pictures came with the messages. */
   images: number;
 }
-
-/** What models draw, whatever they are asked for: one pixel. */
-export const PICTURE = Buffer.from(
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-  'base64',
-);
 
 /** Takes the request and never answers. */
 export const SILENCE = Symbol('silence');

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { linkedin as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/linkedin/linkedin.ts';
+import { PICTURE } from '../doubles/picture.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { openLinkedIn, type Setup } from './linkedin-setup.ts';
 
@@ -14,10 +15,6 @@ const POSTS = `
   - otto-brenner, 4h ago: I called ninety people from the public register, and two of them paid.
 - bea-ferreira, 6h ago: Did you ask your customers for money at all, or do you wait until they offer it?
 `;
-const PNG = Buffer.from(
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-  'base64',
-);
 
 let setup: Setup;
 let posts: Post[];
@@ -43,7 +40,7 @@ const comment = (on: Post, text?: string) => site.executeComment(setup.page, add
 
 function picture(): string {
   const file = join(temporaryFolder(), 'picture.png');
-  writeFileSync(file, PNG);
+  writeFileSync(file, PICTURE);
   return file;
 }
 
@@ -65,7 +62,7 @@ test.each([
   const [own] = setup.linkedin.by('ada');
   expect(postUrl).toBe(address(own));
   expect(hasPicture).toBe(true);
-  expect(setup.linkedin.pictures.get(own.id)).toEqual(PNG);
+  expect(setup.linkedin.pictures.get(own.id)).toEqual(PICTURE);
   expect(setup.linkedin.messages).toEqual([]);
 });
 
