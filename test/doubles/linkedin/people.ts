@@ -22,7 +22,7 @@ export function readPeople(text: string): Person[] {
   return text.split('\n').flatMap((line): Person[] => {
     const [whole, slug, name, degree, connect = 'button', facts] = PERSON.exec(line) ?? [];
     if (whole === undefined) return [];
-    const [headline = '', place = '', company = '', about = ''] = facts.split(' | ');
+    const [headline = '', place = '', company = '', about = ''] = facts.split('|').map((fact) => fact.trim());
     return [{ slug, name, degree, connect, headline, place, company, about } as Person];
   });
 }

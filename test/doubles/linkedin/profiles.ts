@@ -19,6 +19,7 @@ export function profilePage(linkedin: LinkedInDouble, visitor: string | undefine
       ${company && html`<a href="/company/${companySlug(company)}/" aria-label="Current company: ${company}. Click to skip to experience card">${company}</a>`}
       ${!isOwn && html`<div class="actions">${actions(linkedin, visitor, person)}</div>`}</section>
     ${about && html`<section class="card"><h2>About</h2><p>${about}</p></section>`}
+    <section class="card activity"><h2>Activity</h2><p>${name} hasn’t posted lately</p></section>
     <section class="card" data-experience="${experience(person)}"><h2>Experience</h2></section>
     <section class="card"><h2>People also viewed</h2><ul>${others.map(
       (other) => html`<li><a href="/in/${other.slug}/">${other.name}</a>
