@@ -4,7 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
+import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
+import { PICTURE } from '../doubles/picture.ts';
 import { freePort } from '../doubles/port.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { serveSites } from '../doubles/sites.ts';
@@ -22,6 +24,7 @@ const POSTS = `
 
 const answer: Answerer = ({ user }) => {
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": ""}';
+  if (user.includes('Write a comment.')) return '{"reply": "Ask for money first.", "reason": ""}';
   if (user.includes('Write a reply.')) return '{"reply": "Ask for money first.", "reason": ""}';
   return user.includes('shipped') ? 'Payments work now.' : 'Invoices are letters.';
 };
@@ -30,7 +33,10 @@ const answer: Answerer = ({ user }) => {
 async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const x = createX({ conversations: POSTS, thinks: 50 });
   const threads = createThreads({ conversations: POSTS, thinks: 50 });
-  const sites = await serveSites({ 'x.com': x.site, 'threads.com': threads.site });
+  const linkedin = createLinkedIn({ conversations: POSTS, thinks: 50 });
+  const sites = await serveSites({
+    ...{ 'x.com': x.site, 'threads.com': threads.site, 'linkedin.com': linkedin.site },
+  });
   onTestFinished(sites.close);
   const llm = await startLlm(answer);
   onTestFinished(llm.close);
@@ -40,6 +46,7 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
     ...{
       twitterHandle: 'ada',
       threadsHandle: 'ada',
+      linkedinHandle: 'Ada',
       keywords: ['customers OR people'],
       topics: ['invoices'],
     },
@@ -59,10 +66,10 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   await app.signIn();
   const browserURL = `http://127.0.0.1:${port}`;
   const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(...x.session('ada'), ...threads.session('ada'));
+  await browser.setCookie(...[x, threads, linkedin].flatMap((site) => site.session('ada')));
   await browser.disconnect();
   const run = (agentId: string) => app.ask('runNow', { agentId, waitUntilComplete: true });
-  return { ...app, x, threads, run };
+  return { ...app, x, threads, linkedin, run };
 }
 
 const written = (feed: Feed) =>
@@ -111,4 +118,31 @@ test('a reply that the user approved goes out once, and its author is left alone
   expect(written(x)).toEqual(['Ask for money first. (to otto)', 'Ask for money first. (to mila)']);
   const [{ state }] = await ask('getAgents');
   expect(state).toMatchObject({ twitterReplyCount: 1, interactedUsers: ['mila'] });
+});
+
+test('on LinkedIn a post has its picture, and a comment that the user approved stands below its post once', async () => {
+  const { linkedin, run, ask } = await start([
+    {
+      ...{ id: 'lp', platform: 'linkedin-post', generateImages: true },
+      ...{ imageProvider: 'ollama-img', ollamaImageModel: 'painter' },
+    } as Agent,
+    {
+      ...{ id: 'lc', platform: 'linkedin-comment', approvalMode: 'manual', keywords: ['customers'] },
+    } as Agent,
+  ]);
+  expect(await run('lp')).toEqual({ ok: true });
+  expect(written(linkedin)).toEqual(['Invoices are letters.']);
+  expect([...linkedin.pictures.values()]).toEqual([PICTURE]);
+
+  await run('lc');
+  expect(written(linkedin)).toHaveLength(1);
+  const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'lc');
+  expect(draft).toMatchObject({ type: 'comment', context: { author: 'Mila', authorSlug: 'mila' } });
+  expect(await ask('executeBacklogItem', { agentId: 'lc', item: draft })).toMatchObject({ ok: true });
+  await ask('executeBacklogItem', { agentId: 'lc', item: draft });
+  expect(written(linkedin)).toEqual(['Invoices are letters.', 'Ask for money first. (to mila)']);
+  const agents = await ask('getAgents');
+  expect(agents.find(({ id }: Agent) => id === 'lc').state).toMatchObject({
+    ...{ commentCount: 1, interactedProfiles: { mila: { name: 'Mila' } } },
+  });
 });
