@@ -13,10 +13,11 @@ import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
 import { createThreads } from './threads/threads.ts';
 import { createX } from './x/x.ts';
+import { createXDm } from './x-dm/x-dm.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
   research: WebResearch;
-  outreach: Pick<Outreach, 'getStore' | 'pageBudget' | 'linkedinSafety'>;
+  outreach: Outreach;
   store: Store;
 }
 
@@ -39,6 +40,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'twitter-post': x,
     'twitter-reply': x,
     'github-twitter': x,
+    'twitter-dm': createXDm({ outreach }),
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),

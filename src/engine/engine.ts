@@ -14,7 +14,7 @@ import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
 import { type AgentModules, giveUpTask, readState, rememberTarget } from './module.ts';
-import { createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
+import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
@@ -82,6 +82,8 @@ export interface Engine
 
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
+  /** Why a run of the agent would be refused now. */
+  busyReason(agentId: string): BusyReason | undefined;
   /** A run or other work holds the agent, or any agent when none is named. */
   isAtWork(agentId?: string): boolean;
   /**
@@ -220,6 +222,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
+    busyReason: queue.busyReason,
     isAtWork: atWork.isHeld,
     stopRun(agentId) {
       const wasRunning = stopRun(agentId);

@@ -3,17 +3,25 @@
 
 import type { Page } from 'puppeteer-core';
 import type { StoredMessage } from '../outreach/outreach.ts';
-import type { Agent, Ms } from '../shared/shared.ts';
+import type { Agent, MessageActionType, Ms } from '../shared/shared.ts';
 import type { Outgoing } from '../sites/sites.ts';
-import type { PageWork } from './work.ts';
+import type { AnyConfig, PageWork } from './work.ts';
 
-export interface Messenger<Config> {
+export interface Messenger<Config = AnyConfig> {
   /** What the person is called in lines for the user: "u/mila". */
   nameOf(message: StoredMessage): string;
   profileUrl(message: StoredMessage): string | undefined;
 
-  /** Why this message may not go to this person now, as a sentence; asked when it is queued and at its turn. */
-  refusal?(agent: Agent, message: StoredMessage): string | undefined;
+  /** Follows "Sent, but" for a message that was never seen to arrive; absent: to look at the conversation. */
+  doubt?: string;
+
+  /**
+   * Why this message may not go to this person, as a sentence; asked when it is queued, at its turn, when the
+   * user opens it, and when he says that he has sent it. `byHand`: he is there, and hears what he can do.
+   */
+  refusal?(agent: Agent, message: StoredMessage, byHand?: boolean): string | undefined;
+  /** The person takes no messages yet: those that are sent together go without this one. */
+  waits?(agent: Agent, message: StoredMessage): boolean;
   /** Why a text may not be sent as it stands, as a sentence; asked of every text that the user edits. */
   flaw?(agent: Agent, message: StoredMessage, text: string): string | undefined;
 
@@ -25,28 +33,41 @@ export interface Messenger<Config> {
   pauseAfter(message: StoredMessage): Ms;
 
   /**
-   * Sends the text as it stands. Whatever fails before `outgoing.release()` throws a sentence for the user, and
-   * nothing is on its way; after that it never fails, because a second try would reach the person twice.
-   * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet.
+   * Sends the text as it stands, in three steps. First the page must show the person's own conversation, under
+   * the agent's account, with an empty editor and without an earlier message of these words: one that is there
+   * gives `alreadySent`. Whatever fails until then throws a sentence for the user, and nothing is on its way.
+   * Then comes `outgoing.release()`, right before each key or click that sends. After that only a `SendError`
+   * with `isRefused` means that the person got nothing; of every other failure nobody can tell, and the message
+   * counts as sent.
+   *
+   * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet. With
+   * the code `rate-limited` the agent's other messages wait as well.
    */
   send(work: PageWork<Config>, message: StoredMessage, outgoing: Outgoing): Promise<SendOutcome>;
 
   /**
-   * Opens an empty composer for a user who sends by hand, after the same checks as before sending. Throws a
-   * sentence for the user when there is none.
+   * Opens an empty editor for a user who sends by hand, after the same checks as before sending. Throws a
+   * sentence for the user when there is none. The text lies on the clipboard afterwards.
    */
-  openComposer(work: PageWork<Config>, message: StoredMessage): Promise<void>;
-  /**
-   * Gives what looks, again and again, whether the user has sent it by now. It throws once that cannot be told
-   * any more. Absent: the user says so himself.
-   */
-  watch?(agent: Agent, message: StoredMessage): (page: Page) => Promise<SendOutcome | undefined>;
+  openComposer(work: PageWork<Config>, message: StoredMessage): Promise<OpenComposer>;
 
-  /** What the agent itself notes of a message that went out, was put off, or was turned down. Never fails. */
+  /**
+   * What the agent itself notes of a message that is out, or may be, was put off, or was turned down. Each is told
+   * once, `sent` right before it leaves.
+   */
   note?(agent: Agent, message: StoredMessage, event: 'sent' | 'waits' | 'skipped'): void;
 }
 
-/** What the queue has sent since it began to work. */
+export interface OpenComposer {
+  /** Tells the user what to do now. */
+  hint: string;
+  /** Looks whether the user has sent it by now; a failure is no answer. Absent: he says so himself. */
+  watch?(page: Page): Promise<SendOutcome | undefined>;
+  /** For sites on which there are several. */
+  mode?: Exclude<MessageActionType, 'dm_reply'>;
+}
+
+/** What the queue has sent on this site since it began to work. */
 export interface SentNow {
   total: number;
   invitations: number;

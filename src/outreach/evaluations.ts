@@ -4,6 +4,7 @@
 import { type MessageStatus, normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { lookupHandle } from './handles.ts';
+import type { StoredMessage } from './messages.ts';
 import { given, isoTime } from './values.ts';
 
 /** Another agent's message to the same person. */
@@ -18,6 +19,9 @@ export interface EarlierContact {
   account_key?: string;
   identity_key?: string;
 }
+
+/** A message's person, under the public handle. */
+type Addressee = Pick<StoredMessage, 'agent_id' | 'handle' | 'platform' | 'account_key'>;
 
 export function createEvaluations({ getDb }: Connection) {
   /** Instagram people are known across agents by the account that writes and their own handle. */
@@ -57,6 +61,14 @@ export function createEvaluations({ getDb }: Connection) {
       const accountKey = normHandle(account);
       if (platform !== 'instagram-dm' || !accountKey) return null;
       return onSameAccount(SAME_ACCOUNT_SENT, handle, excludeAgentId, accountKey);
+    },
+
+    /** Whether another agent's message has reached the person, on whatever account of the same site. */
+    wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account }: Addressee): boolean {
+      if (platform === 'instagram-dm') {
+        return onSameAccount(SAME_ACCOUNT_SENT, handle, agentId, normHandle(account)) !== null;
+      }
+      return Boolean(getDb().get(SENT_BY_OTHERS, lookupHandle(handle, platform), agentId, platform));
     },
 
     markEvaluated(
@@ -116,6 +128,9 @@ const CONTACT = 'agent_id, draft, final_sent_text, status, sent_at, created_at';
 const OTHER_AGENT = `
   SELECT ${CONTACT} FROM messages
   WHERE handle = ? AND agent_id <> ? AND status <> 'skipped' ORDER BY id DESC LIMIT 1`;
+
+const SENT_BY_OTHERS = `
+  SELECT 1 FROM messages WHERE handle = ? AND agent_id <> ? AND platform = ? AND status = 'sent' LIMIT 1`;
 
 const ON_ACCOUNT = `
   SELECT ${CONTACT}, account_key, identity_key FROM messages

@@ -43,6 +43,9 @@ export interface StoredMessage extends MessageRow {
   accountKey: string | null;
 }
 
+/** What decides about a message's next step. */
+export type MessageStep = Pick<MessageRow, 'id' | 'agent_id' | 'handle' | 'platform' | 'status' | 'draft'>;
+
 export interface DraftInput {
   agentId: string;
   /** The public handle. */
@@ -136,6 +139,36 @@ export function createMessages({ getDb }: Connection) {
         : change(SET_STATUS, status, text, url, id);
     },
 
+    /**
+     * Enters a message as sent right before it leaves: whatever cuts the sender off from then on, nobody sends it
+     * again. Gives what takes that back.
+     */
+    enterSending(id: number, sent: { finalText: string; conversationUrl: string; note: string }): () => void {
+      const before = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
+      change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);
+      return () => {
+        if (before) getDb().run(TAKE_BACK, pick(before, TAKEN_BACK));
+      };
+    },
+
+    /** Those that exist, in any order. */
+    listSteps: (ids: number[]) =>
+      getDb()
+        .all<MessageStep>(
+          `SELECT id, agent_id, handle, platform, status, draft FROM messages
+           WHERE id IN (SELECT value FROM json_each(?))`,
+          JSON.stringify(ids),
+        )
+        .map((step) => ({ ...step, handle: publicHandle(step.handle, step.platform) })),
+
+    /** Moves all of them at once between the states in which they wait. */
+    setReviewed: (ids: number[], status: 'approved' | 'pending_review') =>
+      change(
+        `UPDATE messages SET status = ? WHERE id IN (SELECT value FROM json_each(?)) AND ${IS_OPEN}`,
+        status,
+        JSON.stringify(ids),
+      ),
+
     /** The person does not accept messages yet; looked at again at `dueAt`, a day from now unless given. */
     setFollowWait: (id: number, dueAt?: string | null) =>
       change(
@@ -202,6 +235,31 @@ const MARK_SENT = `
   UPDATE messages SET status = 'sent', ${SENT_AS}, sent_at = ?, last_error = NULL, follow_state = 'sent',
     next_follow_check_at = NULL
   WHERE id = ?`;
+
+const ENTER_SENDING = `
+  UPDATE messages SET status = 'sent', final_sent_text = ?, conversation_url = ?, sent_at = ?, last_error = ?,
+    follow_state = 'sent', next_follow_check_at = NULL
+  WHERE id = ?`;
+
+const TAKEN_BACK = [
+  'id',
+  'status',
+  'final_sent_text',
+  'conversation_url',
+  'sent_at',
+  'last_error',
+  'follow_state',
+  'next_follow_check_at',
+] as const;
+
+const TAKE_BACK = `
+  UPDATE messages SET ${TAKEN_BACK.slice(1)
+    .map((column) => `${column} = :${column}`)
+    .join(', ')}
+  WHERE id = :id`;
+
+const pick = (row: MessageRow, columns: readonly (keyof MessageRow)[]) =>
+  Object.fromEntries(columns.map((column) => [column, row[column]]));
 
 const ARCHIVE = `
   UPDATE messages SET archived_at = ? WHERE ${IS_OPEN} = 0 AND archived_at IS NULL`;

@@ -21,6 +21,7 @@ import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export type { EarlierContact } from './evaluations.ts';
 export { publicHandle, shownHandle, slugKey, storageHandle } from './handles.ts';
+export { instagramDraftAccountMatches, normalizeInstagramAccount } from './instagram-account.ts';
 export type {
   CandidateDetails,
   CandidateInput,
@@ -38,7 +39,7 @@ export { classifyPause, PAUSE_BACKOFF_MS, STRIKE_MEMORY_MS } from './linkedin-pa
 export type { LinkedInSafety, ResearchCheck } from './linkedin-safety.ts';
 export type { LinkedInSafetyState } from './linkedin-safety-file.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
-export type { DraftInput, MessageRow, StoredMessage } from './messages.ts';
+export type { DraftInput, MessageRow, MessageStep, StoredMessage } from './messages.ts';
 export {
   type AccountPages,
   agentPageShare,

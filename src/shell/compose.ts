@@ -17,6 +17,7 @@ import {
   sweepVisionCache,
   visionCacheDir,
 } from '../generation/generation.ts';
+import { createMessaging } from '../messaging/messaging.ts';
 import { createOutreach } from '../outreach/outreach.ts';
 import {
   type AppWindow,
@@ -175,6 +176,10 @@ export async function compose(surroundings: Surroundings) {
     browser.handlers,
     engine.handlers,
     backlog.handlers,
+    createMessaging(host, {
+      ...{ modules, engine, browser, outreach, recordFeedback: learning.record },
+      copyText: async (text) => pages?.window()?.clipboard.writeText(text),
+    }).handlers,
     createCalendar(host, { activity, outreach }),
     activity.handlers,
     saving.handlers,

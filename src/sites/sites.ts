@@ -6,6 +6,13 @@ export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
 export * as linkedin from './linkedin/linkedin.ts';
 export { platformLogins } from './logins.ts';
+export {
+  type Conversation,
+  readyForFirstMessage,
+  type SentMessage,
+  sendMessage,
+  watchForMessage,
+} from './messages.ts';
 export { type Outgoing, SendError } from './outgoing.ts';
 export * as ownPosts from './own-posts/own-posts.ts';
 export {

@@ -26,7 +26,7 @@ globalThis.setTimeout = Object.defineProperties(
 
 registerHooks({
   resolve(specifier, context, next) {
-    const isAgents = /\/src\/(agents|sites|engine)\//.test(context.parentURL ?? '');
+    const isAgents = /\/src\/(agents|sites|engine|messaging)\//.test(context.parentURL ?? '');
     return isAgents && specifier === 'node:timers/promises'
       ? { url: import.meta.url, format: 'module-typescript', shortCircuit: true }
       : next(specifier, context);

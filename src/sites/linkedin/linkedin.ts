@@ -15,3 +15,4 @@ export const postElement = [
   ...['.feed-shared-update-v2', '.fie-impression-container', 'div[data-urn*="activity"]'],
   ...['main article', 'article', 'main'],
 ];
+export { canonicalPostUrl, normalizePeopleSearchUrl } from './search-links.ts';

@@ -60,4 +60,5 @@ export {
   returnToPost,
 } from './reply.ts';
 export { type ComposerResult, submitComposer } from './submit.ts';
+export { canonicalThreadUrl, parseThreadLink, resolveShareUrl, type ThreadLink } from './thread-links.ts';
 export { humanType, typePaceMultiplier } from './typing.ts';

@@ -2,12 +2,23 @@
 // replies. Everything works on the page it is given and neither opens nor closes pages. Whom to answer and
 // what to write is decided elsewhere.
 
+export { readAccess } from './access.ts';
 export { accountId, readAccount, verifyAccount, type XAccount } from './account.ts';
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
+export { conversationWith, openConversation, openPerson } from './chat.ts';
 export { type Discard, describeDiscard, discardDraft } from './composer.ts';
 export { confirmReply, isReplyTo } from './confirmation.ts';
 export { isLoginPage, navigate } from './navigation.ts';
+export {
+  eligiblePosts,
+  type FollowOutcome,
+  followBeforeDm,
+  profileFollowAction,
+  profileFollowsViewer,
+  type RecentPost,
+  readRecentProfilePosts,
+} from './people.ts';
 export { executePost, openHome } from './post.ts';
 export { executeReply } from './reply.ts';
 export { openReplyComposer } from './reply-target.ts';

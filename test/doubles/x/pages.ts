@@ -63,7 +63,7 @@ function conversation(x: XDouble, post: Post): Post[] {
   return x.answers(post).flatMap(chain);
 }
 
-export function profilePage(x: XDouble, name: string, url: URL): Markup {
+export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): Markup {
   const posts = x.posts
     .filter((post) => post.author.toLowerCase() === name.toLowerCase() || post.repostedBy.includes(name))
     .toSorted(
@@ -71,12 +71,21 @@ export function profilePage(x: XDouble, name: string, url: URL): Markup {
         Number(other.marks.includes('pinned')) - Number(one.marks.includes('pinned')) ||
         other.created - one.created,
     );
-  return html`<div class="profile"><h1>${name}</h1><p>@${name}</p></div>
+  return html`<div class="profile"><h1>${name}</h1><p>@${name}</p>${visitor && visitor !== name && contact(x, name, visitor)}</div>
     ${list(x, posts, url, (post) => {
       const reposter = post.repostedBy.find((person) => person === name);
       return tweet(x, post, { reposter });
     })}
     ${posts.length === 0 && html`<p class="empty">@${name} hasn’t posted</p>`}`;
+}
+
+function contact(x: XDouble, name: string, visitor: string): Markup {
+  const follows = (one: string, other: string) => x.follows.has(`${one} ${other}`.toLowerCase());
+  const isFollowed = follows(visitor, name);
+  return html`${follows(name, visitor) && html`<span>Follows you</span>`}
+    <button class="button" data-testid="sendDMFromProfile" aria-label="Message" data-message="${name}">✉</button>
+    <button class="button" data-testid="17-${isFollowed ? 'unfollow' : 'follow'}" data-follow="${isFollowed ? '' : name}"
+      aria-label="${isFollowed ? 'Following' : 'Follow'} @${name}">${isFollowed ? 'Following' : 'Follow'}</button>`;
 }
 
 function tweet(

@@ -17,6 +17,11 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   if (x.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(what);
   if (url.pathname.endsWith('/CreateTweet')) return createTweet(x, request, name);
+  if (url.pathname.startsWith('/i/api/chat/')) return chat(x, request, name);
+  if (url.pathname.startsWith('/i/api/follow/')) {
+    x.follows.add(`${name} ${url.pathname.split('/')[4]}`.toLowerCase());
+    return json({});
+  }
   if (url.pathname === '/i/flow/login' && method === 'POST') {
     const headers = x.session(form.get('username')?.replace('@', '') ?? '').map(cookieHeader);
     return { status: 303, headers: { location: '/home', 'set-cookie': headers } };
@@ -45,12 +50,15 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   if (place === 'compose') {
     return page(x, undefined, 'Post', html`<div class="composer" data-composer="page"></div>`);
   }
+  if (place === 'i' && what === 'chat') {
+    return page(x, name, 'Chat', html`<div data-testid="xchatEmbedRoute" data-chat="${id}"></div>`);
+  }
   const isStatus = what === 'status' || (place === 'i' && what === 'web');
   if (isStatus) {
     const post = x.find(id === 'status' ? url.pathname.split('/')[4] : id);
     return show('Post', post ? statusPage(x, post, url) : html`<p>Hmm...this page doesn’t exist.</p>`);
   }
-  return show(place, profilePage(x, place, url));
+  return show(place, profilePage(x, place, url, name));
 }
 
 interface Order {
@@ -71,6 +79,13 @@ async function createTweet(x: XDouble, { body }: SiteRequest, name = ''): Promis
   const tweet = { rest_id: post.id, ...legacy };
   const result = trouble.answers === 'wrapped' ? { tweet } : tweet;
   return json({ data: { create_tweet: { tweet_results: { result } } } });
+}
+
+async function chat(x: XDouble, { url, method, body }: SiteRequest, name = ''): Promise<SiteAnswer> {
+  const person = decodeURIComponent(url.pathname.split('/')[4]);
+  await think(x.thinks);
+  if (method === 'POST') return json(x.letters.write(name, person, JSON.parse(body).text));
+  return json({ isClosed: x.closed.has(person.toLowerCase()), messages: x.letters.between(name, person) });
 }
 
 const json = (body: unknown) => ({

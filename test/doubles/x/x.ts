@@ -4,6 +4,7 @@
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { serve } from './serve.ts';
 
@@ -12,6 +13,12 @@ export type { Feed, Post } from '../feed/feed.ts';
 export interface XDouble extends Feed {
   /** For `serveSites({ 'x.com': x.site, 'twitter.com': x.site })`. */
   site: Site;
+  /** What people write to each other alone. */
+  letters: Letters;
+  /** People who take messages from nobody, in lower case. */
+  closed: Set<string>;
+  /** Who follows whom: "ada mila", in lower case. */
+  follows: Set<string>;
   /** How long the site thinks about a post that was sent, in milliseconds. */
   thinks: number;
   /** To be changed at any time. */
@@ -31,6 +38,7 @@ export interface Trouble {
   answers?: 'wrapped' | 'bare' | 'elsewhere';
   /** Editors take only so many characters of a text that arrives at once. */
   takesAtOnce?: number;
+  chat?: ChatTrouble;
   /** Clicks on "Reply" do nothing. */
   deafReply?: boolean;
 }
@@ -46,7 +54,11 @@ export function createX({ conversations = townTalk(), thinks = 400 } = {}): XDou
       cookie('twid', `u%3D${accountId(name)}`, '.x.com'),
     ],
   });
-  const x: XDouble = { ...feed, site: (request) => serve(x, request), thinks, trouble: {} };
+  const x: XDouble = {
+    ...feed,
+    site: (request) => serve(x, request),
+    ...{ letters: createLetters(), closed: new Set(), follows: new Set(), thinks, trouble: {} },
+  };
   return x;
 }
 

@@ -4,4 +4,5 @@ export const settings: {
   loses?: 'click' | 'answer';
   takesAtOnce?: number;
   deafReply?: boolean;
+  chat?: 'key' | 'answer' | 'message' | 'person';
 } = JSON.parse(document.body.dataset.settings ?? '{}');

@@ -1,11 +1,13 @@
 // The script of the stand-in's pages.
 
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
+import { drawChat, openChat } from './chat.ts';
 import { fillComposer, openDialog, say } from './composer.ts';
 import { settings } from './settings.ts';
 
 for (const place of document.querySelectorAll<HTMLElement>('[data-composer]')) fillComposer(place);
 loadMoreWhileScrolling();
+for (const place of document.querySelectorAll<HTMLElement>('[data-chat]')) drawChat(place);
 
 document.addEventListener('click', (event) => {
   const control = (event.target as Element).closest<HTMLElement>('a, button');
@@ -13,8 +15,19 @@ document.addEventListener('click', (event) => {
     event.preventDefault();
     openDialog();
   }
+  if (control?.dataset.message) openChat(control.dataset.message);
+  if (control?.dataset.follow) follow(control);
   if (control?.dataset.testid !== 'reply' || control.ariaDisabled === 'true' || settings.deafReply) return;
   const { id = '' } = control.closest<HTMLElement>('article')?.dataset ?? {};
   if (settings.name) openDialog(id);
   else say('Log in to reply.');
 });
+
+async function follow(button: HTMLElement): Promise<void> {
+  const person = button.dataset.follow ?? '';
+  await fetch(`/i/api/follow/${person}`, { method: 'POST' });
+  const id = (button.dataset.testid ?? '').replace('-follow', '-unfollow');
+  Object.assign(button.dataset, { testid: id, follow: '' });
+  button.ariaLabel = `Following @${person}`;
+  button.textContent = 'Following';
+}

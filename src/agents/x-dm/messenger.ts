@@ -1,0 +1,107 @@
+// How a reviewed message reaches a person on X. Where the agent first gets to know people, the message waits until
+// the two follow each other.
+
+import type { Messenger, PageWork } from '../../engine/engine.ts';
+import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
+import { type Agent, normHandle, type XDmConfig } from '../../shared/shared.ts';
+import { readyForFirstMessage, SendError, sendMessage, watchForMessage, x } from '../../sites/sites.ts';
+
+type Work = PageWork<XDmConfig>;
+
+export function createMessenger({ outreach }: { outreach: Outreach }): Messenger<XDmConfig> {
+  const relationship = (account: string, { handle }: StoredMessage) =>
+    outreach.getStore().get(account, handle);
+
+  /** Why the person must not be written to as things stand with them; undefined for people without such a story. */
+  function obstacle(account: string, message: StoredMessage): string | undefined {
+    const known = relationship(account, message);
+    if (!known || (known.state === 'ready' && !known.paused)) return undefined;
+    return known.reason || 'Relationship is not ready for messaging';
+  }
+
+  /** Opens the person's conversation, in which the account may write. */
+  async function open({ page, persona }: Work, message: StoredMessage): Promise<void> {
+    const account = normHandle(persona.twitterHandle);
+    await x.openPerson(page, message.handle);
+    await confirmAccount(page, account);
+    const store = outreach.getStore();
+    const known = relationship(account, message);
+    if (known) {
+      const isOpen = () =>
+        !obstacle(account, message) &&
+        ['approved', 'pending_review'].includes(outreach.getMessage(message.id)?.status ?? '');
+      const reason = obstacle(account, message);
+      if (reason) throw new SendError(reason, 'relationship');
+      const now = store.observe(known, await x.readAccess(page, known, isOpen));
+      if (now?.state !== 'ready') {
+        throw new SendError('Messaging access changed. Your reviewed DM is waiting again.', 'relationship');
+      }
+    }
+    await x.openConversation(page, message.handle);
+    if (message.follow_state === 'waiting') outreach.clearFollowWait(message.id);
+  }
+
+  return {
+    nameOf: ({ handle }) => `@${normHandle(handle)}`,
+    profileUrl: ({ handle }) => x.profileUrl(normHandle(handle)),
+
+    waits({ twitterHandle = '' }, message) {
+      const known = relationship(twitterHandle, message);
+      return known ? known.state !== 'ready' || known.paused : message.follow_state === 'waiting';
+    },
+    pauseAfter: () => 7500 + Math.random() * 15_000,
+
+    async send(work, message, outgoing) {
+      const { page, persona } = work;
+      const account = normHandle(persona.twitterHandle);
+      await open(work, message);
+      return sendMessage(page, x.conversationWith(page, message.handle), {
+        text: outgoing.text,
+        async release() {
+          await confirmAccount(page, account);
+          if (obstacle(account, message)) {
+            throw new SendError(
+              'Messaging access or relationship approval changed. Draft kept.',
+              'relationship',
+            );
+          }
+          await outgoing.release();
+        },
+      });
+    },
+
+    async openComposer(work, message) {
+      await open(work, message);
+      const conversation = x.conversationWith(work.page, message.handle);
+      const look = watchForMessage(message.draft, await readyForFirstMessage(conversation, message.draft));
+      return {
+        hint: "Draft copied to clipboard — paste it (Cmd/Ctrl+V) and hit send. I'll mark it Sent automatically.",
+        watch: (page) => look(page, x.conversationWith(page, message.handle)),
+      };
+    },
+
+    note(agent, message, event) {
+      const { twitterHandle = '' } = agent;
+      const store = outreach.getStore();
+      if (event === 'skipped') store.stop(twitterHandle, message.handle);
+      if (event === 'waits') store.start(introduction(agent, message));
+    },
+  };
+}
+
+/** How the agent gets to know the person meanwhile, if its settings want it to. */
+function introduction(agent: Agent, { id, handle }: StoredMessage) {
+  return {
+    ...{ account: agent.twitterHandle ?? '', handle, agentId: agent.id, messageId: id },
+    engage: agent.engageBeforeMessaging === true,
+    follow: agent.followQualifiedProspects === true,
+  };
+}
+
+/** Some pages do not show whose they are. */
+async function confirmAccount(page: Work['page'], account: string): Promise<void> {
+  const { handle } = await x.readAccount(page);
+  if (handle && account && handle !== account) {
+    throw new SendError('Confirm the correct X account is logged in', 'other-account');
+  }
+}

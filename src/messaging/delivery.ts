@@ -1,0 +1,116 @@
+// Brings one message out, and never twice: it is entered as sent right before the key that sends, and only the
+// site's own refusal takes that back. After a crash, a lost connection or a page that hangs nobody can tell what
+// became of it, so it stays sent and says so.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentBrowser } from '../browser/browser.ts';
+import type { Messenger, SendOutcome, SharedPage, WorkDesk } from '../engine/engine.ts';
+import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
+import { type Ms, messageOf, quietly } from '../shared/shared.ts';
+import { SendError } from '../sites/sites.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { Letter } from './letters.ts';
+import { queuedDraftDecision } from './policy.ts';
+
+/** Far longer than the slowest site takes. */
+const SENDING_MS = 5 * 60_000;
+
+/** What stands on a message that was never seen to arrive. */
+export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
+  `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
+
+export interface DeliveryServices {
+  outreach: Outreach;
+  desk: Pick<WorkDesk, 'workFor'>;
+  browser: Pick<AgentBrowser, 'recycleView'>;
+}
+
+export interface DeliveryOptions {
+  /** It must still be signed off when it leaves. */
+  requireApproval: boolean;
+  browser: SharedPage;
+  /** From here on it may be out. */
+  onLeaving?(): void;
+}
+
+export type Delivery = ReturnType<typeof createDelivery>;
+
+export function createDelivery(host: Host, { outreach, desk, browser }: DeliveryServices) {
+  /** Why a message must not go out, as things stand now. */
+  function obstacle(
+    { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
+    message: StoredMessage | null,
+    requireApproval = false,
+  ): string | undefined {
+    const { xSuppression, linkedinSuppression } = host.store.loadDefaults();
+    const decision = queuedDraftDecision(message, { requireApproval, xSuppression, linkedinSuppression });
+    if (!decision.allowed) return decision.reason;
+    if (!message) return undefined;
+    const now = findAgent(host.store, agent.id);
+    if (!now) return 'The agent that wrote this is gone.';
+    const refusal = messenger.refusal?.(now, message);
+    if (refusal) return refusal;
+    return outreach.wasWrittenTo(message)
+      ? `Another of your agents has already written to ${messenger.nameOf(message)}.`
+      : undefined;
+  }
+
+  async function deliver(letter: Letter, options: DeliveryOptions): Promise<SendOutcome> {
+    const { agent, message, messenger } = letter;
+    const { id, draft: text } = message;
+    const page = await options.browser.getPaintingAgentPage();
+    let isGivenUp = false;
+    let takeBack: (() => void) | undefined;
+
+    async function release(): Promise<void> {
+      // A second key or click sends what the first one did not: it was entered as sent meanwhile.
+      const stored = takeBack ? message : outreach.getMessage(id);
+      const reason = isGivenUp
+        ? 'The browser went on with other work.'
+        : (obstacle(letter, stored, options.requireApproval) ??
+          (stored?.draft === text ? undefined : 'Draft changed while it was being sent.'));
+      if (reason) throw new SendError(reason, 'withheld');
+      if (takeBack) return;
+      takeBack = outreach.enterSending(id, {
+        finalText: text,
+        conversationUrl: page.url(),
+        note: unconfirmedNote(messenger),
+      });
+      quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
+      options.onLeaving?.();
+    }
+
+    try {
+      const work = { ...desk.workFor(agent), page };
+      return await inTime(messenger.send(work, message, { text, release }), () => {
+        isGivenUp = true;
+        return browser.recycleView('stalled');
+      });
+    } catch (error) {
+      if (!takeBack) throw error;
+      if (error instanceof SendError && error.isRefused) {
+        takeBack();
+        throw error;
+      }
+      console.warn(`[messages] ${id} is out, as far as anybody can tell: ${messageOf(error)}`);
+      return { finalText: text, conversationUrl: '', unconfirmed: true };
+    }
+  }
+
+  return { obstacle, deliver };
+}
+
+/** What takes too long is given up; nothing that it still does may send anything. */
+async function inTime<T>(sending: Promise<T>, giveUp: () => Promise<void>): Promise<T> {
+  const over = new AbortController();
+  const late = pause<Ms>(SENDING_MS, 0, { signal: over.signal, ref: false }).then(async () => {
+    await giveUp().catch(() => {}); // the next one finds out by itself
+    throw new Error('The page stopped responding.');
+  });
+  late.catch(() => {}); // nobody waits for it any more
+  try {
+    return await Promise.race([sending, late]);
+  } finally {
+    over.abort();
+  }
+}

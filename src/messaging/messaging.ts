@@ -1,0 +1,56 @@
+// Messages to people, from the draft that an agent wrote to the conversation in which it stands: the user reviews
+// them, and approved ones go out one at a time, or by his own hand. A message that went to the wrong person, or
+// twice, cannot be taken back, so whatever is in doubt is not sent again.
+
+import type { AgentBrowser } from '../browser/browser.ts';
+import type { AgentModules, Engine } from '../engine/engine.ts';
+import type { RecordFeedback } from '../generation/generation.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import type { Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import { createDelivery } from './delivery.ts';
+import { createFinding } from './finding.ts';
+import { createLetters } from './letters.ts';
+import { createOpenMessage } from './open-message.ts';
+import { createReview } from './review.ts';
+import { createSendQueue } from './send-queue.ts';
+import { createSending } from './sending.ts';
+import { createStanding } from './standing.ts';
+
+export interface MessagingOptions {
+  modules: AgentModules;
+  engine: Engine;
+  browser: AgentBrowser;
+  outreach: Outreach;
+  recordFeedback: RecordFeedback;
+  /** Puts a text on the user's clipboard. */
+  copyText(text: string): Promise<void>;
+}
+
+export function createMessaging(host: Host, options: MessagingOptions): { handlers: Handlers } {
+  const { modules, engine, browser, outreach, recordFeedback, copyText } = options;
+  const letters = createLetters(host, { outreach, modules });
+  const delivery = createDelivery(host, { outreach, desk: engine, browser });
+  const byHand = createOpenMessage(host, {
+    ...{ outreach, letters, delivery, engine, browser, recordFeedback, copyText },
+    beginUserBrowserSession: engine.beginUserBrowserSession,
+    endUserBrowserSession: engine.endUserBrowserSession,
+  });
+  const queue = createSendQueue(host, {
+    ...{ outreach, letters, delivery, engine },
+    endOpenMessage: byHand.end,
+  });
+  return {
+    handlers: {
+      ...createReview(host, {
+        ...{ outreach, letters, recordFeedback },
+        isInHand: queue.isInHand,
+        endOpenMessage: byHand.end,
+      }),
+      ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),
+      ...byHand.handlers,
+      ...createFinding(host, { outreach, engine }),
+      ...createStanding(host, { outreach, letters, engine }),
+    },
+  };
+}

@@ -1,0 +1,161 @@
+// The user sends a message by hand: the person's conversation is opened for him on the agents' page, the text lies
+// on the clipboard, and where the site allows it the message is seen to go out. The page is his until then.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentBrowser, UserBrowserSession, UserSessions } from '../browser/browser.ts';
+import type { Engine, OpenComposer, SendOutcome } from '../engine/engine.ts';
+import type { RecordFeedback } from '../generation/generation.ts';
+import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
+import { type AnswerOf, type Handler, type Ms, messageOf, quietly } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Delivery } from './delivery.ts';
+import type { Letter, Letters } from './letters.ts';
+
+/** Longer than the run queue rests between two items. */
+const TURN_MS = 8_000;
+const LOOK_EVERY_MS = 3_000;
+/** As long as the user can hold the page. */
+const WATCH_MS = 12 * 60_000;
+const LOAD_MS = 30_000;
+
+const BUSY = 'An agent is using the browser right now — try again in a moment.';
+
+export interface OpenMessageServices extends UserSessions {
+  outreach: Outreach;
+  letters: Letters;
+  delivery: Pick<Delivery, 'obstacle'>;
+  engine: Pick<Engine, 'isAtWork' | 'workFor'>;
+  browser: Pick<AgentBrowser, 'getPaintingAgentPage' | 'getAgentPage' | 'showUserView' | 'legacy'>;
+  recordFeedback: RecordFeedback;
+  /** Puts a text on the user's clipboard. */
+  copyText(text: string): Promise<void>;
+}
+
+type Answer = AnswerOf<'open-prospect-in-browser'>;
+
+interface Open {
+  messageId: number;
+  session: UserBrowserSession;
+}
+
+export function createOpenMessage(host: Host, services: OpenMessageServices) {
+  const { outreach, letters, delivery, engine, browser, recordFeedback } = services;
+  let open: Open | undefined;
+
+  /** Ends what the user does by hand; with a message's id only when it is about that one. */
+  function end(reason: string, messageId?: number): void {
+    if (!open || (messageId !== undefined && messageId !== open.messageId)) return;
+    const { session } = open;
+    open = undefined;
+    services.endUserBrowserSession(reason, session);
+  }
+
+  async function openProfile({ agent, message, messenger }: Letter): Promise<Answer> {
+    const url = messenger.profileUrl(message);
+    if (!url) return { ok: false, error: 'The address of this profile is not known.' };
+    const page = await browser.showUserView();
+    host.showAgentBrowser(agent.id, messenger.nameOf(message), { switchTab: true, userView: true });
+    await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
+    return { ok: true };
+  }
+
+  async function openDm(letter: Letter): Promise<Answer> {
+    const { agent, message, messenger } = letter;
+    const refusal = messenger.refusal?.(agent, message, true) ?? delivery.obstacle(letter, unsent(message));
+    if (refusal) return { ok: false, error: asSentence(refusal) };
+    if (engine.isAtWork()) return { ok: false, error: BUSY };
+
+    const who = messenger.nameOf(message);
+    const session = services.beginUserBrowserSession({ agentId: agent.id, label: `Sending a DM — ${who}` });
+    const opened: Open = { messageId: message.id, session };
+    open = opened;
+    // While runs are paused there is no turn to take, and nobody who would be disturbed.
+    const isOurs = () => open === opened && (!session.done || session.refused === true);
+    try {
+      // Messages that are being sent type into the same page.
+      const turn = session.ready.then(() => true);
+      if (!(await Promise.race([turn, pause(TURN_MS, false)])) || !isOurs()) throw new Error(BUSY);
+      const page = await browser.getPaintingAgentPage();
+      host.showAgentBrowser(agent.id, who, { switchTab: true });
+      const composer = await messenger.openComposer({ ...engine.workFor(agent), page }, message);
+      await services.copyText(message.draft);
+      host.trackEvent('dm_draft_opened', {
+        ...{ agent_id: agent.id, platform: agent.platform },
+        had_cross_agent_warning: Boolean(message.cross_agent_warning),
+      });
+      host.sendLog({ level: 'info', msg: composer.hint, agentId: agent.id });
+      if (composer.watch && message.status !== 'sent') void watch(letter, composer, isOurs);
+      return composer.mode ? { ok: true, mode: composer.mode, ready: true } : { ok: true };
+    } catch (error) {
+      if (open === opened) open = undefined;
+      services.endUserBrowserSession('open-failed', session);
+      if ((error as { code?: string }).code === 'waiting_for_follow_back') {
+        messenger.note?.(agent, message, 'waits');
+        outreach.setFollowWait(message.id);
+      }
+      return { ok: false, error: messageOf(error) };
+    }
+  }
+
+  async function watch(letter: Letter, { watch }: OpenComposer, isOurs: () => boolean): Promise<void> {
+    const { agent, message, messenger } = letter;
+    for (const until: Ms = Date.now() + WATCH_MS; isOurs(); await pause(LOOK_EVERY_MS)) {
+      if (Date.now() > until) {
+        const who = messenger.nameOf(message);
+        const msg = `Stopped watching for the DM to ${who} — use "Mark as sent" if you sent it.`;
+        host.sendLog({ level: 'info', msg, agentId: agent.id });
+        return end('watch-expired', message.id);
+      }
+      const outcome = await look(watch);
+      if (outcome && isOurs()) return enter(letter, outcome);
+    }
+  }
+
+  /** A page that cannot be read says nothing. */
+  async function look(watch: OpenComposer['watch']): Promise<SendOutcome | undefined> {
+    try {
+      return await watch?.(await browser.getAgentPage());
+    } catch {
+      return undefined;
+    }
+  }
+
+  function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
+    const { finalText, conversationUrl } = outcome;
+    const { id: messageId, handle, draft } = message;
+    const agentId = agent.id;
+    end('dm-sent', messageId);
+    outreach.setStatus(messageId, 'sent', { finalText, conversationUrl });
+    quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
+    if (finalText !== draft) {
+      recordFeedback(agentId, {
+        ...{ platform: agent.platform, action: 'edited', original: draft, final: finalText },
+        context: `@${handle}`,
+      });
+    }
+    host.trackEvent('dm_sent', { agent_id: agentId, platform: agent.platform, detection: 'auto' });
+    host.emit('outreach-updated', { agentId, messageId, status: 'sent' });
+    const at = new Date().toISOString();
+    host.emit('dm-sent-detected', { agentId, messageId, handle, sentText: finalText, at });
+    const msg = `DM to ${messenger.nameOf(message)} sent — marked in your outreach history.`;
+    host.sendLog({ level: 'info', msg, agentId });
+  }
+
+  const handler: Handler<'open-prospect-in-browser'> = async ({ agentId, messageId, target }) => {
+    if (browser.legacy) return { ok: false, error: 'Not available in legacy browser mode' };
+    try {
+      const letter = letters.letter(agentId, messageId);
+      return await (target === 'dm' ? openDm(letter) : openProfile(letter));
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  };
+
+  return { end, handlers: { 'open-prospect-in-browser': handler } };
+}
+
+/** The user may open a message again that is out already, to look after it. */
+const unsent = (message: StoredMessage): StoredMessage => ({ ...message, status: 'approved' });
+
+const asSentence = (refusal: string) =>
+  refusal.replace(/^On your/, 'This person is on your').replace(/\.?$/, '.');

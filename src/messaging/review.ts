@@ -1,0 +1,214 @@
+// What the user decides about drafted messages. Approving one signs it off and sends nothing.
+
+import type { RecordFeedback } from '../generation/generation.ts';
+import type { MessageStep, Outreach } from '../outreach/outreach.ts';
+import {
+  type Handlers,
+  type MessageStatus,
+  type OutreachMessage,
+  orRefusal,
+  type SkippedMessages,
+} from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Letters } from './letters.ts';
+
+/** As many as an agent's memory keeps. */
+const TAUGHT_AT_ONCE = 50;
+
+export interface ReviewServices {
+  outreach: Outreach;
+  letters: Letters;
+  recordFeedback: RecordFeedback;
+  /** Its text is on its way to the person. */
+  isInHand(messageId: number): boolean;
+  /** Gives the browser back that the user holds to send this message by hand. */
+  endOpenMessage(reason: string, messageId: number): void;
+}
+
+type Ids = { messageIds?: unknown; messageId?: unknown };
+
+export function createReview(host: Host, services: ReviewServices): Handlers {
+  const { outreach, letters, recordFeedback, isInHand, endOpenMessage } = services;
+  const { store, emit, trackEvent } = host;
+
+  function mayChange(messageId: number): void {
+    if (isInHand(messageId)) throw new Error('This draft is being sent right now.');
+  }
+
+  /** What was approved teaches the agent, also one that learns only when it is told to. */
+  function teach(steps: MessageStep[]): void {
+    for (const { agent_id: agentId, handle, platform, draft } of steps.slice(-TAUGHT_AT_ONCE)) {
+      recordFeedback(agentId, {
+        ...{ platform, action: 'approved', original: draft, final: draft },
+        ...{ context: `@${handle}`, teach: true },
+      });
+    }
+  }
+
+  /** Takes each message from one state to the other, or says why not. */
+  function move(agentId: string, ids: number[], to: 'approved' | 'pending_review') {
+    const found = new Map(outreach.listSteps(ids).map((step) => [step.id, step]));
+    const done: number[] = [];
+    const skipped: SkippedMessages<number> = [];
+    const moved: MessageStep[] = [];
+    for (const id of ids) {
+      const step = found.get(id);
+      const reason = step ? whyNot(step, agentId, to) : 'not found';
+      if (reason) skipped.push({ id, reason });
+      else {
+        done.push(id);
+        if (step && step.status !== to) moved.push(step);
+      }
+    }
+    if (moved.length > 0) {
+      outreach.setReviewed(
+        moved.map(({ id }) => id),
+        to,
+      );
+    }
+    if (done.length > 0) emit('outreach-updated', { agentId, status: to });
+    return { done, skipped, moved };
+  }
+
+  return {
+    'get-outreach-queue': orRefusal(
+      (wish) => {
+        const agents = store.loadAgents();
+        const relationships = outreach.getStore();
+        relationships.migrate(agents);
+        const accounts = new Map(agents.map(({ id, twitterHandle = '' }) => [id, twitterHandle]));
+        const messages = outreach.listMessages(wish?.agentId).map((message) => {
+          if (message.platform !== 'twitter-dm') return message;
+          return withRelationship(
+            message,
+            relationships.get(accounts.get(message.agentId) ?? '', message.handle),
+          );
+        });
+        return { ok: true, messages };
+      },
+      { messages: [] },
+    ),
+
+    'outreach-clear': orRefusal((wish) => ({ ok: true, cleared: outreach.archiveResolved(wish?.agentId) })),
+
+    'outreach-update-draft': orRefusal(({ agentId, messageId, draft }) => {
+      const message = letters.ownMessage(agentId, messageId);
+      mayChange(message.id);
+      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      const flaw = agent && letters.messengerOf(agent)?.flaw?.(agent, message, draft);
+      if (flaw) return { ok: false, error: flaw };
+      if (outreach.updateDraft(message.id, draft) === 0) return { ok: false, error: 'Draft not updated' };
+      // What was signed off was another text.
+      const status: MessageStatus = message.status === 'approved' ? 'pending_review' : message.status;
+      if (status !== message.status) outreach.setStatus(message.id, status);
+      emit('outreach-updated', { agentId, messageId: message.id, status });
+      return { ok: true, status };
+    }),
+
+    'outreach-skip': orRefusal(({ agentId, messageId }) => {
+      const message = letters.ownMessage(agentId, messageId);
+      mayChange(message.id);
+      if (message.status === 'sent') return { ok: false, error: 'This message is sent already.' };
+      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      if (agent) letters.messengerOf(agent)?.note?.(agent, message, 'skipped');
+      if (outreach.setStatus(message.id, 'skipped') === 0) return { ok: false, error: 'Draft not skipped' };
+      endOpenMessage('skipped', message.id);
+      emit('outreach-updated', { agentId, messageId: message.id, status: 'skipped' });
+      host.sendLog({ level: 'info', msg: 'Draft skipped. Nothing learned from it.', agentId });
+      trackEvent('dm_skipped', { agent_id: agentId });
+      return { ok: true };
+    }),
+
+    'outreach-approve': orRefusal(({ agentId, ...some }) => {
+      const ids = normalizeIds(some);
+      const { done: approved, skipped, moved } = move(agentId, ids, 'approved');
+      teach(moved);
+      if (ids.length === 0) return { ok: false, error: 'No message ids given' };
+      trackEvent('dm_drafts_approved', { agent_id: agentId, count: approved.length });
+      return approved.length > 0
+        ? { ok: true, approved, skipped }
+        : { ok: false, error: 'No drafts were approved', approved, skipped };
+    }),
+
+    'outreach-unapprove': orRefusal(({ agentId, ...some }) => {
+      const ids = normalizeIds(some);
+      if (ids.length === 0) return { ok: false, error: 'No message ids given' };
+      const { done: unapproved, skipped } = move(agentId, ids, 'pending_review');
+      return unapproved.length > 0
+        ? { ok: true, unapproved, skipped }
+        : { ok: false, error: 'No drafts were unapproved', unapproved, skipped };
+    }),
+
+    'outreach-mark-sent': orRefusal(({ agentId, messageId }) => {
+      const message = letters.ownMessage(agentId, messageId);
+      mayChange(message.id);
+      if (message.status === 'sent') return { ok: true, alreadySent: true };
+      if (message.status === 'skipped') {
+        return { ok: false, error: 'Skipped drafts cannot be marked as sent' };
+      }
+      const agent = store.loadAgents().find(({ id }) => id === agentId);
+      const messenger = agent && letters.messengerOf(agent);
+      const refusal = agent && messenger?.refusal?.(agent, message, true);
+      if (refusal) return { ok: false, error: refusal };
+      endOpenMessage('marked-sent', message.id);
+      const finalText = message.final_sent_text ?? message.draft;
+      if (outreach.setStatus(message.id, 'sent', { finalText }) === 0) {
+        return { ok: false, error: 'Draft not updated' };
+      }
+      if (agent) messenger?.note?.(agent, message, 'sent');
+      emit('outreach-updated', { agentId, messageId: message.id, status: 'sent' });
+      trackEvent('dm_sent', { agent_id: agentId, detection: 'manual' });
+      return { ok: true };
+    }),
+
+    'outreach-relationship-pause': orRefusal(({ agentId, messageId, paused }) => {
+      const { id, handle } = letters.ownMessage(agentId, messageId);
+      const agent = store.loadAgents().find((agent) => agent.id === agentId);
+      if (agent?.platform !== 'twitter-dm') return { ok: false };
+      const relationship = outreach.getStore().pause(agent.twitterHandle ?? '', handle, Boolean(paused));
+      emit('outreach-updated', { agentId, messageId: id });
+      return { ok: relationship !== null };
+    }),
+  };
+}
+
+/** One id or several, as pages and other callers give them; each stands there once. */
+export function normalizeIds({ messageIds, messageId }: Ids): number[] {
+  const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
+  return [
+    ...new Set(
+      given
+        .filter((id) => id != null && id !== '')
+        .map(Number)
+        .filter(Number.isFinite),
+    ),
+  ];
+}
+
+/** Undefined when the message can take this step, or has taken it. */
+function whyNot(
+  { agent_id, status }: MessageStep,
+  agentId: string,
+  to: 'approved' | 'pending_review',
+): string | undefined {
+  if (agent_id !== agentId) return 'belongs to another agent';
+  if (to === 'approved') {
+    return status === 'approved' || status === 'pending_review' ? undefined : `already ${status}`;
+  }
+  return status === 'approved' ? undefined : `is ${status}`;
+}
+
+function withRelationship(
+  message: OutreachMessage,
+  relationship: OutreachMessage['relationship'] | null,
+): OutreachMessage {
+  if (!relationship) return message;
+  const isReady = relationship.state === 'ready' && !relationship.paused;
+  return {
+    ...message,
+    relationship,
+    // The relationship tells what is waited for.
+    lastError: message.lastError === 'Waiting for follow-back' ? null : message.lastError,
+    followState: isReady ? 'ready' : 'waiting',
+  };
+}

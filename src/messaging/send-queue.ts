@@ -1,0 +1,223 @@
+// The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run queue,
+// so no agent works on the page meanwhile. Each message is read again at its turn.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Engine, SendOutcome, SentNow, SharedPage } from '../engine/engine.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import { messageOf, type OutreachSendProgress, platformFacts, quietly } from '../shared/shared.ts';
+import { SendError } from '../sites/sites.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import { type Delivery, unconfirmedNote } from './delivery.ts';
+import type { Letter, Letters } from './letters.ts';
+import { type Stop, stopFor } from './limits.ts';
+
+export interface Waiting {
+  agentId: string;
+  messageId: number;
+  /** It must still be approved at its turn. */
+  requireApproval: boolean;
+}
+
+export interface SendQueueServices {
+  outreach: Outreach;
+  letters: Letters;
+  delivery: Delivery;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork'>;
+  /** The user no longer sends by hand: the page is needed here. */
+  endOpenMessage(reason: string): void;
+}
+
+export type SendQueue = ReturnType<typeof createSendQueue>;
+
+export function createSendQueue(host: Host, services: SendQueueServices) {
+  const { outreach, letters, delivery, engine } = services;
+  const waiting: Waiting[] = [];
+  /** By site. */
+  const sentNow = new Map<string, SentNow>();
+  let isDraining = false;
+  let inHand: number | undefined;
+
+  const tell = (progress: Omit<OutreachSendProgress, 'remaining'>) =>
+    host.emit('outreach-send-progress', { ...progress, remaining: waiting.length });
+
+  const log = (level: 'info' | 'warn', msg: string, agentId?: string) =>
+    host.sendLog({ level, msg, agentId });
+
+  /** Takes out every waiting message of which this is true, and gives their number. */
+  function withdraw(test: (item: Waiting) => boolean): number {
+    const kept = waiting.filter((item) => !test(item));
+    const withdrawn = waiting.length - kept.length;
+    waiting.splice(0, waiting.length, ...kept);
+    return withdrawn;
+  }
+
+  function drain(): void {
+    if (isDraining) return;
+    isDraining = true;
+    // He would keep the turn that these messages wait for.
+    services.endOpenMessage('auto-send-took-over');
+    if (engine.isAtWork()) {
+      log('info', 'An agent cycle is running — sends will start as soon as it finishes.');
+    }
+    const job = async (browser: SharedPage) => {
+      services.endOpenMessage('auto-send-took-over');
+      sentNow.clear();
+      await sendAll(browser);
+      return { ok: true };
+    };
+    // It lasts as long as there are messages, and watches over each of them.
+    void engine.enqueueBrowserJob('dm-send', job, { capMs: Number.POSITIVE_INFINITY }).then((answer) => {
+      if ('deferred' in answer && answer.deferred)
+        refuseAll('Runs are paused. Resume them, then send again.');
+      isDraining = false;
+      host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
+      // Some may have come while the job was ending.
+      if (answer.ok && waiting.length > 0) drain();
+    });
+  }
+
+  function refuseAll(error: string): void {
+    log('warn', error);
+    for (const { agentId, messageId } of waiting.splice(0)) {
+      const handle = outreach.getMessage(messageId)?.handle;
+      tell({ agentId, messageId, handle, phase: 'failed', error });
+    }
+  }
+
+  async function sendAll(browser: SharedPage): Promise<void> {
+    for (let item = waiting.shift(); item; item = waiting.shift()) {
+      inHand = item.messageId;
+      const letter = await sendNext(item, browser).finally(() => {
+        inHand = undefined;
+      });
+      if (letter && waiting.length > 0) await pause(letter.messenger.pauseAfter(letter.message));
+    }
+  }
+
+  /** Gives the message when there was an attempt to send it. */
+  async function sendNext(item: Waiting, browser: SharedPage): Promise<Letter | undefined> {
+    const { agentId, messageId, requireApproval } = item;
+    const handle = outreach.getMessage(messageId)?.handle;
+    const refuse = (error: string) => {
+      tell({ agentId, messageId, handle, phase: 'failed', error });
+      return undefined;
+    };
+    let letter: Letter;
+    try {
+      letter = letters.letter(agentId, messageId);
+    } catch (error) {
+      return refuse(messageOf(error));
+    }
+    const reason = delivery.obstacle(letter, letter.message, requireApproval);
+    if (reason) return refuse(reason);
+    const sent = countsOf(letter);
+    const stop = stopFor(letter, sent, outreach);
+    if (stop) return refuse(keepForLater(letter, stop));
+
+    const who = letter.messenger.nameOf(letter.message);
+    tell({ agentId, messageId, handle, phase: 'sending' });
+    log('info', `Sending your DM to ${who}...`, agentId);
+    quietly('a message on file', () => outreach.setLastError(messageId));
+    host.showAgentBrowser(agentId, who, { switchTab: true });
+    const onLeaving = () => {
+      sent.total++;
+      if (letter.message.action_type === 'connection_request') sent.invitations++;
+    };
+    const outcome = await delivery
+      .deliver(letter, { requireApproval, browser, onLeaving })
+      .catch((error) => enterFailure(letter, error));
+    if (outcome) enter(letter, outcome);
+    return letter;
+  }
+
+  function countsOf({ agent }: Letter): SentNow {
+    const counts = sentNow.get(agent.platform) ?? { total: 0, invitations: 0 };
+    sentNow.set(agent.platform, counts);
+    return counts;
+  }
+
+  /** Messages of other agents go out all the same. */
+  function keepForLater({ agent }: Letter, { reason, onlyInvitations, until }: Stop): string {
+    const isInvitation = ({ messageId }: Waiting) =>
+      outreach.getMessage(messageId)?.action_type === 'connection_request';
+    const kept =
+      1 + withdraw((item) => item.agentId === agent.id && (!onlyInvitations || isInvitation(item)));
+    const sentence = reason.replace(/\.?$/, '.');
+    const whose = until ? "this agent's remaining" : `remaining ${siteOf(agent.platform)}`;
+    log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
+    return `${sentence} ${kept} draft${kept === 1 ? '' : 's'} kept${until}.`;
+  }
+
+  function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
+    const { finalText, conversationUrl, unconfirmed = false, alreadySent } = outcome;
+    const { id: messageId, handle } = message;
+    const agentId = agent.id;
+    outreach.setStatus(messageId, 'sent', { finalText, conversationUrl: conversationUrl || null });
+    if (unconfirmed)
+      quietly('a message on file', () => outreach.setLastError(messageId, unconfirmedNote(messenger)));
+    host.trackEvent('dm_sent', {
+      ...{ agent_id: agentId, platform: agent.platform, detection: 'auto-send', confirmed: !unconfirmed },
+    });
+    const at = new Date().toISOString();
+    host.emit('outreach-updated', { agentId, messageId, status: 'sent' });
+    host.emit('dm-sent-detected', { agentId, messageId, handle, sentText: finalText, at });
+    tell({ agentId, messageId, handle, phase: 'sent', unconfirmed });
+    const who = messenger.nameOf(message);
+    if (alreadySent) log('info', alreadyThere(message.action_type, who), agentId);
+    else if (unconfirmed) {
+      const doubt = messenger.doubt ?? "the thread didn't confirm it. Check the conversation.";
+      log('warn', `Sent to ${who}, but ${doubt}`, agentId);
+    } else log('info', `DM to ${who} sent ✓`, agentId);
+  }
+
+  function enterFailure({ agent, message, messenger }: Letter, failure: unknown): undefined {
+    const error = messageOf(failure) || 'send failed';
+    const code = failure instanceof SendError ? failure.code : undefined;
+    const { id: messageId, handle } = message;
+    const agentId = agent.id;
+    host.trackEvent('dm_send_failed', { agent_id: agentId, error_type: impersonal(error).slice(0, 100) });
+    quietly('a message on file', () => {
+      if (code !== 'waiting_for_follow_back') return outreach.setLastError(messageId, error);
+      messenger.note?.(agent, message, 'waits');
+      return outreach.setFollowWait(messageId);
+    });
+    // The site's refusal concerns the account, with which all agents of this kind write.
+    const isSameSite = (item: Waiting) => findAgent(host.store, item.agentId)?.platform === agent.platform;
+    const kept = code === 'rate-limited' ? withdraw(isSameSite) : 0;
+    tell({ agentId, messageId, handle, phase: 'failed', error });
+    host.emit('outreach-updated', { agentId, messageId });
+    const who = messenger.nameOf(message);
+    const msg = `Couldn't send to ${who}: ${error}. Draft kept — send it manually via Open DM.`;
+    log('warn', msg.replace('..', '.'), agentId);
+    if (kept > 0)
+      log('warn', `${kept} more draft${kept === 1 ? '' : 's'} kept until the site rests.`, agentId);
+  }
+
+  return {
+    /** False when the message waits already. */
+    add(item: Waiting): boolean {
+      if (inHand === item.messageId || waiting.some(({ messageId }) => messageId === item.messageId)) {
+        return false;
+      }
+      waiting.push(item);
+      const handle = outreach.getMessage(item.messageId)?.handle;
+      tell({ agentId: item.agentId, messageId: item.messageId, handle, phase: 'queued' });
+      return true;
+    },
+    drain,
+    /** The message under way still goes out; gives the number of the others. */
+    cancel: (): number => waiting.splice(0).length,
+    isInHand: (messageId: number): boolean => inHand === messageId,
+  };
+}
+
+const siteOf = (platform: string) => platformFacts(platform)?.label.split(' ')[0] ?? platform;
+
+const alreadyThere = (action: string, who: string) =>
+  action === 'connection_request'
+    ? `${who} already had a pending invitation. Marked as sent.`
+    : `${who} already has this message. Marked as sent.`;
+
+/** Usage events name nobody. */
+const impersonal = (text: string) =>
+  text.replace(/https?:\/\/\S+|www\.\S+/gi, '…').replace(/(^|\W)(@|\bu\/)[\w.-]+/g, '$1…');

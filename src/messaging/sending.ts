@@ -1,0 +1,60 @@
+// The requests that put messages into the queue for sending, and take them out.
+
+import type { Outreach } from '../outreach/outreach.ts';
+import { type Handlers, orRefusal } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Letters } from './letters.ts';
+import type { SendQueue } from './send-queue.ts';
+
+export interface SendingServices {
+  outreach: Outreach;
+  letters: Letters;
+  queue: SendQueue;
+  /** Agents drive a desktop browser of the user, in which he sends himself. */
+  isLegacy: boolean;
+}
+
+const LEGACY = { ok: false, error: 'Not available in legacy browser mode' } as const;
+
+export function createSending(host: Host, services: SendingServices): Handlers {
+  const { outreach, letters, queue, isLegacy } = services;
+  return {
+    'outreach-send-now': orRefusal(({ agentId, messageId, requireApproval = false }) => {
+      if (isLegacy) return LEGACY;
+      const { agent, message, messenger } = letters.letter(agentId, messageId);
+      const refusal = messenger.refusal?.(agent, message);
+      if (refusal) return { ok: false, error: refusal };
+      const isApproved = message.status === 'approved';
+      if (!isApproved && message.status !== 'pending_review') return { ok: false, error: 'Already handled' };
+      queue.add({ agentId, messageId: message.id, requireApproval: requireApproval || isApproved });
+      queue.drain();
+      return { ok: true };
+    }),
+
+    'outreach-send-all': orRefusal(({ agentId }) => {
+      if (isLegacy) return LEGACY;
+      const agent = letters.agentOf(agentId);
+      const messenger = letters.writerOf(agent);
+      const approved = outreach
+        .listMessages(agentId, ['approved'])
+        // Answers are sent one by one.
+        .filter(({ actionType }) => actionType !== 'dm_reply')
+        .reverse();
+      let queued = 0;
+      for (const { id: messageId } of approved) {
+        const message = outreach.getMessage(messageId);
+        if (!message || messenger.waits?.(agent, message) || messenger.refusal?.(agent, message)) continue;
+        if (queue.add({ agentId, messageId, requireApproval: true })) queued++;
+      }
+      if (queued > 0) queue.drain();
+      host.trackEvent('dm_send_all_initiated', { agent_id: agentId, queue_size: queued });
+      return { ok: true, queued };
+    }),
+
+    'outreach-send-cancel'() {
+      const dropped = queue.cancel();
+      host.trackEvent('dm_send_all_cancelled', { remaining: dropped });
+      return { ok: true, dropped };
+    },
+  };
+}

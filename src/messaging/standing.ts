@@ -1,0 +1,66 @@
+// How an agent stands today: what it drafted and sent, what it may still send, and what the LinkedIn account has
+// used up. And its Stop button.
+
+import type { Engine } from '../engine/engine.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import { type Agent, type Handlers, orRefusal } from '../shared/shared.ts';
+import { findAgent, type Host } from '../store/store.ts';
+import type { Letters } from './letters.ts';
+import { dmSendCapFor, sentTodayBy } from './limits.ts';
+
+export interface StandingServices {
+  outreach: Outreach;
+  letters: Letters;
+  engine: Pick<Engine, 'stopRun'>;
+}
+
+export function createStanding(host: Host, { outreach, letters, engine }: StandingServices): Handlers {
+  const { linkedinSafety } = outreach;
+  const onLinkedIn = (agentId: string): Agent | undefined => {
+    const agent = findAgent(host.store, agentId);
+    return agent?.platform === 'linkedin-outreach' ? agent : undefined;
+  };
+
+  return {
+    'outreach-stats': orRefusal(({ agentId }) => {
+      const agent = findAgent(host.store, agentId);
+      const counts = outreach.stats(agentId);
+      const writer = onLinkedIn(agentId);
+      const safety = writer ? linkedinSafety.status(writer) : null;
+      const sentToday = agent ? sentTodayBy(agent, letters.messengerOf(agent), outreach) : counts.sentToday;
+      const sendCap = safety ? safety.caps.total : agent ? dmSendCapFor(agent) : null;
+      return {
+        ok: true,
+        ...counts,
+        sentToday,
+        goal: (writer ? writer.dailyOutreachGoal : agent?.dailyProspectGoal) || 10,
+        sendCap,
+        ...(sendCap !== null && { remainingSends: Math.max(0, sendCap - sentToday) }),
+        linkedinSafety: safety,
+        ...(writer && { candidatePool: outreach.linkedinCandidateStats(agentId) }),
+      };
+    }),
+
+    'stop-agent-run'({ agentId }) {
+      const { wasRunning } = engine.stopRun(agentId);
+      host.emit('agent-status', { agentId, stopping: wasRunning, running: wasRunning });
+      const msg = 'Stop requested — finishing the current person, then stopping.';
+      host.sendLog({ level: 'info', msg, agentId });
+      host.trackEvent('dm_stop_clicked', { agent_id: agentId, was_running: wasRunning });
+      return { ok: true, wasRunning };
+    },
+
+    'linkedin-safety-status': orRefusal((wish) => ({
+      ...linkedinSafety.status(onLinkedIn(wish?.agentId) ?? {}),
+      ok: true,
+    })),
+
+    'linkedin-safety-resume': orRefusal(({ agentId }) => {
+      const agent = onLinkedIn(agentId);
+      if (!agent) return { ok: false, error: 'LinkedIn outreach agent not found' };
+      linkedinSafety.resume();
+      host.trackEvent('linkedin_safety_resumed', { agent_id: agentId });
+      return { ...linkedinSafety.status(agent), ok: true };
+    }),
+  };
+}

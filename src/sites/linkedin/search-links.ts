@@ -1,0 +1,24 @@
+// Links to searches and posts as the user pastes them, each in its one form.
+
+import { siteUrl } from './addresses.ts';
+
+/** Undefined for anything but a search for people; who is looked for stays as the user set it. */
+export function normalizePeopleSearchUrl(pasted: string): string | undefined {
+  const url = onSite(pasted, siteUrl);
+  if (!url || !/^\/search\/results\/people\/?$/i.test(url.pathname)) return undefined;
+  for (const place of ['page', 'start']) url.searchParams.delete(place);
+  if (!url.searchParams.get('origin')) url.searchParams.set('origin', 'FACETED_SEARCH');
+  return `${siteUrl}search/results/people/?${url.searchParams}`;
+}
+
+/** Undefined for anything but a post. */
+export function canonicalPostUrl(pasted: string): string | undefined {
+  const url = onSite(pasted);
+  if (!url || !/^\/(posts\/|feed\/update\/urn:li:activity:)/i.test(url.pathname)) return undefined;
+  return `${siteUrl}${url.pathname.slice(1).replace(/\/+$/, '')}/`;
+}
+
+function onSite(pasted: string, base?: string): URL | undefined {
+  const url = URL.parse(pasted.trim(), base);
+  return url && /^https?:$/.test(url.protocol) && /(^|\.)linkedin\.com$/.test(url.hostname) ? url : undefined;
+}

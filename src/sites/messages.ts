@@ -1,0 +1,231 @@
+// Sending a message in a conversation with one person, the same on every site. What it shows, and which key sends,
+// each site says itself. Nothing is sent twice: a text that still stands in the editor afterwards may have arrived
+// all the same, so the conversation is loaded again before anybody tries once more.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { dmTokenOverlap } from '../shared/shared.ts';
+import { type Editor, emptyEditor, readEditor } from './editor.ts';
+import { lettersOf } from './keyboard.ts';
+import { type Outgoing, SendError } from './outgoing.ts';
+import { waitFor } from './polling.ts';
+
+export interface Conversation {
+  /** For lines to the user: "@mila". */
+  person: string;
+  /**
+   * Undefined while there is no usable editor. Throws a `SendError` when the conversation is somebody else's, and
+   * any other error when the page cannot be read.
+   */
+  read(): Promise<ConversationView | undefined>;
+  findEditor(): Promise<Editor | null>;
+  /** The keys or clicks that send, the best first. Another one is tried when the text has demonstrably stayed. */
+  ways: ((page: Page, editor: Editor) => Promise<unknown>)[];
+  /** Loads it again from the site. */
+  reload(): Promise<unknown>;
+  /** How the site says that the account writes too much, and what the user hears then. */
+  tooMuch?: { words: RegExp; error: string };
+}
+
+export interface ConversationView {
+  /** The newest last, each as far as it is shown. */
+  messages: string[];
+  /** What stands in the editor. */
+  written: string;
+  /** What the page says beside the messages. */
+  notices?: string;
+}
+
+/** What the conversation shows of a message that is out. */
+export interface SentMessage {
+  finalText: string;
+  conversationUrl: string;
+  unconfirmed?: boolean;
+  alreadySent?: boolean;
+}
+
+const LIKE_DRAFT = 0.5;
+const CONFIRM_MS = 20_000;
+
+/** From the open conversation. `isAnswer`: the two have written to each other before. */
+export async function sendMessage(
+  page: Page,
+  conversation: Conversation,
+  outgoing: Outgoing,
+  { isAnswer = false } = {},
+): Promise<SentMessage> {
+  const { text } = outgoing;
+  for (const way of conversation.ways) {
+    const before = await readSettled(conversation);
+    const earlier = before.messages.find((message) => isText(message, text));
+    if (earlier) return { ...sentAs(page, earlier, text), alreadySent: true };
+    if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
+    const editor = await fill(page, conversation, before.written, text);
+    await releaseWhole(page, conversation, outgoing, { editor, before });
+    await way(page, editor);
+    const sent = await confirm(page, conversation, text, before);
+    if (sent) return sent;
+    await conversation.reload();
+  }
+  const { messages, written } = await readSettled(conversation);
+  const there = messages.find((message) => isText(message, text));
+  if (there) return sentAs(page, there, text);
+  const editor = written ? await conversation.findEditor() : null;
+  if (editor) await emptyEditor(page, editor).catch(() => {});
+  throw new SendError('the message never left the composer — nothing was sent', 'not-sent', {
+    isRefused: true,
+  });
+}
+
+/** Throws when the user cannot write a first message here, or has written it already. */
+export async function readyForFirstMessage(conversation: Conversation, text: string): Promise<number> {
+  const { messages } = await readSettled(conversation);
+  if (messages.some((message) => isText(message, text))) {
+    throw new SendError(
+      `This message stands in the conversation with ${conversation.person} already. Mark it as sent.`,
+      'conversation',
+    );
+  }
+  return messages.length;
+}
+
+/** Gives what looks whether the user has sent the draft since the conversation held `count` messages. */
+export function watchForMessage(draft: string, count: number) {
+  return async (page: Page, conversation: Conversation): Promise<SentMessage | undefined> => {
+    const view = await conversation.read();
+    if (!view || view.messages.length <= count || view.written) return undefined;
+    const newest = view.messages.at(-1) ?? '';
+    if (isText(newest, draft) || dmTokenOverlap(draft, newest) >= LIKE_DRAFT) {
+      return sentAs(page, newest, draft);
+    }
+    // The other person has written.
+    count = view.messages.length;
+    return undefined;
+  };
+}
+
+/** Older messages load after the editor: what is read twice alike is all there is. */
+async function readSettled(conversation: Conversation): Promise<ConversationView> {
+  let last = -1;
+  const view = await waitFor(
+    async () => {
+      const now = await conversation.read();
+      const isSettled = now !== undefined && now.messages.length === last;
+      last = now?.messages.length ?? -1;
+      return isSettled && now;
+    },
+    { ms: 15_000, everyMs: 1500 },
+  );
+  if (!view) throw new SendError('The conversation could not be read. Draft kept.', 'no-composer');
+  return view;
+}
+
+const knowEachOther = ({ person }: Conversation) =>
+  new SendError(
+    `You and ${person} have written to each other before. Answer in the conversation itself. Draft kept.`,
+    'conversation',
+  );
+
+/** Only what an attempt of ours has left is ours to delete. */
+async function fill(page: Page, conversation: Conversation, left: string, text: string): Promise<Editor> {
+  if (left && dmTokenOverlap(text, left) < LIKE_DRAFT) {
+    const error = 'Another unsent text stands in this conversation. Send or delete it first. Draft kept.';
+    throw new SendError(error, 'not-empty');
+  }
+  const ways = [
+    () => page.keyboard.sendCharacter(text),
+    // A bare Enter would send the first line.
+    async () => {
+      for (const [index, line] of text.split('\n').entries()) {
+        if (index > 0) await pressWith(page, 'Shift', 'Enter');
+        await page.keyboard.type(line, { delay: 15 });
+      }
+    },
+  ];
+  for (const write of ways) {
+    // Some sites draw their editor anew once it is there.
+    const editor = await conversation.findEditor();
+    if (!editor) continue;
+    try {
+      await editor.click();
+      await pause(500 + Math.random() * 400);
+      await emptyEditor(page, editor);
+      await write();
+      await pause(900);
+      const written = await readEditor(editor);
+      if (written && lettersOf(written) === lettersOf(text)) return editor;
+      await emptyEditor(page, editor);
+    } catch {} // the next way has its own editor
+  }
+  throw new SendError('could not place the draft in the composer', 'not-inserted');
+}
+
+/** The last look. What must not go out does not stay in the editor either, where the next Enter would send it. */
+async function releaseWhole(
+  page: Page,
+  conversation: Conversation,
+  outgoing: Outgoing,
+  { editor, before }: { editor: Editor; before: ConversationView },
+): Promise<void> {
+  try {
+    const now = await conversation.read();
+    if (now?.messages.length !== before.messages.length) throw knowEachOther(conversation);
+    await outgoing.release();
+  } catch (error) {
+    await emptyEditor(page, editor).catch(() => {});
+    throw error;
+  }
+}
+
+/** Undefined when the text has stayed in the editor. A page that cannot be read says nothing of the message. */
+async function confirm(
+  page: Page,
+  conversation: Conversation,
+  text: string,
+  before: ConversationView,
+): Promise<SentMessage | undefined> {
+  const { tooMuch } = conversation;
+  const complaints = ({ notices = '' }: ConversationView) =>
+    tooMuch ? (notices.match(new RegExp(tooMuch.words, 'gi')) ?? []).length : 0;
+  let hasLeft = false;
+  let wasRead = false;
+  const seen = await waitFor(
+    async () => {
+      const view = await conversation.read().catch(() => undefined);
+      if (!view) return undefined;
+      wasRead = true;
+      if (tooMuch && complaints(view) > complaints(before)) {
+        throw new SendError(tooMuch.error, 'rate-limited', { isRefused: true });
+      }
+      hasLeft = !view.written;
+      return hasLeft && view.messages.find((message) => isText(message, text));
+    },
+    { ms: CONFIRM_MS, everyMs: 1000 },
+  );
+  if (seen) return sentAs(page, seen, text);
+  return hasLeft || !wasRead ? { ...sentAs(page, text, text), unconfirmed: true } : undefined;
+}
+
+async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void> {
+  await page.keyboard.down(held);
+  try {
+    await page.keyboard.press(key);
+  } finally {
+    await page.keyboard.up(held);
+  }
+}
+
+/** By its beginning, since long ones are cut; short ones must be alike, for many begin with "Hi". */
+function isText(message: string, text: string): boolean {
+  const [shown, wanted] = [withoutStatus(message), text].map((one) => lettersOf(one).toLowerCase());
+  if (wanted.length < 20) return wanted ? shown === wanted : withoutStatus(message) === text.trim();
+  return shown.includes(wanted.slice(0, 80));
+}
+
+/** Sites write below a message what became of it. */
+const withoutStatus = (message: string) =>
+  message.replace(/\n\s*(sent|seen|delivered)\b[\s\S]*$/i, '').trim();
+
+function sentAs(page: Page, message: string, text: string): SentMessage {
+  return { finalText: withoutStatus(message) || text, conversationUrl: page.url() };
+}

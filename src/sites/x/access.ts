@@ -1,0 +1,48 @@
+// Whether the signed-in account may write to a person: both follow each other, and the site offers an editor.
+
+import type { Page } from 'puppeteer-core';
+import { normHandle, type XRelationship } from '../../shared/shared.ts';
+import { SendError } from '../outgoing.ts';
+import { readPage } from '../page-functions.ts';
+import { readAccount } from './account.ts';
+import { openConversation } from './chat.ts';
+import { profileFollowAction, profileFollowsViewer } from './people.ts';
+
+type Facts = Omit<XRelationship['facts'], 'observedAt'>;
+
+/** Reads the person's open profile, and leaves the conversation open when there is one. Follows nobody. */
+export async function readAccess(
+  page: Page,
+  { account, handle }: Pick<XRelationship, 'account' | 'handle'>,
+  isAllowed: () => boolean = () => true,
+): Promise<Facts> {
+  if (!isAllowed()) throw new SendError('Relationship paused or stopped', 'relationship_stopped');
+  const now = await readAccount(page);
+  if (now.handle !== normHandle(account)) {
+    throw new SendError('Confirm the correct X account is logged in', 'other-account');
+  }
+  const facts: Facts = {
+    account: now.handle,
+    recipient: normHandle(handle),
+    following: (await profileFollowAction(page, handle)) === 'following',
+    followsUs: await profileFollowsViewer(page, handle),
+    composer: false,
+  };
+  if (!facts.following || !facts.followsUs || (await isUnavailable(page)) || !isAllowed()) return facts;
+  try {
+    await openConversation(page, handle);
+    return { ...facts, composer: (await readAccount(page)).handle === now.handle };
+  } catch (error) {
+    const isClosed = error instanceof SendError && error.code === 'waiting_for_follow_back';
+    return isClosed ? { ...facts, reason: 'Messaging access is unavailable' } : facts;
+  }
+}
+
+function isUnavailable(page: Page): Promise<boolean> {
+  return readPage(page, (dom) => {
+    const column = dom.find('[data-testid="primaryColumn"]');
+    const words =
+      /these posts are protected|account suspended|this account doesn.t exist|something went wrong|rate limit exceeded|temporarily limited/i;
+    return !column || words.test(dom.textOf(column));
+  });
+}

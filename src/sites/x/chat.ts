@@ -1,0 +1,123 @@
+// The conversation with one person. The site draws it inside an open shadow root, and its earlier form, which some
+// accounts still get, outside of one.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { normHandle } from '../../shared/shared.ts';
+import type { Conversation } from '../messages.ts';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { profileUrl } from './addresses.ts';
+import { navigate } from './navigation.ts';
+
+const COMPOSER =
+  '[data-testid="dm-composer-textarea"], [data-testid="dm-composer-form"] [contenteditable="true"]';
+const HEADERS =
+  '[data-testid="dm-conversation-header"], [data-testid="DMConversationHeader"], [data-testid="DmActivityHeader"]';
+
+export interface Chat {
+  /** A usable editor is on screen. */
+  hasComposer: boolean;
+  written: string;
+  /** The newest last. */
+  messages: string[];
+  /** Whom the head of the conversation links to, in lower case. */
+  people: string[];
+  /** In place of an editor: the person takes no messages from this account. */
+  isClosed: boolean;
+}
+
+export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS);
+
+/** Goes to the person's profile, where every conversation begins. */
+export async function openPerson(page: Page, handle: string): Promise<void> {
+  await navigate(page, profileUrl(normHandle(handle)));
+  await pause(2500 + Math.random() * 1500);
+}
+
+/** From the person's profile, or from the conversation itself. Throws when there is no editor for this person. */
+export async function openConversation(page: Page, handle: string): Promise<Conversation> {
+  const person = normHandle(handle);
+  const isTheirs = ({ hasComposer, people }: Chat) => hasComposer && people.includes(person);
+  const look = async () => {
+    const now = await readChat(page).catch(() => undefined);
+    return now && (isTheirs(now) || (now.isClosed && !now.hasComposer)) ? now : undefined;
+  };
+  let chat = await look();
+  // The site swallows some first clicks.
+  for (let tries = 0; !chat && tries < 2; tries++) {
+    const isClicked = await waitFor(() => clickMessage(page), { ms: tries ? 0 : 10_000, everyMs: 1000 });
+    if (!isClicked && tries === 0)
+      throw unavailable('Messaging access is unavailable. Draft kept for review.');
+    chat = await waitFor(look, { ms: 12_000, everyMs: 1000 });
+  }
+  if (!chat) {
+    await conversationWith(page, person).read(); // says so when it is somebody else's
+    // A slow page says nothing about the person: the next try may find an editor.
+    throw new SendError('DM composer did not open', 'no-composer');
+  }
+  if (!chat.hasComposer) throw unavailable('Messaging access is unavailable. Your draft is kept for review.');
+  return conversationWith(page, person);
+}
+
+export function conversationWith(page: Page, handle: string): Conversation {
+  const person = normHandle(handle);
+  return {
+    person: `@${person}`,
+    async read() {
+      const { hasComposer, people, messages, written } = await readChat(page);
+      if (!hasComposer) return undefined;
+      if (people.length === 0 || people.some((other) => other !== person)) {
+        throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
+      }
+      return { messages, written };
+    },
+    findEditor: () => findElement(page, (dom, composer) => dom.find(composer), COMPOSER),
+    ways: [(page) => page.keyboard.press('Enter')],
+    reload: () => navigate(page, page.url()),
+  };
+}
+
+/** A real click: the editor that opens takes the keyboard. */
+async function clickMessage(page: Page): Promise<boolean> {
+  const button = await findElement(page, (dom) => dom.find('[data-testid="sendDMFromProfile"]'));
+  await button?.click();
+  return button !== null;
+}
+
+const unavailable = (message: string) => new SendError(message, 'waiting_for_follow_back');
+
+function chat(dom: Dom, composers: string, headers: string): Chat {
+  const isShown = (element: Element) => element.getClientRects().length > 0;
+  const composer = dom.find(composers);
+  const isOff = ':disabled, [aria-disabled="true"], [contenteditable="false"]';
+
+  const bubbles = [
+    () => dom.findAll('[data-testid^="message-"]:not([data-testid^="message-text-"])'),
+    () => dom.findAll('[data-testid="messageEntry"]'),
+    () => dom.findAll('[data-testid="tweetText"]').map((text) => dom.enclosing('[role="row"]', text) ?? text),
+  ];
+  const found = composer
+    ? bubbles.reduce<HTMLElement[]>((some, find) => (some.length > 0 ? some : find()), [])
+    : [];
+  const messages = found.map((bubble) =>
+    dom.linesOf(dom.find('[data-testid^="message-text-"]', bubble) ?? bubble).slice(0, 1200),
+  );
+
+  const links = dom.findAll(headers).flatMap((header) => dom.findAll('a[href]', header));
+  const paths = links
+    .filter(isShown)
+    .map((link) => URL.parse(link.getAttribute('href') ?? '', location.origin)?.pathname ?? '');
+  return {
+    hasComposer: composer !== null && isShown(composer) && !composer.matches(isOff),
+    written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
+    messages: messages.filter(Boolean),
+    people: paths.flatMap((path) => /^\/(\w+)\/*$/.exec(path)?.[1].toLowerCase() ?? []),
+    isClosed:
+      location.pathname.startsWith('/i/chat/') &&
+      dom
+        .findAll('button, [role="button"]')
+        .some((button) => /^use x number$/i.test(dom.textOf(button)) && isShown(button)),
+  };
+}

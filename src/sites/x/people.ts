@@ -1,0 +1,140 @@
+// How the signed-in account and another person stand to each other, as the person's profile shows it. Where the page
+// does not show exactly this person, every answer is the careful one.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Ms, normHandle } from '../../shared/shared.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { postUrl } from './addresses.ts';
+
+const WEEK = 7 * 86_400_000;
+const MOST_POSTS = 12;
+
+export type FollowState =
+  'wrong_profile' | 'following' | 'requested' | 'available' | 'clicked' | 'unavailable';
+export type FollowOutcome = 'followed' | 'requested' | 'unconfirmed' | Exclude<FollowState, 'available'>;
+
+export interface RecentPost {
+  id: string;
+  author: string;
+  text: string;
+  url: string;
+  createdAt: string;
+  /** Written by the person, and no answer. */
+  original: true;
+}
+
+/** The person's own latest posts, as the open profile lists them. */
+export async function readRecentProfilePosts(page: Page, handle: string): Promise<RecentPost[]> {
+  const rows = await readPage(page, ownPosts, normHandle(handle));
+  const byId = new Map(rows.toReversed().map((row) => [row.id, row]));
+  return rows
+    .filter((row) => byId.get(row.id) === row)
+    .slice(0, MOST_POSTS)
+    .map((row) => ({ ...row, original: true, url: postUrl(row.author, row.id) }));
+}
+
+/** Those that are young enough to be answered, newest first. */
+export function eligiblePosts<Post extends Pick<RecentPost, 'text' | 'createdAt'>>(
+  posts: Post[],
+  now: Ms = Date.now(),
+): Post[] {
+  const age = ({ createdAt }: Post) => now - Date.parse(createdAt);
+  return posts
+    .filter((post) => post.text.trim() !== '' && age(post) >= 0 && age(post) <= WEEK)
+    .sort((one, other) => age(one) - age(other))
+    .slice(0, MOST_POSTS);
+}
+
+export const profileFollowsViewer = (page: Page, handle: string): Promise<boolean> =>
+  readPage(page, followsViewer, normHandle(handle));
+
+export const profileFollowAction = (page: Page, handle: string, click = false): Promise<FollowState> =>
+  actOnPage(page, followAction, normHandle(handle), click);
+
+/** Clicks at most once: a click that was not confirmed may have worked. Never fails. */
+export async function followBeforeDm(
+  page: Page,
+  handle: string,
+  isAllowed: () => boolean = () => true,
+): Promise<FollowOutcome> {
+  const person = normHandle(handle);
+  if (!/^\w{1,15}$/.test(person)) return 'unavailable';
+  try {
+    // The profile draws its buttons late.
+    await waitFor(async () => (await profileFollowAction(page, person)) !== 'unavailable', {
+      ...{ ms: 4000, everyMs: 500 },
+    });
+    if (!isAllowed()) return 'unavailable';
+    const state = await profileFollowAction(page, person, true);
+    if (state !== 'clicked') return state === 'available' ? 'unconfirmed' : state;
+    for (let looks = 0; looks < 8; looks++) {
+      await pause(250);
+      const now = await profileFollowAction(page, person);
+      if (now === 'following') return 'followed';
+      if (now === 'requested') return 'requested';
+      if (now === 'wrong_profile') break;
+    }
+  } catch {} // the page went away, perhaps after the click
+  return 'unconfirmed';
+}
+
+function ownPosts(dom: Dom, handle: string): Omit<RecentPost, 'original' | 'url'>[] {
+  const column = dom.find('[data-testid="primaryColumn"]');
+  return (column ? dom.findAll('article[data-testid="tweet"]', column) : []).flatMap((article) => {
+    const link = dom
+      .findAll('a[href*="/status/"]', article)
+      .find((candidate) => dom.find('time', candidate) !== null);
+    const [, author = '', id = ''] = /^\/(\w+)\/status\/(\d+)/.exec(link?.getAttribute('href') ?? '') ?? [];
+    const text = dom.linesOf(dom.find('[data-testid="tweetText"]', article));
+    const createdAt = dom.find('time', link ?? article)?.getAttribute('datetime') ?? '';
+    const all = dom.textOf(article);
+    const isOwn =
+      author.toLowerCase() === handle &&
+      !/^pinned\b/i.test(all) &&
+      !/\breposted\b/i.test(all.slice(0, 180)) &&
+      !/replying to/i.test(all) &&
+      !dom.find('[data-testid="socialContext"]', article);
+    return isOwn && text && createdAt ? [{ id, author, text, createdAt }] : [];
+  });
+}
+
+function followsViewer(dom: Dom, handle: string): boolean {
+  const column = dom.find('[data-testid="primaryColumn"]');
+  if (!column || location.pathname.replaceAll('/', '').toLowerCase() !== handle) return false;
+  return dom
+    .findAll('span', column)
+    .some(
+      (label) =>
+        /^follows you$/i.test(dom.textOf(label)) &&
+        label.getClientRects().length > 0 &&
+        !label.closest('article[data-testid="tweet"], [data-testid="UserCell"]'),
+    );
+}
+
+const followAction: Action<[handle: string, click: boolean], FollowState> = {
+  run(dom, handle, click) {
+    const isSite = /^(www\.)?(x|twitter)\.com$/.test(location.hostname);
+    const path = location.pathname.replace(/^\/+|\/+$/g, '').toLowerCase();
+    const column = dom.find('[data-testid="primaryColumn"]');
+    if (!isSite || path !== handle) return 'wrong_profile';
+    for (const button of column ? dom.findAll('button, [role="button"]', column) : []) {
+      if (button.closest('[data-testid="UserCell"], [data-testid="tweet"], aside')) continue;
+      const label = (button.getAttribute('aria-label') ?? '').trim().toLowerCase();
+      const id = button.dataset.testid ?? '';
+      const text = dom.textOf(button).toLowerCase();
+      const people = label.match(/@\w+/g) ?? [];
+      if (people.length !== 1 || people[0] !== `@${handle}` || button.getClientRects().length === 0) continue;
+      if (id.endsWith('-unfollow') || /^(following|unfollow)\b/.test(label)) return 'following';
+      if (/pending|requested|cancel.*request/.test(label) || /^(pending|requested)$/.test(text)) {
+        return 'requested';
+      }
+      if (!id.endsWith('-follow') || !/^follow\s+@/.test(label) || text !== 'follow') continue;
+      if (button.matches(':disabled, [aria-disabled="true"]')) return 'unavailable';
+      if (click) button.click();
+      return click ? 'clicked' : 'available';
+    }
+    return 'unavailable';
+  },
+};

@@ -1,0 +1,36 @@
+// Conversations between two people, for stand-ins of sites on which one can write to somebody alone.
+
+export interface Letter {
+  id: number;
+  from: string;
+  to: string;
+  text: string;
+}
+
+/** What goes wrong in conversations: the key that sends is lost; the message arrives, and the page never hears of it, or does but never shows it; the site opens the conversation with somebody else. */
+export type ChatTrouble = 'key' | 'answer' | 'message' | 'person';
+
+export interface Letters {
+  all: Letter[];
+  write(from: string, to: string, text: string): Letter;
+  /** Oldest first. */
+  between(one: string, other: string): Letter[];
+  /** What somebody got from others. */
+  to(person: string): string[];
+}
+
+export function createLetters(): Letters {
+  const all: Letter[] = [];
+  const is = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+  return {
+    all,
+    write(from, to, text) {
+      const letter = { id: all.length + 1, from, to, text };
+      all.push(letter);
+      return letter;
+    },
+    between: (one, other) =>
+      all.filter(({ from, to }) => (is(from, one) && is(to, other)) || (is(from, other) && is(to, one))),
+    to: (person) => all.filter(({ to }) => is(to, person)).map(({ text }) => text),
+  };
+}

@@ -1,0 +1,135 @@
+import { expect, test, vi } from 'vitest';
+import { SendError } from '../../src/sites/sites.ts';
+import { messagingOf, writer } from './setup.ts';
+
+test('approved messages go out one after the other, the oldest first, and once', async () => {
+  const { ask, draft, site, progress, status, messenger } = messagingOf();
+  const messageIds = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-approve', { agentId: 'a', messageIds: messageIds.slice(0, 2) });
+  expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 2 });
+  // Whoever is impatient changes nothing.
+  expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 0 });
+  expect(await progress()).toEqual(['mila sent', 'otto sent']);
+  expect(site.received).toEqual(['mila: Hello mila.', 'otto: Hello otto.']);
+  expect(messageIds.map(status)).toEqual(['sent', 'sent', 'pending_review']);
+  expect(messenger.note).toHaveBeenCalledTimes(2);
+  expect(await ask('outreach-send-now', { agentId: 'a', messageId: messageIds[0] })).toEqual({
+    ok: false,
+    error: 'Already handled',
+  });
+});
+
+test('what the user changes meanwhile decides at the turn of each message', async () => {
+  const { ask, draft, site, progress, outreach, store } = messagingOf([writer(), writer('b')]);
+  const people = ['mila', 'otto', 'pia', 'rik', 'sam', 'tom'];
+  const messageIds = draft(people);
+  const [, otto, pia, rik, sam] = messageIds;
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = () => {
+    site.beforeSending = () => undefined;
+    outreach.updateDraft(otto, 'Dear Otto.');
+    store.saveDefaults({ ...store.loadDefaults(), xSuppression: [{ handle: 'Pia' }] } as never);
+    void ask('outreach-update-draft', { agentId: 'a', messageId: rik, draft: 'Dear Rik.' });
+    const [other] = draft(['sam'], { agentId: 'b' });
+    outreach.setStatus(other, 'sent');
+    void ask('outreach-skip', { agentId: 'a', messageId: messageIds[5] });
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual([
+    'mila sent',
+    'otto sent',
+    'pia On your X do-not-contact list',
+    'rik Draft changed after approval. Review and approve it again.',
+    'sam Another of your agents has already written to @sam.',
+    'tom Draft changed after approval. Review and approve it again.',
+  ]);
+  expect(site.received).toEqual(['mila: Hello mila.', 'otto: Dear Otto.']);
+  expect([pia, sam].map((id) => outreach.getMessage(id)?.status)).toEqual(['approved', 'approved']);
+});
+
+test('who is listed while the message to him is being typed gets nothing', async () => {
+  const { ask, draft, site, progress, store, status } = messagingOf();
+  const [messageId] = draft(['mila']);
+  site.beforeSending = () =>
+    store.saveDefaults({ ...store.loadDefaults(), xSuppression: [{ handle: 'mila' }] } as never);
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await progress()).toEqual(['mila On your X do-not-contact list']);
+  expect(site.received).toEqual([]);
+  expect(status(messageId)).toBe('pending_review');
+});
+
+test('a page that is lost once the message has left makes no second one', async () => {
+  const { ask, draft, site, progress, outreach } = messagingOf();
+  const [messageId] = draft(['mila']);
+  site.afterSending = () => {
+    throw new Error('Target closed');
+  };
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await progress()).toEqual(['mila sent']);
+  expect(outreach.getMessage(messageId)).toMatchObject({
+    status: 'sent',
+    last_error: 'Sent, but we could not confirm it. Check the conversation before sending again.',
+  });
+  expect(await ask('outreach-send-now', { agentId: 'a', messageId })).toMatchObject({ ok: false });
+});
+
+test('what the site refuses is a draft again, as it was', async () => {
+  const { ask, draft, site, progress, outreach } = messagingOf();
+  const [messageId, next] = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds: [messageId, next] });
+  const before = outreach.getMessage(messageId);
+  site.afterSending = () => {
+    site.received.pop();
+    throw new SendError('X rests.', 'rate-limited', { isRefused: true });
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila X rests.']);
+  expect(outreach.getMessage(messageId)).toEqual({ ...before, last_error: 'X rests.' });
+  expect(outreach.getMessage(next)).toMatchObject({ status: 'approved', last_error: null });
+});
+
+test('a day has room for so many messages, and other agents go on', async () => {
+  const { ask, draft, progress, outreach, lines } = messagingOf([
+    writer('a', { dailyProspectGoal: 1 }),
+    writer('b'),
+  ]);
+  const [done, ...ids] = draft(['ann', 'mila', 'otto', 'pia']);
+  outreach.setStatus(done, 'sent');
+  const [other] = draft(['rik'], { agentId: 'b' });
+  await ask('outreach-approve', { agentId: 'a', messageIds: ids });
+  await ask('outreach-send-all', { agentId: 'a' });
+  await ask('outreach-send-now', { agentId: 'b', messageId: other });
+  expect(await progress()).toEqual([
+    'mila Daily DM limit (1) reached. That is your own setting; you can raise it up to 25. 3 drafts kept for tomorrow.',
+    'rik sent',
+  ]);
+  expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
+});
+
+test('the user stops between two messages, and sends again at once', async () => {
+  const { ask, draft, site, progress } = messagingOf();
+  const messageIds = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = async () => {
+    site.beforeSending = () => undefined;
+    expect(await ask('outreach-send-cancel', undefined)).toEqual({ ok: true, dropped: 2 });
+    const [messageId] = messageIds;
+    const busy = { ok: false, error: 'This draft is being sent right now.' };
+    expect(await ask('outreach-skip', { agentId: 'a', messageId })).toEqual(busy);
+    expect(await ask('outreach-mark-sent', { agentId: 'a', messageId })).toEqual(busy);
+    expect(await ask('outreach-send-now', { agentId: 'a', messageId: messageIds[2] })).toEqual({ ok: true });
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila sent', 'pia sent']);
+});
+
+test('while runs are paused nothing waits for ever', async () => {
+  const { ask, draft, progress, pause } = messagingOf();
+  const [messageId] = draft(['mila']);
+  pause.isPaused = true;
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await progress()).toEqual(['mila Runs are paused. Resume them, then send again.']);
+  pause.isPaused = false;
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
+});

@@ -1,0 +1,95 @@
+// The queue of messages over the real run queue, for a site in memory.
+
+import { vi } from 'vitest';
+import type { AgentBrowser } from '../../src/browser/browser.ts';
+import {
+  type AgentModule,
+  type AgentModules,
+  createEngine,
+  type Messenger,
+} from '../../src/engine/engine.ts';
+import { createMessaging } from '../../src/messaging/messaging.ts';
+import type { Agent, AnswerOf, Channel, Handler, PayloadOf } from '../../src/shared/shared.ts';
+import { signOut } from '../engine/setup.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { testHost } from '../shell/host.ts';
+
+export const writer = (id = 'a', more: Partial<Agent> = {}): Agent => ({
+  ...{ id, platform: 'twitter-dm', personaName: 'Ada', twitterHandle: 'ada', onboardingComplete: true },
+  ...more,
+});
+
+export function messagingOf(agents: Agent[] = [writer()]) {
+  const { host, store, events } = testHost();
+  store.saveAgents(agents);
+  signOut(host);
+  const outreach = temporaryOutreach();
+  /** What people got, and what happens on the way there. */
+  const site = {
+    received: [] as string[],
+    beforeSending(): unknown {
+      return undefined;
+    },
+    afterSending(): unknown {
+      return undefined;
+    },
+  };
+  const messenger: Messenger = {
+    nameOf: ({ handle }) => `@${handle}`,
+    profileUrl: ({ handle }) => `https://x.com/${handle}`,
+    pauseAfter: () => 0,
+    async send(_work, { handle }, { text, release }) {
+      await site.beforeSending();
+      await release();
+      site.received.push(`${handle}: ${text}`);
+      await site.afterSending();
+      return { finalText: text, conversationUrl: 'https://x.com/i/chat/1' };
+    },
+    openComposer: async () => ({ hint: 'Paste it.' }),
+    note: vi.fn(),
+  };
+  const module = { settings: () => ({ config: {} }), messenger } as unknown as AgentModule;
+  const modules = { 'twitter-dm': module, 'reddit-dm': module, 'linkedin-outreach': module } as AgentModules;
+  const page = { url: () => 'https://x.com/i/chat/1' };
+  const browser = {
+    legacy: false,
+    getAgentPage: async () => page,
+    getPaintingAgentPage: async () => page,
+    recycleView: vi.fn(async () => {}),
+    restAgentPage() {},
+  } as unknown as AgentBrowser;
+  const pause = { isPaused: false };
+  const engine = createEngine(host, {
+    ...{ modules, browser, outreach, isPaused: () => pause.isPaused },
+    activity: { beginRun() {}, finishRun() {}, persistAgentActivity() {} },
+    limits: { gapMs: 0 },
+  });
+  const recordFeedback = vi.fn(() => ({ ok: true as const, recorded: true }));
+  const copied: string[] = [];
+  const { handlers } = createMessaging(host, {
+    ...{ modules, engine, browser, outreach, recordFeedback: recordFeedback as never },
+    copyText: async (text) => void copied.push(text),
+  });
+  const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
+    (await (handlers[channel] as Handler<C>)(payload, { via: 'app' })) as AnswerOf<C>;
+  const sent = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
+  return {
+    ...{ host, store, outreach, site, messenger, engine, browser, pause, recordFeedback, copied, ask, sent },
+    /** Drafts to these people, the oldest first; gives their ids. */
+    draft: (handles: string[], { agentId = 'a', platform = 'twitter-dm' } = {}) =>
+      handles.map((handle) => outreach.insertDraft({ agentId, handle, platform, draft: `Hello ${handle}.` })),
+    status: (id: number) => outreach.getMessage(id)?.status,
+    lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
+    /** What became of each message, and why; waits until the queue rests. */
+    async progress() {
+      type Progress = { phase: string; handle?: string; error?: string };
+      await vi.waitFor(() => {
+        if ((sent('outreach-send-progress').at(-1) as Progress | undefined)?.phase !== 'idle')
+          throw new Error();
+      });
+      return (sent('outreach-send-progress') as Progress[])
+        .filter(({ phase }) => phase === 'sent' || phase === 'failed')
+        .map(({ phase, handle, error }) => `${handle} ${error ?? phase}`);
+    },
+  };
+}
