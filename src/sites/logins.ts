@@ -1,6 +1,8 @@
 // How each platform shows that the user is logged in, and as whom. The sites change: this is the one place to mend.
 
 import type { LoginPlatform, PlatformLogin } from '../browser/browser.ts';
+import { readAccount as readFacebookAccount } from './facebook/account.ts';
+import { LOGGED_OUT_PATHS as FACEBOOK_LOGGED_OUT_PATHS } from './facebook/navigation.ts';
 import { readAccount as readInstagramAccount } from './instagram/account.ts';
 import { isPerson, readAccount as readLinkedInAccount } from './linkedin/account.ts';
 import { LOGGED_OUT_PATHS } from './linkedin/navigation.ts';
@@ -40,9 +42,10 @@ export const platformLogins: Record<LoginPlatform, PlatformLogin> = {
     hosts: ['facebook.com'],
     loginPage: 'https://www.facebook.com/login/',
     cookie: 'c_user',
-    loggedOutPaths: ['/login', '/checkpoint', '/recover'],
+    loggedOutPaths: FACEBOOK_LOGGED_OUT_PATHS,
     isLoggedInPage: (page) =>
       readPage(page, (dom) => dom.find('[role="feed"]') !== null && !dom.find('input[type="password"]')),
+    readAccount: readFacebookAccount,
   },
   linkedin: {
     name: 'LinkedIn',

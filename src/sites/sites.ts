@@ -2,6 +2,7 @@
 // there. When a site changes its markup, this folder is the only place to edit.
 
 export { readArticle } from './article.ts';
+export * as facebook from './facebook/facebook.ts';
 export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
 export * as linkedin from './linkedin/linkedin.ts';

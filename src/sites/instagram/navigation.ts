@@ -1,14 +1,11 @@
-// Moving about the site, and reading pages that it may replace at any moment.
+// Moving about the site.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
-import { type Reader, readPage } from '../page-functions.ts';
 
 const LOAD_MS = 30_000;
-const AGAIN_MS = 1500;
-const REPLACED = /execution context was destroyed|cannot find context|target closed|detached/i;
 
 /**
  * Shows a page of the site and gives it time to draw itself. Throws `RateLimitError` also when the site wants
@@ -26,21 +23,6 @@ export async function open(page: Page, url: string, drawMs: number): Promise<voi
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {
   return /^\/(accounts\/)?login(\/|$)/.test(pathOf(page));
-}
-
-/** The site's own navigation can replace a page that is being read: then it is read once more. */
-export async function readSettled<Arguments extends unknown[], Result>(
-  page: Page,
-  reader: Reader<Arguments, Result>,
-  ...args: Arguments
-): Promise<Result> {
-  try {
-    return await readPage(page, reader, ...args);
-  } catch (error) {
-    if (!REPLACED.test(String(error))) throw error;
-    await pause(AGAIN_MS);
-    return readPage(page, reader, ...args);
-  }
 }
 
 /** A page that cannot be read gives nothing. Only that the account should rest concerns everybody. */

@@ -4,8 +4,9 @@ import type { Page } from 'puppeteer-core';
 import type { Iso } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { readSettled } from '../settled.ts';
 import { compactNumber } from './counts.ts';
-import { isLoginPage, open, orNothing, readSettled } from './navigation.ts';
+import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramPost {
   caption: string;

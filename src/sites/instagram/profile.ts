@@ -2,10 +2,11 @@
 
 import type { Page } from 'puppeteer-core';
 import type { Dom } from '../page-functions.ts';
+import { readSettled } from '../settled.ts';
 import { profileUrl } from './addresses.ts';
 import { compactNumber } from './counts.ts';
 import { type GridPost, readGrid } from './grid.ts';
-import { isLoginPage, open, orNothing, readSettled } from './navigation.ts';
+import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramProfile {
   bio: string;

@@ -1,9 +1,10 @@
 import type { Page } from 'puppeteer-core';
 import { readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { readSettled } from '../settled.ts';
 import { tagUrl } from './addresses.ts';
 import { type GridPost, readGrid } from './grid.ts';
-import { isLoginPage, open, orNothing, readSettled } from './navigation.ts';
+import { isLoginPage, open, orNothing } from './navigation.ts';
 
 const MOST_POSTS = 20;
 const GRID_MS = 8000;

@@ -1,30 +1,6 @@
-// The results of a search forget what is out of view, and keep the place for it.
+// What can be done with a result of a search.
 
 import { button, say, settings } from './settings.ts';
-
-const KEPT_SCREENS = 1;
-
-export function forgetWhatIsOutOfView(): void {
-  const list = document.querySelector('[data-testid="lazy-column"]');
-  if (!list) return;
-  const rows = new Map<Element, Element>();
-  addEventListener('scroll', () => {
-    for (const row of [...list.children]) {
-      const { top, bottom, height } = row.getBoundingClientRect();
-      const isNear = bottom > -KEPT_SCREENS * innerHeight && top < (1 + KEPT_SCREENS) * innerHeight;
-      const kept = rows.get(row);
-      if (isNear && kept) {
-        row.replaceWith(kept);
-        rows.delete(row);
-      }
-      if (isNear || kept || !row.matches('[data-post]')) continue;
-      const space = document.createElement('div');
-      space.style.height = `${height}px`;
-      rows.set(space, row);
-      row.replaceWith(space);
-    }
-  });
-}
 
 export function openControlMenu(opener: Element): void {
   document.querySelector('[role="menu"]')?.remove();

@@ -1,15 +1,16 @@
 // The script of the stand-in's pages.
 
+import { forgetWhatIsOutOfView } from '../../feed/client/forget.ts';
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
 import { openChat } from './chat.ts';
 import { openCommentBox } from './comments.ts';
 import { openInvitation, openMoreActions } from './invitations.ts';
 import { openPostComposer } from './post-composer.ts';
-import { forgetWhatIsOutOfView, openControlMenu } from './results.ts';
+import { openControlMenu } from './results.ts';
 import { settings } from './settings.ts';
 
 loadMoreWhileScrolling();
-forgetWhatIsOutOfView();
+forgetWhatIsOutOfView('[data-testid="lazy-column"]');
 
 document.addEventListener('click', ({ target }) => {
   const control = (target as Element).closest<HTMLElement>('button');

@@ -1,0 +1,20 @@
+import type { Page } from 'puppeteer-core';
+import type { SiteAccount } from '../../browser/browser.ts';
+import { type Dom, readPage } from '../page-functions.ts';
+
+/** Who comments: a person, or the Page that they have switched to. Every page of the site tells its own scripts. */
+export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
+  const data = await readPage(page, readOwnData);
+  if (!data) return undefined;
+  const { NAME: name, ACCOUNT_ID: account, USER_ID: id = account } = JSON.parse(data);
+  // Strangers have the number 0 and no name.
+  return name ? { name, id } : undefined;
+}
+
+function readOwnData(dom: Dom): string | undefined {
+  for (const script of dom.findAll('script:not([src])')) {
+    const [, data] = /"CurrentUserInitialData",\s*\[\],\s*(\{[^{}]*\})/.exec(script.textContent ?? '') ?? [];
+    if (data) return data;
+  }
+  return undefined;
+}

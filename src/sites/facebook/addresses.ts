@@ -1,0 +1,70 @@
+// Addresses of the site, and what a post is known by.
+
+import { createHash } from 'node:crypto';
+
+const siteUrl = 'https://www.facebook.com/';
+
+export const homeUrl = siteUrl;
+export const reelsUrl = `${siteUrl}reels/`;
+/** Posts alone: the general results mix in pages and people. */
+export const searchUrl = (keyword: string) => `${siteUrl}search/posts/?q=${encodeURIComponent(keyword)}`;
+/** Its newest posts first. */
+export const groupFeedUrl = (group: string) => `${group}?sorting_setting=CHRONOLOGICAL`;
+
+const ID = '([a-z0-9._-]+)';
+const IN_PATH = new RegExp(`/(?:posts|permalink|reel|videos|stories)/${ID}`, 'i');
+const IN_QUERY = new RegExp(`[?&](?:story_)?fbid=${ID}`, 'i');
+
+/** The same for a post wherever and whenever it is found. */
+export function postKey({
+  permalink = '',
+  author = '',
+  text = '',
+}: {
+  permalink?: string;
+  author?: string;
+  text?: string;
+}): string {
+  if (permalink) {
+    const id = IN_PATH.exec(permalink)?.[1] ?? IN_QUERY.exec(permalink)?.[1];
+    return `fb:${id ?? permalink.replace(/^https?:\/\/(www\.)?(facebook\.com)?/i, '')}`;
+  }
+  const digest = createHash('sha1').update(`${author}|${text.slice(0, 120)}`);
+  return `fbh:${digest.digest('hex').slice(0, 16)}`;
+}
+
+/** Addresses of posts that take comments; stories take none. */
+const COMMENTABLE = [
+  /\/photo\/?\?(.*&)?fbid=/i,
+  /[?&](story_)?fbid=/i,
+  /\/permalink\.php\?/i,
+  /\/[^/?]+\/posts\/[a-z0-9]/i,
+  /\/groups\/[^/?]+\/(permalink|posts)\/\d/i,
+  /\/reel\/\d/i,
+  /\/videos\/\d/i,
+  /\/share\/[pv]\//i,
+];
+const TELLING = ['fbid', 'story_fbid', 'set', 'id', 'v'];
+
+/** The address of a post without what only says how somebody came there; undefined for any other address. */
+export function permalinkOf(address: string): string | undefined {
+  const url = URL.parse(address);
+  if (!url || !/(^|\.)facebook\.com$/.test(url.hostname)) return undefined;
+  const isElsewhere = /\/(search|stories)\//.test(url.pathname);
+  if (isElsewhere || !COMMENTABLE.some((form) => form.test(url.pathname + url.search))) return undefined;
+  for (const name of [...url.searchParams.keys()]) {
+    if (!TELLING.includes(name)) url.searchParams.delete(name);
+  }
+  return url.origin + url.pathname + url.search;
+}
+
+/** Whether an address leads to a person or a page, in a group or outside. */
+export function isPerson(address: string): boolean {
+  const url = URL.parse(address);
+  if (!url || !/(^|\.)facebook\.com$/.test(url.hostname)) return false;
+  const { pathname } = url;
+  return (
+    (/^\/[^/]+$/.test(pathname) || /^\/groups\/[^/]+\/user\//.test(pathname)) &&
+    !/\/(posts|permalink|reel|videos|photo|stories|watch|events|marketplace)/.test(pathname)
+  );
+}

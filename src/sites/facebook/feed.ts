@@ -1,0 +1,183 @@
+// Posts as groups, searches and the home feed list them. The site keeps only those near the view, so a list is read
+// again after every bit of scrolling.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
+import { type Action, actOnPage, type Dom } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { readSettled } from '../settled.ts';
+import { groupFeedUrl, homeUrl, isPerson, permalinkOf, reelsUrl, searchUrl } from './addresses.ts';
+import { isLoginPage, open } from './navigation.ts';
+
+export interface FacebookPost {
+  /** As far as a list shows it. */
+  text: string;
+  permalink: string;
+  /** "someone" when the page does not tell. */
+  author: string;
+  isReel?: boolean;
+}
+
+/** What a list shows of one post, as it stands there. */
+export interface ShownPost {
+  message: string;
+  /** Everything else that people wrote around it. */
+  blocks: string[];
+  links: { url: string; text: string }[];
+}
+
+const LOAD_MS = 45_000;
+const FEED_MS = 12_000;
+const ENOUGH_POSTS = 8;
+const MOST_REELS = 12;
+
+interface Scrolling {
+  steps: number;
+  by: number;
+  waitMs: number;
+}
+const THOROUGH: Scrolling = { steps: 8, by: 800, waitMs: 1700 };
+const BRIEF: Scrolling = { steps: 6, by: 900, waitMs: 1600 };
+
+/**
+ * The newest posts of a group; none when it cannot be read, which may be because the user is no member. Undefined
+ * when the site wants a login first, here as below.
+ */
+export async function readGroup(page: Page, group: string): Promise<FacebookPost[] | undefined> {
+  try {
+    await open(page, groupFeedUrl(group), { timeout: LOAD_MS, drawMs: 4000 });
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    return [];
+  }
+  if (isLoginPage(page)) return undefined;
+  await waitForFeed(page);
+  return readWhileScrolling(page, THOROUGH);
+}
+
+export async function readSearch(page: Page, keyword: string): Promise<FacebookPost[] | undefined> {
+  if (!(await show(page, searchUrl(keyword), 4000))) return undefined;
+  await waitForFeed(page);
+  return readWhileScrolling(page, THOROUGH);
+}
+
+export async function readHomeFeed(page: Page): Promise<FacebookPost[] | undefined> {
+  return (await show(page, homeUrl, 3500)) ? readWhileScrolling(page, BRIEF) : undefined;
+}
+
+export async function readReels(page: Page): Promise<FacebookPost[] | undefined> {
+  if (!(await show(page, reelsUrl, 3500))) return undefined;
+  for (let times = 0; times < 3; times++) await scroll(page, { by: 850, waitMs: 1300 });
+  const links = await readSettled(page, readReelLinks).catch(() => []);
+  const reels = new Map<string, FacebookPost>();
+  for (const { url, text } of links) {
+    const id = /\/reel\/(\d+)/.exec(url)?.[1];
+    if (!id || reels.has(id)) continue;
+    reels.set(id, {
+      ...{ permalink: url.replace(/[?#].*$/, ''), author: 'someone', isReel: true },
+      text: text.slice(0, 400).trim(),
+    });
+  }
+  return [...reels.values()].slice(0, MOST_REELS);
+}
+
+/** These pages load for everybody who is logged in: one that does not counts like a login page. */
+async function show(page: Page, url: string, drawMs: number): Promise<boolean> {
+  try {
+    await open(page, url, { timeout: LOAD_MS, drawMs });
+    return !isLoginPage(page);
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    return false;
+  }
+}
+
+async function waitForFeed(page: Page): Promise<void> {
+  const isThere = async () => {
+    if (await readSettled(page, showsPosts).catch(() => false)) return true;
+    await scroll(page, { by: 600, waitMs: 1500 });
+    return false;
+  };
+  await waitFor(isThere, { ms: FEED_MS, everyMs: 0 });
+}
+
+async function readWhileScrolling(page: Page, { steps, ...scrolling }: Scrolling): Promise<FacebookPost[]> {
+  const posts = new Map<string, FacebookPost>();
+  for (let step = 0; step < steps && posts.size < ENOUGH_POSTS; step++) {
+    const shown = await readSettled(page, readShownPosts).catch(() => []);
+    for (const post of shown.flatMap((post) => understand(post) ?? [])) {
+      if (!posts.has(post.permalink)) posts.set(post.permalink, post);
+    }
+    await scroll(page, scrolling);
+  }
+  return [...posts.values()];
+}
+
+async function scroll(page: Page, { by, waitMs }: Omit<Scrolling, 'steps'>): Promise<void> {
+  await actOnPage(page, scrollDown, by).catch(() => {});
+  await pause(waitMs);
+}
+
+const scrollDown: Action<[by: number], void> = {
+  scrolls: true,
+  run: (_dom, by) => scrollBy(0, by),
+};
+
+const SHORTEST_MESSAGE = 25;
+const SHORTEST_TEXT = 40;
+const LONGEST_TEXT = 600;
+
+/** Undefined for whatever is no post with a text, or cannot be commented on. */
+export function understand({ message, blocks, links }: ShownPost): FacebookPost | undefined {
+  const written = message.length < SHORTEST_MESSAGE ? longest(blocks.filter(isSentence)) : message;
+  const text = written
+    .replace(/(…|\.{3})?\s*see more$/i, '')
+    .trim()
+    .slice(0, LONGEST_TEXT);
+  const permalink = links.map(({ url }) => permalinkOf(url)).find((url) => url !== undefined);
+  if (text.length < SHORTEST_TEXT || !permalink) return undefined;
+  const author = links.find(({ url, text }) => isName(text) && isPerson(url))?.text;
+  return { text, permalink, author: author ?? 'someone' };
+}
+
+const longest = (texts: string[]) =>
+  texts.reduce((best, text) => (text.length > best.length ? text : best), '');
+const isSentence = (text: string) =>
+  text.length > SHORTEST_MESSAGE && /\s[\p{L}\p{N}_]{3,}\s/u.test(text) && !/^facebook/i.test(text);
+const isName = (text: string) => text.length >= 2 && text.length <= 60 && !/^facebook$/i.test(text);
+
+/** While the site loads, it draws posts that consist of its own name. */
+function showsPosts(dom: Dom): boolean {
+  return dom
+    .findAll('[role="feed"] > *, [role="article"]')
+    .some((element) => dom.textOf(element).replace(/^(facebook\s*)+/i, '').length > 60);
+}
+
+function readShownPosts(dom: Dom): ShownPost[] {
+  const messages = '[data-ad-rendering-role="story_message"], [data-ad-comet-preview="message"]';
+  /** Comments are articles inside the article of their post. */
+  const isInComment = (element: Element) =>
+    element.closest('[role="article"]')?.parentElement?.closest('[role="article"]') != null;
+  const inside = (selector: string, post: Element) =>
+    dom.findAll(selector, post).filter((element) => !isInComment(element));
+  const posts = [...dom.findAll('[role="feed"] > *'), ...dom.findAll('[role="article"]')];
+  return [...new Set(posts)]
+    .filter((post) => !isInComment(post))
+    .slice(0, 40)
+    .map((post) => ({
+      message: dom.textOf(inside(messages, post)[0]),
+      blocks: inside('div[dir="auto"]', post).map(dom.textOf),
+      links: (inside('a[href]', post) as HTMLAnchorElement[]).map((link) => ({
+        url: link.href,
+        text: dom.linesOf(link).split('\n')[0].trim(),
+      })),
+    }));
+}
+
+function readReelLinks(dom: Dom): { url: string; text: string }[] {
+  return (dom.findAll('a[href*="/reel/"]') as HTMLAnchorElement[]).map((link) => ({
+    url: link.href,
+    text: dom.textOf(link) || (link.textContent ?? '').replace(/\s+/g, ' ').trim(),
+  }));
+}

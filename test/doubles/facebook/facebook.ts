@@ -1,0 +1,85 @@
+// A stand-in of Facebook for a real browser. It behaves like the site: what people write is stored and shows up
+// later, lists draw themselves late, grow while one scrolls and forget what is out of view, and who is a stranger has
+// to log in. Tests and the sandbox can change everything on it and tell it what goes wrong.
+//
+// Conversations are written as for every feed. What stands below the heading of a group belongs there; people go by
+// the last part of their address:
+//
+//   ## Freelancers who get paid (groups/210774)
+//   - mila.hartmann, 2h ago, 12 likes: A post, of Mila Hartmann.
+//     - otto, 1h ago: A comment on it.
+//
+// A post marked `video` is a reel, one marked `photo` a picture, and below one marked `limited` nobody can comment.
+
+import { readFileSync } from 'node:fs';
+import { cookie, createFeed, type Feed, type Post } from '../feed/feed.ts';
+import type { Site } from '../sites.ts';
+import { serve } from './serve.ts';
+
+export type { Post } from '../feed/feed.ts';
+
+export interface FacebookDouble extends Feed {
+  /** For `serveSites({ 'facebook.com': facebook.site })`. */
+  site: Site;
+  /** Names by the last part of the address. */
+  groups: Map<string, string>;
+  /** The group in which a post stands, by its id. */
+  places: Map<string, string>;
+  /** How long the site thinks about a comment that was sent, in milliseconds. */
+  thinks: number;
+  /** To be changed at any time. */
+  trouble: Trouble;
+}
+
+export interface Trouble {
+  /** Every page is refused with status 429. */
+  tooManyRequests?: boolean;
+  /** Every page leads to the question who somebody is. */
+  checkpoint?: boolean;
+  /** Comments are refused, and the site says so beside them. */
+  refuses?: boolean;
+  /** What gets lost when a comment is sent: the click; the comment although the box empties; or the answer. */
+  loses?: 'click' | 'comment' | 'answer';
+  /** Boxes take only so many characters of a text that arrives at once. */
+  takesAtOnce?: number;
+  /** Comments are sent by the key alone. */
+  hasNoButton?: boolean;
+  /** A question lies over every page until somebody answers it. */
+  asks?: boolean;
+  /** A conversation is open beside every page. */
+  chat?: boolean;
+}
+
+/** Without `conversations` it holds people who have been talking about their work for a while. */
+export function createFacebook({
+  conversations = readFileSync(new URL('posts.txt', import.meta.url), 'utf8'),
+  thinks = 400,
+} = {}): FacebookDouble {
+  let posts = 0;
+  const feed = createFeed({
+    conversations: '',
+    newId: () => String(1_220_331_000_000_000 + 7919 * posts++),
+    cookies: (_name, session) => [
+      { ...cookie('xs', session, '.facebook.com'), httpOnly: true },
+      cookie('c_user', '100081', '.facebook.com'),
+    ],
+  });
+  const groups = new Map<string, string>();
+  const places = new Map<string, string>();
+  const facebook: FacebookDouble = {
+    ...feed,
+    ...{ groups, places, thinks, trouble: {} },
+    write(text) {
+      return text.split(/^(?=## )/m).flatMap((part): Post[] => {
+        const [, name = '', id = ''] = /^## (.*) \(groups\/(\S+)\)/.exec(part) ?? [];
+        const written = feed.write(part);
+        if (id) groups.set(id, name);
+        for (const post of id ? written : []) places.set(post.id, id);
+        return written;
+      });
+    },
+    site: (request) => serve(facebook, request),
+  };
+  facebook.write(conversations);
+  return facebook;
+}

@@ -1,0 +1,175 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { permalinkOf } from '../../src/sites/facebook/addresses.ts';
+import { understand } from '../../src/sites/facebook/feed.ts';
+import { facebook, platformLogins } from '../../src/sites/sites.ts';
+import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
+import { hurry } from '../doubles/hurry.ts';
+import { openFacebook, type Setup } from './facebook-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const GROUP = 'https://www.facebook.com/groups/48213';
+const POSTS = `
+## Bike shops (groups/48213)
+- mila.hartmann, 2h ago, 12 likes: How do you price a repair that took ten minutes and nine years of practice?
+  - otto, 1h ago, 3 likes: By the years before it, and by the coffee that came with them. I have the list at home somewhere.
+- otto, 3h ago, photo: The chain was never the problem, the owner was. We had a long talk about winter.
+
+## Elsewhere
+- rosa, 1h ago, video: Forty seconds on how to true a wheel with nothing but a spoke key and patience.
+- rosa, 5h ago, pinned: We painted the whole shop green last month, and nobody has said a word about it.
+- otto, 6h ago: Too short.
+`;
+const TEXT = 'We charge for the years, not for the minutes. Nobody has argued yet…';
+const SENT = TEXT.replace('…', '...');
+
+let setup: Setup;
+let posts: Post[];
+beforeAll(async () => {
+  setup = await openFacebook();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  hurry(setup.page);
+  setup.facebook.trouble = {};
+  setup.facebook.posts.length = 0;
+  posts = setup.facebook.write(POSTS);
+  await setup.logIn();
+});
+
+const address = ({ id }: Post) => `${GROUP}/posts/${id}/`;
+const comments = () => setup.facebook.by('ada').map(({ text, parent }) => ({ text, parent }));
+const send = (text = TEXT, release = async () => {}, url = address(posts[0])) =>
+  facebook.executeComment(setup.page, url, { text, release });
+
+test('groups, searches, the home feed and reels are read, also what comes while scrolling', async () => {
+  const { page } = setup;
+  const [first, , second, reel, pinned] = posts;
+  expect(await facebook.readGroup(page, GROUP)).toEqual([
+    { text: first.text, permalink: address(first), author: 'Mila Hartmann' },
+    { text: second.text, permalink: address(second), author: 'Otto' },
+  ]);
+  expect(await platformLogins.facebook.readAccount?.(page)).toMatchObject({ name: 'Ada' });
+  expect(await facebook.readSearch(page, 'green')).toMatchObject([
+    { author: 'Rosa', permalink: `https://www.facebook.com/permalink.php?story_fbid=${pinned.id}&id=100044` },
+  ]);
+  expect(await facebook.readReels(page)).toMatchObject([
+    { isReel: true, permalink: `https://www.facebook.com/reel/${reel.id}/` },
+  ]);
+  expect(await facebook.readGroup(page, 'https://www.facebook.com/groups/nobody')).toEqual([]);
+
+  setup.facebook.posts.length = 0;
+  const long = 'and then some more words about bicycles, '.repeat(12);
+  const many = Array.from({ length: 14 }, (_, index) => `- otto, ${index + 1}h ago: Tour ${index}, ${long}`);
+  setup.facebook.write(many.join('\n'));
+  const feed = (await facebook.readHomeFeed(page)) ?? [];
+  expect(feed.length).toBeGreaterThanOrEqual(8);
+  expect(feed[0].text).toMatch(/^Tour 0, .*(?<!see more)$/i);
+  expect(feed.map(({ text }) => text.slice(0, 7)).slice(5, 8)).toEqual(['Tour 5,', 'Tour 6,', 'Tour 7,']);
+});
+
+test('strangers get to the login page, and too many requests mean a rest', async () => {
+  const { page } = setup;
+  setup.facebook.trouble = { tooManyRequests: true };
+  await expect(facebook.readGroup(page, GROUP)).rejects.toMatchObject({ name: 'RateLimitError' });
+  await expect(facebook.readHomeFeed(page)).rejects.toMatchObject({ name: 'RateLimitError' });
+  await expect(send()).rejects.toMatchObject({ name: 'RateLimitError' });
+  setup.facebook.trouble = { checkpoint: true };
+  expect(await facebook.readSearch(page, 'green')).toBeUndefined();
+  await expect(send()).rejects.toMatchObject({ message: 'login wall' });
+  setup.facebook.trouble = {};
+  setup.facebook.logOut();
+  expect(await facebook.readGroup(page, GROUP)).toBeUndefined();
+  expect(await platformLogins.facebook.readAccount?.(page)).toBeUndefined();
+  expect(comments()).toEqual([]);
+});
+
+test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true, chat: true }])(
+  'with %j a comment stands below its post as one text',
+  async (trouble) => {
+    setup.facebook.trouble = trouble;
+    await send();
+    expect(comments()).toEqual([{ text: SENT, parent: posts[0].id }]);
+    expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(true);
+  },
+);
+
+test('reels take comments once their box is open, and several lines stay one comment', async () => {
+  const [, , , reel] = posts;
+  const url = `https://www.facebook.com/reel/${reel.id}/`;
+  await send('One line.\nAnother one.', undefined, url);
+  expect(comments()).toEqual([{ text: 'One line.\nAnother one.', parent: reel.id }]);
+  expect(await facebook.findComment(setup.page, url, 'One line.\nAnother one.')).toBe(true);
+});
+
+test.each<[Trouble, string]>([
+  [{ loses: 'click' }, 'comment not confirmed — text still in box after submit'],
+  [{ refuses: true }, 'Facebook did not take the comment'],
+  [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
+])('%j is no comment', async (trouble, message) => {
+  setup.facebook.trouble = trouble;
+  // The post itself holds the same words.
+  posts[0].text += ` ${SENT}`;
+  await expect(send()).rejects.toMatchObject({ message });
+  expect(comments()).toEqual([]);
+  expect(await facebook.findComment(setup.page, address(posts[0]), TEXT)).toBe(false);
+});
+
+test('what may not go out at the last moment is taken out of the box', async () => {
+  await expect(send(TEXT, () => Promise.reject(new Error('Stopped.')))).rejects.toThrow('Stopped.');
+  expect(comments()).toEqual([]);
+  const box = '[aria-label^="Write a comment"]';
+  expect(await setup.page.$eval(box, ({ textContent }) => textContent)).toBe('');
+  posts[0].marks.push('limited');
+  setup.facebook.trouble.chat = true;
+  await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
+});
+
+test('a comment is found among those that the site folds away', async () => {
+  const [first] = posts;
+  for (let count = 0; count < 9; count++)
+    setup.facebook.post('otto', `Answer number ${count}.`, first.id).likes = 9;
+  setup.facebook.post('ada', SENT, first.id);
+  expect(await facebook.findComment(setup.page, address(first), TEXT)).toBe(true);
+});
+
+const SITE = 'https://www.facebook.com';
+test.each([
+  [`${SITE}/groups/12/posts/345/?__cft__[0]=a`, `${SITE}/groups/12/posts/345/`, 'fb:345'],
+  [`${SITE}/photo/?fbid=77&set=a.1&__tn__=b`, `${SITE}/photo/?fbid=77&set=a.1`, 'fb:77'],
+  [
+    `${SITE}/permalink.php?story_fbid=pfbid0a&id=9&x=1`,
+    `${SITE}/permalink.php?story_fbid=pfbid0a&id=9`,
+    'fb:pfbid0a',
+  ],
+  [`${SITE}/ann.lee/posts/pfbid02?x=1`, `${SITE}/ann.lee/posts/pfbid02`, 'fb:pfbid02'],
+  [`${SITE}/share/p/1Ab/`, `${SITE}/share/p/1Ab/`, 'fb:/share/p/1Ab/'],
+  [`${SITE}/stories/123/?fbid=1`, undefined, 'fb:123'],
+  [`${SITE}/ann.lee`, undefined, 'fb:/ann.lee'],
+  ['https://facebook.com.example/ann/posts/1', undefined, 'fb:1'],
+])('%s is the post %s with the key %s', (url, permalink, key) => {
+  expect(permalinkOf(url)).toBe(permalink);
+  expect(facebook.postKey({ permalink: url })).toBe(key);
+});
+
+test('posts without an address are known by their author and how they begin', () => {
+  const post = { author: 'Ann', text: 'x'.repeat(120) };
+  const key = facebook.postKey(post);
+  expect(key).toMatch(/^fbh:[0-9a-f]{16}$/);
+  expect(facebook.postKey({ ...post, text: `${post.text} and more` })).toBe(key);
+  expect(facebook.postKey({ ...post, author: 'Bea' })).not.toBe(key);
+});
+
+test.each([
+  ['A sentence that is long enough to be worth a comment… See more', /comment$/],
+  ['Zu kurz', undefined],
+])('of the text %j %s is left', (message, text) => {
+  const links = [
+    { url: `${SITE}/groups/12/`, text: 'A group' },
+    { url: `${SITE}/groups/12/user/5/`, text: 'Ann Lee' },
+    { url: `${SITE}/groups/12/posts/345/`, text: '2h' },
+  ];
+  const post = understand({ message, blocks: ['Like'], links });
+  if (!text) expect(post).toBeUndefined();
+  else expect(post).toMatchObject({ text: expect.stringMatching(text), author: 'Ann Lee' });
+});
