@@ -7,6 +7,8 @@ import { findElement } from '../page-functions.ts';
 const TYPE_RAMP_AFTER = 800;
 const TYPE_RAMP_OVER = 800;
 const TYPE_RAMP_FLOOR = 0.5;
+/** Whoever writes more than that pastes it; the queue of agents does not wait for ever. */
+const MOST_TYPED = 3000;
 
 /**
  * Types into what has the keyboard now; a line break is the Enter key. Somebody who watches may click
@@ -22,6 +24,7 @@ export async function humanType(page: Page, text: string): Promise<void> {
     if (keyboard === 'gone') return;
     if (keyboard === 'back') await page.keyboard.press('End', { commands: ['moveToEndOfDocument'] });
     await page.keyboard.type(character);
+    if (position >= MOST_TYPED) continue;
     const [least, most] = '.,!?'.includes(character) ? [120, 300] : [40, 120];
     await pause((least + Math.random() * (most - least)) * typePaceMultiplier(position));
   }
