@@ -122,6 +122,23 @@ test('a post that was commented on is known by its address when its row shows no
   );
 });
 
+test('a post for review is found by its link, and the only one that is left needs no judge', async () => {
+  setup.linkedin.trouble.nameless = true;
+  const agent = commentAgent(setup, {}, { listed: ['mila-kowalski'] });
+  agent.change((state) => {
+    state.engagedPostIds.push(`act:${posts[1].id}`, `c:otto-brenner:${posts[1].text.toLowerCase()}`);
+  });
+  const target = await agent.module.answers?.find(agent.work(), { mustPick: false });
+  const { author, text: postText } = posts[2];
+  expect(target?.context).toMatchObject({ authorSlug: author, postText, keyword: 'customers' });
+  expect(target?.context.postUrl).toContain(posts[2].id);
+  expect(agent.prompts()).toEqual([]);
+  expect(agent.lines()).toContain(
+    '1 candidate after filtering (skipped 1 already-seen, 1 on your suppression list).',
+  );
+  expect(agent.lines().at(-1)).toBe('Got the post link.');
+});
+
 test('a post that takes no comments stops one run and no other', async () => {
   posts[0].marks.push('limited');
   const agent = commentAgent(setup);
@@ -184,11 +201,14 @@ test('who asked to be left alone after a comment was drafted gets none', async (
   expect(written()).toEqual([]);
 });
 
-test('a comment of somebody else than the agent says so', async () => {
+test('nobody writes through the account of somebody else', async () => {
   await setup.logIn('bob-smith');
-  await expect(commentAgent(setup, { linkedinHandle: 'Ada Lovelace' }).run()).rejects.toThrow(
-    'LinkedIn is logged in as "Bob Smith", but this agent writes as "Ada Lovelace".',
-  );
+  const linkedinHandle = 'Ada Lovelace';
+  for (const agent of [commentAgent(setup, { linkedinHandle }), postAgent(setup, { linkedinHandle })]) {
+    await expect(agent.run()).rejects.toThrow(
+      'LinkedIn is logged in as "Bob Smith", but this agent writes as "Ada Lovelace".',
+    );
+  }
   expect(setup.linkedin.by('bob-smith')).toEqual([]);
 });
 
@@ -204,6 +224,13 @@ test('a restriction of the account stops the run, and its messages and invitatio
   const { pausedAt, pausedUntil, pauseStrikes } = account.load();
   expect(Date.parse(pausedUntil ?? '') - Date.parse(pausedAt ?? '')).toBe(6 * HOUR);
   expect(pauseStrikes).toBe(0);
+
+  setup.linkedin.trouble = { checkpoint: true };
+  const checked = newAccount();
+  const agent = commentAgent(setup, {}, { account: checked });
+  await expect(agent.run()).rejects.toThrow('LinkedIn safety stop: security verification');
+  expect(agent.events.status).toContain('needs-login');
+  expect(checked.load()).toMatchObject({ pausedClass: 'challenge' });
 
   setup.linkedin.trouble = { tooManyRequests: true };
   const other = newAccount();

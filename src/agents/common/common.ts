@@ -5,7 +5,7 @@ export { confirmAccount } from './account.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
 export { feedSettings } from './feed-settings.ts';
-export { heedLinkedIn, type LinkedInAccount } from './linkedin-account.ts';
+export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
 export { enterTarget, type MetTarget } from './met.ts';
 export { askForReply, type Occasion } from './occasion.ts';

@@ -11,6 +11,11 @@ const USUAL_KEYWORDS = ['professional development'];
 /** Each costs a question to the model. */
 const PICK_ATTEMPTS = 3;
 const SHOWN_POSTS = 5;
+/** What the user hears of posts that were left out of a review. */
+const SKIPPED = {
+  'already engaged': 'already-seen',
+  'on your suppression list': 'on your suppression list',
+} as const;
 
 export interface Found extends linkedin.LinkedInSearchPost {
   url: string;
@@ -46,7 +51,8 @@ export async function findPost(
   say(work, `Collected ${counted(posts.length, 'post')} for "${keyword}".`);
   const pool = screen(work, posts, search);
   emit('yield', { scraped: posts.length, filtered: pool.length });
-  if (pool.length > 0) {
+  const isAsked = pool.length > 1 || (pool.length === 1 && !isTakenUnread(search));
+  if (isAsked) {
     const shown = pool
       .slice(0, SHOWN_POSTS)
       .map(({ author, text }, index) => `  ${index + 1}. ${author}: "${text.slice(0, 50)}…"`);
@@ -73,23 +79,28 @@ function screen(
     }
     return !objection;
   });
-  const dropped = objections.length > 0 ? ` (dropped ${summary(objections)})` : '';
-  say(work, `${counted(pool.length, 'candidate')} after filtering${dropped}.`);
+  const passed = isForReview ? summary(objections, SKIPPED) : summary(objections);
+  const how = isForReview ? 'skipped' : 'dropped';
+  say(work, `${counted(pool.length, 'candidate')} after filtering${passed && ` (${how} ${passed})`}.`);
   return pool;
 }
+
+/** Where the user has a last look, the only post needs no judge. */
+const isTakenUnread = ({ mustPick, isForReview }: Search) => mustPick === true || isForReview === true;
 
 /** Some posts turn out to be known once their address is, and some never tell it. */
 async function choose(
   work: CommentWork,
   pool: linkedin.LinkedInSearchPost[],
-  { mustPick = false }: Search,
+  search: Search,
 ): Promise<{ post?: Omit<Found, 'keyword'>; reason: string }> {
   const { page, config, stateFile } = work;
   let left = pool;
   let reason = '';
   for (let attempt = 0; attempt < PICK_ATTEMPTS && left.length > 0; attempt++) {
     if (config.shouldStop?.()) break;
-    const picked = await pick(work, left, mustPick);
+    const isOnly = pool.length === 1 && isTakenUnread(search);
+    const picked = isOnly ? { post: left[0], reason: '' } : await pick(work, left, search.mustPick);
     const { post } = picked;
     reason = picked.reason;
     if (!post) break;
@@ -102,24 +113,24 @@ async function choose(
     const url = post.url ?? (await linkedin.resolvePermalink(page, post));
     const known = { ...post, url: url ?? null, postId: linkedin.postIdFromUrl(url ?? '') || post.postId };
     if (!url) {
-      say(work, `Could not resolve a link for post by ${author} — skipping.`, 'warn');
+      const which = search.isForReview ? 'the chosen post.' : `post by ${author} — skipping.`;
+      say(work, `Could not resolve a link for ${which}`, 'warn');
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
     } else if (isKnown(known, { config, state: loadState(stateFile), stateFile })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Under all its names, so that the next search knows it at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
     } else {
+      if (!post.url && search.isForReview) say(work, 'Got the post link.');
       return { post: { ...known, url, reason }, reason };
     }
   }
   return { reason };
 }
 
-async function pick(work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) {
-  if (mustPick && posts.length === 1) return { post: posts[0], reason: '' };
-  // Nobody comments on what nobody has read.
-  return pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
-}
+/** Nobody comments on what nobody has read. */
+const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick = false) =>
+  pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 
 const timeOf = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();
 

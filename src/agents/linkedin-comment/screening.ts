@@ -73,10 +73,11 @@ function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { config, ac
   return own !== '' && (author.toLowerCase().includes(own) || linkedin.plainSlug(own) === person.id);
 }
 
-/** "2 sensitive, 1 your own", in the order of the tests. */
-export function summary(objections: Reason[], names: Partial<Record<Reason, string>> = {}): string {
+/** "2 sensitive, 1 your own", in the order of the tests; `named` leaves out others and may call them differently. */
+export function summary(objections: Reason[], named?: Partial<Record<Reason, string>>): string {
   return REASONS.flatMap((reason) => {
     const count = objections.filter((one) => one === reason).length;
-    return count > 0 ? `${count} ${names[reason] ?? reason}` : [];
+    const name = named ? named[reason] : reason;
+    return count > 0 && name ? `${count} ${name}` : [];
   }).join(', ');
 }

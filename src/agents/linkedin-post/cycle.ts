@@ -5,7 +5,7 @@ import type { Subject } from '../../engine/engine.ts';
 import { drawPicture, llmStatsForEntry } from '../../generation/generation.ts';
 import type { StateLogEntry } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { enterResearch, nextCommit, researchTopic, say, waitForLogin } from '../common/common.ts';
+import { enterResearch, nextCommit, researchTopic, say, waitForLinkedIn } from '../common/common.ts';
 import { sendPost } from './sending.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -48,7 +48,7 @@ function pauseReason({ postCount, lastPostAt }: State, limit: number): string | 
 async function post(work: PostWork): Promise<boolean> {
   const { page, config, stateFile } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
-  if (!(await waitForLogin(work, 'linkedin'))) return false;
+  if (!(await waitForLinkedIn(work))) return false;
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
   const turn = loadState(stateFile).topicOffset % topics.length;
   const written = (await writeAboutCommit(work)) ?? (await writeAboutTopic(work, topics[turn]));

@@ -2,17 +2,14 @@
 // with a picture where the user wants one.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { LinkedinPostConfig } from '../../shared/shared.ts';
 import { heedLinkedIn } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
 import { sendPost } from './sending.ts';
-import { type LinkedInPostServices, settings } from './settings.ts';
+import { type LinkedInPostServices, type PostConfig, settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 import { writePosts } from './writing.ts';
 
-export const createLinkedInPost = (
-  services: LinkedInPostServices,
-): AgentModule<LinkedinPostConfig, State> => ({
+export const createLinkedInPost = (services: LinkedInPostServices): AgentModule<PostConfig, State> => ({
   settings,
   loadState,
   saveState,

@@ -1,9 +1,10 @@
 // Sends a post, whether a run wrote it or the user approved it.
 
 import type { PageWork, PublishResult } from '../../engine/engine.ts';
-import type { LinkedinPostConfig, Ms } from '../../shared/shared.ts';
+import type { Ms } from '../../shared/shared.ts';
 import { linkedin, showsText } from '../../sites/sites.ts';
 import { enterPost, orRefusal, publishOnce, say } from '../common/common.ts';
+import type { PostConfig } from './settings.ts';
 import { changeState, type State } from './state.ts';
 
 export interface Post {
@@ -21,15 +22,15 @@ export interface Post {
   firstAttemptAt?: Ms;
 }
 
-export function sendPost(work: PageWork<LinkedinPostConfig>, post: Post): Promise<PublishResult> {
-  const { page } = work;
+export function sendPost(work: PageWork<PostConfig>, post: Post): Promise<PublishResult> {
+  const { page, config } = work;
   const { text, isReviewed, isRun, link, commit, picture, firstAttemptAt } = post;
   let isSent = false;
   return orRefusal(async () => {
     await linkedin.openFeed(page);
     return publishOnce<State>(work, {
       ...{ text, isReviewed, added: link ? [link] : [], firstAttemptAt },
-      ...{ platform: 'linkedin', changeState },
+      ...{ platform: 'linkedin', account: config.linkedinHandle, changeState },
       enter(state, at) {
         isSent = true;
         const takeBack = enterPost(state, commit, at);

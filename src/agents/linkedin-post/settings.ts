@@ -16,8 +16,13 @@ export interface LinkedInPostServices {
   account: LinkedInAccount;
 }
 
-/** A run, a draft or a trial with these settings. */
-export type PostWork = PageWork<LinkedinPostConfig> & LinkedInPostServices;
+/** With the account that the agent writes as. */
+export type PostConfig = LinkedinPostConfig & { linkedinHandle: string };
 
-export const settings = (agent: Agent): { persona: Partial<ContextPersona>; config: LinkedinPostConfig } =>
-  readSettings('linkedin-post', agent);
+/** A run, a draft or a trial with these settings. */
+export type PostWork = PageWork<PostConfig> & LinkedInPostServices;
+
+export function settings(agent: Agent): { persona: Partial<ContextPersona>; config: PostConfig } {
+  const { persona, config } = readSettings('linkedin-post', agent);
+  return { persona, config: { ...config, linkedinHandle: agent.linkedinHandle || '' } };
+}

@@ -137,9 +137,12 @@ const stopListening: Action<[], void> = {
 
 const clickCopyLink: Action<[], boolean> = {
   run(dom) {
-    const items = dom
-      .findAll('div, span, li, button, [role="button"], [role="menuitem"]')
-      .filter((element) => dom.textOf(element).toLowerCase() === 'copy link to post');
+    const name = 'copy link to post';
+    const items = dom.findAll('div, span, li, button, [role="button"], [role="menuitem"]').filter(
+      (element) =>
+        // Most of the page is far longer, and what a person sees of it takes long to find out.
+        (element.textContent ?? '').length < 3 * name.length && dom.textOf(element).toLowerCase() === name,
+    );
     const size = (element: Element) => element.querySelectorAll('*').length;
     const [item] = items.toSorted((one, other) => size(one) - size(other));
     const control = item?.closest<HTMLElement>('[role="button"], button, [role="menuitem"], li') ?? item;

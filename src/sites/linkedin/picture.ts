@@ -25,12 +25,16 @@ export async function attachPicture(page: Page, file: string): Promise<boolean> 
   return true;
 }
 
+/** The feed behind the composer has such a button as well, which begins another post. */
 const clickPhoto: Action<[], boolean> = {
   run(dom) {
-    const named = (name: string) => dom.find(`button[aria-label*="${name}" i]`);
-    const button = named('Add a photo') ?? named('Add media') ?? named('photo');
+    const buttons = dom.findAll('[role="dialog"] button[aria-label]');
+    const labels = [/add a photo/i, /add media/i, /photo/i];
+    const [button] = labels.flatMap((label) =>
+      buttons.filter((button) => label.test(button.getAttribute('aria-label') ?? '')),
+    );
     button?.click();
-    return button !== null;
+    return button !== undefined;
   },
 };
 

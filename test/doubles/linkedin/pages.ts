@@ -47,7 +47,8 @@ export function feedPage(linkedin: LinkedInDouble, url: URL): Markup {
   const list = part(posts, url, (post) => card(linkedin, post));
   if (url.searchParams.has('from')) return list;
   return html`<div class="share-box-feed-entry__closed-share-box card">
-      <div class="share-box-feed-entry__top-bar"><button aria-label="Start a post">Start a post</button></div></div>
+      <div class="share-box-feed-entry__top-bar"><button aria-label="Start a post">Start a post</button></div>
+      <button aria-label="Add a photo" data-starts-another></button></div>
     <div class="feed">${list}</div>`;
 }
 

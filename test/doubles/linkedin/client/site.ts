@@ -16,7 +16,7 @@ document.addEventListener('click', ({ target }) => {
   const control = (target as Element).closest<HTMLElement>('button');
   if (!control) return;
   const { slug = '', name = '' } = control.closest<HTMLElement>('[data-slug]')?.dataset ?? {};
-  if (control.ariaLabel === 'Start a post') openPostComposer();
+  if (control.ariaLabel === 'Start a post' || 'startsAnother' in control.dataset) openPostComposer();
   if (control.ariaLabel?.startsWith('Open control menu')) openControlMenu(control);
   if ('opensComment' in control.dataset) openCommentBox(control);
   if ('connect' in control.dataset) openInvitation(slug, name);
