@@ -5,10 +5,13 @@ import { SKILLS, type Skill, type SkillKey } from '../../shared/shared.ts';
 import { logo, META, platformBrand, platformTile } from '../kit/kit.ts';
 import { skillOf } from './answers.ts';
 import { editor, takeSkill } from './editor.ts';
+import { preview } from './preview/preview.ts';
 import type { Step } from './steps.ts';
 
 /** The card that was picked; the agent gets the skill when the user goes on. */
 let picked: SkillKey = 'twitter-post';
+/** Somebody looks at the card, and wants to know more. */
+let isLookedAt = false;
 let draw = () => {};
 
 export function skillStep(redraw: () => void): Step {
@@ -57,13 +60,18 @@ function showPicked(): void {
 
 function pick(key: SkillKey): void {
   picked = key;
+  isLookedAt = true;
   tarvo.trackEvent({ event: 'onboarding_platform_selected', properties: { platform: key } });
   draw();
+  // The list beside the preview is a narrow one, and may have moved it away.
+  document.querySelector('.skill:has(:checked)')?.scrollIntoView({ block: 'nearest' });
 }
 
 const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { group }]) => group);
 
-const body = () => html`<div class="skills" role="radiogroup" aria-label="Skill">
+const body = () => [picker(), isLookedAt ? preview(picked) : nothing];
+
+const picker = () => html`<div class="skills" role="radiogroup" aria-label="Skill">
   ${[...GROUPS].map(
     ([group, skills]) => html`<section>
       <h2>${logo(group === 'Meta' ? META : platformBrand(skills[0][0]))} ${group}</h2>
