@@ -1,7 +1,7 @@
 // The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
 // stores what comes of it when the user has looked at it.
 
-import { type Llm, readJsonObject } from '../generation/generation.ts';
+import { type Llm, readCutObject, readJsonObject } from '../generation/generation.ts';
 import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { normalizeBuilderDraft } from './agent-rules.ts';
@@ -15,8 +15,9 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
     const { history, scrapedSite: site, platform, userGoal, agentGoal } = payload ?? {};
     try {
       const turns = turnsOf(history);
+      const answers = turns.filter(({ role }) => role === 'user').length;
       if (turns.length === 0) turns.push({ role: 'user', content: 'Start the onboarding chat.' });
-      const prompt = buildInterviewPrompt({ site, userGoal, agentGoal, platform });
+      const prompt = buildInterviewPrompt({ site, userGoal, agentGoal, platform, answers });
       const settings = session.withTarvoAi(
         { provider: 'tarvo-ai', maxTokens: LONGEST_ANSWER },
         'builder_chat',
@@ -34,7 +35,18 @@ export function builderChat({ session }: Pick<Host, 'session'>, llm: Llm): Handl
 function readDraft(answer: string, platform?: string): { draft: AgentConfigDraft | null; rest: string } {
   const { value, rest } = readBlock(answer, 'AGENT_CONFIG');
   const draft = normalizeBuilderDraft(value, platform);
-  return draft ? { draft, rest } : readFencedDraft(rest, platform);
+  if (draft) return { draft, rest };
+  const fenced = readFencedDraft(rest, platform);
+  return fenced.draft ? fenced : (readBareDraft(answer, platform) ?? fenced);
+}
+
+/** Small models forget the tags, or run out of words before the end. What was complete by then is of use. */
+function readBareDraft(answer: string, platform?: string) {
+  const start = answer.search(/<AGENT_CONFIG>|\{\s*"persona/i);
+  const bare = start < 0 ? '' : answer.slice(start);
+  const value = readJsonObject(bare) ?? readCutObject(bare);
+  if (!value || Object.keys(value).length === 0) return undefined;
+  return { draft: normalizeBuilderDraft(value, platform), rest: answer.slice(0, start) };
 }
 
 /** Some models put the agent into a code block, whatever they were asked for. */

@@ -55,11 +55,32 @@ test.each([
     { reply: 'Which?', agentConfigDraft: null, quickReplies: ['a', 'b', 'c', 'd'] },
   ],
   ['a cut-off block', 'Which?<QUICK_REPLIES>["a"', { reply: 'Which?', quickReplies: [] }],
+  [
+    'half an agent',
+    'So: <AGENT_CONFIG>{"personaName": "Jo, baker", "topics": ["a, b", "c"], "personaBio": "Ba',
+    { reply: 'So:', agentConfigDraft: { personaName: 'Jo, baker', topics: ['a, b', 'c'] } },
+  ],
+  [
+    'an agent without its tags, and a comma too many',
+    'So:\n{"personaName": "Jo", "topics": ["a,]",],}',
+    { reply: 'So:', agentConfigDraft: { personaName: 'Jo', topics: ['a,]'] } },
+  ],
+  ['the beginning of one', 'So: <AGENT_CONFIG>{"perso', { reply: 'So:', agentConfigDraft: null }],
 ])('the model may answer with %s', async (_, text, expected) => {
   expect((await interview(text, { platform: 'twitter-post' })).answer).toMatchObject({
     ok: true,
     ...expected,
   });
+});
+
+test('the model is asked for what the picked kind of agent has, and for nothing else', async () => {
+  const { asked } = await interview('Hi!', { platform: 'reddit-reply' });
+  expect(asked.system).toContain('"redditUsername": "the user\'s Reddit username, without u/"');
+  expect(asked.system).toContain('"replyTone": "helpful|curious|dry-witty|direct"');
+  expect(asked.system).toContain('you must ask which subreddits to watch');
+  expect(asked.system).not.toMatch(/hashtags|Premium|GitHub|icpDescription|Facebook/);
+  const open = await interview('Hi!', {});
+  expect(asked.system.length).toBeLessThan(open.asked.system.length / 2);
 });
 
 test('a model that cannot be reached says so in the chat', async () => {

@@ -85,12 +85,13 @@ async function ask(history: ChatTurn[]) {
   const answer = await answerTo(
     tarvo.agentBuilderChat({ history, scrapedSite, userGoal: statedGoal(), agentGoal, platform }),
   );
-  hasFailed = !answer.ok;
+  hasFailed = !answer.ok || !(answer.reply.trim() || answer.agentConfigDraft);
   // An agent for the skill that was picked before is of no use.
   if (answer.ok && answer.agentConfigDraft && about === skill) proposed = answer.agentConfigDraft;
   draw();
   if (!answer.ok) throw new Error(answer.error || 'Chat error');
-  return answer;
+  if (hasFailed) throw new Error('The model had nothing to say. Try again, or continue with what we have.');
+  return { ...answer, reply: answer.reply || "Here's what I'd suggest." };
 }
 
 const card = (goOn: () => void) => html`<section class="chat-card well" aria-label="Your agent is ready">
