@@ -4,7 +4,7 @@ import type { AgentConfigDraft, SkillKey } from '../../src/shared/shared.ts';
 
 const site = {
   ...{ ok: true as const, url: 'https://northwind.example/', title: 'Northwind | Invoices that get paid' },
-  ...{ description: 'Names late invoices.', ogTitle: '', headings: [], bodyText: '' },
+  ...{ description: 'Names late invoices.', ogTitle: '', ogSiteName: '', headings: [], bodyText: '' },
 };
 
 test.each<[SkillKey, object, object]>([

@@ -91,6 +91,7 @@ function buttons(step: Step, number: number) {
 
 function draw(): void {
   panel.draw();
+  sidebar.draw();
 }
 
 const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step> = {}): Step => ({
@@ -143,7 +144,6 @@ startSaving();
 startOutsideChanges(draw);
 onChange(draw);
 onStep(() => {
-  sidebar.draw();
   draw();
   // The next step begins at its top, also for the keyboard.
   document.querySelector<HTMLElement>('.step')?.focus();

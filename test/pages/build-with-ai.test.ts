@@ -1,0 +1,314 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { Agent, OnboardingConfig } from '../../src/shared/shared.ts';
+import { DRAFT } from '../doubles/interview.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+let page: OpenPage;
+afterEach(() => page.close());
+
+const site = {
+  ...{
+    ok: true as const,
+    url: 'https://northwind.example/',
+    title: 'Northwind',
+    ogTitle: '',
+    ogSiteName: '',
+  },
+  ...{ description: 'Names late invoices.', headings: ['Pricing'], bodyText: 'Text' },
+};
+const voice = { persona: 'Plain words.', productDesc: '', topics: ['invoices'], keywords: ['late invoice'] };
+const saved = (payload: OnboardingConfig) => {
+  const agentId = payload.agentId ?? '';
+  return { ok: true, agentId, agent: { ...payload, id: agentId } as Agent } as const;
+};
+const proposes = (draft: object) => ({
+  ...{ ok: true as const, reply: 'Here it is.', quickReplies: [], agentConfigDraft: draft },
+});
+const asks = { ok: true as const, reply: 'Which name?', quickReplies: ['ada'], agentConfigDraft: null };
+const everything: Answers = {
+  ...{
+    scrapeProductSite: site,
+    generatePersona: voice,
+    saveOnboardingConfig: saved,
+    completeOnboarding: saved,
+  },
+  agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(DRAFT)),
+  getTermsAcceptance: { ok: true, accepted: true, currentVersion: '1' },
+  openBrowserForRedditLogin: { ok: true, error: null },
+};
+
+const open = async (answers: Answers = {}, clock?: number) => {
+  page = await pages.open('onboarding', { answers: { ...everything, ...answers }, clock });
+  await page.send('onboarding-init', { agentId: 'new', isNew: true });
+  await page.page.waitForSelector('#panel-ai-site');
+};
+const type = (selector: string, text: string) => page.page.type(selector, text);
+const shows = (selector: string) => page.page.waitForSelector(selector);
+const replace = async (selector: string, text: string) => {
+  await page.page.click(selector, { count: 3 });
+  await type(selector, text);
+};
+
+async function toSkill(address = 'northwind.example') {
+  await type('#ai-site-url', address);
+  await page.click('#ai-next-site');
+  await page.click('#ai-goal-find-prospects');
+  await page.click('#ai-next-goal');
+  await shows('#panel-ai-skill');
+}
+async function toChat(skill = 'reddit-reply') {
+  await toSkill();
+  await page.click(`input[value="${skill}"]`);
+  await page.click('#ai-next-skill');
+  await shows('.chat-input textarea:enabled');
+}
+const say = async (text: string) => {
+  await shows('.chat-input textarea:enabled');
+  await type('.chat-input textarea', text);
+  await page.page.keyboard.press('Enter');
+};
+async function toReview(skill?: string) {
+  await toChat(skill);
+  await say('ada');
+  await page.click('.chat-card .button');
+  await shows('#ai-review-content');
+}
+
+describe('the company', () => {
+  test('need not have a site, and one that cannot be read is not taken for another', async () => {
+    await open({
+      scrapeProductSite: (url) => (url === 'a.example' ? site : { ok: false, error: 'HTTP 500' }),
+    });
+    await page.click('#ai-next-site');
+    await page.reads('#ai-site-error', /^Enter your website/);
+    await type('#ai-site-url', 'a.example');
+    await page.reads('#ai-next-site', 'Continue →');
+    await page.click('#ai-next-site');
+    await shows('#panel-ai-goal');
+    await page.click('#ai-back-goal');
+    await page.reads('#ai-site-result h2', 'Northwind');
+    await replace('#ai-site-url', 'b.example');
+    await page.click('#ai-next-site');
+    await page.reads('#ai-site-error', 'HTTP 500. No problem, you can describe it in the chat instead.');
+    await page.click('#ai-next-site');
+    await page.click('#ai-goal-other');
+    await type('#ai-goal-extra', 'ab');
+    await shows('#ai-next-goal:disabled');
+    await type('#ai-goal-extra', 'c');
+    await page.click('#ai-next-goal:enabled');
+    await page.click('#ai-next-skill');
+    const [asked] = await page.called('agentBuilderChat');
+    expect(asked).toEqual({
+      ...{ history: [], scrapedSite: null, userGoal: 'Something else · abc', agentGoal: 'build-authority' },
+      platform: 'twitter-post',
+    });
+  });
+
+  test('of the last agent is offered, and forgotten with another address', async () => {
+    const company = {
+      ...{ personaName: 'Ada', personaBio: 'Bakes', productDesc: 'Bread', generatedPersona: 'Warm.' },
+      ...{
+        productUrl: '',
+        siteUrl: 'bread.example',
+        scrapedSite: { ...site, requestedUrl: 'bread.example' },
+      },
+    };
+    const known = { getDefaultCompany: { ...company, updatedAt: '' } as never };
+    await open(known);
+    await page.reads('#ai-site-result footer', /^Saved from your last agent/);
+    await page.click('#ai-next-site');
+    await shows('#panel-ai-goal');
+    expect(page.count('scrapeProductSite')).toBe(0);
+    await page.click('#ai-back-goal');
+    await replace('#ai-site-url', 'northwind.example');
+    await page.click('#ai-next-site');
+    await page.click('#ai-goal-other');
+    await type('#ai-goal-extra', 'abc');
+    await page.click('#ai-next-goal:enabled');
+    await page.click('#ai-next-skill');
+    await say('ada');
+    await page.click('.chat-card .button');
+    const [asked] = await page.called('generatePersona');
+    expect(asked).toMatchObject({ name: DRAFT.personaName, bio: DRAFT.personaBio });
+  });
+});
+
+describe('the conversation', () => {
+  test('that leads nowhere keeps nobody', async () => {
+    await open({ agentBuilderChat: () => ({ ...asks, reply: '' }) });
+    await toChat();
+    await page.reads('.bubble', /^⚠ The model had nothing to say/);
+    await page.click('#ai-skip-to-review:enabled');
+    await page.reads('[data-show="personaName"]', 'Northwind');
+    await page.click('#ai-confirm-review');
+    await page.reads('.flagged h3', 'Reddit username');
+    await type('#ob-reddit-username', 'u/ada');
+    await page.click('[data-show="account"] .primary');
+    await page.reads('[data-show="account"]', 'u/ada');
+    await page.click('#ai-confirm-review');
+    await page.reads('.flagged h3', 'Subreddits');
+  });
+
+  test('goes on for another skill, without the agent of the first', async () => {
+    await open();
+    await toChat();
+    await say('ada');
+    await shows('.chat-card');
+    const next = Promise.withResolvers<ReturnType<typeof proposes>>();
+    page.answers.agentBuilderChat = () => next.promise;
+    await page.click('#ai-back-chat');
+    await page.click('input[value="threads-reply"]');
+    await page.click('#ai-next-skill');
+    await shows('#ai-skip-to-review:disabled');
+    expect(await page.page.$('.chat-card')).toBeNull();
+    const asked = (await page.called('agentBuilderChat', 3)).at(-1);
+    expect(asked).toMatchObject({ platform: 'threads-reply' });
+    expect(asked?.history).toHaveLength(4);
+    next.resolve(proposes({ threadsHandle: 'ada' }));
+    await page.click('.chat-card .button');
+    await page.reads('[data-show="platform"]', 'Meta · Threads - Reply');
+  });
+});
+
+test('a voice that cannot be made is tried again, or done without', async () => {
+  await open({ generatePersona: () => Promise.reject(new Error('Sign in first')) });
+  await toChat();
+  await say('ada');
+  await page.click('.chat-card .button');
+  await page.reads('.generating', /We couldn't generate your voice profile\. Sign in first/);
+  page.answers.generatePersona = voice;
+  await page.click('#ob-gen-retry');
+  await page.reads('[data-show="voice"]', 'Plain words.');
+  await page.click('[data-edit="voice"]');
+  await type('[data-show="voice"] textarea', 'x');
+  await page.click('[data-show="voice"] .button:not(.primary)');
+  await page.reads('[data-show="voice"]', 'Plain words.');
+});
+
+const thread = (id: string, text: string) => ({
+  ok: true as const,
+  post: {
+    ...{ url: `https://www.reddit.com/r/SaaS/comments/${id}/`, subreddit: 'SaaS', title: text, body: text },
+    ...{ author: 'mila', comments: [{ index: 2, author: 'bea', text: 'Why?' }], targetReason: '' },
+    ...{ targetKind: 'comment' as const, targetCommentIndex: 2 },
+  },
+});
+const trial: Answers = {
+  findTrialRedditPost: thread('1', 'First'),
+  generateTrialRedditReply: { reply: 'Because.' },
+  executeTrialRedditReply: { ok: true },
+};
+
+describe('the trial', () => {
+  const toTrial = async (answers: Answers = {}, clock?: number) => {
+    await open({ ...trial, ...answers }, clock);
+    await toReview();
+    await page.click('#ai-confirm-review');
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+  };
+
+  test('publishes what stands in the open editor, once, and shows what became of it', async () => {
+    await toTrial();
+    await page.click('#btn-edit');
+    await replace('#trial-edit', '');
+    await page.page.keyboard.press('Backspace');
+    await shows('#btn-approve:disabled');
+    await type('#trial-edit', 'Since it pays.');
+    await page.click('#btn-approve:enabled');
+    expect(page.count('executeTrialRedditReply')).toBe(0);
+    const out = Promise.withResolvers<{ ok: true }>();
+    page.answers.executeTrialRedditReply = () => out.promise;
+    await page.click('#btn-execute-trial');
+    const [published] = await page.called('executeTrialRedditReply');
+    expect(published).toMatchObject({
+      ...{
+        replyText: 'Since it pays.',
+        subreddit: 'SaaS',
+        target: { index: 2, author: 'bea', text: 'Why?' },
+      },
+    });
+    await shows('#back-7:disabled');
+    expect(await page.page.$('.step-row.done:enabled')).toBeNull();
+    out.resolve({ ok: true });
+    await page.reads('#trial-done h2', 'Replied in r/SaaS');
+    // Whoever looks back finds it done.
+    await page.click('#back-7');
+    await page.click('#next-6');
+    await shows('#trial-done');
+    await page.click('#btn-launch:enabled');
+    const [agent] = await page.called('completeOnboarding');
+    expect(agent).toMatchObject({ approvalMode: 'manual', postFreqHrs: 2, trialExecutionOk: true });
+    expect(page.count('executeTrialRedditReply')).toBe(1);
+    const lessons = (await page.called('saveFeedback', 2)).map(({ entry }) => entry.action);
+    expect(lessons).toEqual(['edited', 'approved']);
+  });
+
+  test('never shows a text under a post that it was not written for', async () => {
+    const late = Promise.withResolvers<{ reply: string }>();
+    await toTrial({ generateTrialRedditReply: () => late.promise });
+    await page.reads('.said h3', 'First');
+    await page.click('#back-7');
+    await page.click('#back-6');
+    await page.click('[data-edit="subreddits"]');
+    await type('#rd-subreddits-list li:last-child input', '2');
+    await page.click('[data-show="subreddits"] .primary');
+    Object.assign(page.answers, {
+      findTrialRedditPost: thread('2', 'Second'),
+      generateTrialRedditReply: { reply: 'For the second.' },
+    });
+    await page.click('#ai-confirm-review');
+    await page.click('#next-6');
+    await page.reads('#trial-draft-text', 'For the second.');
+    late.resolve({ reply: 'For the first.' });
+    await page.click('#btn-find-another');
+    const [, , third] = await page.called('findTrialRedditPost', 3);
+    expect(third.trialSkipRedditIds).toEqual([thread('2', '').post.url]);
+    await page.reads('#trial-draft-text', 'For the second.');
+  });
+
+  test('that is refused says so, and can be tried again', async () => {
+    await toTrial({ executeTrialRedditReply: { ok: false, error: 'The thread is locked.' } });
+    await page.click('#btn-approve');
+    await page.click('#btn-execute-trial');
+    await page.reads('#trial-failed', 'Reply failed: The thread is locked.');
+    await page.click('#back-7');
+    await page.click('#next-6');
+    await page.reads('#trial-status', 'Ready for review');
+    expect(page.count('findTrialRedditPost')).toBe(2);
+  });
+
+  test('leads on when nothing is found or written', async () => {
+    await toTrial({
+      findTrialRedditPost: { ok: false, error: 'No suitable post found.' },
+      generateTrialRedditReply: () => Promise.reject(new Error('No answer today.')),
+    });
+    await page.reads('#trial-finding-text', 'No suitable post found.');
+    page.answers.findTrialRedditPost = thread('1', 'First');
+    await page.click('#btn-search-again');
+    await page.reads('#trial-status', 'No answer today.');
+    page.answers.generateTrialRedditReply = { reply: '' };
+    await page.click('#btn-regen');
+    await page.reads('.declined', /^Skipped this post/);
+    expect(await page.page.$('#btn-approve')).toBeNull();
+    const late = Promise.withResolvers<{ reply: string }>();
+    page.answers.generateTrialRedditReply = () => late.promise;
+    await page.click('#btn-regen');
+    await page.click('#btn-skip-trial');
+    late.resolve({ reply: 'Too late.' });
+    await page.click('#btn-launch:enabled');
+    expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
+  });
+
+  test('that never answers can be left after two minutes', async () => {
+    await toTrial({ findTrialRedditPost: () => new Promise(() => {}) }, Date.UTC(2027, 0, 1));
+    await shows('#trial-finding-text');
+    await page.pass(119_000);
+    expect(await page.page.$('#btn-skip-trial')).toBeNull();
+    await page.pass(1_000);
+    await page.click('#btn-skip-trial');
+    await shows('#btn-launch');
+  });
+});
