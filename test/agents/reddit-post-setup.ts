@@ -2,7 +2,7 @@
 
 import { vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
-import type { NewDraft, PageWork, RunOptions } from '../../src/engine/engine.ts';
+import type { NewDraft, PageWork, RunOptions, WorkOptions } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup } from '../sites/reddit-setup.ts';
@@ -44,7 +44,10 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
     host,
     isPaused: () => false,
     isStopRequested: () => false,
-    withPage: (_agent: Agent, task: (work: PageWork) => Promise<object>) => task(work() as never),
+    withPage(_agent: Agent, task: (work: PageWork) => Promise<object>, options: WorkOptions) {
+      const { config, ...rest } = work();
+      return task({ ...rest, config: { ...config, ...options } } as never);
+    },
     enqueueBrowserJob: async (_id: string, job: () => Promise<object>) =>
       job().catch((error) => ({ ok: false, error: String(error) })),
     async enqueueAgentRun(id: string, options?: RunOptions) {

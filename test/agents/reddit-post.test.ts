@@ -219,6 +219,15 @@ test('everybody who comments on a post is answered once, one after the other', a
   ]);
 });
 
+test('nothing is written for an agent that is deleted while its posts are looked at', async () => {
+  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  published(care, QUESTION);
+  setup.page.once('framenavigated', () => care.store.saveAgents([]));
+  await care.check();
+  expect(care.state().publishedPosts[0].moderationCheckedAt).toBeUndefined();
+  expect([care.drafts, care.runs]).toEqual([[], []]);
+});
+
 test('people below two posts reach the linked agent one post after the other', async () => {
   const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
   const urls = [published(care, QUESTION).url, published(care, QUESTION).url];
