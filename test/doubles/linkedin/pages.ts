@@ -6,6 +6,7 @@ import type { LinkedInDouble } from './linkedin.ts';
 
 /** What a list shows before somebody scrolls. */
 const FIRST = 5;
+const FIRST_COMMENTS = 3;
 
 export const urn = ({ id }: Post) => `urn:li:activity:${id}`;
 
@@ -86,18 +87,28 @@ function result(linkedin: LinkedInDouble, post: Post): Markup {
     <div class="byline"><a href="/in/${slug}/">${name} • ${degree}<span>${headline}</span></a>
       <button aria-label="Open control menu for post by ${name}">⋯</button></div>
     <p data-testid="expandable-text-box" class="update-components-text">${post.text}</p>
-    <div class="counts">${post.likes} reactions · <button>${comments} comments</button></div></div>`;
+    <div class="counts">${post.likes} reactions · <button data-shows-comments="${post.id}">${comments} comments</button></div>
+    <div class="comments-comments-list"></div></div>`;
 }
 
 export function postPage(linkedin: LinkedInDouble, post: Post): Markup {
-  const comments = linkedin.answers(post).toReversed();
+  const comments = linkedin.answers(post);
   const isClosed = post.marks.includes('limited');
   return html`<div class="feed-shared-update-v2 card" data-urn="${urn(post)}">${body(linkedin, post)}
     <button class="counts" aria-label="${comments.length} comments on ${linkedin.person(post.author).name}’s post">Comment</button>
     <div class="actions"><button aria-label="React Like">Like</button>
       ${!isClosed && html`<button aria-label="Comment" data-opens-comment>Comment</button>`}<button>Repost</button></div>
     ${!isClosed && html`<div class="comments-comment-box" data-comment-on="${post.id}" hidden></div>`}
-    <div class="comments-comments-list">${comments.map((comment) => commentOf(linkedin, comment))}</div></div>`;
+    <div class="comments-comments-list">${commentsOf(linkedin, post)}</div></div>`;
+}
+
+/** The latest first, and the others when somebody asks for them. */
+export function commentsOf(linkedin: LinkedInDouble, post: Post, { all = false } = {}): Markup {
+  const comments = linkedin.answers(post).toReversed();
+  const more = all ? 0 : comments.length - FIRST_COMMENTS;
+  const shown = more > 0 ? comments.slice(0, FIRST_COMMENTS) : comments;
+  return html`${shown.map((comment) => commentOf(linkedin, comment))}
+    ${more > 0 && html`<button data-shows-comments="${post.id}" data-all>See ${more} more comments</button>`}`;
 }
 
 export function commentOf(linkedin: LinkedInDouble, { author, text, id }: Post): Markup {

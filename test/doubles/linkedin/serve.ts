@@ -6,7 +6,17 @@ import { cookieHeader } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import type { LinkedInDouble } from './linkedin.ts';
-import { checkpointPage, commentOf, feedPage, loginPage, page, postPage, searchPage, urn } from './pages.ts';
+import {
+  checkpointPage,
+  commentOf,
+  commentsOf,
+  feedPage,
+  loginPage,
+  page,
+  postPage,
+  searchPage,
+  urn,
+} from './pages.ts';
 import { companyPage, connectionsPage, peopleSearchPage, profilePage } from './profiles.ts';
 
 const asset = assets(new URL('client/', import.meta.url));
@@ -73,6 +83,10 @@ async function receive(
     const words = post?.text.toLowerCase().split(/\W+/, 5).join('-');
     const path = `/posts/${post?.author}_${words}-activity-${post?.id}-x1Yz?utm_source=share`;
     return json({ url: `${url.origin}${path}` });
+  }
+  if (what === 'comments' && method === 'GET') {
+    const post = linkedin.find(url.searchParams.get('post') ?? '');
+    return post && `${commentsOf(linkedin, post, { all: url.searchParams.has('all') })}`;
   }
   if (method === 'GET') {
     const other = url.searchParams.get('with') ?? '';

@@ -3,6 +3,16 @@
 import { createEditor } from '../../feed/client/editor.ts';
 import { button, say, send, settings } from './settings.ts';
 
+/** Below the post, also in the results of a search. */
+export async function showComments({ dataset, parentElement }: HTMLElement): Promise<void> {
+  const { showsComments: post = '', all } = dataset;
+  const list =
+    parentElement?.closest('.comments-comments-list') ??
+    parentElement?.parentElement?.querySelector('.comments-comments-list');
+  const answer = await fetch(`/voyager/comments?post=${post}${all === undefined ? '' : '&all'}`);
+  list?.replaceChildren(document.createRange().createContextualFragment(await answer.text()));
+}
+
 export function openCommentBox(opener: Element): void {
   const box = opener.closest('.feed-shared-update-v2')?.querySelector<HTMLElement>('[data-comment-on]');
   if (!box) return;

@@ -3,7 +3,7 @@
 import { forgetWhatIsOutOfView } from '../../feed/client/forget.ts';
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
 import { openChat } from './chat.ts';
-import { openCommentBox } from './comments.ts';
+import { openCommentBox, showComments } from './comments.ts';
 import { openInvitation, openMoreActions } from './invitations.ts';
 import { openPostComposer } from './post-composer.ts';
 import { openControlMenu } from './results.ts';
@@ -18,6 +18,7 @@ document.addEventListener('click', ({ target }) => {
   const { slug = '', name = '' } = control.closest<HTMLElement>('[data-slug]')?.dataset ?? {};
   if (control.ariaLabel === 'Start a post' || 'startsAnother' in control.dataset) openPostComposer();
   if (control.ariaLabel?.startsWith('Open control menu')) openControlMenu(control);
+  if ('showsComments' in control.dataset) void showComments(control);
   if ('opensComment' in control.dataset) openCommentBox(control);
   if ('connect' in control.dataset) openInvitation(slug, name);
   if ('message' in control.dataset) void openChat(slug, name);
