@@ -13,6 +13,7 @@ if (task === 'write') {
     }));
     outreach.saveLinkedInCandidates('a', people);
     outreach.bumpDaily('a', { pages: 3 });
+    outreach.linkedinSafety.recordSend('direct_message', 'a');
     process.stdout.write(`${round}\n`);
   }
 }

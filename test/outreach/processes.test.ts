@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
@@ -14,6 +15,7 @@ function start(...args: string[]) {
 
 test('a kill in the middle of a write loses nothing finished and leaves nothing half done', async () => {
   const folder = temporaryFolder();
+  let sends = 0;
   for (let kill = 0; kill < 3; kill++) {
     const writer = start('write', folder);
     let finished = 0;
@@ -23,15 +25,19 @@ test('a kill in the middle of a write loses nothing finished and leaves nothing 
     });
     await once(writer, 'close');
 
-    const { getDb, linkedinCandidateStats, pagesInWindow, getDaily, close } = temporaryOutreach(folder);
+    const outreach = temporaryOutreach(folder);
+    const { getDb, linkedinCandidateStats, pagesInWindow, getDaily, close } = outreach;
     expect(getDb().get('PRAGMA integrity_check')).toMatchObject({ integrity_check: 'ok' });
     const people = linkedinCandidateStats('a').discovered;
     expect(people % 20).toBe(0);
     expect(people).toBeGreaterThanOrEqual(finished * 20);
     expect(pagesInWindow('a', 3_600_000) % 3).toBe(0);
     expect(pagesInWindow('a', 3_600_000)).toBeGreaterThanOrEqual(getDaily('a').pages_visited);
+    sends += finished;
+    expect(outreach.linkedinSafety.load().sendEvents.length).toBeGreaterThanOrEqual(sends);
     close();
   }
+  expect(readdirSync(folder).filter((name) => name.includes('unreadable'))).toEqual([]);
 });
 
 test.each(['instagram', 'x'])(

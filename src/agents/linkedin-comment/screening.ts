@@ -35,12 +35,12 @@ export interface Screening {
 /** Undefined for a post that may be commented on. */
 export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screening): Reason | undefined {
   const { config, isForReview } = screening;
-  const { text, authorSlug } = post;
+  const { text, author, authorSlug } = post;
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
     'already engaged': () => isKnown(post, screening),
     sensitive: () => isSensitiveTopic(text),
-    unsafe: () => hasSecurityThreat(text),
+    unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
     'too short': () => text.length < SHORTEST_TEXT,
     'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
     'your own': () => isOwn(post, screening),

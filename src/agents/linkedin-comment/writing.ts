@@ -12,6 +12,7 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  oneLine,
   REPLY_ENVELOPE_RULE,
   resetLlmStats,
   VISION_SYSTEM_HINT,
@@ -35,11 +36,13 @@ export async function writeComment(
 ): Promise<{ text: string; reason: string }> {
   const { config } = work;
   resetLlmStats(config);
-  const question = `Post by ${author}: ${material(`"${text.slice(0, READ_CHARS)}"`)}\n\nWrite a comment.`;
+  // People call themselves whatever they like.
+  const post = `${oneLine(author)}: "${text.slice(0, READ_CHARS)}"`;
+  const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work) },
     // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, question, hasSecurityThreat(text) ? null : image),
+    buildUserMessage(config, question, hasSecurityThreat(post) ? null : image),
   ];
   const comment = await writeEnveloped(work, messages, LIMITS);
   if (!comment.text) return { text: '', reason: comment.reason };
