@@ -91,6 +91,19 @@ export function createEvaluations({ getDb }: Connection) {
       );
     },
 
+    /** The recorded outcome and when it was recorded, or null. */
+    evaluationOf: (
+      agentId: string,
+      handle: string,
+      platform?: string | null,
+      account?: string | null,
+    ): { outcome: string; at: string } | null =>
+      getDb().get<{ outcome: string; at: string }>(
+        'SELECT outcome, at FROM evaluated WHERE agent_id = ? AND handle = ?',
+        agentId,
+        lookupHandle(handle, platform, account, agentId),
+      ) ?? null,
+
     /** The recorded outcome, or null. */
     wasEvaluated(
       agentId: string,

@@ -15,7 +15,7 @@ export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { wholeSentences } from './shorten.ts';
-export { stateFile, youngerThan } from './state-file.ts';
+export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
 export { enterPost, enterResearch, nextCommit, researchTopic } from './subjects.ts';
 export { askForVersions, readVersions } from './versions.ts';

@@ -15,6 +15,7 @@ import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
 import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
+export { readStrangersSite } from './plain-read.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 export type { VoiceInput } from './voice-prompt.ts';
 

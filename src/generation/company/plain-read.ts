@@ -3,6 +3,7 @@
 import { request as plainRequest } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import { extractFromHtml, hasContent, type PageFacts } from './html.ts';
+import { leadsInside } from './network.ts';
 
 export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
@@ -15,6 +16,17 @@ export interface PlainReading {
   userAgent: string;
   /** Whether a redirect may not be followed. */
   isForbidden(url: string): Promise<boolean>;
+}
+
+/** What a stranger's site says, as text. Throws when it leads inside, or to a connection that others can read. */
+export async function readStrangersSite(
+  url: string,
+  { userAgent, isInside }: { userAgent: string; isInside?(address: string): boolean },
+): Promise<string> {
+  const isForbidden = async (next: string) => !/^https:/i.test(next) || (await leadsInside(next, isInside));
+  if (await isForbidden(url)) throw new Error(LEADS_INSIDE);
+  const { title, description, bodyText } = await scrapeSiteViaHttp(url, { userAgent, isForbidden });
+  return [title, description, bodyText].filter(Boolean).join('. ');
 }
 
 export async function scrapeSiteViaHttp(url: string, reading: PlainReading): Promise<PageFacts> {

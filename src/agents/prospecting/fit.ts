@@ -1,0 +1,58 @@
+// How well a person fits, as the model says it.
+
+import { type ChatMessage, isDailyLimit, type Prompt, readJsonObject } from '../../generation/generation.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { say } from '../common/common.ts';
+import type { Prospecting } from './work.ts';
+
+const ATTEMPTS = 2;
+
+export interface Fit {
+  /** 0 to 100. */
+  score: number;
+  reasoning: string;
+  /** One sentence about the person's web site, where it was asked for. */
+  siteSummary: string;
+  /** The detail to build the message on, where it was asked for. */
+  hook: string;
+}
+
+/**
+ * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where they are of
+ * use. `unreadable`: the model answered with something else, twice. `unavailable`: it did not answer, which says
+ * nothing about the person; the user has been told. Throws when there will be no answer today.
+ */
+export async function askForFit(
+  work: Pick<Prospecting, 'chat' | 'config' | 'emit'>,
+  { system, user }: Prompt,
+): Promise<Fit | 'unreadable' | 'unavailable'> {
+  const messages: ChatMessage[] = [
+    { role: 'system', content: system },
+    { role: 'user', content: user },
+  ];
+  let failure: unknown;
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    try {
+      failure = undefined;
+      const answer = readJsonObject(await work.chat(messages, work.config));
+      if (answer) return fitIn(answer);
+    } catch (error) {
+      if (isDailyLimit(error)) throw error;
+      failure = error;
+    }
+  }
+  if (failure === undefined) return 'unreadable';
+  say(work, `${messageOf(failure)} Nobody is lost: the next run goes on from here.`, 'warn');
+  return 'unavailable';
+}
+
+function fitIn(answer: Record<string, unknown>): Fit {
+  const textOf = (value: unknown, most: number) =>
+    typeof value === 'string' ? value.trim().slice(0, most) : '';
+  return {
+    score: Math.min(Math.max(Number.parseInt(String(answer.score), 10) || 0, 0), 100),
+    reasoning: textOf(answer.reasoning, 300),
+    siteSummary: textOf(answer.site_summary, 300),
+    hook: textOf(answer.primaryHook, 500),
+  };
+}

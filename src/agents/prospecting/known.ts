@@ -1,0 +1,75 @@
+// Whom the agent need not look at again, asked before anybody costs a page or a question to the model.
+
+import { normHandle, todayKey } from '../../shared/shared.ts';
+import type { Prospecting } from './work.ts';
+
+/** A page did not load: the person gets another chance on another day, and only one. */
+const UNREAD = 'not_loaded';
+const GIVEN_UP = 'scrape_failed';
+
+type Known = Pick<Prospecting, 'agentId' | 'outreach' | 'kind' | 'account'>;
+
+/** What the agent made of a person. Whoever has an outcome is not offered again. */
+export function judge(work: Known, handle: string, outcome: string, score?: number): void {
+  const { agentId, outreach, kind, account } = work;
+  outreach.markEvaluated(agentId, handle, outcome, score, kind.platform, account);
+}
+
+/** The person's page showed nothing, which may be the page's fault. */
+export function noteUnread(work: Known, handle: string): void {
+  judge(work, handle, outcomeOf(work, handle)?.outcome === UNREAD ? GIVEN_UP : UNREAD);
+}
+
+const outcomeOf = ({ agentId, outreach, kind, account }: Known, handle: string) =>
+  outreach.evaluationOf(agentId, handle, kind.platform, account);
+
+export interface PeopleFilter {
+  /** The person as the stores know them, once; undefined for whom this run need not look at. */
+  accept(handle: string): string | undefined;
+  /** How many of those stand on the do-not-contact list. */
+  suppressed(): number;
+}
+
+/** One for each run. */
+export function createFilter(
+  work: Known,
+  rules: {
+    /** The user's own account. */
+    own: string | undefined;
+    isPerson(handle: string): boolean;
+    isSuppressed(handle: string): boolean;
+  },
+): PeopleFilter {
+  const { agentId, outreach, kind, account } = work;
+  const seen = new Set([normHandle(rules.own)]);
+  let suppressed = 0;
+
+  /** Also when another of the user's agents did: nobody gets two first messages. */
+  const isWrittenTo = (handle: string) =>
+    outreach.hasContacted(agentId, handle, kind.platform, account) ||
+    outreach.wasWrittenTo({
+      ...{ agent_id: agentId, handle, platform: kind.platform, account_key: account ?? null },
+    });
+
+  const isJudged = (handle: string) => {
+    const known = outcomeOf(work, handle);
+    return Boolean(known && (known.outcome !== UNREAD || todayKey(Date.parse(known.at)) === todayKey()));
+  };
+
+  return {
+    accept(raw) {
+      const handle = normHandle(raw);
+      if (!handle || seen.has(handle) || !rules.isPerson(handle)) return undefined;
+      if (rules.isSuppressed(handle)) {
+        seen.add(handle);
+        suppressed++;
+        if (!outcomeOf(work, handle)) judge(work, handle, 'suppressed');
+        return undefined;
+      }
+      if (isJudged(handle) || isWrittenTo(handle)) return undefined;
+      seen.add(handle);
+      return handle;
+    },
+    suppressed: () => suppressed,
+  };
+}

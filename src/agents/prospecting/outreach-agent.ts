@@ -1,0 +1,36 @@
+// What the engine and the set-up ask of every agent that writes to people.
+
+import type { OutreachAgent, PageWork, Work } from '../../engine/engine.ts';
+import type { StoredMessage } from '../../outreach/outreach.ts';
+import type { OutreachConfig } from '../../shared/shared.ts';
+import type { ProspectingServices } from './work.ts';
+
+const NOBODY =
+  'No good-fit prospect found this round. Try broadening your ICP description or adding keywords.';
+
+export function outreachOf<Config extends OutreachConfig>(
+  { outreach }: Pick<ProspectingServices, 'outreach'>,
+  agent: {
+    /** Looks for one person; gives the message that was drafted. */
+    find(work: PageWork<Config>): Promise<number | undefined>;
+    /** Another first message to somebody who was looked at before; empty when the model gives nothing usable. */
+    write(work: Work<Config>, message: StoredMessage): Promise<string>;
+  },
+): OutreachAgent<Config> {
+  return {
+    draftedToday: outreach.countCreatedToday,
+    waitingForReview(agentId) {
+      const { pending, approved } = outreach.stats(agentId);
+      return pending + approved;
+    },
+    async findOne(work) {
+      const messageId = await agent.find(work);
+      return messageId === undefined ? { ok: false, error: NOBODY } : { ok: true, messageId };
+    },
+    async rewrite(work, messageId) {
+      const message = outreach.getMessage(Number(messageId));
+      const text = message ? await agent.write(work, message) : '';
+      return text ? { text } : undefined;
+    },
+  };
+}

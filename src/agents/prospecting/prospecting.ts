@@ -1,0 +1,14 @@
+// What the agents have in common that look for people and draft a first message to them: whom they still may take
+// on, how well somebody fits, what the message says, and how it is kept for the user. What a site's people look
+// like, and where they are found, each agent knows itself; `x-dm` is the example.
+
+export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
+export { askForFit, type Fit } from './fit.ts';
+export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
+export { createFilter, judge, noteUnread, type PeopleFilter } from './known.ts';
+export { outreachOf } from './outreach-agent.ts';
+export { pauseNow, roomForDrafts } from './room.ts';
+export { takeOn, type Verdict } from './taking-on.ts';
+export { readWebsite } from './website.ts';
+export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';
+export { type Approach, firstMessageRules, productOf, writeMessage } from './writing.ts';

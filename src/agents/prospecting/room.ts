@@ -1,0 +1,43 @@
+// Whether a run is worth a page at all.
+
+import type { Iso, Ms } from '../../shared/shared.ts';
+import type { Prospecting, ProspectingState } from './work.ts';
+
+const COOLDOWN_MS = 5 * 60_000;
+
+/** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
+export function pauseNow(
+  { rateLimitedUntil, lastActionAt }: ProspectingState,
+  { force }: { force: boolean },
+): string | undefined {
+  const rest = leftUntil(rateLimitedUntil);
+  if (rest > 0) {
+    return `Backing off after rate-limit signs — ${Math.round(rest / 60_000)}min remaining.`;
+  }
+  const cooldown = force ? 0 : leftUntil(lastActionAt, COOLDOWN_MS);
+  return cooldown > 0 ? `Cooldown: ${Math.round(cooldown / 1000)}s remaining` : undefined;
+}
+
+/** How many drafts this run may add to those that wait for the user. */
+export function roomForDrafts({
+  agentId,
+  config,
+  outreach,
+}: Pick<Prospecting, 'agentId' | 'config' | 'outreach'>) {
+  const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle } = config;
+  const { pending, approved } = outreach.stats(agentId);
+  const waiting = pending + approved;
+  return {
+    waiting,
+    /** Why there is no room; undefined where there is some, or where the user asked for people now. */
+    fullQueue:
+      !prospectsOverride && waiting >= cap
+        ? `${waiting} drafts already waiting for review (cap ${cap}). Pausing discovery until you work through them.`
+        : undefined,
+    target: prospectsOverride || Math.max(0, Math.min(prospectsPerCycle, cap - waiting)),
+  };
+}
+
+function leftUntil(at: Iso | null | undefined, more: Ms = 0): Ms {
+  return at ? Date.parse(at) + more - Date.now() : 0;
+}

@@ -1,0 +1,34 @@
+// What the common steps are given.
+
+import type { PageWork } from '../../engine/engine.ts';
+import type { LlmChat } from '../../generation/generation.ts';
+import type { Outreach } from '../../outreach/outreach.ts';
+import type { AgentState, DmKey, Iso, OutreachConfig } from '../../shared/shared.ts';
+import type { StateFile } from '../common/common.ts';
+
+/** What an agent gets once, at the start. */
+export interface ProspectingServices {
+  chat: LlmChat;
+  outreach: Outreach;
+  /** What a web site says, as text. Fails when it cannot be read, or leads into the user's own network. */
+  readSite(url: string): Promise<string>;
+}
+
+export interface ProspectingState extends AgentState {
+  rateLimitedUntil?: Iso | null;
+}
+
+/** What tells one kind of agent from another. */
+export interface ProspectingKind<State extends ProspectingState = ProspectingState> extends StateFile<State> {
+  platform: DmKey;
+  /** As lines for the user name people: "@mila". */
+  nameOf(handle: string): string;
+}
+
+/** A run, or a search for one person. */
+export type Prospecting<Config extends OutreachConfig = OutreachConfig> = PageWork<Config> &
+  ProspectingServices & {
+    kind: ProspectingKind;
+    /** Where people are known to one account only, as on Instagram. */
+    account?: string;
+  };

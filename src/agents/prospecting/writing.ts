@@ -1,0 +1,166 @@
+// The first message to a stranger. Whoever gets it must see from its first sentence that it was written to nobody
+// else, and from the second one why it was written at all.
+
+import {
+  buildDmContext,
+  type ChatMessage,
+  loadMemory,
+  NO_EM_DASH_RULE,
+  type Prompt,
+  styleRetryInstruction,
+} from '../../generation/generation.ts';
+import type { DmConfig, XDmConfig } from '../../shared/shared.ts';
+import { introduction, plainText, strangeParts } from '../common/common.ts';
+import { shapeExamples } from './examples.ts';
+import type { Prospecting } from './work.ts';
+
+type Style = Pick<XDmConfig, 'dmMaxWords' | 'dmSignature' | 'dmExample' | 'productUrl' | 'linkMode'>;
+type Writing = Pick<
+  Prospecting<DmConfig & Style>,
+  'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'kind'
+>;
+
+export interface Approach {
+  /** What is written, where it lands, and what its reader sees of it before deciding, in whole sentences. */
+  setting: string;
+  /** How messages begin there. */
+  greeting: string;
+  /** What only this message has to know, such as how the two have met; a line each. */
+  more?: string[];
+}
+
+/** Everything but the person, as the model's instructions. */
+export function firstMessageRules(
+  { config, persona, memoryFile, kind }: Writing,
+  { setting, greeting, more = [] }: Approach,
+): string {
+  const { dmTone, dmMaxWords, messageGoal, dmSignature, dmExample } = config;
+  const goal =
+    messageGoal ||
+    'open a genuine conversation that could lead to them trying the product. A reply, not a click.';
+  const signature = dmSignature.trim();
+  const example = dmExample.trim();
+  return `${introduction(persona)}
+
+THE PRODUCT
+${productOf({ config, persona }) || 'See who you are.'}
+This is the only truth about it. Never claim more: no other features, no results, no customers.
+
+THE SITUATION
+${setting} Most people archive whatever feels like marketing or like an AI.
+Goal of this DM: ${goal}
+Tone: ${dmTone}. Write like one person typing to another, not like a marketer.
+${more.map((line) => `${line}\n`).join('')}
+ONE HOOK
+Build the whole message around the single most specific thing that they wrote or made. Several observations about somebody read like a file on them. At most one short aside may touch something else.
+
+SHAPE (adapt it; nobody may feel a template)
+1. ${greeting}
+2. One or two sentences on that thing. Name it in their own words and add something to it: a consequence, a doubt, a detail that only somebody who knows the problem would think of. With every name taken out, it must still fit nobody but them.
+3. One sentence on what you make, and what it would change about exactly that thing. Where it does not really solve it, say honestly how far it goes.
+4. One question about their own case that can be answered in five words, and that you want to know the answer to.
+
+HARD RULES
+- Under ${dmMaxWords} words in total. Shorter is better, and one short paragraph beats four.
+- Never: "I noticed", "I came across", "I saw your post", "I couldn't help but", "resonated", "leverage", "reach out", "Hope you're doing well", "curious if you'd be open to".
+- No compliments, neither on the post nor on the person. Taking it seriously is the compliment.
+- Do not retell their post: they know what they wrote.
+- What they did not write you do not know. Invent nothing about them or about yourself, no numbers, no "I had the same".
+- Plain words, at most one exclamation mark, no hashtags, no lists.
+- ${linkRule(config)}
+- ${
+    signature
+      ? `End with exactly this signature, on lines of its own, and nothing after it:\n${signature}`
+      : 'No sign-off and no name at the end: the question is the last thing they read.'
+  }
+- ${NO_EM_DASH_RULE}
+
+Before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
+${
+  example
+    ? `\nAN EXAMPLE THAT THE USER WROTE. Sound like it; its words and details belong to somebody else:\n${example}`
+    : shapeExamples(dmMaxWords)
+}${buildDmContext(loadMemory(memoryFile), kind.platform)}`;
+}
+
+export function productOf({ config, persona }: Pick<Writing, 'config' | 'persona'>): string {
+  return config.icpProfile?.productSummary || persona.productDesc || '';
+}
+
+const mayLink = ({ linkMode, productUrl }: Style) => linkMode === 'include' && productUrl !== '';
+
+const linkRule = (config: Style) =>
+  mayLink(config)
+    ? `This one plain link may stand in it where it fits naturally, and never first: ${config.productUrl}`
+    : 'No links of any kind. In a first message they read as spam, and what you want is a reply, not a click.';
+
+/**
+ * Asks for the message, and once more where it breaks the rules. Empty when the model gives nothing that may be shown.
+ * Throws when it does not answer.
+ */
+export async function writeMessage(
+  work: Writing,
+  { system, user }: Prompt,
+  { recipient, maxChars }: { recipient: string; maxChars: number },
+): Promise<string> {
+  const { chat, config } = work;
+  const messages: ChatMessage[] = [
+    { role: 'system', content: system },
+    { role: 'user', content: user },
+  ];
+  // Its own product may be named as it was described, and its reader by name.
+  const strange = strangeParts(work, messages, { maxChars: 2 * maxChars }, [productOf(work), recipient]);
+  const read = (answer: string) => {
+    const text = plainText(answer);
+    const unfit = text ? strange(text) : ['it is empty'];
+    return { text: unfit.length > 0 ? '' : text, flaws: [...unfit, ...flawsOf(text, config, maxChars)] };
+  };
+
+  const answer = await chat(messages, config);
+  const first = read(answer);
+  if (first.flaws.length === 0) return first.text;
+  const again: ChatMessage[] = [
+    ...messages,
+    // Providers refuse messages that say nothing.
+    ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
+    {
+      role: 'user',
+      content: styleRetryInstruction({ violations: first.flaws }, 'Output only the rewritten message.'),
+    },
+  ];
+  const second = read(await chat(again, config));
+  // What is merely clumsy the user can still mend.
+  const usable = [second, first].filter(({ text }) => text !== '');
+  const [best] = usable.sort((one, other) => one.flaws.length - other.flaws.length);
+  return shortened(best?.text ?? '', maxChars);
+}
+
+const TEMPLATES =
+  /\bI noticed\b|\bI (just )?(came|stumbled) across\b|\bI saw your (post|tweet|comment)\b|\bcouldn['’]t help but\b|\bresonat|\bleverag(e|ing)\b|\breach(ing)? out\b|\bhope (you['’]re|this finds)\b|\bhits? different\b|\bopen to (a|an|hopping|chatting)\b/i;
+const FLATTERY =
+  /\b(love|loved|loving) (your|how you|what you|the way you)\b|\b(great|amazing|awesome|brilliant|insightful|inspiring|impressive) (post|point|thread|work|take|insight|stuff|comment|journey)\b|\bbig fan\b|\bkudos\b/i;
+const LINK = /https?:\/\/|\bwww\./i;
+
+/** What makes people archive a message, as far as it can be told from the text alone. */
+function flawsOf(text: string, config: Style, maxChars: number): string[] {
+  const phrase = TEMPLATES.exec(text)?.[0];
+  const praise = FLATTERY.exec(text)?.[0];
+  const words = text.split(/\s+/).length;
+  return [
+    phrase && `"${phrase}" is a phrase from templates`,
+    praise && `"${praise}" is flattery`,
+    (text.match(/!/g) ?? []).length > 1 && 'it has more than one exclamation mark',
+    /(^|\s)#[a-z]/i.test(text) && 'it has a hashtag',
+    LINK.test(text) && !mayLink(config) && 'it has a link',
+    words > config.dmMaxWords && `it has ${words} words, maximum ${config.dmMaxWords}`,
+    text.length > maxChars && `it has ${text.length} characters, maximum ${maxChars}`,
+  ].filter((flaw) => typeof flaw === 'string');
+}
+
+/** Up to the last sentence or paragraph that ends in its second half, where one does. */
+export function shortened(text: string, maxChars: number): string {
+  if (text.length <= maxChars) return text;
+  const start = text.slice(0, maxChars);
+  const end = Math.max(...['\n\n', '. ', '.\n'].map((mark) => start.lastIndexOf(mark)));
+  return (end > maxChars / 2 ? start.slice(0, end + 1) : start).trim();
+}
