@@ -5,6 +5,7 @@ import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import type { LlmClient, WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
+import { createFacebook } from './facebook/facebook.ts';
 import { createInstagram } from './instagram/instagram.ts';
 import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
 import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
@@ -44,6 +45,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
+    facebook: createFacebook({ chat: chatFor('facebook') }),
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
   };

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { captionSubstance, isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
+import { textSubstance } from '../../src/agents/common/common.ts';
+import { isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
 import { cycleCooldown } from '../../src/agents/instagram/cycle.ts';
 import { median } from '../../src/agents/instagram/inspection.ts';
 import { explain } from '../../src/agents/instagram/pages.ts';
@@ -115,7 +116,7 @@ test.each([
 );
 
 test('what is left of a caption, and how old posts may be', () => {
-  expect(captionSubstance('Ciao #città, @a.b 👩‍🔧  then https://x.example/y now')).toBe('Ciao , then now');
+  expect(textSubstance('Ciao #città, @a.b 👩‍🔧  then https://x.example/y now')).toBe('Ciao , then now');
   expect([ago(6.99), ago(7), ago(-0.1), null].map((time) => isRecent(time, 7))).toEqual([
     ...[true, false, false, false],
   ]);

@@ -28,7 +28,10 @@ export interface CommentedPost {
   image?: { data?: string } | null;
   /** Goes on after "Context: commenting". */
   occasion: string;
+  /** What still passes. */
   limits: StyleLimits & { maxChars: number };
+  /** What the model is asked to keep to, where more would still pass. */
+  askedChars?: number;
 }
 
 type CommentConfig = CommonConfig &
@@ -50,7 +53,7 @@ export function writeComment(work: Writing<CommentConfig>, post: CommentedPost):
 
 function instructions(
   { persona, config, memoryFile }: Writing<CommentConfig>,
-  { site, occasion, limits }: CommentedPost,
+  { site, occasion, limits, askedChars = limits.maxChars }: CommentedPost,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   const { productDesc } = persona;
@@ -65,7 +68,7 @@ function instructions(
     `Your goal for this comment: ${buildGoalLine(agentGoal)}`,
     '',
     'Rules (STRICT):',
-    `- 1-2 sentences. Hard max ${limits.maxChars} characters total.`,
+    `- 1-2 sentences. Hard max ${askedChars} characters total.`,
     '- Lowercase is fine. Casual punctuation. No emojis. No hashtags, and no URLs unless one is asked for below.',
     '- Never start with "great", "love this", "amazing", "wow", "so true" or "this is".',
     "- Don't compliment the person and don't restate the post: react to a SPECIFIC detail in it.",

@@ -18,5 +18,6 @@ export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
 export { enterPost, enterResearch, nextCommit, researchTopic } from './subjects.ts';
+export { isLowContent, textSubstance } from './substance.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';

@@ -3,6 +3,7 @@
 
 import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import { facebookTrial } from './facebook.ts';
 import { instagramTrial } from './instagram.ts';
 import { linkedinTrial } from './linkedin.ts';
 import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
@@ -21,6 +22,7 @@ export function createTrials(host: Host, services: TrialServices & RedditPostTri
     ...xTrial(trial),
     ...threadsTrial(trial),
     ...instagramTrial(trial),
+    ...facebookTrial(trial),
     ...linkedinTrial(trial, host),
   };
 }

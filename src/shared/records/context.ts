@@ -146,6 +146,7 @@ export interface FacebookConfig
   extends Settled<
     | 'keywords'
     | 'facebookGroups'
+    | 'facebookHandle'
     | 'includeReels'
     | 'personaName'
     | 'personaBio'

@@ -6,19 +6,17 @@ import { account } from './identity.ts';
 import { META_COMMENTS_PER_RUN, META_REPLIES, META_TONE, metaIdentity } from './instagram.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
 import { REPLY_STRATEGY, REPLY_STYLE } from './replies.ts';
-import { aside, flag, list, number } from './setting.ts';
+import { flag, list, number } from './setting.ts';
 
 export const facebook = asking(
   {
     ...metaIdentity({
-      facebookHandle: aside(
-        account(
-          'ob-fb-handle',
-          'Facebook Page / profile name',
-          '(optional)',
-          'Your Brand',
-          'Used to avoid commenting on your own posts.',
-        ),
+      facebookHandle: account(
+        'ob-fb-handle',
+        'Facebook Page / profile name',
+        '(optional)',
+        'Your Brand',
+        'Used to avoid commenting on your own posts.',
       ),
     }),
     facebookGroups: list([], { clean: normalizeGroupUrl }),

@@ -2,13 +2,14 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { RateLimitError } from '../../browser/browser.ts';
+import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { permalinkOf } from './addresses.ts';
 import { isLoginPage, open } from './navigation.ts';
 
 const LOAD_MS = 30_000;
@@ -70,6 +71,10 @@ async function openPost(page: Page, url: string): Promise<void> {
     throw new SendError(`could not navigate to post: ${messageOf(error)}`, 'not-ready');
   }
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
+  // In place of a post that is gone the site may show others, which can be commented on as well.
+  if (!showsTarget(page.url(), url) && !permalinkOf(page.url())) {
+    throw new SendError('this post is no longer there', 'not-ready');
+  }
   await actOnPage(page, dismissDialog).catch(() => {});
 }
 
@@ -89,8 +94,12 @@ async function openBox(page: Page): Promise<Editor> {
 /** False when the site may have made a line break of the key that sends. */
 async function submit(page: Page, box: Editor): Promise<boolean> {
   if (await box.evaluate(clickNearest, '^post comment$', false)) return true;
-  await box.evaluate((element) => (element as HTMLElement).focus());
-  await page.keyboard.press('Enter');
+  const isReady = await box.evaluate((element) => {
+    (element as HTMLElement).focus();
+    return element.contains(document.activeElement);
+  });
+  // The key would do something else wherever the user has gone meanwhile.
+  if (isReady) await page.keyboard.press('Enter');
   return false;
 }
 

@@ -1,0 +1,18 @@
+// Whether a post gives anybody something to react to.
+
+const SHORTEST_SUBSTANCE = 15;
+const FEWEST_WORDS = 3;
+
+/** The words of a post that are none of hashtags, mentions, links and emoji. */
+export function textSubstance(text: string): string {
+  return text
+    .replace(/#[\p{L}\p{M}\p{N}_]+|@[\p{L}\p{M}\p{N}_.]+|https?:\/\/\S+/gu, ' ')
+    .replace(/\p{Extended_Pictographic}|\u200d|\ufe0f/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+export function isLowContent(text: string): boolean {
+  const substance = textSubstance(text);
+  return substance.length < SHORTEST_SUBSTANCE || substance.split(' ').length < FEWEST_WORDS;
+}

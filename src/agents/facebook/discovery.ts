@@ -1,0 +1,179 @@
+// Finds posts to comment on: in the user's groups first, then by a keyword, in the home feed when both gave little,
+// and among reels if the user wants that.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { withoutEmpty } from '../../shared/shared.ts';
+import { facebook } from '../../sites/sites.ts';
+import { confirmAccount, isLowContent, rest } from '../common/common.ts';
+import { isRelevant, objectionTo, plainName } from './screening.ts';
+import { type FacebookWork, say } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+const MOST_CANDIDATES = 6;
+const GROUPS_PER_CYCLE = 3;
+/** So many make a search unnecessary. */
+const POOL_TARGET = 5;
+/** With fewer the home feed is read as well. */
+const FEWEST = 2;
+const GROUP_PAUSE_MS = 6000;
+const PAUSE_SPREAD_MS = 3000;
+
+export interface Candidate extends facebook.FacebookPost {
+  key: string;
+  /** "group", "feed", "reel", or the keyword that found it. */
+  source: string;
+}
+
+interface Discovery {
+  work: FacebookWork;
+  keywords: string[];
+  candidates: Candidate[];
+  seen: Set<string>;
+  /** Posts that were looked at. */
+  scraped: number;
+  /** The names that the user goes by; known once a page was loaded. */
+  own?: string[];
+}
+
+export interface Discovered {
+  candidates: Candidate[];
+  needsLogin: boolean;
+}
+
+export async function discoverCandidates(work: FacebookWork): Promise<Discovered> {
+  const { engagedPostKeys, repliedPostKeys } = loadState(work.stateFile);
+  const { excludeKeys = [], keywords } = work.config;
+  const discovery: Discovery = {
+    ...{ work, keywords: withoutEmpty(keywords), candidates: [], scraped: 0 },
+    seen: new Set([...Object.keys(repliedPostKeys), ...engagedPostKeys, ...excludeKeys]),
+  };
+  try {
+    const needsLogin = (await discover(discovery)) === 'needs-login';
+    return { candidates: discovery.candidates, needsLogin };
+  } finally {
+    // Without any post the site could not be read, and whoever hears of it may want to look.
+    const { scraped, candidates } = discovery;
+    work.emit('yield', { scraped, filtered: candidates.length });
+  }
+}
+
+async function discover(discovery: Discovery): Promise<'needs-login' | undefined> {
+  const { work, keywords, candidates } = discovery;
+  const { facebookGroups, includeReels } = work.config;
+  const isStopped = () => work.config.shouldStop?.() === true;
+  if (keywords.length === 0 && facebookGroups.length === 0) {
+    say(work, 'No keywords or groups configured — nothing to search.', 'warn');
+    return undefined;
+  }
+  if (facebookGroups.length > 0 && !(await readGroups(discovery))) return 'needs-login';
+
+  const general = [...(keywords.length > 0 && candidates.length < POOL_TARGET ? [search] : []), readHomeFeed];
+  for (const read of general) {
+    if (isStopped()) return undefined;
+    if (read === readHomeFeed && candidates.length >= FEWEST) break;
+    // What was found in the groups is worth something all the same.
+    if (!(await read(discovery))) return candidates.length === 0 ? 'needs-login' : undefined;
+  }
+  if (includeReels && !isFull(discovery) && !isStopped()) await readReels(discovery);
+  say(work, `Discovery done: ${candidates.length} candidate(s).`);
+  return undefined;
+}
+
+const isFull = ({ candidates }: Discovery) => candidates.length >= MOST_CANDIDATES;
+
+/** Takes turns through the list, also when nothing comes of it. False when the site wants a login first. */
+async function readGroups(discovery: Discovery): Promise<boolean> {
+  const { work, candidates } = discovery;
+  const { stateFile, config, page } = work;
+  const groups = config.facebookGroups;
+  const start = loadState(stateFile).groupOffset % groups.length;
+  const turn = groups.slice(start, start + GROUPS_PER_CYCLE);
+  changeState(stateFile, (state) => {
+    state.groupOffset = (start + turn.length) % groups.length;
+  });
+  for (const [index, group] of turn.entries()) {
+    if (isFull(discovery) || config.shouldStop?.()) break;
+    if (index > 0) await rest(work, GROUP_PAUSE_MS + (2 * Math.random() - 1) * PAUSE_SPREAD_MS);
+    say(work, `👥 Scanning group ${group} ...`);
+    const posts = await facebook.readGroup(page, group).catch((error) => {
+      if (error instanceof RateLimitError) throw error;
+      return [];
+    });
+    if (!posts) return false;
+    if (posts.length === 0) {
+      say(work, '  ↳ no readable posts (not a member, empty, or restricted) — skipping group');
+      continue;
+    }
+    const before = candidates.length;
+    await offer(discovery, posts, 'group');
+    say(work, `  group yielded ${candidates.length - before} candidate(s).`);
+  }
+  return true;
+}
+
+async function search(discovery: Discovery): Promise<boolean> {
+  const { work, keywords } = discovery;
+  const turn = loadState(work.stateFile).searchOffset % keywords.length;
+  // One further each time: a keyword that finds nothing must not keep the others from their turn.
+  changeState(work.stateFile, (state) => {
+    state.searchOffset = (turn + 1) % keywords.length;
+  });
+  const keyword = keywords[turn];
+  say(work, `🔎 Searching "${keyword}"...`);
+  const posts = await facebook.readSearch(work.page, keyword);
+  if (!posts) return false;
+  say(work, `🔎 "${keyword}": ${posts.length} card(s) on the results page.`);
+  await offer(discovery, posts, keyword);
+  return true;
+}
+
+async function readHomeFeed(discovery: Discovery): Promise<boolean> {
+  const { work, keywords } = discovery;
+  say(work, 'Search thin — falling back to home feed.');
+  const posts = await facebook.readHomeFeed(work.page);
+  if (!posts) return false;
+  const relevant = posts.filter(({ text }) => isRelevant(text, keywords));
+  await offer(discovery, relevant, 'feed');
+  return true;
+}
+
+async function readReels(discovery: Discovery): Promise<void> {
+  const { work, keywords } = discovery;
+  say(work, '🎬 Scanning Reels...');
+  const reels = (await facebook.readReels(work.page)) ?? [];
+  const fitting = reels.filter(({ text }) => !text || isRelevant(text, keywords) || !isLowContent(text));
+  await offer(discovery, fitting, 'reel');
+}
+
+/** Takes what may be commented on, as long as there is room. */
+async function offer(discovery: Discovery, posts: facebook.FacebookPost[], source: string): Promise<void> {
+  const { work, keywords, candidates, seen } = discovery;
+  discovery.own ??= await ownNames(work);
+  const isSearch = keywords.includes(source);
+  const place = isSearch || source === 'reel' ? '' : ` (${source})`;
+  for (const post of posts) {
+    if (isFull(discovery)) return;
+    discovery.scraped++;
+    const { author, text } = post;
+    const key = facebook.postKey(post);
+    const objection = objectionTo({ text, author, key }, { seen, own: discovery.own });
+    if (objection) {
+      if (isSearch) say(work, `  ↳ skip ${author} (${objection})`);
+      continue;
+    }
+    seen.add(key);
+    candidates.push({ ...post, key, source });
+    const who = source === 'reel' ? 'reel' : author;
+    say(work, `  ✓ keep ${who}${place} — "${text.slice(0, 60)}"`);
+  }
+}
+
+/** A Page that the user names may be another one than who is logged in; both are the user. */
+async function ownNames(work: FacebookWork): Promise<string[]> {
+  const account = await confirmAccount(work, 'facebook');
+  const { facebookHandle: named } = work.config;
+  if (account && named && plainName(account) !== plainName(named)) {
+    say(work, `Facebook is logged in as "${account}": comments go out under that name, not as "${named}".`);
+  }
+  return withoutEmpty([account, named]).map(plainName);
+}

@@ -1,0 +1,51 @@
+// The model picks the posts that are worth a comment. Nobody comments on what it has not read.
+
+import {
+  buildGoalHint,
+  buildSelectionPrompt,
+  isDailyLimit,
+  parseSelection,
+} from '../../generation/generation.ts';
+import { messageOf } from '../../shared/shared.ts';
+import type { Candidate } from './discovery.ts';
+import { type FacebookWork, say } from './settings.ts';
+
+/** The best first, at most `max`. With `mustPick` one is taken even when none is a real fit. */
+export async function pickBestPosts(
+  work: FacebookWork,
+  candidates: Candidate[],
+  { mustPick = false, max = 3 } = {},
+): Promise<Candidate[]> {
+  if (candidates.length === 0) return [];
+  const { persona, config, chat } = work;
+  const business = persona.productDesc || persona.bio;
+  say(
+    work,
+    `🧠 Asking AI to pick from ${candidates.length} post(s). Business: "${business.slice(0, 90) || '(none set)'}"`,
+  );
+  for (const [index, { author, text }] of candidates.entries()) {
+    say(work, `  [${index}] ${author}: "${text.slice(0, 90)}"`);
+  }
+  try {
+    const goalHint = [buildGoalHint(config.agentGoal), config.targetingContext].filter(Boolean).join('\n');
+    const { system, user } = buildSelectionPrompt({
+      ...{ productDesc: business, goalHint, candidates, mustPick, max },
+    });
+    const answer = await chat(
+      [
+        { role: 'system', content: system },
+        { role: 'user', content: user },
+      ],
+      config,
+    );
+    const chosen = parseSelection(answer, candidates.length, max);
+    const picks = chosen.length === 0 && mustPick ? [0] : chosen;
+    const result = picks.length > 0 ? `picked [${picks.join(', ')}]` : 'picked NONE (no good fit)';
+    say(work, `🧠 AI replied "${answer.trim().slice(0, 40)}" → ${result}`);
+    return picks.map((index) => candidates[index]);
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    say(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn');
+    return [];
+  }
+}
