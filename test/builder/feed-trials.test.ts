@@ -4,12 +4,14 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
 import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import { facebookAgent } from '../agents/facebook-setup.ts';
 import { instagramAgent } from '../agents/instagram-setup.ts';
 import { commentAgent, postAgent } from '../agents/linkedin-setup.ts';
 import { threadsAgent } from '../agents/threads-setup.ts';
 import { xAgent } from '../agents/x-setup.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { testHost } from '../shell/host.ts';
+import { openFacebook } from '../sites/facebook-setup.ts';
 import { type Setup as InstagramSetup, openInstagram } from '../sites/instagram-setup.ts';
 import { type Setup as LinkedInSetup, openLinkedIn } from '../sites/linkedin-setup.ts';
 import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
@@ -24,7 +26,7 @@ const POSTS = `
 const TEXT = 'Ask for money first.';
 const KINDS = [
   ...['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply'],
-  ...['instagram', 'linkedin-post', 'linkedin-comment'],
+  ...['instagram', 'facebook', 'linkedin-post', 'linkedin-comment'],
 ];
 
 let x: XSetup;
@@ -181,5 +183,37 @@ test('on LinkedIn a post is found, passed over and commented on, and a post of t
   linkedin.linkedin.posts.length = 0;
   expect(await ask('find-trial-linkedin-comment', ob)).toEqual({
     ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 3.' },
+  });
+});
+
+test('on Facebook what the user passed over stays away, and the approved comment goes out once', async () => {
+  await using facebook = await openFacebook();
+  hurry(facebook.page);
+  const [, otto] = facebook.facebook.write(`
+## Founders (groups/77)
+${POSTS.trim()}
+`);
+  const agent = facebookAgent(facebook);
+  agent.answers.posts = '-1';
+  const ask = trialsOf(agent as never);
+  const fb: OnboardingConfig = { ...ob, keywords: [], facebookGroups: ['facebook.com/groups/77?x=1'] };
+  const first = await ask('find-trial-facebook-post', fb);
+  expect(first).toMatchObject({ ok: true, post: { author: 'Mila', source: 'group', isReel: false } });
+  const trialSkipFacebookKeys = first.ok ? [first.post.id] : [];
+  const found = await ask('find-trial-facebook-post', { ...fb, trialSkipFacebookKeys });
+  expect(found).toMatchObject({ ok: true, post: { id: `fb:${otto.id}`, text: otto.text } });
+  if (!found.ok) return;
+  const { url: postUrl, text: postText, author, source, id: postKey } = found.post;
+  const { comment } = await ask('generate-trial-facebook-comment', { ob: fb, postText, author, source });
+  const approved = { postUrl, commentText: comment, agentId: '', author, postKey, source };
+  facebook.facebook.trouble.loses = 'comment';
+  const refused = await ask('execute-trial-facebook-comment', approved);
+  expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('not confirmed') });
+  facebook.facebook.trouble = {};
+  expect(await ask('execute-trial-facebook-comment', approved)).toEqual({ ok: true });
+  expect(facebook.facebook.by('ada')).toMatchObject([{ text: comment, parent: otto.id }]);
+  const all = [...trialSkipFacebookKeys, postKey];
+  expect(await ask('find-trial-facebook-post', { ...fb, trialSkipFacebookKeys: all })).toEqual({
+    ...{ ok: false, error: 'No suitable post found. Try adding more search keywords in step 3.' },
   });
 });
