@@ -264,7 +264,7 @@ test('a run that writes to people can be stopped once', async () => {
   await main.reads('.toast', 'Stopping after the current person…');
   expect(await main.called('stopAgentRun')).toEqual([{ agentId: 'dm' }]);
   await main.send('agent-status', { agentId: 'dm', running: false });
-  expect(await texts(button)).toEqual([]);
+  await main.reads(button, 'Find prospects');
 });
 
 test('an agent that found nothing says so and can be tried again', async () => {

@@ -120,10 +120,14 @@ function onScroll(): void {
 }
 
 function onKey(event: KeyboardEvent): void {
+  if (!open?.button.isConnected) {
+    closeMenu(); // the page has taken it away meanwhile
+    return;
+  }
   if (event.key === 'Escape') {
-    const button = open?.button;
+    const { button } = open;
     closeMenu();
-    button?.focus();
+    button.focus();
   } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     const all = items();
     const step = event.key === 'ArrowDown' ? 1 : -1;

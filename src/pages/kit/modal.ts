@@ -66,15 +66,25 @@ export function openModal(options: ModalOptions): Overlay {
   return modal;
 }
 
-/** A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys something. */
+/**
+ * A question with two answers. Escape means no, and so does Enter where `danger` tells that a yes destroys something,
+ * or `careful` that it cannot be taken back.
+ */
 export function confirmDialog(
   question: string,
-  { yes = 'OK', no = 'Cancel', danger = false }: { yes?: string; no?: string; danger?: boolean } = {},
+  { yes = 'OK', no = 'Cancel', danger = false, careful = danger }: Answers = {},
 ): Promise<boolean> {
   return ask(question, (answer) => [
-    html`<button class="button" ?autofocus=${danger} @click=${() => answer(false)}>${no}</button>`,
-    html`<button class="button ${danger ? 'danger' : 'primary'}" ?autofocus=${!danger} @click=${() => answer(true)}>${yes}</button>`,
+    html`<button class="button" ?autofocus=${careful} @click=${() => answer(false)}>${no}</button>`,
+    html`<button class="button ${danger ? 'danger' : 'primary'}" ?autofocus=${!careful} @click=${() => answer(true)}>${yes}</button>`,
   ]);
+}
+
+interface Answers {
+  yes?: string;
+  no?: string;
+  danger?: boolean;
+  careful?: boolean;
 }
 
 /** Something the user must have read before anything else happens. */

@@ -9,8 +9,9 @@ export function startLanding(): void {
   tarvo.onInit(({ openOutreachAgentId, openActionsAgentId }) => {
     const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
     if (outreach === 'email-outreach') activateTab('outreach');
-    else if (platformFacts(outreach)?.purpose === 'message') activateTab('browser');
-    else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) {
+    else if (openOutreachAgentId && platformFacts(outreach)?.purpose === 'message') {
+      showActionsPane(openOutreachAgentId);
+    } else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) {
       showActionsPane(openActionsAgentId);
     }
   });

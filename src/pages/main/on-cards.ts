@@ -26,13 +26,14 @@ import {
 import { draftsButton, generateButton } from './drafts/drafts.ts';
 import { editWithAiItem } from './edit-chat/edit-chat.ts';
 import { learningsItem } from './learnings/learnings.ts';
+import { findButton, messageCount, reviewButton } from './messages/messages.ts';
 import { ownedPostBanner, redditNurtureBanner, redditRemovedBanner } from './own-posts/own-posts.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
-  buttons: [draftsButton, generateButton, stopButton],
+  buttons: [draftsButton, generateButton, reviewButton, findButton, stopButton],
   menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
-  counts: [],
+  counts: [messageCount],
   banners: [
     ...[loginBanner, redditRemovedBanner, redditNurtureBanner, ownedPostBanner],
     ...[healthBanner, failureBanner],

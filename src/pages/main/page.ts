@@ -17,6 +17,7 @@ import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLearnings } from './learnings/learnings.ts';
 import { startLog } from './log.ts';
+import { messageSource, startMessages } from './messages/messages.ts';
 import { onCards } from './on-cards.ts';
 import { outreachTab } from './outreach/outreach.ts';
 import { setQueue, startQueue } from './queue/queue.ts';
@@ -33,7 +34,7 @@ import './page.css';
 
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
 setOnCards(onCards);
-setQueue([draftSource]);
+setQueue([draftSource, messageSource]);
 
 startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);
@@ -47,6 +48,7 @@ for (const start of [
   startActions,
   startQueue,
   startDrafts,
+  startMessages,
   startLearnings,
   startAnalytics,
   startSidebar,

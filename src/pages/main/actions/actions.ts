@@ -1,13 +1,20 @@
 // The Actions tab: the live browser, and beside it what waits for the user and what the agents report.
 
 import { html, nothing } from 'lit-html';
+import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
 import { icon, region } from '../../kit/kit.ts';
-import { browserHost, setBrowserAiActive, syncBrowserBoundsSettled } from '../browser-view.ts';
+import {
+  browserHost,
+  browserTabActive,
+  setBrowserAiActive,
+  syncBrowserBoundsSettled,
+} from '../browser-view.ts';
 import { logFeed } from '../log.ts';
 import { keyHints, onEmptyChange, openQueue, queueSection, view } from '../queue/queue.ts';
 import { liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from '../state.ts';
 import { activateTab, type MainTab, tabNavigation } from '../tabs.ts';
+import { sessionBar, startSessionBar } from './session-bar.ts';
 import './actions.css';
 
 const WIDE_KEY = 'tarvo.browserLogWide';
@@ -36,12 +43,15 @@ export const actionsTab: MainTab = {
 export function startActions(): void {
   onAgentsChange(() => tabNavigation.draw());
   onEmptyChange(() => chainOfThought.draw());
+  startSessionBar();
   tarvo.onShowAgentBrowser(({ agentId, label, switchTab }) => {
     const agent = agentId ? state.agentsMap.get(agentId) : undefined;
     browser.label = label || (agent ? `Running: ${agent.personaName || agent.id}` : 'Agent running…');
     bar.draw();
     setBrowserAiActive(true);
-    if (switchTab !== false) activateTab('browser');
+    const isHidden = switchTab === false;
+    if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
+    if (!isHidden) activateTab('browser');
   });
   tarvo.onAgentStatus(({ running }) => {
     if (running === false) rest();
@@ -67,6 +77,15 @@ export async function showActionsPane(agentId = 'all'): Promise<void> {
   await opened;
 }
 
+function writesMessages({ platform }: LiveAgent): boolean {
+  return platformFacts(platform)?.purpose === 'message';
+}
+
+/** The queue never turns away from what the user is reading, or has left for a moment while agents work unseen. */
+function isReviewing(isHidden: boolean): boolean {
+  return view.isOpen && view.items.size > 0 && (isHidden || browserTabActive());
+}
+
 /** Who used the browser has finished. The page stays, to be looked at. */
 function rest(): void {
   if (runningIds().size > 0) return;
@@ -84,6 +103,7 @@ const bar = region(
 const panes = region(
   () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''} ${view.isOpen ? 'with-queue' : ''}">
     <div class="card browser-side">
+      ${sessionBar()}
       ${queueSection(widthButton())}
       ${chainOfThought()}
     </div>

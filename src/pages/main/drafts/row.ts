@@ -43,7 +43,7 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     context: isPost ? postChoices(chosen, draft, now, isCurrent) : answered(draft, isCurrent),
     text: content,
     mark: [isPost ? '' : kind, isCurrent ? `${content.length} chars` : ''].filter(Boolean).join(' · '),
-    note: noteOf(chosen, draft, now),
+    notes: notesOf(chosen, draft, now),
     link: url && !isPost ? viewPost(url) : undefined,
     buttons: buttonsOf(chosen, draft, now),
     keys: now.work ? undefined : versionKeys(chosen, draft),
@@ -63,11 +63,11 @@ function answeredPerson(draft: PendingDraft): string {
   return (targetCommentText && targetCommentAuthor) || postAuthor(draft);
 }
 
-function noteOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['note'] {
-  if (problem) return { text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined };
+function notesOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['notes'] {
+  if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
   return isOnOwnPost(draft) && draft.context.reviewFlag === 'asks_for_commitment'
-    ? { text: COMMITMENT, tone: 'waiting' }
-    : undefined;
+    ? [{ text: COMMITMENT, tone: 'waiting' }]
+    : [];
 }
 
 function loginButton({ agentId, draftId }: Chosen) {

@@ -9,14 +9,16 @@ import { draftRow } from './row.ts';
 export const draftSource: QueueSource = {
   agents: approvalAgents,
   count: (agentId) => draftsOf(agentId).length,
-  items: (agentId) =>
-    draftsOf(agentId).map((draft) => ({
-      key: keyOf(agentId, draft.id),
-      agentId,
-      rank: 0,
-      at: draft.generatedAt || 0,
-      row: (isCurrent) => draftRow(agentId, findDraft(agentId, draft.id) ?? draft, isCurrent),
-    })),
+  items: (agents) =>
+    agents.flatMap(({ id: agentId }) =>
+      draftsOf(agentId).map((draft) => ({
+        key: keyOf(agentId, draft.id),
+        agentId,
+        rank: 0,
+        at: draft.generatedAt || 0,
+        row: (isCurrent) => draftRow(agentId, findDraft(agentId, draft.id) ?? draft, isCurrent),
+      })),
+    ),
   load: readAllDrafts,
   bar: (agentId) => [generateControls(agentId), capRow(agentId)],
 };

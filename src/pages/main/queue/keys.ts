@@ -3,17 +3,18 @@
 import { html } from 'lit-html';
 import { COMMAND_KEY, isCommand, openModal, openOverlays } from '../../kit/kit.ts';
 import { browserTabActive } from '../browser-view.ts';
-import { moveTo, pressKey, pressMain } from './rows.ts';
+import { MORE_KEY, moveTo, pressKey, pressMain } from './rows.ts';
 import { neighbour, view } from './view.ts';
 
 const KEYS: [keys: string[], text: string][] = [
   [['↑', '↓'], 'Move to another draft'],
   [[COMMAND_KEY, '↵'], "Press the current draft's main button"],
   [['E'], 'Edit'],
-  [['X'], 'Reject'],
+  [['X'], 'Reject or skip'],
   [['R'], 'Regenerate'],
   [['S'], 'Schedule a post'],
   [['1', '…', '9'], 'Choose a version of a post'],
+  [[MORE_KEY], 'More actions'],
   [['?'], 'Show these keys'],
 ];
 

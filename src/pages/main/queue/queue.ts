@@ -3,7 +3,7 @@
 //
 //   export const draftSource: QueueSource = {
 //     agents: () => agents whose tabs it wants, in order,
-//     items: (agentId) => [{ key: 'a/1', agentId, rank: 0, at: draft.generatedAt, row: () => ({ … }) }],
+//     items: (agents) => [{ key: 'a/1', agentId: 'a', rank: 0, at: draft.generatedAt, row: () => ({ … }) }],
 //     …
 //   };
 //
@@ -20,9 +20,10 @@ export { newSkipAnswer, type SkipAnswer, skipPanel } from './skip-panel.ts';
 export {
   type QueueButton,
   type QueueItem,
+  type QueueNote,
   type QueueRow,
   type QueueSource,
   queueAgents,
   setQueue,
 } from './sources.ts';
-export { decided, view } from './view.ts';
+export { agentsInView, decided, isBounce, view } from './view.ts';

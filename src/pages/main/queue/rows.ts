@@ -4,10 +4,10 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { ageText, COMMAND_KEY, icon, logo, platformBrand, region } from '../../kit/kit.ts';
+import { ageText, COMMAND_KEY, icon, logo, menuButton, platformBrand, region } from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import type { QueueButton, QueueRow } from './sources.ts';
-import { firstKey, isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
+import { isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
 import './rows.css';
 
 export const queueRow = region((key: string) => {
@@ -17,7 +17,7 @@ export const queueRow = region((key: string) => {
   const agent = state.agentsMap.get(row.agentId);
   const name = agent?.personaName || 'Unnamed Agent';
   return html`<article
-    class="queue-row ${isCurrent ? 'current' : ''}"
+    class="queue-row ${isCurrent ? 'current' : ''} ${row.isSettled ? 'settled' : ''}"
     data-key=${key}
     tabindex=${isCurrent ? 0 : -1}
     aria-current=${isCurrent}
@@ -32,7 +32,7 @@ export const queueRow = region((key: string) => {
     <div class="draft">
       <header>${agent ? logo(platformBrand(agent.platform)) : nothing}<b class="cut" data-tip=${name}>${name}</b><span class="mark">${row.mark}</span></header>
       <p class="text">${row.text}</p>
-      ${row.note ? html`<p class="note ${row.note.tone}">${row.note.text} ${row.note.action ?? nothing}</p>` : nothing}
+      ${row.notes?.map(({ text, tone = '', action }) => html`<p class="note ${tone}">${text} ${action ?? nothing}</p>`)}
     </div>
     ${row.panel ?? (isCurrent || view.pointed === key || row.buttons.some(({ busy }) => busy) ? buttons(key, row, isCurrent) : nothing)}
   </article>`;
@@ -68,13 +68,29 @@ const rows = region(() =>
   ),
 );
 
-function buttons(key: string, { link, buttons: all }: QueueRow, isCurrent: boolean) {
-  const main = all.at(-1);
+function buttons(key: string, row: QueueRow, isCurrent: boolean) {
+  const { link, buttons: all, more } = row;
+  if (!link && all.length === 0 && !more) return nothing;
+  const main = mainButton(row);
   // Beside other rows it is enough to say what is under way.
   const busy = isCurrent ? [] : all.filter((one) => one.busy);
   return html`<footer>${link ?? nothing}<span class="buttons">${(busy.length > 0 ? busy : all).map((one) =>
     one.icon ? iconButton(key, one) : textButton(key, one, one === main, isCurrent),
-  )}</span></footer>`;
+  )}${more && busy.length === 0 ? moreButton(key, more) : nothing}</span></footer>`;
+}
+
+function mainButton({ buttons }: QueueRow): QueueButton | undefined {
+  const last = buttons.at(-1);
+  return last?.key ? undefined : last;
+}
+
+/** Its row is current first, and so keeps its buttons while the menu is open. */
+function moreButton(key: string, items: NonNullable<QueueRow['more']>) {
+  const open = { handleEvent: () => makeCurrent(key), capture: true };
+  return html`<span class="more" @click=${open}>${menuButton(`queue-${key}`, {
+    ...{ content: icon('more'), label: 'More actions', look: 'icon-button quiet small' },
+    items,
+  })}</span>`;
 }
 
 function iconButton(key: string, button: QueueButton) {
@@ -114,18 +130,28 @@ export function pressKey(key: string): boolean {
   if (!row) return false;
   const button = row.buttons.find((one) => one.key === key);
   const run = button && !button.disabled ? button.run : row.keys?.[key];
-  run?.();
-  return run !== undefined;
+  if (run) run();
+  else if (key === MORE_KEY && row.more) openMore();
+  else return false;
+  return true;
+}
+
+export const MORE_KEY = 'M';
+
+function openMore(): void {
+  document.querySelector<HTMLElement>('.queue-row.current .more > button')?.click();
 }
 
 /** Only in sight: what has been scrolled away, or not yet read to its end, comes into sight first. */
 export function pressMain(): void {
   const key = view.current;
-  const button = currentRow()?.buttons.at(-1);
+  const row = currentRow();
+  const button = row && mainButton(row);
   const element = key && rowElement(key)?.querySelector('footer');
   if (!button || button.disabled || !element || isBounce()) return;
-  if (isInSight(element)) button.run();
-  else element.scrollIntoView({ block: 'nearest' });
+  if (!isInSight(element)) element.scrollIntoView({ block: 'nearest' });
+  else if (button.careful) element.querySelector<HTMLElement>('.primary')?.focus();
+  else button.run();
 }
 
 function currentRow(): QueueRow | undefined {
@@ -150,6 +176,7 @@ function point(key: string | null): void {
 export function makeCurrent(key: string | null): void {
   const before = view.current;
   if (before === key) return;
+  view.hasMoved = true;
   inPlace(key, () => {
     view.current = key;
     for (const one of [before, key]) if (one) queueRow.draw(one);
@@ -171,11 +198,11 @@ onDecided((from) => {
 
 /** Items came or went. What the user is reading stays where it is. */
 export function drawRows(): void {
-  inPlace(isInUse() ? view.current : null, () => {
+  const before = view.current;
+  inPlace(isInUse() ? before : null, () => {
     updateItems();
     rows.draw();
-    // It became current with this very change.
-    if (view.current && view.current === firstKey()) queueRow.draw(view.current);
+    if (view.current !== before) for (const key of [before, view.current]) if (key) queueRow.draw(key);
   });
 }
 

@@ -16,7 +16,7 @@ export const queueSection = region((tools: unknown) =>
     ? html`<section class="queue" aria-labelledby="queue-title">
         <header>
           <h2 id="queue-title">Actions queue</h2>${countLine()}
-          <span class="tools">${queueSources().map((source) => source.tools?.() ?? nothing)}${tools}</span>
+          ${queueTools()}<span class="tools">${tools}</span>
         </header>
         ${agentTabs()} ${queueBar()} ${queueRows()} ${notice()}
       </section>`
@@ -37,6 +37,7 @@ export function drawQueue(): void {
 
 export function drawQueueBar(): void {
   countLine.draw();
+  queueTools.draw();
   queueBar.draw();
 }
 
@@ -51,7 +52,13 @@ const notice = region(() => {
   });
 });
 
-const countLine = region(() => html`<span id="queue-count">${countText(agentsInView())}</span>`);
+const queueTools = region(() => queueSources().map((source) => source.tools?.() ?? nothing));
+
+const countLine = region(() => {
+  const remarks = view.filter === 'all' ? [] : queueSources().map((source) => source.remark?.(view.filter));
+  const text = [countText(agentsInView()), ...remarks].filter(Boolean).join(' · ');
+  return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
+});
 
 export function countText(agents: LiveAgent[]): string {
   const counts = agents.map((agent) => ({ agent, count: openCount(agent.id) }));
@@ -103,6 +110,7 @@ const agentTabs = region(() => {
 export function show(filter: string): void {
   view.filter = filter;
   view.current = null;
+  view.hasMoved = false;
   view.items = new Map();
   drawQueue();
   document.querySelector('.queue-rows')?.scrollTo(0, 0);

@@ -1,7 +1,7 @@
 // What the queue shows, and where it comes from.
 
 import type { LiveAgent, Ms } from '../../../shared/shared.ts';
-import type { IconName } from '../../kit/kit.ts';
+import type { IconName, MenuItem } from '../../kit/kit.ts';
 
 export interface QueueItem {
   /** Unique on the page. */
@@ -28,15 +28,26 @@ export interface QueueRow {
   /** At the end of the draft's first line: its kind, its state. */
   mark: unknown;
   /** What the user must know before he decides, such as why it did not go out. */
-  note?: { text: string; tone: 'waiting' | 'bad'; action?: unknown };
+  notes?: QueueNote[];
   /** Before the buttons. */
   link?: unknown;
-  /** The main one last. */
+  /** The main one last; it has no key of its own. */
   buttons: QueueButton[];
+  /** In a menu after the buttons: what is seldom done. */
+  more?(): (MenuItem | 'line')[];
   /** What other keys do while the row is current. */
   keys?: Record<string, () => unknown>;
   /** Takes the place of the buttons. */
   panel?: unknown;
+  /** Nothing is left to decide. */
+  isSettled?: boolean;
+}
+
+export interface QueueNote {
+  text: unknown;
+  /** Absent: by the way. */
+  tone?: 'waiting' | 'bad';
+  action?: unknown;
 }
 
 export interface QueueButton {
@@ -49,6 +60,8 @@ export interface QueueButton {
   quiet?: boolean;
   disabled?: boolean;
   busy?: boolean;
+  /** Cannot be taken back: as the main button it is reached with ⌘ or Ctrl and Enter, and pressed with a second key. */
+  careful?: boolean;
   run(): unknown;
 }
 
@@ -57,11 +70,13 @@ export interface QueueSource {
   agents(): LiveAgent[];
   /** How many of an agent's items wait for the user. */
   count(agentId: string): number;
-  items(agentId: string): QueueItem[];
+  items(agents: LiveAgent[]): QueueItem[];
   /** Reads them again. */
   load(): Promise<unknown>;
   /** Beside the title of the queue. */
   tools?(): unknown;
+  /** After the count, about the agent that is shown. */
+  remark?(agentId: string): string | undefined;
   /** Above the list, about the agent that is shown; undefined where there is nothing to say. */
   bar?(agentId: string): unknown;
 }
@@ -88,6 +103,6 @@ export function openCount(agentId: string): number {
 }
 
 export function itemsOf(agents: LiveAgent[]): QueueItem[] {
-  const items = agents.flatMap(({ id }) => sources.flatMap((source) => source.items(id)));
+  const items = sources.flatMap((source) => source.items(agents));
   return items.sort((a, b) => a.rank - b.rank || b.at - a.at);
 }

@@ -12,6 +12,8 @@ export const view = {
   /** As they are drawn, by key. */
   items: new Map<string, QueueItem>(),
   current: null as string | null,
+  /** The user has chosen another one than the first. */
+  hasMoved: false,
   /** Under the pointer. */
   pointed: null as string | null,
   /** Where the current item stood that somebody else took away. */
@@ -36,7 +38,8 @@ export function updateItems(): void {
     view.gap = before.indexOf(view.current);
     view.current = null;
   }
-  if (before.length === 0) view.current ??= firstKey();
+  // One source answers before the other.
+  if (before.length === 0 || (view.isLoading && !view.hasMoved)) view.current = firstKey();
 }
 
 export function firstKey(): string | null {

@@ -1,0 +1,107 @@
+// The two lists of people whom no agent writes to, one for LinkedIn and one for X.
+
+import { html, nothing } from 'lit-html';
+import { icon, loadingState, type Overlay, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
+import './do-not-contact.css';
+
+/** Survives closing: a list of people is tedious to paste together. */
+const typed = { linkedin: '', x: '' };
+
+/** So many of the lines that nobody could read are named. */
+const NAMED = 3;
+
+export function openSuppressionModal(mode: SuppressionMode): void {
+  const list = SUPPRESSION_MODES[mode];
+  let entries: Entry[] | undefined;
+  let report = '';
+
+  async function read(): Promise<void> {
+    entries = await list.read();
+    modal.draw();
+  }
+
+  async function add(): Promise<void> {
+    const input = typed[mode].trim();
+    if (!input) return;
+    const answer = await list.add(input);
+    if (!answer.ok) {
+      report = /^no valid/i.test(answer.error ?? '')
+        ? list.nothingValid
+        : `Could not save: ${answer.error || 'unknown error'}`;
+      return modal.draw();
+    }
+    typed[mode] = '';
+    const { invalid = [], retracted = 0 } = answer;
+    const named = invalid.slice(0, NAMED).join(', ');
+    report = named && `Skipped ${plural(invalid.length, 'line')} that were not ${list.noun}: ${named}`;
+    modal.draw();
+    if (retracted > 0) showSimpleToast(`Added. ${plural(retracted, 'queued draft')} dropped.`);
+    else if (list.nothingDropped) showSimpleToast(list.nothingDropped);
+    await read();
+  }
+
+  async function remove(entry: Entry): Promise<void> {
+    if (!(await list.mayRemove(entry))) return;
+    await list.remove(entry);
+    await read();
+  }
+
+  const modal: Overlay = openModal({
+    id: 'suppression-modal',
+    title: 'Do not contact',
+    subtitle: list.kicker,
+    size: 'wide',
+    sticky: true,
+    body: () => html`<div class="suppression">
+      <p><b>${list.lede}</b> ${list.explanation}</p>
+      <div class="field">
+        <textarea
+          id="suppression-input"
+          class="input"
+          rows="3"
+          aria-label="People to add"
+          aria-describedby="suppression-report"
+          placeholder=${list.placeholder}
+          autofocus
+          .value=${typed[mode]}
+          @input=${(event: Event) => {
+            typed[mode] = (event.target as HTMLTextAreaElement).value;
+            modal.draw();
+          }}
+        ></textarea>
+        <div class="add">
+          <p id="suppression-report" class="remark waiting" role="status">${report ? html`${icon('warn')}<span>${report}</span>` : nothing}</p>
+          ${workButton({ label: 'Add', id: 'suppression-add', run: add })}
+        </div>
+      </div>
+      ${table()}
+    </div>`,
+  });
+  read();
+
+  function table() {
+    if (!entries) return loadingState();
+    if (entries.length === 0) return html`<p class="nobody">Nobody on the list yet.</p>`;
+    return html`<table>
+      <thead><tr><th>Profile</th><th>Added</th><th><span class="unseen">Remove</span></th></tr></thead>
+      <tbody>${entries.map((entry) => {
+        const name = list.label(entry);
+        return html`<tr>
+          <td><span class="cut" data-tip=${name}>${name}</span></td>
+          <td>${dateOf(entry.addedAt)}</td>
+          <td><button class="button small quiet" aria-label="Remove ${name}" @click=${() => remove(entry)}>Remove</button></td>
+        </tr>`;
+      })}</tbody>
+    </table>`;
+  }
+}
+
+function plural(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`;
+}
+
+function dateOf(time: string): string {
+  const at = Date.parse(time);
+  return Number.isNaN(at) ? '·' : new Date(at).toLocaleDateString();
+}

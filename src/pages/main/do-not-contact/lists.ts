@@ -1,0 +1,74 @@
+// What differs between the lists: who a person is on each site, and how that is written.
+
+import { answerTo, type SuppressedLinkedinProfile, type SuppressedXProfile } from '../../../shared/shared.ts';
+import { confirmDialog } from '../../kit/kit.ts';
+
+export type SuppressionMode = 'linkedin' | 'x';
+
+/** Of either list. */
+export type Entry = Partial<SuppressedLinkedinProfile & SuppressedXProfile> & { addedAt: string };
+
+interface Added {
+  ok: boolean;
+  error?: string;
+  /** What could not be read, as it was typed. */
+  invalid?: string[];
+  /** Drafts that waited for these people. */
+  retracted?: number;
+}
+
+interface List {
+  kicker: string;
+  lede: string;
+  explanation: string;
+  placeholder: string;
+  /** What a line should hold. */
+  noun: string;
+  nothingValid: string;
+  /** Said when nobody's drafts were dropped. */
+  nothingDropped?: string;
+  label(entry: Entry): string;
+  read(): Promise<Entry[]>;
+  add(input: string): Promise<Added>;
+  mayRemove(entry: Entry): Promise<boolean>;
+  remove(entry: Entry): Promise<unknown>;
+}
+
+const LINKEDIN_PROFILE = 'https://www.linkedin.com/in/mila-brandt/';
+const X_PROFILE = 'https://x.com/mila_builds';
+
+export const SUPPRESSION_MODES: Record<SuppressionMode, List> = {
+  linkedin: {
+    kicker: 'LinkedIn safety',
+    lede: 'These people are never messaged and never commented on.',
+    explanation:
+      'Paste LinkedIn profile URLs, one per line. This list is account-wide: every LinkedIn agent you own skips these people before it writes anything, comment agents included. Any draft already waiting for them is dropped.',
+    placeholder: LINKEDIN_PROFILE,
+    noun: 'LinkedIn profile URLs',
+    nothingValid: `None of that looked like a LinkedIn profile. Use the full URL, like ${LINKEDIN_PROFILE}`,
+    label: ({ name, url, slug = '' }) => name || url || slug,
+    read: async () => (await answerTo(tarvo.listLinkedinSuppression())).entries ?? [],
+    add: (input) => answerTo(tarvo.addLinkedinSuppression({ input })),
+    mayRemove: async () => true,
+    remove: ({ slug = '' }) => answerTo(tarvo.removeLinkedinSuppression({ slug })),
+  },
+  x: {
+    kicker: 'X safety',
+    lede: 'These people are never sent a DM by any X agent.',
+    explanation:
+      'Paste X handles or profile URLs, one per line or separated by commas. This list is account-wide: every X DM agent skips these people before it visits their profile or writes anything. Any draft already waiting for them is dropped.',
+    placeholder: `@mila_builds or ${X_PROFILE}`,
+    noun: 'X handles or profile URLs',
+    nothingValid: `None of that looked like an X account. Use a handle like @mila_builds or a profile URL like ${X_PROFILE}`,
+    nothingDropped: 'Added. No queued drafts were waiting for them.',
+    label: ({ name, handle }) => `${name ? `${name} · ` : ''}@${handle}`,
+    read: async () => (await answerTo(tarvo.listXSuppression())).entries ?? [],
+    add: (input) => answerTo(tarvo.addXSuppression({ input })),
+    mayRemove: ({ handle }) =>
+      confirmDialog(
+        `Remove @${handle} from your X do-not-contact list?\n\nAgents may find and draft for them again. Drafts that were dropped when you added them will not come back.`,
+        { yes: 'Remove', danger: true },
+      ),
+    remove: ({ handle = '' }) => answerTo(tarvo.removeXSuppression({ handle })),
+  },
+};

@@ -1,0 +1,70 @@
+// The page's copy of the messages, and what becomes of those that go out. It follows the main process, which tells
+// of every change.
+
+import { answerTo, type LiveAgent, type OutreachMessage } from '../../../shared/shared.ts';
+import { agentsInView, drawQueue, drawQueueBar, queueRow } from '../queue/queue.ts';
+import { isOpen, visibleMessages } from './order.ts';
+import { writers } from './people.ts';
+
+/** Newest first. */
+let messages: ReadonlyMap<number, OutreachMessage> = new Map();
+
+export const sending = {
+  /** The message that goes out right now. */
+  current: null as number | null,
+  queued: new Set<number>(),
+  isActive: false,
+  activeSince: 0,
+  /** Went out since the page was loaded. */
+  done: new Set<number>(),
+};
+
+export const keyOf = (messageId: number) => `message ${messageId}`;
+
+export function findMessage(messageId: number): OutreachMessage | undefined {
+  return messages.get(messageId);
+}
+
+/** By default of those that the queue shows. */
+export function messagesOf(agents: LiveAgent[] = agentsInView()): OutreachMessage[] {
+  return visibleMessages(messages.values(), agents);
+}
+
+export function openMessages(agentId: string): number {
+  return [...messages.values()].filter((one) => one.agentId === agentId && isOpen(one)).length;
+}
+
+let reads = 0;
+
+/** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
+export async function readMessages(): Promise<void> {
+  const read = ++reads;
+  if (writers().length === 0) return setMessages([]);
+  const answer = await answerTo(tarvo.getOutreachQueue({}));
+  if (read === reads && answer.ok) setMessages(answer.messages);
+}
+
+/** The page shows at once what is known to have happened. */
+export function changeMessage(messageId: number, changes: Partial<OutreachMessage>): void {
+  const message = messages.get(messageId);
+  if (!message) return;
+  reads++;
+  setMessages([...messages.values()].map((one) => (one === message ? { ...one, ...changes } : one)));
+}
+
+function setMessages(all: OutreachMessage[]): void {
+  const before = messages;
+  messages = new Map(all.map((message) => [message.id, message]));
+  drawQueue();
+  for (const [id, message] of messages) {
+    const known = before.get(id);
+    if (known && known !== message && JSON.stringify(known) !== JSON.stringify(message)) {
+      queueRow.draw(keyOf(id));
+    }
+  }
+}
+
+export function drawMessage(messageId: number): void {
+  queueRow.draw(keyOf(messageId));
+  drawQueueBar();
+}

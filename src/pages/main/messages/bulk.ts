@@ -1,0 +1,83 @@
+// What the user decides about all messages in view at once. Whatever cannot be taken back is asked first, and the
+// question says how many.
+
+import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
+import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { moveTo, view } from '../queue/queue.ts';
+import { displayName } from '../sidebar-model.ts';
+import { state } from '../state.ts';
+import { messagesOf, sending } from './book.ts';
+import { isResolved, isSendable } from './order.ts';
+import { refreshMessages } from './refresh.ts';
+
+export const several = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+export async function approveAll(): Promise<void> {
+  const pending = messagesOf().filter(({ status }) => status === 'pending_review');
+  if (pending.length === 0) return;
+  const known = pending.filter(({ crossAgentWarning }) => crossAgentWarning).length;
+  const warning = known
+    ? ` ${known} of them ${known === 1 ? 'was' : 'were'} already contacted by another agent.`
+    : '';
+  const question = `Approve ${several(pending.length, 'DM draft')}?${warning} Nothing is sent until you choose to send.`;
+  if (!(await confirmDialog(question, { yes: 'Approve' }))) return;
+
+  let approved = 0;
+  for (const [agentId, messages] of byAgent(pending)) {
+    const messageIds = messages.map(({ id }) => id);
+    const answer = await answerTo(tarvo.approveOutreach({ agentId, messageIds }));
+    approved += answer.approved?.length ?? 0;
+  }
+  showSimpleToast(`${several(approved, 'draft')} ready to send.`);
+  await refreshMessages();
+}
+
+export async function sendApproved(): Promise<void> {
+  const ready = messagesOf().filter((one) => isSendable(one) && !sending.queued.has(one.id));
+  if (ready.length === 0) return showSimpleToast('Approve the drafts you want to send first.');
+  const what = several(ready.length, 'approved DM');
+  const question = `Send ${what}? The agent sends them one by one with natural pauses. You can keep editing queued drafts, and your edits are what go out.`;
+  if (!(await confirmDialog(question, { yes: `Send ${several(ready.length, 'DM')}`, careful: true }))) return;
+  // Its button ends the sending from now on, so the keyboard does not stay there.
+  moveTo(view.current);
+
+  let queued = 0;
+  const failed: string[] = [];
+  for (const [agentId] of byAgent(ready)) {
+    const answer = await answerTo(tarvo.sendOutreachAll({ agentId }));
+    const agent = state.agentsMap.get(agentId);
+    if (answer.ok) queued += answer.queued;
+    else failed.push(agent ? displayName(agent) : agentId);
+  }
+  if (failed.length > 0) {
+    const others = `${several(queued, 'DM')} from other agents queued.`;
+    showSimpleToast(`Could not start sending for ${failed.join(', ')}. ${others}`);
+  }
+  await refreshMessages();
+}
+
+/** What is on its way arrives; the others stay approved. */
+export async function stopSending(): Promise<void> {
+  const answer = await answerTo(tarvo.cancelOutreachSends());
+  const kept = answer.ok ? answer.dropped : 0;
+  showSimpleToast(`Stopping — ${several(kept, 'draft')} kept for later.`);
+}
+
+/** Nobody on the list is written to again because of this: they stay on file. */
+export async function clearResolved(): Promise<void> {
+  const { filter } = view;
+  const { length } = messagesOf().filter(isResolved);
+  if (length === 0) return;
+  const question = `Clear ${several(length, 'sent/skipped draft')} from this list? They're archived (kept so the agent won't re-message the same people), just hidden here.`;
+  if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
+  // Of all agents at once: also those of deleted ones, which no tab shows.
+  const answer = await answerTo(tarvo.clearOutreachQueue(filter === 'all' ? {} : { agentId: filter }));
+  if (!answer.ok) return showSimpleToast(answer.error || 'Could not clear the queue.');
+  await refreshMessages();
+  showSimpleToast(`Cleared ${several(answer.cleared, 'draft')}.`);
+}
+
+/** In the order of their newest messages. */
+function byAgent(messages: OutreachMessage[]): Map<string, OutreachMessage[]> {
+  return Map.groupBy(messages, ({ agentId }) => agentId);
+}

@@ -1,0 +1,127 @@
+// What the user decides about one message. Each decision is carried out on the message as the page knows it at that
+// moment, does nothing when it is gone, and concerns the agent that wrote it, whoever is shown.
+
+import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
+import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
+import { decided, isBounce } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { drawMessage, findMessage, keyOf, sending } from './book.ts';
+import { addressOf } from './people.ts';
+import { refreshMessages } from './refresh.ts';
+
+/** Tells the agent's memory, filed under the person. */
+export function teach(
+  message: OutreachMessage,
+  entry: Omit<Parameters<typeof saveDraftFeedback>[1], 'platform' | 'context'>,
+): void {
+  const { agentId } = message;
+  const platform = state.agentsMap.get(agentId)?.platform ?? message.platform;
+  saveFeedback(agentId, { ...entry, platform, context: addressOf(message) });
+}
+
+const requestOf = ({ agentId, id: messageId }: OutreachMessage) => ({ agentId, messageId });
+
+/** Signs it off, and sends nothing. */
+export async function approve(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  decided(keyOf(id));
+  const answer = await answerTo(tarvo.approveOutreach(requestOf(message)));
+  if (!answer.ok) return showSimpleToast(answer.error || 'Could not approve this draft.');
+  await refreshMessages();
+}
+
+export async function unapprove(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  await answerTo(tarvo.unapproveOutreach(requestOf(message)));
+  await refreshMessages();
+}
+
+/** Without a reason nothing is learned from it. A key that is pressed twice skips one. */
+export async function skip(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message || isBounce()) return;
+  decided(keyOf(id));
+  await answerTo(tarvo.skipOutreachMessage(requestOf(message)));
+  teach(message, { action: 'deleted', original: message.draft, teach: false });
+  await refreshMessages();
+}
+
+/** It takes its turn among all that are sent, one at a time. */
+export async function sendNow(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message || sending.queued.has(id) || sending.current === id) return;
+  // Before the answer: what becomes of it may be told earlier.
+  sending.queued.add(id);
+  drawMessage(id);
+  decided(keyOf(id));
+  const answer = await answerTo(tarvo.sendOutreachNow(requestOf(message)));
+  if (!answer.ok) {
+    sending.queued.delete(id);
+    drawMessage(id);
+    return showSimpleToast(answer.error || 'Could not queue the send.');
+  }
+  // Whoever approved it before has taught it then.
+  const { status, draft } = message;
+  if (status !== 'approved')
+    teach(message, { action: 'approved', original: draft, final: draft, teach: true });
+}
+
+export async function markSent(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  const question = `Mark this DM to ${addressOf(message)} as sent? Use this only if you already sent it outside Tarvo.`;
+  if (!(await confirmDialog(question, { yes: 'Mark as sent' }))) return;
+  const answer = await answerTo(tarvo.markOutreachSent(requestOf(message)));
+  if (!answer.ok) return showSimpleToast(answer.error || 'Could not mark this DM as sent.');
+  sending.done.add(id);
+  decided(keyOf(id));
+  await refreshMessages();
+}
+
+export async function copyDraft(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  await navigator.clipboard.writeText(message.draft);
+  showSimpleToast('Copied to clipboard');
+}
+
+export async function pauseRelationship(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  const paused = !message.relationship?.paused;
+  await answerTo(tarvo.pauseXRelationship({ ...requestOf(message), paused }));
+  await refreshMessages();
+}
+
+export async function openProfile(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  tarvo.trackEvent({ event: 'dm_open_profile_clicked', properties: { agent_id: message.agentId } });
+  const answer = await answerTo(tarvo.openProspectInBrowser({ ...requestOf(message), target: 'profile' }));
+  if (!answer.ok) showSimpleToast(answer.error || 'Could not open this profile.');
+}
+
+/** The user sends it himself, in the live browser. */
+export async function openDm(id: number): Promise<void> {
+  const message = findMessage(id);
+  if (!message) return;
+  const answer = await answerTo(tarvo.openProspectInBrowser({ ...requestOf(message), target: 'dm' }));
+  const platform = state.agentsMap.get(message.agentId)?.platform;
+  showSimpleToast(answer.ok ? opened(platform, answer.mode) : answer.error || 'Could not open the DM.', 7000);
+  await refreshMessages();
+}
+
+function opened(platform: string | undefined, mode: string | undefined): string {
+  if (mode === 'connection_request') {
+    return 'Blank connection note opened. Draft copied; paste only when ready.';
+  }
+  if (platform === 'linkedin-outreach') {
+    return 'Blank LinkedIn message opened. Draft copied; paste only when ready.';
+  }
+  return platform === 'reddit-dm'
+    ? 'Draft copied — paste it in the message box and send. Then choose "Mark as sent" here.'
+    : "Draft copied — paste it in the message box and send. I'll mark it Sent.";
+}

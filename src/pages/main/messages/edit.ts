@@ -1,0 +1,86 @@
+// A message in the editor, with what the agent knows of the person.
+
+import { html } from 'lit-html';
+import { answerTo, type OutreachMessage, platformLabel } from '../../../shared/shared.ts';
+import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { changeMessage, findMessage } from './book.ts';
+import { teach } from './decisions.ts';
+import { INSTAGRAM_CHARS, instagramDraftError, positive } from './instagram-text.ts';
+import { addressOf } from './people.ts';
+import { NOTE_CHARS } from './person.ts';
+import { refreshMessages } from './refresh.ts';
+
+const TITLES: Record<OutreachMessage['actionType'], string> = {
+  direct_message: 'Edit message',
+  connection_request: 'Edit connection note',
+  dm_reply: 'Edit inbound reply',
+};
+
+export async function editMessage(id: number): Promise<void> {
+  const message = findMessage(id);
+  const agent = message && state.agentsMap.get(message.agentId);
+  if (!agent) return;
+  const { agentId, actionType, relationshipSnapshot, draft: original } = message;
+  const { dmMaxChars: maxChars, dmMaxWords: maxWords, productUrl } = agent;
+  const isNote = actionType === 'connection_request';
+  const onInstagram = agent.platform === 'instagram-dm';
+  await openDraftEditor({
+    agentId,
+    title: TITLES[actionType] ?? TITLES.direct_message,
+    subtitle: [agent.personaName || 'Unnamed Agent', platformLabel(agent.platform)].join(' · '),
+    label: isNote ? 'Connection note' : 'Your message',
+    text: original,
+    context: about(message),
+    limit: isNote ? NOTE_CHARS : onInstagram ? positive(maxChars, INSTAGRAM_CHARS) : null,
+    errorOf: onInstagram
+      ? (text) =>
+          instagramDraftError(text, { maxChars, maxWords, productUrl, actionType, relationshipSnapshot })
+      : undefined,
+    async save(draft, teaches) {
+      if (draft !== original) {
+        const answer = await answerTo(tarvo.updateOutreachDraft({ agentId, messageId: id, draft }));
+        if (!answer.ok) throw new Error(answer.error || '');
+        changeMessage(id, { draft, status: answer.status });
+        teach(message, { action: 'edited', original, final: draft, teach: teaches });
+        const { length } = original;
+        const properties = {
+          agent_id: agentId,
+          length_delta: draft.length - length,
+          original_length: length,
+        };
+        tarvo.trackEvent({ event: 'dm_draft_edited', properties });
+      }
+      void refreshMessages();
+    },
+  });
+}
+
+function about(message: OutreachMessage) {
+  const { displayName, handle, platform, score, prospect, crossAgentWarning: earlier } = message;
+  const { headline, title, bio, description, location, website, url, relationship, source, hook } = prospect;
+  const profile = [headline || title, bio || description || prospect.about].filter(Boolean).join('\n');
+  const fit = score === null || score === undefined ? '' : `${score}/100`;
+  return html`${contextSection(displayName || handle, [addressOf(message), platformLabel(platform), fit].filter(Boolean).join(' · '))}
+    ${contextSection('Why this person', message.reasoning, 'highlight')}
+    ${contextSection('Profile', profile, 'quote')}
+    ${contextFacts({
+      Company: companyOf(prospect),
+      Location: location,
+      Website: website || url,
+      Relationship: message.relationshipSnapshot || relationship,
+      Source: message.sourceType || source,
+    })}
+    ${contextSection('Signal that surfaced them', message.sourceContext || hook || prospect.sourceContext, 'quote')}
+    ${contextSection('Previous contact warning', earlier ? contactText(earlier) : '', 'warning')}`;
+}
+
+function companyOf({ company, organization }: OutreachMessage['prospect']): unknown[] {
+  if (typeof company !== 'object' || !company) return [company || organization];
+  const { name, industry, size } = company as Record<string, unknown>;
+  return [name || organization, industry, size];
+}
+
+function contactText({ agentName, text }: NonNullable<OutreachMessage['crossAgentWarning']>): string {
+  return `${agentName || 'Another agent'} already contacted this person${text ? `:\n${text}` : '.'}`;
+}

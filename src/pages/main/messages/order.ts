@@ -1,0 +1,57 @@
+// Which messages the queue shows and in which order, and which of them can be sent together. Values in, values out.
+
+import type { LiveAgent, MessageStatus, OutreachMessage } from '../../../shared/shared.ts';
+
+/** So many that are sent or skipped stay in sight. */
+const RESOLVED = 20;
+
+const RANKS: Record<MessageStatus, number> = { pending_review: 0, approved: 1, sent: 2, skipped: 3 };
+
+export function isOpen(message: Pick<OutreachMessage, 'status'> | undefined): boolean {
+  return message?.status === 'pending_review' || message?.status === 'approved';
+}
+
+/** What was resolved since the page was loaded does not jump away from under the pointer. */
+export function rankOf({ id, status }: OutreachMessage, inPlace: ReadonlySet<number>): number {
+  return inPlace.has(id) ? 0 : (RANKS[status] ?? 9);
+}
+
+/** Those of deleted agents are left out. */
+export function visibleMessages(
+  messages: Iterable<OutreachMessage>,
+  agents: Pick<LiveAgent, 'id'>[],
+): OutreachMessage[] {
+  const ids = new Set(agents.map(({ id }) => id));
+  return [...messages].filter(({ agentId }) => ids.has(agentId));
+}
+
+/** Every open message, and a few of the others: first those that were resolved since the page was loaded. */
+export function limitResolved(
+  messages: OutreachMessage[],
+  inPlace: ReadonlySet<number> = new Set(),
+  most = RESOLVED,
+): OutreachMessage[] {
+  const resolved = messages.filter(isResolved);
+  const first = resolved.filter(({ id }) => inPlace.has(id));
+  const others = resolved.filter(({ id }) => !inPlace.has(id));
+  const kept = new Set([...first, ...others].slice(0, most));
+  return messages.filter((message) => isOpen(message) || kept.has(message));
+}
+
+export function isResolved({ status }: OutreachMessage): boolean {
+  return status === 'sent' || status === 'skipped';
+}
+
+/** Approved, and to somebody whom it can reach. Replies go out one by one. */
+export function isSendable({ status, actionType, followState }: OutreachMessage): boolean {
+  return status === 'approved' && actionType !== 'dm_reply' && followState !== 'waiting';
+}
+
+export function bulkCounts(messages: OutreachMessage[]) {
+  const count = (test: (message: OutreachMessage) => boolean) => messages.filter(test).length;
+  return {
+    pending: count(({ status }) => status === 'pending_review'),
+    sendable: count(isSendable),
+    resolved: count(isResolved),
+  };
+}

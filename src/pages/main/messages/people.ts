@@ -1,0 +1,23 @@
+// Who writes messages, and how the people whom they write to are called.
+
+import { type LiveAgent, type OutreachMessage, platformFacts } from '../../../shared/shared.ts';
+import { isLiveAgent, state } from '../state.ts';
+
+/** E-mail has a queue of its own. */
+export function isWriter(agent: LiveAgent): boolean {
+  const facts = platformFacts(agent.platform);
+  return isLiveAgent(agent) && facts?.purpose === 'message' && facts.channel !== 'email';
+}
+
+export function writers(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter(isWriter);
+}
+
+/** As the site writes it: "u/bea", "linkedin.com/in/bea". */
+export function address(platform: string, handle: string): string {
+  return (platformFacts(platform)?.account?.prefix ?? '@') + handle.replace(/^@/, '');
+}
+
+export function addressOf({ agentId, platform, handle }: OutreachMessage): string {
+  return address(state.agentsMap.get(agentId)?.platform ?? platform, handle);
+}

@@ -1,0 +1,49 @@
+// Follows the messages that go out.
+
+import type { OutreachSendProgress } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
+import { drawQueueBar } from '../queue/queue.ts';
+import { changeMessage, drawMessage, findMessage, sending } from './book.ts';
+import { addressOf } from './people.ts';
+import { messagesChanged, refreshSoon } from './refresh.ts';
+
+export function startProgress(): void {
+  tarvo.onOutreachSendProgress((progress) => {
+    follow(progress);
+    refreshSoon();
+  });
+  tarvo.onDmSentDetected(({ agentId, messageId, handle }) => {
+    sending.done.add(messageId);
+    const message = findMessage(messageId);
+    showSimpleToast(`DM to ${message ? addressOf(message) : `@${handle}`} sent ✓`);
+    messagesChanged(agentId);
+  });
+  tarvo.onOutreachUpdated(({ agentId }) => messagesChanged(agentId));
+}
+
+function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgress): void {
+  const before = [sending.current, ...sending.queued];
+  if (phase === 'idle') {
+    sending.current = null;
+    sending.queued.clear();
+    sending.isActive = false;
+  } else {
+    sending.queued.delete(messageId);
+    if (phase === 'queued') sending.queued.add(messageId);
+    if (phase === 'sending') sending.current = messageId;
+    else if (phase !== 'queued' && sending.current === messageId) sending.current = null;
+    if (phase === 'queued' || phase === 'sending') begin();
+  }
+  if (phase === 'sent') {
+    sending.done.add(messageId);
+    changeMessage(messageId, { status: 'sent' });
+  }
+  if (phase === 'failed' && error) showSimpleToast(`@${handle.replace(/^@/, '')}: ${error}`);
+  for (const id of phase === 'idle' ? before : [messageId]) if (id) drawMessage(id);
+  drawQueueBar();
+}
+
+function begin(): void {
+  if (!sending.isActive) sending.activeSince = performance.now();
+  sending.isActive = true;
+}

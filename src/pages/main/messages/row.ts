@@ -1,0 +1,104 @@
+// A message as a row of the queue: to whom, why, what it says, and what can be done with it.
+
+import { html } from 'lit-html';
+import type { OutreachMessage } from '../../../shared/shared.ts';
+import { icon, type MenuItem } from '../../kit/kit.ts';
+import type { QueueButton, QueueNote, QueueRow } from '../queue/queue.ts';
+import { sending } from './book.ts';
+import { approve, copyDraft, markSent, openDm, openProfile, sendNow, skip, unapprove } from './decisions.ts';
+import { editMessage } from './edit.ts';
+import { canBeListed, neverContact } from './never-contact.ts';
+import { isOpen } from './order.ts';
+import { addressOf } from './people.ts';
+import { person } from './person.ts';
+import { statusMark } from './status.ts';
+
+const WARNING_CHARS = 160;
+
+export function messageRow(message: OutreachMessage, isCurrent: boolean): QueueRow {
+  const { id, agentId, handle, displayName, createdAt, status, draft, finalSentText } = message;
+  const address = addressOf(message);
+  const isNamed = displayName !== '' && displayName !== handle;
+  const isUndecided = isOpen(message) && sending.current !== id;
+  return {
+    agentId,
+    about: isNamed ? displayName : address,
+    place: isNamed ? address : undefined,
+    at: Date.parse(createdAt) || 0,
+    context: person(message, isCurrent),
+    text: (status === 'sent' && finalSentText) || draft,
+    mark: statusMark(message),
+    notes: notesOf(message, isUndecided, isCurrent),
+    link: html`<button class="link" @click=${() => openProfile(id)}>View profile ${icon('external')}</button>`,
+    buttons: isUndecided ? buttonsOf(message) : [],
+    more: isUndecided ? () => menuOf(message) : undefined,
+    isSettled: !isOpen(message),
+  };
+}
+
+function buttonsOf({ id, status, actionType }: OutreachMessage): QueueButton[] {
+  const always: QueueButton[] = [
+    { label: 'Skip', key: 'X', quiet: true, run: () => skip(id) },
+    { label: 'Edit', key: 'E', run: () => editMessage(id) },
+  ];
+  if (sending.queued.has(id)) return always;
+  const send: QueueButton = {
+    label: actionType === 'dm_reply' ? 'Send reply now' : 'Send now',
+    careful: true,
+    run: () => sendNow(id),
+  };
+  return status === 'approved'
+    ? [...always, { label: 'Unapprove', run: () => unapprove(id) }, send]
+    : [...always, send, { label: 'Approve', run: () => approve(id) }];
+}
+
+function menuOf(message: OutreachMessage): (MenuItem | 'line')[] {
+  const { id } = message;
+  const never: MenuItem = {
+    ...{ label: 'Never contact', icon: 'hand', danger: true },
+    run: () => neverContact(id),
+  };
+  return [
+    { label: 'Copy', icon: 'copy', run: () => copyDraft(id) },
+    { label: 'Open DM →', icon: 'send', run: () => openDm(id) },
+    { label: 'Mark as sent', icon: 'check', run: () => markSent(id) },
+    ...(canBeListed(message) ? (['line', never] as const) : []),
+  ];
+}
+
+function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: boolean): QueueNote[] {
+  const { status, lastError, followState, relationship, crossAgentWarning } = message;
+  // It went out, but the site did not show it afterwards.
+  if (status === 'sent') return lastError ? [{ text: lastError }] : [];
+  if (!isUndecided) return [];
+  const notes: QueueNote[] = crossAgentWarning ? [contactedBefore(message, isCurrent)] : [];
+  if (sending.queued.has(message.id)) return notes;
+  if (followState === 'waiting') {
+    const { reason, next_check: next } = relationship ?? {};
+    const check = next ? ` Next check: ${new Date(next).toLocaleString()}` : '';
+    notes.push({ text: `${reason || 'Follow and messaging access need verification.'}${check}` });
+  } else if (lastError) {
+    const text = `Couldn't auto-send: ${lastError} — try Send now again or use Open DM.`;
+    notes.push({ text, tone: 'bad' });
+  }
+  return notes;
+}
+
+/** Two of the user's agents would write to the same person. */
+function contactedBefore({ id, crossAgentWarning }: OutreachMessage, isCurrent: boolean): QueueNote {
+  const { agentName, sentAt, text = '' } = crossAgentWarning ?? {};
+  const at = Date.parse(sentAt ?? '');
+  const when = Number.isNaN(at) ? '' : ` on ${new Date(at).toLocaleDateString()}`;
+  return {
+    tone: 'waiting',
+    text: html`${icon('warn')} <b>${agentName || 'Another agent'}</b> already messaged this person${when}:
+      <q>${text.slice(0, WARNING_CHARS)}</q>`,
+    action: isCurrent
+      ? html`<span class="choices">
+          <button class="link" @click=${() => openDm(id)}>Still send</button>
+          <button class="link" @click=${() => editMessage(id)}>Edit & send</button>
+          <button class="link" @click=${() => skip(id)}>Skip</button>
+        </span>`
+      : undefined,
+  };
+}

@@ -1,0 +1,39 @@
+// Messages in the queue.
+
+import { html } from 'lit-html';
+import { icon } from '../../kit/kit.ts';
+import { openFindProspectsModal } from '../prospects/prospects.ts';
+import type { QueueSource } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { findMessage, keyOf, messagesOf, openMessages, sending } from './book.ts';
+import { limitResolved, rankOf } from './order.ts';
+import { writers } from './people.ts';
+import { refreshMessages } from './refresh.ts';
+import { messageRow } from './row.ts';
+import { leftToday } from './standing.ts';
+import { messageTools } from './tools.ts';
+
+export const messageSource: QueueSource = {
+  agents: writers,
+  count: openMessages,
+  items: (agents) =>
+    limitResolved(messagesOf(agents), sending.done).map((message) => ({
+      key: keyOf(message.id),
+      agentId: message.agentId,
+      rank: rankOf(message, sending.done),
+      at: Date.parse(message.createdAt) || message.id,
+      row: (isCurrent) => messageRow(findMessage(message.id) ?? message, isCurrent),
+    })),
+  load: refreshMessages,
+  tools: messageTools,
+  bar: (agentId) => (writers().some(({ id }) => id === agentId) ? findAnother(agentId) : undefined),
+  remark(agentId) {
+    const agent = state.agentsMap.get(agentId);
+    const left = agent && leftToday(agent);
+    return left === undefined ? undefined : `${left} DMs left today`;
+  },
+};
+
+function findAnother(agentId: string) {
+  return html`<button class="button small find-another" @click=${() => openFindProspectsModal(agentId)}>${icon('plus')} Find another</button>`;
+}

@@ -1,0 +1,43 @@
+// How many messages each agent has sent today, and what it may still send.
+
+import { answerTo, type LiveAgent, type OutreachStats } from '../../../shared/shared.ts';
+import { drawQueueBar } from '../queue/queue.ts';
+import { agentChanged, onAgentsChange, state } from '../state.ts';
+import { isWriter } from './people.ts';
+
+const standings = new Map<string, OutreachStats>();
+
+export function standingOf(agentId: string): OutreachStats | undefined {
+  return standings.get(agentId);
+}
+
+/** Without an answer the card stays as it is. */
+export async function readStanding(agentId: string): Promise<void> {
+  const answer = await answerTo(tarvo.getOutreachStats({ agentId }));
+  if (!answer.ok || !state.agentsMap.has(agentId)) return;
+  const before = standings.get(agentId);
+  standings.set(agentId, answer);
+  if (JSON.stringify(before) === JSON.stringify(answer)) return;
+  agentChanged(agentId);
+  drawQueueBar();
+}
+
+/** An agent's limits follow from its settings, and its runs use them up: both change its record. */
+export function startStanding(): void {
+  const known = new Map<string, LiveAgent>();
+  onAgentsChange((agentId) => {
+    const changed = agentId ? [state.agentsMap.get(agentId)] : [...state.agentsMap.values()];
+    for (const agent of changed) {
+      if (!agent || !isWriter(agent) || known.get(agent.id) === agent) continue;
+      known.set(agent.id, agent);
+      readStanding(agent.id);
+    }
+  });
+}
+
+/** What a single Instagram account still takes today. */
+export function leftToday({ platform, id }: LiveAgent): number | undefined {
+  const { sendCap, sentToday = 0, remainingSends } = standings.get(id) ?? {};
+  if (platform !== 'instagram-dm' || !sendCap) return undefined;
+  return remainingSends ?? Math.max(0, sendCap - sentToday);
+}

@@ -1,0 +1,109 @@
+// Beside the title of the queue: what is done with all messages at once, and what is seldom needed.
+
+import { html, nothing } from 'lit-html';
+import { icon, type MenuItem, menuButton } from '../../kit/kit.ts';
+import { openSuppressionModal } from '../do-not-contact/do-not-contact.ts';
+import { openAiEditModal } from '../edit-chat/edit-chat.ts';
+import { openFindProspectsModal } from '../prospects/prospects.ts';
+import { view } from '../queue/queue.ts';
+import { isLiveAgent, state } from '../state.ts';
+import { messagesOf, sending } from './book.ts';
+import { approveAll, clearResolved, sendApproved, several, stopSending } from './bulk.ts';
+import { bulkCounts, isOpen } from './order.ts';
+import { isWriter, writers } from './people.ts';
+
+/** Nobody reads a button and presses it that quickly: the press was meant for the one that stood there before. */
+const READ_MS = 500;
+
+/** The last one that was shown alone. */
+let context: string | undefined;
+
+export function noteContext(filter: string): void {
+  const agent = state.agentsMap.get(filter);
+  if (agent && isWriter(agent)) context = filter;
+}
+
+/** Whom the buttons concern that need one agent. */
+export function outreachTargetAgentId(): string | undefined {
+  const ids = writers().map(({ id }) => id);
+  return [view.filter, context].find((id) => id && ids.includes(id)) ?? ids[0];
+}
+
+export function messageTools() {
+  const items = menuItems();
+  return html`${bulkButtons()}${
+    items.length > 0
+      ? menuButton('queue-tools', {
+          ...{ content: icon('more'), label: 'More about messages', look: 'icon-button quiet small' },
+          id: 'outreach-more',
+          items: menuItems,
+        })
+      : nothing
+  }`;
+}
+
+function bulkButtons() {
+  const isInScope = view.filter === 'all' || writers().some(({ id }) => id === view.filter);
+  const messages = messagesOf();
+  const { pending, sendable } = bulkCounts(messages);
+  const isShown = isInScope && messages.some(isOpen);
+  if (!isShown && !sending.isActive) return nothing;
+  if (sending.isActive) return html`<span class="bulk">${stopButton()}</span>`;
+  return html`<span class="bulk">
+    ${
+      pending > 0
+        ? html`<button id="outreach-approve-all" class="button small quiet" @click=${approveAll}>Approve all${view.filter === 'all' ? ' DMs' : ''} (${pending})</button>`
+        : nothing
+    }
+    <button
+      id="outreach-send-all"
+      class="button small ${sendable > 0 ? '' : 'quiet'}"
+      ?disabled=${sendable === 0}
+      aria-disabled=${sendable === 0}
+      data-tip=${sendable === 0 ? 'Approve drafts to send them' : nothing}
+      @click=${sendApproved}
+    >${sendable > 0 ? `Send ${several(sendable, 'approved DM')}` : 'Send approved DMs'}</button>
+  </span>`;
+}
+
+/** An element of its own, which does not take over the keyboard from the button that stood there. */
+function stopButton() {
+  const stop = (event: MouseEvent) => {
+    if (event.detail > 1 || performance.now() - sending.activeSince < READ_MS) return;
+    stopSending();
+  };
+  return html`<button id="outreach-stop" class="button small" @click=${stop}>Stop DM sending</button>`;
+}
+
+function menuItems(): (MenuItem | 'line')[] {
+  const target = outreachTargetAgentId();
+  const agent = target ? state.agentsMap.get(target) : undefined;
+  const { resolved } = bulkCounts(messagesOf());
+  const live = [...state.agentsMap.values()].filter(isLiveAgent);
+  const groups: MenuItem[][] = [
+    agent
+      ? [
+          { label: 'Find another', icon: 'plus', run: () => openFindProspectsModal(agent.id) },
+          { label: 'Edit agent', icon: 'sparkle', run: () => openAiEditModal(agent) },
+        ]
+      : [],
+    resolved > 0 ? [{ label: `Clear resolved (${resolved})`, icon: 'check', run: clearResolved }] : [],
+    [
+      ...(live.some(({ platform }) => platform.startsWith('linkedin'))
+        ? [
+            {
+              label: 'Do not contact list',
+              icon: 'hand',
+              run: () => openSuppressionModal('linkedin'),
+            } as const,
+          ]
+        : []),
+      ...(live.some(({ platform }) => platform === 'twitter-dm')
+        ? [{ label: 'X do not contact list', icon: 'hand', run: () => openSuppressionModal('x') } as const]
+        : []),
+    ],
+  ];
+  return groups
+    .filter((group) => group.length > 0)
+    .flatMap((group, index) => (index > 0 ? ['line' as const, ...group] : group));
+}

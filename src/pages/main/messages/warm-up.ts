@@ -1,0 +1,56 @@
+// Which limit stops a LinkedIn agent today, and why it is as low as that: new accounts that write to many strangers
+// are closed, so the numbers grow with the days.
+
+import { html, nothing } from 'lit-html';
+import type { LinkedInCaps, OutreachStats } from '../../../shared/shared.ts';
+
+/** All agents on an account together; the status may come without them. */
+const INVITATIONS = 12;
+const PAGES = 20;
+
+export function linkedinNote({ linkedinSafety, candidatePool }: OutreachStats, resume: unknown) {
+  if (!linkedinSafety) return undefined;
+  const { caps, pausedReason, pausedUntil } = linkedinSafety;
+  const { pagesInWindow = 0, pageCap = PAGES, invitationsToday = 0 } = linkedinSafety;
+  const { accountInvitationsToday = 0 } = linkedinSafety;
+  const parts = [
+    ...capsText(caps),
+    `${candidatePool?.usable ?? 0} saved candidates`,
+    `${pagesInWindow}/${pageCap} account pages`,
+    `${invitationsToday}/${caps.invitations ?? 0} agent invites`,
+    `${accountInvitationsToday}/${caps.inviteCeiling ?? INVITATIONS} across Tarvo agents`,
+  ];
+  const until = pausedUntil && untilTime(pausedUntil);
+  return html`${parts.join(' · ')} <span class="badge">Beta</span>${
+    pausedReason
+      ? html`<span class="paused">Paused: ${pausedReason}${until ? ` · resumes on its own ${until}` : ''} ${resume}</span>`
+      : nothing
+  }`;
+}
+
+/** The lower one of two limits is the one that the user meets. */
+export function capsText(caps: Partial<LinkedInCaps>): string[] {
+  const { day = 1, ramping = false, rampDays, nextStepDay } = caps;
+  const { invitations = Infinity, total = Infinity } = caps;
+  const isByInvitations = invitations < total;
+  const now = isByInvitations ? invitations : total;
+  const next = (isByInvitations ? caps.nextInvitations : caps.nextTotal) ?? 0;
+  const rise =
+    next > now ? `rises to ${next} on day ${nextStepDay}` : `your full number from day ${nextStepDay}`;
+  return [
+    ramping ? `Safety day ${day} of ${rampDays}` : `Safety day ${day}`,
+    `${now}/day stops sends${isByInvitations ? ' (invites)' : ''}`,
+    ...(ramping && nextStepDay ? [rise] : []),
+  ];
+}
+
+/** Coarse: a pause lasts hours, and ends with the first run after it. */
+export function untilTime(time: string, now = Date.now()): string {
+  const ahead = Date.parse(time) - now;
+  if (Number.isNaN(ahead)) return '';
+  if (ahead <= 60_000) return 'in a moment';
+  const minutes = Math.round(ahead / 60_000);
+  if (minutes < 60) return `in ${minutes}m`;
+  const hours = Math.round(minutes / 60);
+  return hours < 24 ? `in ${hours}h` : `in ${Math.round(hours / 24)}d`;
+}

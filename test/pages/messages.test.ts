@@ -1,0 +1,379 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { instagramDraftError } from '../../src/pages/main/messages/instagram-text.ts';
+import { bulkCounts, limitResolved, rankOf } from '../../src/pages/main/messages/order.ts';
+import type { OutreachMessage } from '../../src/shared/shared.ts';
+import { agent, initial } from './agents.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const x = agent('x', { personaName: 'Hellos', platform: 'twitter-dm' });
+const linkedin = agent('linkedin', { personaName: 'Notes', platform: 'linkedin-outreach' });
+
+/** Those with higher ids are newer. */
+function message(id: number, fields: Partial<OutreachMessage> = {}): OutreachMessage {
+  return {
+    ...{ id, agentId: 'x', platform: 'twitter-dm', handle: `p${id}`, displayName: `Person ${id}` },
+    ...{ draft: `Text ${id}`, status: 'pending_review', actionType: 'direct_message', prospect: {} },
+    createdAt: new Date(1_700_000_000_000 + id * 60_000).toISOString(),
+    ...fields,
+  };
+}
+
+describe('which messages are shown', () => {
+  const sent = Array.from({ length: 25 }, (_, index) => message(25 - index, { status: 'sent' }));
+  const ids = (messages: OutreachMessage[]) => messages.map(({ id }) => id);
+
+  test('all open ones, and the latest of the others', () => {
+    const open = [message(99), message(98, { status: 'approved' })];
+    expect(ids(limitResolved([...sent, ...open]))).toEqual([...ids(sent.slice(0, 20)), 99, 98]);
+    const here = new Set([1, 2, 3]);
+    expect(ids(limitResolved(sent, here))).toEqual([...ids(sent.slice(0, 17)), 3, 2, 1]);
+    expect(rankOf(sent[0], here)).toBe(2);
+    expect(rankOf(sent[24], here)).toBe(0);
+  });
+
+  test('what can be sent together', () => {
+    const status = 'approved';
+    const approved = [
+      message(1, { status }),
+      message(2, { status, actionType: 'dm_reply' }),
+      message(3, { status, followState: 'waiting' }),
+    ];
+    expect(bulkCounts([...approved, message(4), ...sent])).toEqual({ pending: 1, sendable: 1, resolved: 25 });
+  });
+});
+
+test.each([
+  ['   ', {}, 'Enter a message to save.'],
+  ['a'.repeat(605), {}, 'Trim 5 characters to save.'],
+  ['a '.repeat(81), {}, 'Trim this message to 80 words to save.'],
+  ['a '.repeat(81), { maxWords: 90 }, ''],
+  ['Look at northwind.io', {}, 'Instagram first messages cannot include a URL.'],
+  ['Look at northwind.iodine', {}, ''],
+  [
+    'Here: https://n.io/$&',
+    { asked: 'Hello' },
+    'Only include a URL when the prospect explicitly requested it.',
+  ],
+  [
+    'Here: https://n.io',
+    { asked: 'Send me the link' },
+    'Use only the product URL configured for this agent.',
+  ],
+  ['Here: https://n.io/a', { asked: 'Send me the link', productUrl: 'https://n.io/a' }, ''],
+  [
+    'https://n.io/a https://n.io/a',
+    { asked: 'Link?', productUrl: 'https://n.io/a' },
+    'Include only the requested product URL, once.',
+  ],
+])('on Instagram "%.25s" %o: %s', (text, { asked, ...rules }: Record<string, unknown>, error) => {
+  const reply = { actionType: 'dm_reply' as const, relationshipSnapshot: { latestInboundText: asked } };
+  expect(instagramDraftError(text, { ...rules, ...(asked ? reply : {}) })).toBe(error);
+});
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main?.close());
+
+/** The page with the queue open; its messages behave as the main process keeps them. */
+async function open(messages: OutreachMessage[], answers: Answers = {}, agents = [x, linkedin]) {
+  const change = (ids: number[], changes: Partial<OutreachMessage>) => {
+    for (const one of messages) if (ids.includes(one.id)) Object.assign(one, changes);
+  };
+  main = await pages.open('main', {
+    answers: {
+      getOutreachQueue: () => ({ ok: true, messages: structuredClone(messages) }),
+      approveOutreach({ messageId, messageIds = [messageId ?? 0] }) {
+        change(messageIds, { status: 'approved' });
+        return { ok: true, approved: messageIds, skipped: [] };
+      },
+      skipOutreachMessage({ messageId }) {
+        change([messageId], { status: 'skipped' });
+        return { ok: true };
+      },
+      updateOutreachDraft({ messageId, draft }) {
+        change([messageId], { draft, status: 'pending_review' });
+        return { ok: true, status: 'pending_review' };
+      },
+      sendOutreachNow: { ok: true },
+      getLearningMode: { ok: true, mode: 'adaptive' },
+      ...answers,
+    },
+  });
+  await main.send('init', initial(agents));
+  await main.page.click('nav button::-p-text(Actions)');
+  return { change };
+}
+
+const current = '.queue-row.current';
+const row = (id: number) => `[data-key="message ${id}"]`;
+const press = (key: string) => main.page.keyboard.press(key as 'Enter');
+const pressMain = async () => {
+  await main.page.keyboard.down('Control');
+  await press('Enter');
+  await main.page.keyboard.up('Control');
+};
+/** Two decisions at once would be one, and a new button is read before it is pressed. */
+const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
+const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
+const focused = () => main.page.evaluate(() => document.activeElement?.textContent?.trim());
+const texts = () => main.page.$$eval('.queue-row .text', (all) => all.map((one) => one.textContent));
+
+describe('from the keyboard', () => {
+  test('messages are read, mended, approved and skipped, and only then sent', async () => {
+    await open([message(4), message(3), message(2)]);
+    await main.reads(`${current} .text`, 'Text 4');
+    await pressMain();
+    await main.reads(`${current} .text`, 'Text 3');
+    await press('e');
+    await main.page.waitForSelector('#draft-text');
+    await main.page.keyboard.type(' and more ');
+    await pressMain();
+    await main.reads(`${current} .text`, 'Text 3 and more');
+
+    await read();
+    await press('x');
+    await press('x'); // too quick to be meant for the next one
+    await main.reads(`${current} .text`, 'Text 2');
+    await main.reads(`${row(3)} .status`, 'Skipped');
+    expect(await texts()).toEqual(['Text 2', 'Text 4', 'Text 3 and more']);
+
+    // The key that approves does not send what was approved.
+    await press('ArrowDown');
+    await main.reads(`${current} .status`, 'Ready to send');
+    await read();
+    await pressMain();
+    await pressMain();
+    expect(await focused()).toMatch(/^Send now/);
+    expect(main.count('sendOutreachNow')).toBe(0);
+    await press('Enter');
+    expect(await main.called('sendOutreachNow')).toEqual([{ agentId: 'x', messageId: 4 }]);
+    await main.reads(`${row(4)} .status`, 'In send queue');
+    const feedback = (await main.called('saveFeedback', 2)).map(({ entry }) => entry);
+    expect(feedback).toMatchObject([
+      { action: 'edited', final: 'Text 3 and more', context: '@p3', platform: 'twitter-dm', teach: true },
+      { action: 'deleted', original: 'Text 3 and more', teach: false },
+    ]);
+  });
+
+  test('nobody is put on the list of those never to contact by a slip', async () => {
+    const profile = { agentId: 'linkedin', platform: 'linkedin-outreach', handle: 'józef' };
+    await open([message(1, profile)], {
+      addLinkedinSuppression: { ok: false, error: 'Disk full', invalid: [] },
+    });
+    await main.page.waitForSelector(current);
+    await press('m');
+    for (let item = 0; item < 3; item++) await press('ArrowDown');
+    expect(await focused()).toBe('Never contact');
+    await press('Enter');
+    await main.reads('.question p', /^Never contact Person 1\?/);
+    await press('Enter');
+    expect(main.count('addLinkedinSuppression')).toBe(0);
+    await press('m');
+    await main.click('.menu .danger');
+    await answer('Never contact');
+    const input = 'https://www.linkedin.com/in/j%C3%B3zef/';
+    expect(await main.called('addLinkedinSuppression')).toEqual([{ input }]);
+    await main.reads('.toast', 'Disk full');
+    expect(main.count('saveFeedback')).toBe(0);
+  });
+});
+
+describe('all at once', () => {
+  const status = 'approved';
+  const approved = () => [
+    message(9, { status, agentId: 'linkedin', platform: 'linkedin-outreach' }),
+    message(8, { status }),
+    message(7, { status, actionType: 'dm_reply' }),
+  ];
+
+  test('approved messages go out after a question, and stop only on purpose', async () => {
+    await open(approved(), {
+      sendOutreachAll: ({ agentId }) =>
+        agentId === 'linkedin' ? { ok: false, error: 'Paused' } : { ok: true, queued: 1 },
+      cancelOutreachSends: { ok: true, dropped: 3 },
+    });
+    await main.reads('#outreach-send-all', 'Send 2 approved DMs');
+    await main.page.focus('#outreach-send-all');
+    await press('Enter');
+    await main.page.waitForSelector('.question');
+    await press('Enter');
+    await main.page.waitForFunction(() => !document.querySelector('.question'));
+    expect(main.count('sendOutreachAll')).toBe(0);
+
+    await press('Enter');
+    await answer('Send 2 DMs');
+    expect(await main.called('sendOutreachAll', 2)).toEqual([{ agentId: 'linkedin' }, { agentId: 'x' }]);
+    await main.reads('.toast', 'Could not start sending for Notes. 1 DM from other agents queued.');
+
+    await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId: 8, remaining: 1 });
+    await main.reads(`${row(8)} .status`, 'In send queue');
+    // These were meant for what stood there before.
+    await press('Enter');
+    await main.click('#outreach-stop');
+    expect(main.count('cancelOutreachSends')).toBe(0);
+    await read();
+    await main.click('#outreach-stop');
+    await main.reads('.toast', 'Stopping — 3 drafts kept for later.');
+    await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
+    await main.reads('#outreach-send-all', 'Send 2 approved DMs');
+  });
+
+  test('pending ones are approved agent by agent', async () => {
+    const crossAgentWarning = { agentId: 'y', agentName: 'Y', text: 'Hi', status: 'sent', sentAt: '' };
+    await open([message(3), message(2, { agentId: 'linkedin' }), message(1, { crossAgentWarning })]);
+    await main.reads('#outreach-approve-all', 'Approve all DMs (3)');
+    await main.click('#outreach-approve-all');
+    await main.reads(
+      '.question p',
+      'Approve 3 DM drafts? 1 of them was already contacted by another agent. Nothing is sent until you choose to send.',
+    );
+    await answer('Approve');
+    expect(await main.called('approveOutreach', 2)).toEqual([
+      { agentId: 'x', messageIds: [3, 1] },
+      { agentId: 'linkedin', messageIds: [2] },
+    ]);
+    await main.reads('.toast', '3 drafts ready to send.');
+    await main.reads('#outreach-send-all', 'Send 3 approved DMs');
+  });
+});
+
+test('a message is followed on its way, and stays where it is afterwards', async () => {
+  const { change } = await open([message(3), message(2, { status: 'approved' }), message(1)]);
+  const tell = (phase: 'sending' | 'sent' | 'failed', error?: string) =>
+    main.send('outreach-send-progress', { phase, messageId: 2, handle: 'p2', remaining: 0, error });
+  await main.page.waitForSelector(current);
+  const reads = main.count('getOutreachQueue');
+  await tell('sending');
+  await main.reads(`${row(2)} .status`, 'Sending…');
+  await main.click(row(2));
+  expect(await main.page.$$(`${current} .buttons button`)).toHaveLength(0);
+  await tell('failed', 'The message box did not open');
+  await main.reads('.toast', '@p2: The message box did not open');
+  await tell('sending');
+  change([2], { status: 'sent', finalSentText: 'Text 2!', lastError: 'Not seen to arrive.' });
+  await tell('sent');
+  await main.reads(`${row(2)} .status`, 'Sent');
+  // All of this was read once.
+  await main.reads(`${row(2)} .text`, 'Text 2!');
+  await main.reads(`${row(2)} .note`, 'Not seen to arrive.');
+  expect(main.count('getOutreachQueue')).toBe(reads + 1);
+  expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);
+});
+
+test('a run in the background does not turn the queue away from what is being read', async () => {
+  await open([message(2), message(1, { agentId: 'linkedin' })]);
+  const chosen = '.queue-tabs [aria-selected=true]';
+  await main.click('.queue-tabs button::-p-text(Hellos)');
+  for (const switchTab of [false, true]) {
+    await main.send('show-agent-browser', { agentId: 'linkedin', label: null, switchTab });
+    await main.reads('#browser-agent', 'Running: Notes');
+    await main.reads(chosen, /Hellos/);
+  }
+  // Who starts a run elsewhere wants to see it.
+  await main.page.click('nav button::-p-text(Agents)');
+  await main.send('show-agent-browser', { agentId: 'linkedin', label: null, switchTab: true });
+  await main.reads(chosen, /Notes/);
+});
+
+describe('looking for people', () => {
+  test('begins with a thread that was found before', async () => {
+    const reddit = agent('reddit', { personaName: 'Threads', platform: 'reddit-dm' });
+    const thread = { subreddit: 'SaaS', requested: 4, useCount: 1, found: 1, lastUsedAt: '' };
+    const url = 'https://www.reddit.com/r/SaaS/comments/abc/how/';
+    const recent = [{ ...thread, url, title: 'How?', note: 'Be short' }];
+    await open([], { getThreadSuggestions: { ok: true, recent, commented: [] } }, [reddit]);
+    main.answers.findProspectsFromThread = { ok: false, error: 'Not now' };
+    await main.page.click('nav button::-p-text(Agents)');
+    await main.click('#agent-card-reddit button::-p-text(Find prospects)');
+    await main.click('.source::-p-text(a specific conversation)');
+    await main.click('#fp-start');
+    await main.reads('.toast', 'Paste a Reddit post link first.');
+    await main.page.type('#fp-link', 'https://example.com/r/SaaS');
+    await main.click('#fp-start');
+    await main.reads('.toast', /^That doesn't look like/);
+    await main.click('.thread');
+    await main.page.type('#fp-custom-count', '250');
+    await main.reads('#fp-start', 'Find 100 prospects');
+    await main.click('#fp-start');
+    await main.reads('.toast', 'Not now');
+    main.answers.findProspectsFromThread = { ok: true };
+    await main.click('#fp-start');
+    expect((await main.called('findProspectsFromThread', 2))[1]).toEqual({
+      ...{ agentId: 'reddit', url, count: 100, note: 'Be short' },
+    });
+    await main.reads('.queue-tabs [aria-selected=true]', /Threads/);
+    await main.reads('.toast', /Come back and check later/);
+  });
+
+  test('takes no more from a LinkedIn post than can be found there', async () => {
+    await open([], { findProspectsFromLinkedInPost: { ok: true } }, [linkedin]);
+    await main.click('#outreach-more');
+    await main.click('.menu button::-p-text(Find another)');
+    await main.click('.source::-p-text(search or post)');
+    await main.page.type('#fp-custom-count', '50');
+    await main.page.type('#fp-link', 'https://www.linkedin.com/posts/mila_x-1');
+    await main.reads('#fp-start', 'Find 20 prospects');
+    await main.click('#fp-start');
+    expect(await main.called('findProspectsFromLinkedInPost')).toMatchObject([{ count: 20 }]);
+  });
+});
+
+test('people are put on the list and taken off it', async () => {
+  let entries = [{ handle: 'grumpy', url: '', name: '', addedAt: '2026-01-02T12:00:00Z' }];
+  await open([], {
+    listXSuppression: () => ({ ok: true, entries }),
+    addXSuppression: { ok: false, error: 'no valid X handles', invalid: ['???'] },
+    removeXSuppression() {
+      entries = [];
+      return { ok: true, entries };
+    },
+  });
+  await main.click('#outreach-more');
+  await main.click('.menu button::-p-text(X do not contact list)');
+  await main.page.type('#suppression-input', '???');
+  await main.click('#suppression-add');
+  await main.reads('#suppression-report', /^None of that looked like an X account/);
+  const typed = () => main.page.$eval('#suppression-input', (it) => (it as HTMLTextAreaElement).value);
+  expect(await typed()).toBe('???');
+  const invalid = ['1', '2', '3', '4', '5'];
+  main.answers.addXSuppression = { ok: true, added: 1, skipped: 0, invalid, retracted: 1, entries };
+  await main.click('#suppression-add');
+  await main.reads('#suppression-report', 'Skipped 5 lines that were not X handles or profile URLs: 1, 2, 3');
+  await main.reads('.toast', 'Added. 1 queued draft dropped.');
+  expect(await typed()).toBe('');
+  await press('Escape');
+  await main.click('.suppression button[aria-label="Remove @grumpy"]');
+  await answer('Remove');
+  await main.reads('.suppression .nobody', 'Nobody on the list yet.');
+});
+
+test('cards say how many messages went out, and which limit stops them', async () => {
+  const caps = {
+    ...{ day: 2, ramping: true, rampDays: 14, invitations: 3, total: 5, inviteCeiling: 12 },
+    ...{ nextStepDay: 4, nextInvitations: 5, nextTotal: 7 },
+  };
+  const safety = { caps, pausedReason: 'Too many pages', pagesInWindow: 7, pageCap: 20, invitationsToday: 1 };
+  const stats = {
+    x: { pending: 1, approved: 1, sentToday: 7, sendCap: 25 },
+    linkedin: { pending: 0, approved: 0, sentToday: 5, sendCap: 5, linkedinSafety: safety },
+  };
+  await open([], {
+    getOutreachStats: ({ agentId }) => ({ ok: true, ...stats[agentId as 'x'] }) as never,
+    resumeLinkedInSafety: { ok: false, error: 'Disk full' },
+  });
+  await main.page.click('nav button::-p-text(Agents)');
+  await main.reads('#outreach-badge-x', '2');
+  await main.reads('#agent-card-x .today p', /^7 \/ 25 DMs sent/);
+  await main.reads('#warmup-x', 'Up to 25 DMs/day · the ceiling we hold every account to');
+  await main.reads('#limit-note-linkedin', /^Daily limit reached/);
+  await main.reads(
+    '#warmup-linkedin',
+    /^Safety day 2 of 14 · 3\/day stops sends \(invites\) · rises to 5 on day 4 · 0 saved candidates · 7\/20 account pages · 1\/3 agent invites · 0\/12 across Tarvo agents Beta ?Paused: Too many pages Resume now$/,
+  );
+  await main.click('#warmup-linkedin button');
+  await main.reads('.toast', 'Disk full');
+  await main.click('#review-drafts-x');
+  await main.reads('.queue-tabs [aria-selected=true]', /Hellos/);
+});
