@@ -29,6 +29,10 @@ export interface MenuButton {
   head?: unknown;
   /** Opens upwards and as wide as the button, instead of below its right edge. */
   upwards?: boolean;
+  /** Opens below the left edge. */
+  fromLeft?: boolean;
+  /** -1 where other keys than Tab lead to the button. */
+  tabIndex?: number;
 }
 
 let open: { key: string; button: HTMLElement; top: number } | undefined;
@@ -42,6 +46,7 @@ export const menuButton = region((key: string, menu: MenuButton) => {
       class=${menu.look ?? 'icon-button quiet'}
       aria-label=${menu.label ?? nothing}
       data-tip=${(!isOpen && menu.label) || nothing}
+      tabindex=${menu.tabIndex ?? nothing}
       aria-haspopup="menu"
       aria-expanded=${isOpen}
       @click=${(event: MouseEvent) => toggle(key, menu, event)}
@@ -72,7 +77,7 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   const button = event.currentTarget as HTMLElement;
   open = { key, button, top: button.getBoundingClientRect().top };
   menuButton.draw(key);
-  place(panel(), button, menu.upwards === true);
+  place(panel(), button, menu);
   // A click that the keyboard made has no count.
   if (event.detail === 0) items()[0]?.focus();
   event.stopPropagation();
@@ -143,7 +148,11 @@ function onKey(event: KeyboardEvent): void {
 
 const EDGE = 8;
 
-function place(menu: HTMLElement, button: HTMLElement, upwards: boolean): void {
+function place(
+  menu: HTMLElement,
+  button: HTMLElement,
+  { upwards = false, fromLeft = upwards }: Pick<MenuButton, 'upwards' | 'fromLeft'>,
+): void {
   const at = button.getBoundingClientRect();
   if (upwards) menu.style.width = `${at.width}px`;
   menu.showPopover();
@@ -151,7 +160,7 @@ function place(menu: HTMLElement, button: HTMLElement, upwards: boolean): void {
   const [above, below] = [at.top - height - 4, at.bottom + 4];
   const fitsBelow = below + height <= innerHeight - EDGE;
   const top = upwards || !fitsBelow ? above : below;
-  const left = upwards ? at.left : at.right - width;
+  const left = fromLeft ? at.left : at.right - width;
   menu.style.top = `${Math.max(EDGE, Math.min(top, innerHeight - height - EDGE))}px`;
   menu.style.left = `${Math.max(EDGE, Math.min(left, innerWidth - width - EDGE))}px`;
 }

@@ -6,7 +6,8 @@ import { type Overlay, openOverlay } from './overlay.ts';
 
 export interface ModalOptions {
   id: string;
-  title: string;
+  /** A function where it follows what the user chooses. */
+  title: string | (() => string);
   /** A second line under the title. */
   subtitle?: string;
   body(): unknown;
@@ -46,7 +47,7 @@ export function openModal(options: ModalOptions): Overlay {
     template:
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
       <header>
-        <h2 id="${id}-title">${title}${subtitle ? html`<small>${subtitle}</small>` : nothing}</h2>
+        <h2 id="${id}-title">${typeof title === 'function' ? title() : title}${subtitle ? html`<small>${subtitle}</small>` : nothing}</h2>
         ${tools?.() ?? nothing}
         ${
           mustChoose

@@ -8,7 +8,7 @@ import { actionsTab, startActions } from './actions/actions.ts';
 import { agentsTab, setOnCards, startAgents } from './agents/agents.ts';
 import { startAiSettings } from './ai-settings/ai-settings.ts';
 import { analyticsTab, startAnalytics } from './analytics/analytics.ts';
-import { startAutomation } from './automation/automation.ts';
+import { setAutomationMenu, startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
@@ -22,7 +22,7 @@ import { onCards } from './on-cards.ts';
 import { outreachTab } from './outreach/outreach.ts';
 import { setQueue, startQueue } from './queue/queue.ts';
 import { startSaveDialog } from './save-dialog.ts';
-import { scheduleTab } from './schedule/schedule.ts';
+import { openCalendarItem, scheduleTab, startSchedule } from './schedule/schedule.ts';
 import { startProfile } from './sidebar/profile.ts';
 import { sidebar, startSidebar } from './sidebar/sidebar.ts';
 import { startUpdatePill } from './sidebar/update-pill.ts';
@@ -35,6 +35,7 @@ import './page.css';
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
 setOnCards(onCards);
 setQueue([draftSource, messageSource]);
+setAutomationMenu([openCalendarItem]);
 
 startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);
@@ -45,6 +46,7 @@ for (const start of [
   startBrowserView,
   startAgents,
   startAutomation,
+  startSchedule,
   startActions,
   startQueue,
   startDrafts,

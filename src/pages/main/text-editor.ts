@@ -7,6 +7,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../shared/shared.ts';
+import { icon } from '../kit/kit.ts';
 import { effectiveLength, platformCharLimit } from './text-length.ts';
 import './text-editor.css';
 
@@ -70,7 +71,7 @@ export function createTextEditor({ text, agent, draw, changed, failed }: TextEdi
       ?disabled=${isImproving}
       aria-busy=${isImproving}
       @click=${improve}
-    >${isImproving ? nothing : html`<span>✨</span>`}<span class="words">${isImproving ? 'Improving…' : 'Improve with my voice'}</span></button>`,
+    >${isImproving ? nothing : icon('sparkle')}<span class="words">${isImproving ? 'Improving…' : 'Improve with my voice'}</span></button>`,
   };
   return editor;
 }

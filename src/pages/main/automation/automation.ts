@@ -7,7 +7,11 @@ import { startWindows } from './windows.ts';
 import './automation.css';
 
 export { proposeSchedules, showSchedules } from './chat-cards.ts';
-export { automationRow } from './row.ts';
+export { openEditor as openScheduleEditor } from './editor.ts';
+export { datetimeInput, FREQUENCIES, fromDatetimeInput } from './fields.ts';
+export { temporaryPlan } from './plan.ts';
+export { automationRow, setAutomationMenu } from './row.ts';
+export { summaryParts } from './summary.ts';
 
 export function startAutomation(): void {
   startWindows();

@@ -3,12 +3,19 @@
 
 import { html, nothing, type TemplateResult } from 'lit-html';
 import { type LiveAgent, platformFacts } from '../../../shared/shared.ts';
-import { appLogo, icon, menuButton, workButton } from '../../kit/kit.ts';
+import { appLogo, icon, type MenuItem, menuButton, workButton } from '../../kit/kit.ts';
 import { CONDITIONS, condition, isOneTimeOnly, keepsSchedule, recurringRule } from '../agent-state.ts';
 import { agentChanged, type Run, state } from '../state.ts';
 import { openEditor } from './editor.ts';
 import { outlook } from './outlook.ts';
 import { attempt, changeSchedule, granted, sayRefusal } from './requests.ts';
+
+let more: ((agent: LiveAgent) => MenuItem)[] = [];
+
+/** What other subjects have to offer for an agent's schedule. */
+export function setAutomationMenu(items: typeof more): void {
+  more = items;
+}
 
 export function automationRow(agent: LiveAgent): TemplateResult {
   const { id, personaName } = agent;
@@ -33,6 +40,7 @@ export function automationRow(agent: LiveAgent): TemplateResult {
         look: 'icon-button small',
         items: () => [
           { label: 'Schedule automation…', icon: 'cal', run: edit },
+          ...more.map((item) => item(agent)),
           { label: 'Run once now', icon: 'zap', run: () => sayRefusal(granted(tarvo.runNow(id))) },
         ],
       })}</span>

@@ -6,6 +6,7 @@ import { startGenerating } from './generating.ts';
 import './drafts.css';
 
 export { draftsButton, generateButton } from './cards.ts';
+export { isRedditPost, redditFields } from './reddit-post.ts';
 export { draftSource } from './source.ts';
 
 const REFRESH_AFTER = 200;

@@ -1,14 +1,123 @@
-// The Schedule tab.
+// The Schedule tab: what agents did, will do and wait for, a week at a glance. What is planned is moved by hand, and
+// empty hours become runs and posts.
 
-import { html } from 'lit-html';
-import { emptyState } from '../../kit/kit.ts';
-import { type MainTab, tabHeader } from '../tabs.ts';
+import { html, nothing } from 'lit-html';
+import { ref } from 'lit-html/directives/ref.js';
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { emptyState, type MenuItem, region } from '../../kit/kit.ts';
+import { onAgentsChange, readAgents, state } from '../state.ts';
+import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
+import { blockMark } from './block-mark.ts';
+import { dayOf, minuteOf, nextHour } from './days.ts';
+import { openEvent } from './details/details.ts';
+import { startDrag } from './dragging.ts';
+import { topOf } from './event-mark.ts';
+import { calRefreshAll } from './feed.ts';
+import { startKeys } from './keys.ts';
+import { onWheel } from './paging.ts';
+import { rail } from './rail.ts';
+import { slotId } from './slot-menu.ts';
+import { toolbar } from './toolbar.ts';
+import { findEvent, listedAgents, onCalendarChange, view } from './view.ts';
+import { marks, nowLine, weekGrid } from './week.ts';
+import './schedule.css';
+
+const MORNING = 8 * 60;
+const MINUTE = 60_000;
 
 export const scheduleTab: MainTab = {
   key: 'calendar',
   label: 'Schedule',
   icon: 'cal',
-  content: () => html`
-    ${tabHeader('Schedule', 'See what your agents posted, and plan when they post next.')}
-    ${emptyState({ icon: 'cal', text: 'The calendar is still to come.' })}`,
+  content: () => calendar(),
+  shown: calRefreshAll,
 };
+
+const calendar = region(
+  () => html`
+    ${tabHeader('Schedule', 'See what your agents posted, and plan when they post next.')}
+    ${
+      state.ready && listedAgents().length === 0
+        ? nobody()
+        : html`<div class="cal">
+            <aside class="cal-rail ${view.isRailOpen ? 'open' : ''}" aria-label="Agents">${rail()}</aside>
+            <div id="cal-mount">
+              ${toolbar()} ${view.hasFailed ? failure() : nothing}
+              <div class="cal-grid" ${ref(settle)} @pointerdown=${startDrag} @click=${open} @wheel=${onWheel}>
+                ${weekGrid()}
+              </div>
+            </div>
+          </div>`
+    }`,
+);
+
+const nobody = () =>
+  emptyState({
+    icon: 'cal',
+    title: 'Nothing to plan yet',
+    text: 'What your agents post, and when they run next, appears here with your first agent.',
+    action: html`<button class="button primary" @click=${() => tarvo.addAgent()}>Add agent</button>`,
+  });
+
+const failure = () => html`<p class="banner bad" role="alert">
+  <span>What your agents did and will do could not be read.</span>
+  <button class="button small" @click=${calRefreshAll}>Try again</button>
+</p>`;
+
+/** A working day begins at eight, until the user scrolls. */
+function settle(grid?: Element): void {
+  queueMicrotask(() => grid?.scrollTo(0, topOf(MORNING)));
+}
+
+function open({ target }: Event): void {
+  const mark = (target as Element).closest<HTMLElement>('.cal-event');
+  const event = mark && findEvent(mark.dataset.event ?? '');
+  if (event) openEvent(event);
+}
+
+export function startSchedule(): void {
+  onCalendarChange((days) => {
+    if (!days) return calendar.draw();
+    for (const day of days) {
+      marks.draw(day);
+      blockMark.draw(day);
+    }
+  });
+  onAgentsChange((agentId) => {
+    if (state.tab !== 'calendar') return;
+    if (agentId === null) calendar.draw();
+    else rail.draw();
+  });
+  tarvo.onCalendarUpdate(({ agentsChanged }) => {
+    if (agentsChanged) readAgents();
+    calRefreshAll();
+  });
+  tarvo.onAction(calRefreshAll);
+  tarvo.onScheduledItemPosted(calRefreshAll);
+  startKeys();
+  let today = dayOf(Date.now());
+  setInterval(() => {
+    if (state.tab !== 'calendar') return;
+    if (today === dayOf(Date.now())) return nowLine.draw();
+    today = dayOf(Date.now());
+    calendar.draw();
+  }, MINUTE);
+}
+
+/** In the menu of an agent's automation row. */
+export function openCalendarItem({ id }: LiveAgent): MenuItem {
+  return { label: 'Open calendar…', icon: 'cal', run: () => openScheduleForAgent(id) };
+}
+
+function openScheduleForAgent(agentId: string): void {
+  view.hidden = new Set(listedAgents().flatMap(({ id }) => (id === agentId ? [] : [id])));
+  const at = nextHour();
+  view.day = dayOf(at);
+  activateTab('calendar');
+  const slot = document.getElementById(slotId(dayOf(at), Math.floor(minuteOf(at) / 60)));
+  // The menu it came from still closes.
+  setTimeout(() => {
+    slot?.scrollIntoView({ block: 'center' });
+    slot?.click();
+  });
+}

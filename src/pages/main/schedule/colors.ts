@@ -1,0 +1,14 @@
+// The colour in which the calendar shows an agent: the one that the user picked, or one that follows from its id.
+
+import type { LiveAgent } from '../../../shared/shared.ts';
+
+export const DARK = ['#b91c1c', '#1e40af', '#065f46', '#92400e', '#5b21b6'];
+export const LIGHT = ['#f87171', '#60a5fa', '#34d399', '#fbbf24', '#c084fc'];
+const PALETTE = [...DARK, ...LIGHT];
+
+export function agentColor({ id, calendarColor }: Pick<LiveAgent, 'id' | 'calendarColor'>): string {
+  if (calendarColor) return calendarColor;
+  let hash = 0;
+  for (let at = 0; at < id.length; at++) hash = (Math.imul(hash, 31) + id.charCodeAt(at)) >>> 0;
+  return PALETTE[hash % PALETTE.length];
+}

@@ -1,0 +1,36 @@
+// Days of the user's calendar, counted as whole numbers since 1970. One that is 23 or 25 hours long is a day like
+// any other, and what was planned in another time zone stands at the time that it has here.
+
+const DAY_MS = 86_400_000;
+
+export function dayOf(at: number): number {
+  const date = new Date(at);
+  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
+}
+
+/** A time that the clocks leave out is the one an hour later. */
+export function momentOn(day: number, hour = 0, minute = 0): number {
+  const date = new Date(day * DAY_MS);
+  return new Date(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate(), hour, minute).getTime();
+}
+
+/** 0 is Sunday. */
+export const weekdayOf = (day: number) => (day + 4) % 7;
+
+/** The day on which its week began. */
+export function weekOf(day: number, firstWeekday: number): number {
+  return day - ((weekdayOf(day) - firstWeekday + 7) % 7);
+}
+
+/** Minutes past midnight, as the clock shows them. */
+export function minuteOf(at: number): number {
+  const date = new Date(at);
+  return date.getHours() * 60 + date.getMinutes();
+}
+
+/** The present one, when it has just begun. */
+export function nextHour(now = Date.now()): number {
+  const date = new Date(now);
+  if (date.getMinutes() + date.getSeconds() + date.getMilliseconds() === 0) return now;
+  return now - (date.getMinutes() * 60 + date.getSeconds()) * 1000 - date.getMilliseconds() + 3_600_000;
+}

@@ -1,0 +1,66 @@
+// Stores a text while the user writes it, and says how that stands. What is refused stays in the field.
+
+import { html } from 'lit-html';
+import type { IpcResult } from '../../../../shared/shared.ts';
+
+const PAUSE_MS = 600;
+const SAVED_MS = 1800;
+const RESTING = 'Edits save automatically';
+
+export interface Autosaved {
+  draw(): void;
+  isNew(): boolean;
+  /** Why it cannot be stored as it is, for the user; empty when it can. */
+  problem(): string;
+  store(): Promise<IpcResult>;
+}
+
+export function createAutosave({ draw, isNew, problem, store }: Autosaved) {
+  let pausing: ReturnType<typeof setTimeout> | undefined;
+  let said: ReturnType<typeof setTimeout> | undefined;
+  let storing = Promise.resolve(true);
+  let state: { text: string; look: string } = { text: RESTING, look: '' };
+
+  const say = (text: string, look = '') => {
+    clearTimeout(said);
+    state = { text, look };
+    draw();
+  };
+
+  /** One after the other, so that the last text stands. */
+  function save(): Promise<boolean> {
+    clearTimeout(pausing);
+    storing = storing.then(async () => {
+      if (!isNew()) return true;
+      if (problem()) {
+        say(problem(), 'bad');
+        return false;
+      }
+      const answer = await store();
+      if (!answer.ok) {
+        say(answer.error || 'Could not save this.', 'bad');
+        return false;
+      }
+      say('Saved ✓', 'good');
+      said = setTimeout(say, SAVED_MS, RESTING);
+      return true;
+    });
+    return storing;
+  }
+
+  return {
+    typed() {
+      clearTimeout(pausing);
+      pausing = setTimeout(save, PAUSE_MS);
+      if (state.look === 'bad') say(RESTING);
+      else draw();
+    },
+    /** The field, or the dialog around it. */
+    left: save,
+    /** Answers whether everything is stored now. */
+    finish: save,
+    canStore: () => !isNew() || !problem(),
+    fail: (message: string) => say(message, 'bad'),
+    hint: () => html`<small class="save-hint ${state.look}" role="status">${state.text}</small>`,
+  };
+}

@@ -1,0 +1,148 @@
+// A post that the user writes, or has written, for a time of his choice.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type LiveAgent } from '../../../../shared/shared.ts';
+import { dateTimeLabel, icon, type Overlay, workButton } from '../../../kit/kit.ts';
+import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
+import { state } from '../../state.ts';
+import { createTextEditor } from '../../text-editor.ts';
+import { calRefreshAll } from '../feed.ts';
+import { agreesToTime } from '../moves.ts';
+import { showCalendarToast } from '../toasts.ts';
+import { listedAgents } from '../view.ts';
+import { canPublishPost, isWriter } from '../writers.ts';
+import { closeButton, type EventOf, openDetail } from './frame.ts';
+import { cancelRun } from './run.ts';
+
+export interface NewPost {
+  at: number;
+  /** Who may write it; everybody who can when absent. */
+  agentIds?: string[];
+  /** The planned run that the post replaces. */
+  run?: EventOf<'scheduled-run'>;
+}
+
+/** Written and neither planned nor thrown away: the next form begins with it. */
+let unsent = '';
+
+export function openComposeModal({ at, agentIds, run }: NewPost): void {
+  const agents = listedAgents().filter((agent) => isWriter(agent) && (agentIds?.includes(agent.id) ?? true));
+  const title = run ? 'Schedule post' : 'New post';
+  if (agents.length === 0) {
+    explain(title, at);
+    return;
+  }
+
+  let agentId = (agents.find(canPublishPost) ?? agents[0]).id;
+  let problem = '';
+  let isSaving = false;
+  const agent = () => state.agentsMap.get(agentId) as LiveAgent;
+  const editor = createTextEditor({
+    text: unsent,
+    agent,
+    draw: () => modal.draw(),
+    changed(text) {
+      unsent = text;
+      problem = '';
+    },
+    failed: (message) => (problem = message),
+  });
+  const cannotPublish = () => (canPublishPost(agent()) ? '' : 'This agent cannot publish a written post.');
+  const maySchedule = () => !isSaving && !cannotPublish() && editor.text.trim() !== '' && editor.fits();
+
+  async function generate(): Promise<void> {
+    const answer = await answerTo(tarvo.generateRunDraft({ agentId }));
+    if (answer.ok && answer.draft.content) {
+      editor.text = answer.draft.content;
+      unsent = editor.text;
+      problem = '';
+    } else {
+      problem = (!answer.ok && answer.error) || 'Nothing came to mind. Try again.';
+    }
+    modal.draw();
+  }
+
+  async function schedule(): Promise<void> {
+    const field = modal.element.querySelector<HTMLInputElement>('#compose-when');
+    const scheduledAt = fromDatetimeInput(field?.value ?? '');
+    if (!scheduledAt) {
+      problem = 'Pick a valid date and time.';
+      return modal.draw();
+    }
+    if (!maySchedule() || !(await agreesToTime(scheduledAt))) return;
+    isSaving = true;
+    modal.draw();
+    const by = agentId;
+    const id = `manual-${by}-${Date.now()}`;
+    const content = editor.text.trim();
+    const item = { id, type: 'post' as const, content, context: {}, scheduledAt };
+    const answer = await answerTo(tarvo.saveScheduledItem({ agentId: by, item }));
+    isSaving = false;
+    if (!answer.ok) {
+      problem = answer.error || 'Could not schedule this post.';
+      return modal.draw();
+    }
+    if (run) await answerTo(tarvo.cancelScheduledRun({ agentId: by, id: run.id, reason: 'converted' }));
+    unsent = '';
+    modal.close();
+    await calRefreshAll();
+    const undo = async () => {
+      const undone = await answerTo(tarvo.cancelScheduledItem({ agentId: by, itemId: id }));
+      if (!undone.ok) return showCalendarToast(undone.error || 'Could not take this back.');
+      unsent ||= content;
+      if (run && run.ts > Date.now()) await answerTo(tarvo.scheduleAgentRun({ agentId: by, runAt: run.ts }));
+      await calRefreshAll();
+    };
+    showCalendarToast(`Scheduled for ${dateTimeLabel(scheduledAt)}.`, undo);
+  }
+
+  const choose = (event: Event) => {
+    agentId = (event.target as HTMLSelectElement).value;
+    problem = '';
+    modal.draw();
+  };
+  const cancel = () => {
+    unsent = '';
+    modal.close();
+  };
+
+  const modal: Overlay = openDetail({
+    title,
+    look: 'accent',
+    meta: () => html`
+      ${
+        agents.length > 1
+          ? html`<select id="compose-agent" class="select" aria-label="Agent" @change=${choose}>${agents.map(
+              ({ id, personaName }) =>
+                html`<option value=${id} .selected=${id === agentId}>${personaName || id}</option>`,
+            )}</select>`
+          : html`<b>${agents[0].personaName || agents[0].id}</b>`
+      }
+      <input id="compose-when" class="input" type="datetime-local" aria-label="Date and time" .value=${datetimeInput(at)} />`,
+    body: () => html`<div class="scheduled-text">
+      ${editor.field({ id: 'compose-text', label: 'Write your post…', rows: 8 })}
+      <p class="under-text">
+        <small class="save-hint bad" role="status">${problem || cannotPublish()}</small> ${editor.counter()}
+      </p>
+    </div>`,
+    actions: () => html`
+      ${run ? workButton({ label: 'Cancel run', look: 'quiet', run: () => cancelRun(run, () => modal.close()) }) : nothing}
+      <button class="button quiet" @click=${cancel}>Cancel</button>
+      <span class="aside"></span>
+      ${editor.improveButton()}
+      ${workButton({ label: html`${icon('sparkle')}Generate`, waiting: 'Generating…', run: generate })}
+      <button class="button primary" ?disabled=${!maySchedule()} aria-busy=${isSaving} @click=${schedule}>Schedule</button>`,
+  });
+  modal.element.querySelector('textarea')?.focus();
+}
+
+function explain(title: string, at: number): void {
+  const modal: Overlay = openDetail({
+    title,
+    look: 'accent',
+    meta: () => dateTimeLabel(at),
+    body: () =>
+      html`<p>This agent only replies — use <b>Generate</b> on a scheduled run to draft from a real target.</p>`,
+    actions: () => closeButton(() => modal),
+  });
+}

@@ -1,0 +1,69 @@
+// An approved e-mail that waits for its time. What the user changes is stored while he writes.
+
+import { html } from 'lit-html';
+import { answerTo } from '../../../../shared/shared.ts';
+import { type Overlay, workButton } from '../../../kit/kit.ts';
+import { activateTab } from '../../tabs.ts';
+import { calRefreshAll } from '../feed.ts';
+import { showCalendarToast } from '../toasts.ts';
+import { createAutosave } from './autosave.ts';
+import { type EventOf, openDetail, scheduledMeta } from './frame.ts';
+
+export function openEmail(event: EventOf<'scheduled-email'>): void {
+  const { agentId, context } = event;
+  const { messageId, toEmail, toName, company } = context;
+  const typed = { subject: context.subject, text: event.content };
+  const autosave = createAutosave({
+    draw: () => modal.draw(),
+    isNew: () => typed.subject.trim() !== context.subject || typed.text !== event.content,
+    problem: () => (typed.subject.trim() && typed.text.trim() ? '' : 'An e-mail needs a subject and a text.'),
+    async store() {
+      const [subject, bodyText] = [typed.subject.trim(), typed.text];
+      const answer = await answerTo(tarvo.updateEmailDraft({ agentId, messageId, subject, bodyText }));
+      if (answer.ok)
+        Object.assign(event, { content: bodyText, context: Object.assign(context, { subject }) });
+      return answer;
+    },
+  });
+  const write = (field: keyof typeof typed) => (input: Event) => {
+    typed[field] = (input.target as HTMLInputElement).value;
+    autosave.typed();
+  };
+
+  async function send(): Promise<void> {
+    if (!(await autosave.finish())) return;
+    modal.close();
+    const answer = await answerTo(tarvo.sendEmailNow({ agentId, messageId }));
+    if (!answer.ok) return showCalendarToast(answer.error || 'Could not send.');
+    showCalendarToast(`Sending to ${toEmail || 'prospect'} — watch the Outreach tab for progress.`);
+    await calRefreshAll();
+  }
+  async function unschedule(): Promise<void> {
+    const answer = await answerTo(tarvo.cancelEmailSchedule({ agentId, messageId }));
+    if (!answer.ok) return showCalendarToast(answer.error || 'Could not cancel.');
+    showCalendarToast('Schedule cancelled — the draft is back in the Outreach review pile.');
+    modal.close();
+    await calRefreshAll();
+  }
+  const openOutreach = () => {
+    modal.close();
+    activateTab('outreach');
+  };
+
+  const modal: Overlay = openDetail({
+    title: event.title,
+    look: 'accent',
+    meta: scheduledMeta(event, () => modal.draw()),
+    body: () => html`<div class="scheduled-text" @focusout=${() => autosave.left()}>
+      <p class="dim">To: ${toName ? `${toName} · ` : ''}${toEmail}${company ? ` (${company})` : ''}</p>
+      <input class="input" aria-label="Subject" spellcheck="false" .value=${typed.subject} @input=${write('subject')} />
+      <textarea class="input" rows="9" aria-label="Text" placeholder="Email body…" .value=${typed.text} @input=${write('text')}></textarea>
+      ${autosave.hint()}
+    </div>`,
+    actions: () => html`
+      ${workButton({ label: 'Cancel schedule', look: 'quiet', run: unschedule })}
+      <button class="button" @click=${openOutreach}>Open in Outreach</button>
+      <button class="button primary" ?disabled=${!autosave.canStore()} @click=${send}>Send now</button>`,
+    onClose: () => autosave.left(),
+  });
+}

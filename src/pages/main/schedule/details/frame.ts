@@ -1,0 +1,84 @@
+// The dialog in which one item of the calendar opens. A line above it says in its colour how the item stands.
+
+import { html, nothing } from 'lit-html';
+import type { CalendarEvent } from '../../../../shared/shared.ts';
+import { answerTo } from '../../../../shared/shared.ts';
+import { dateTimeLabel, type Overlay, openModal, platformBrand } from '../../../kit/kit.ts';
+import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
+import { calRefreshAll } from '../feed.ts';
+import { agreesToTime, reschedule } from '../moves.ts';
+import { showCalendarToast } from '../toasts.ts';
+import { authorHandle } from './person.ts';
+
+export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent, { kind: Kind }>;
+
+export interface Detail {
+  title: string;
+  /** As events look on the calendar, or as a `dot`. */
+  look: string;
+  /** Under the title: whose it is, and when. */
+  meta?(): unknown;
+  body(): unknown;
+  /** The primary button last. */
+  actions(): unknown;
+  onClose?(): void;
+}
+
+export function openDetail({ title, look, meta, body, actions, onClose }: Detail): Overlay {
+  return openModal({
+    id: 'post-detail-modal',
+    title,
+    body: () => html`<div class="detail ${look}">
+      ${meta ? html`<div class="detail-meta">${meta()}</div>` : nothing} ${body()}
+    </div>`,
+    actions,
+    onClose,
+  });
+}
+
+export const closeButton = (modal: () => Overlay) =>
+  html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
+
+/** Whose it is, and its time, which can be changed. */
+export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
+  const time = timeOf(event, draw);
+  const author = 'author' in event.context && authorHandle(event.context.author, event.platform);
+  return () => html`<b>${event.agentName}</b> <span>${platformBrand(event.platform).name}</span>
+    ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
+}
+
+/** A time to come is stored at once; one in the past may be half of what is being typed, so it waits for the end. */
+function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
+  let typed = datetimeInput(event.ts);
+  const store = async (to: number) => {
+    const answer = await answerTo(reschedule(event, to));
+    if (answer.ok) event.ts = to;
+    else showCalendarToast(answer.error || 'Could not move this.');
+    if (!answer.ok) typed = datetimeInput(event.ts);
+    draw();
+    await calRefreshAll();
+  };
+  const change = ({ target }: Event) => {
+    const { value } = target as HTMLInputElement;
+    if (!value) return;
+    typed = value;
+    const at = fromDatetimeInput(value);
+    if (at > Date.now()) store(at);
+  };
+  const leave = async () => {
+    const at = fromDatetimeInput(typed);
+    if (typed === datetimeInput(event.ts) || at > Date.now()) return;
+    if (await agreesToTime(at)) return store(at);
+    typed = datetimeInput(event.ts);
+    draw();
+  };
+  return () => html`<input
+    class="input"
+    type="datetime-local"
+    aria-label="Date and time"
+    data-tip=${dateTimeLabel(event.ts)}
+    .value=${typed}
+    @change=${change}
+    @blur=${leave}
+  />`;
+}

@@ -1,0 +1,45 @@
+// How people and long texts show in what agents did.
+
+import { html, nothing } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
+import { type PlatformKey, platformChannel } from '../../../../shared/shared.ts';
+import { logo, platformBrand } from '../../../kit/kit.ts';
+
+/** As the site writes it. */
+export function authorHandle(author: string | null | undefined, platform: PlatformKey): string {
+  if (!author) return '';
+  if (/^(@|u\/|r\/)/.test(author)) return author;
+  return (platformChannel(platform) === 'reddit' ? 'u/' : '@') + author;
+}
+
+/** Initials on a colour of their own. */
+export function avatarFor(label: string) {
+  const name = label.replace(/^@/, '').replace(/^u\//, '').replace(/^r\//, '');
+  let hash = 0;
+  for (const character of name) hash = (Math.imul(hash, 31) + character.charCodeAt(0)) >>> 0;
+  const hue = hash % 360;
+  const colors = `hsl(${hue} 62% 55%), hsl(${(hue + 45) % 360} 62% 45%)`;
+  return html`<span class="avatar" aria-hidden="true" style="background:linear-gradient(135deg, ${colors})">${
+    [...name].slice(0, 2).join('').toUpperCase() || '?'
+  }</span>`;
+}
+
+/** Whom it was written to, or who wrote it, with a line under the name. */
+export function personLine(handle: string, platform: PlatformKey, under: unknown) {
+  const brand = platformBrand(platform);
+  return html`<header class="person">
+    ${avatarFor(handle)}
+    <div><b>${handle || '(unknown)'}</b><p>${under}</p></div>
+    ${brand.key ? html`<span class="badge">${logo(brand)} ${brand.name}</span>` : nothing}
+  </header>`;
+}
+
+/** The rest comes with a click. */
+export function expandableText(text: string, limit = 160) {
+  const whole = text.trim();
+  if (whole.length <= limit) return html`<span class="said">${whole}</span>`;
+  return keyed(
+    whole,
+    html`<details class="said"><summary>${whole.slice(0, limit).trimEnd()}… <span class="link">more</span></summary>${whole}</details>`,
+  );
+}

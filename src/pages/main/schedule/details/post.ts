@@ -1,0 +1,189 @@
+// A text that waits for its time: it can be read, changed, moved, published at once or taken back.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type DraftType, platformLabel } from '../../../../shared/shared.ts';
+import { type Overlay, workButton } from '../../../kit/kit.ts';
+import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
+import {
+  primeLearningMode,
+  saveDraftFeedback,
+  teachesByDefault,
+  teachToggle,
+} from '../../learnings/learnings.ts';
+import { state } from '../../state.ts';
+import { createTextEditor } from '../../text-editor.ts';
+import { platformCharLimit } from '../../text-length.ts';
+import { calRefreshAll } from '../feed.ts';
+import { postNow } from '../post-now.ts';
+import { showCalendarToast } from '../toasts.ts';
+import { view } from '../view.ts';
+import { createAutosave } from './autosave.ts';
+import { type EventOf, openDetail, scheduledMeta } from './frame.ts';
+import { targetQuote } from './target-quote.ts';
+
+type Post = EventOf<'scheduled-post'>;
+
+/** The user wrote it, or nobody knows any more what it was about: there is nothing to write it from again. */
+function isManualPost({ id, context }: Post): boolean {
+  const { tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit } = context;
+  const sources = [tweetUrl, postUrl, targetCommentText, postText, topic, author, subreddit];
+  return id.startsWith('manual-') || !sources.some(Boolean);
+}
+
+export function openPost(event: Post): void {
+  const { id, agentId, context } = event;
+  const isReply = context.type === 'reply' || context.type === 'comment';
+  const hasFailed = event.status === 'failed';
+  const agent = () => state.agentsMap.get(agentId);
+  const original = event.content.trim();
+  const about = context.topic || context.hashtag || context.author || '';
+  let taught = original;
+  let teach: boolean | undefined;
+  let title = context.title ?? '';
+
+  const editor = createTextEditor({
+    text: event.content,
+    agent,
+    draw: () => modal.draw(),
+    changed: () => autosave.typed(),
+    failed: (message) => autosave.fail(message),
+  });
+  const autosave = createAutosave({
+    draw: () => modal.draw(),
+    isNew: () => editor.text.trim() !== event.content.trim(),
+    problem() {
+      if (!editor.text.trim()) return 'An empty text is not saved.';
+      if (editor.fits()) return '';
+      return `Too long for ${platformLabel(event.platform)} — trim to ${platformCharLimit(agent())} to save`;
+    },
+    store: () => change({ content: editor.text.trim() }),
+  });
+
+  async function change(fields: { content: string; title?: string; flairId?: string; flairName?: string }) {
+    const answer = await answerTo(tarvo.updateScheduledItem({ agentId, id, ...fields }));
+    if (answer.ok) {
+      const { content, ...reddit } = fields;
+      event.content = content;
+      Object.assign(context, reddit);
+      calRefreshAll();
+    }
+    return answer;
+  }
+
+  /** What the user made of the text teaches the agent once he is done with it. */
+  async function left(): Promise<void> {
+    if (!(await autosave.left())) return;
+    const final = event.content.trim();
+    if (!original || final === original || final === taught) return;
+    taught = final;
+    saveDraftFeedback(agentId, { action: 'edited', original, final, context: about, teach });
+  }
+
+  async function regenerate(): Promise<void> {
+    const item = { id, type: asType(context.type), content: event.content, context };
+    const answer = await answerTo(tarvo.regenBacklogItem({ agentId, item }));
+    if (!answer.ok || !answer.content) {
+      return autosave.fail((!answer.ok && answer.error) || 'Regeneration failed.');
+    }
+    const { content, title: newTitle, flairId, flairName } = answer;
+    editor.text = content;
+    title = newTitle ?? title;
+    const stored = await change({ content, ...(newTitle && { title: newTitle, flairId, flairName }) });
+    if (!stored.ok) autosave.fail(stored.error || 'Could not save this.');
+    modal.draw();
+  }
+
+  async function approve(): Promise<void> {
+    if (!(await autosave.finish())) return;
+    const answer = await answerTo(
+      tarvo.updateScheduledItem({ agentId, id, content: event.content, approved: true }),
+    );
+    await done(answer, 'Approved. It goes out at its time.');
+  }
+
+  async function retry(): Promise<void> {
+    if (!(await autosave.finish())) return;
+    const answer = await answerTo(tarvo.retryScheduledItem({ agentId, itemId: id }));
+    await done(answer, 'Re-queued — it will retry shortly. You can review it again from the calendar.');
+  }
+
+  async function remove(): Promise<void> {
+    const item = (await tarvo.getScheduledItems(agentId)).find((one) => one.id === id);
+    const answer = await answerTo(tarvo.cancelScheduledItem({ agentId, itemId: id }));
+    const back = async () => {
+      if (item) await answerTo(tarvo.saveScheduledItem({ agentId, item }));
+      await calRefreshAll();
+    };
+    // Back in the past it would go out at once.
+    await done(answer, 'Deleted.', item && item.scheduledAt > Date.now() ? back : undefined);
+  }
+
+  async function done(answer: { ok: boolean; error?: string }, message: string, undo?: () => unknown) {
+    await calRefreshAll();
+    if (!answer.ok) return autosave.fail(answer.error || 'That did not work.');
+    modal.close();
+    showCalendarToast(message, undo);
+  }
+
+  async function publish(): Promise<void> {
+    if (!(await autosave.finish())) return;
+    modal.close();
+    postNow(event);
+  }
+
+  const isPosting = () => view.posting.has(id);
+  const publishLook = hasFailed || context.awaitsApproval ? '' : 'primary';
+
+  const modal: Overlay = openDetail({
+    title: event.title,
+    look: hasFailed ? 'bad' : context.awaitsApproval ? 'waiting' : 'accent',
+    meta: scheduledMeta(event, () => modal.draw()),
+    body: () => html`<div class="scheduled-text" @focusout=${left}>
+      ${
+        hasFailed
+          ? html`<div class="banner bad"><span><b>This post failed to send</b> ${context.error}</span></div>`
+          : nothing
+      }
+      ${
+        context.awaitsApproval
+          ? html`<p class="banner waiting"><span>Nobody has read this yet. It goes out at its time once you approve it.</span></p>`
+          : nothing
+      }
+      ${context.note ? html`<p class="banner"><span>${context.note}</span></p>` : nothing}
+      ${isReply ? targetQuote(context) : nothing}
+      ${editor.field({ id: 'scheduled-text', label: isReply ? 'Your reply' : 'Your post', rows: 7 })}
+      <p class="under-text">${autosave.hint()} ${editor.counter()}</p>
+      ${isRedditPost(event, { type: asType(context.type) }) ? reddit() : nothing}
+      ${teachToggle(teach, (now) => (teach = now))}
+    </div>`,
+    actions: () => html`
+      ${workButton({ label: 'Delete', look: 'quiet', disabled: isPosting(), run: remove })}
+      <span class="aside"></span>
+      ${editor.improveButton()}
+      ${isManualPost(event) ? nothing : workButton({ label: 'Regenerate', waiting: 'Regenerating…', disabled: isPosting(), run: regenerate })}
+      <button class="button ${publishLook}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
+        isPosting() ? 'Posting…' : 'Post now'
+      }</button>
+      ${hasFailed ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
+      ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}`,
+    onClose: left,
+  });
+
+  const reddit = () =>
+    redditFields(
+      { type: 'post', content: editor.text, context },
+      {
+        title,
+        type: (typed) => (title = typed),
+        saveTitle: (saved) => change({ content: event.content, title: saved }),
+        saveFlair: (flair) => change({ content: event.content, ...flair }),
+      },
+    );
+
+  primeLearningMode(agentId).then(() => {
+    teach = teachesByDefault(agentId);
+    modal.draw();
+  });
+}
+
+const asType = (type: string): DraftType => (type === 'reply' || type === 'comment' ? type : 'post');

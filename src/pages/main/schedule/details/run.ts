@@ -1,0 +1,104 @@
+// A run that is planned, or what became of it.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
+import { icon, type Overlay, workButton } from '../../../kit/kit.ts';
+import { activateTab } from '../../tabs.ts';
+import { calRefreshAll } from '../feed.ts';
+import { showCalendarToast } from '../toasts.ts';
+import { isReplyAgent } from '../writers.ts';
+import { closeButton, type EventOf, openDetail, scheduledMeta } from './frame.ts';
+
+type Run = EventOf<'scheduled-run'>;
+type Open = (event: CalendarEvent) => void;
+
+const OUTCOMES: Partial<Record<Run['status'], string>> = {
+  failed: 'This run failed.',
+  'no-action': 'The agent looked around and found nothing worth a post.',
+  fired: 'The agent is at work on it right now.',
+};
+
+export function openRun(run: Run, open: Open): void {
+  const { status, title, platform, context } = run;
+  const label = platformLabel(platform);
+  const isOver = status === 'no-action' || status === 'fired';
+  const findsTarget = isReplyAgent(run) && !isOver;
+  const modal: Overlay = openDetail({
+    title,
+    look: status === 'failed' ? 'bad' : 'accent',
+    meta: isOver ? undefined : scheduledMeta(run, () => modal.draw()),
+    body: () => html`
+      ${OUTCOMES[status] ? html`<p class="banner ${status === 'failed' ? 'bad' : ''}"><span>${OUTCOMES[status]} ${context.error || context.note}</span></p>` : nothing}
+      ${
+        findsTarget
+          ? html`<p>Scheduled ${label} run. Click <b>Find Target</b> to find a post to reply to and draft content you can review before it goes out at this time.</p>`
+          : isOver
+            ? nothing
+            : html`<p>Scheduled ${label} run.</p>`
+      }`,
+    actions: () =>
+      isOver
+        ? closeButton(() => modal)
+        : html`${workButton({ label: 'Cancel run', look: 'quiet', run: () => cancelRun(run, () => modal.close()) })}
+          ${
+            findsTarget
+              ? html`<button class="button primary" @click=${() => {
+                  modal.close();
+                  generateForRun(run, open);
+                }}>${icon('sparkle')}Find Target</button>`
+              : closeButton(() => modal)
+          }`,
+  });
+}
+
+export async function cancelRun({ agentId, agentName, id, ts }: Run, close: () => void): Promise<void> {
+  const answer = await answerTo(tarvo.cancelScheduledRun({ agentId, id }));
+  await calRefreshAll();
+  if (!answer.ok) return showCalendarToast(answer.error || 'Could not cancel this run.');
+  close();
+  const again = async () => {
+    await answerTo(tarvo.scheduleAgentRun({ agentId, runAt: ts }));
+    await calRefreshAll();
+  };
+  showCalendarToast(`${agentName} will not run then.`, ts > Date.now() ? again : undefined);
+}
+
+/** Time to read what was written before it could go out. */
+const READING_MS = 15 * 60_000;
+
+/** The agent looks for somebody to answer, in view, and the user reads its reply before anybody else does. */
+async function generateForRun(run: Run, open: Open): Promise<void> {
+  const { id: runId, agentId, agentName, platform, title, ts } = run;
+  const earliest = () => Date.now() + READING_MS;
+  activateTab('browser');
+  let scheduledAt = Math.max(ts, earliest());
+  const answer = await tarvo
+    .generateRunDraft({ agentId, runId, scheduledAt })
+    .catch((error) => ({ ok: false as const, error: messageOf(error) || 'Could not generate. Try again.' }));
+  activateTab('calendar');
+  if (!answer.ok) {
+    showCalendarToast(answer.error || 'Could not find a target. Try again.');
+    return open(run);
+  }
+  const { draft } = answer;
+  const { type } = draft;
+  const item = answer.item ?? {
+    ...{ id: draft.id || `gen-${agentId}-${Date.now()}`, type, content: draft.content, scheduledAt },
+    ...{ context: { ...draft.context, type }, awaitsApproval: true },
+  };
+  if (!answer.item) {
+    const saved = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
+    if (!saved.ok) return showCalendarToast(saved.error || 'Could not keep this draft.');
+    await answerTo(tarvo.cancelScheduledRun({ agentId, id: runId, reason: 'converted' }));
+  }
+  if (scheduledAt < earliest()) {
+    scheduledAt = earliest();
+    await answerTo(tarvo.rescheduleScheduledItem({ agentId, id: item.id, scheduledAt }));
+  }
+  await calRefreshAll();
+  open({
+    ...{ kind: 'scheduled-post', status: 'scheduled', id: item.id, ts: scheduledAt, content: item.content },
+    ...{ agentId, agentName, platform, title },
+    context: { ...item.context, type, awaitsApproval: item.awaitsApproval },
+  });
+}

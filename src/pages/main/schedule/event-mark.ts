@@ -1,0 +1,92 @@
+// An event on the calendar. Filled: done; outlined: still to come. What it has no room for is in its tooltip.
+
+import { html, nothing, type TemplateResult } from 'lit-html';
+import type { CalendarEvent } from '../../../shared/shared.ts';
+import { type IconName, icon, momentLabel } from '../../kit/kit.ts';
+import { HOUR_HEIGHT } from './rows.ts';
+import { colorOf, view } from './view.ts';
+
+/** Longer texts are cut off anyway. */
+const SEEN_CHARS = 60;
+const TIP_CHARS = 600;
+
+const LOOKS: Record<string, [icon: IconName, look: string]> = {
+  failed: ['close', 'failed'],
+  'no-action': ['none', 'nothing'],
+  fired: ['refresh', 'running'],
+  completed: ['check', 'done'],
+  'outreach-sent': ['mail', 'done'],
+  'outreach-run': ['sparkle', 'done'],
+  'scheduled-run': ['play', 'planned'],
+  'scheduled-email': ['mail', 'planned'],
+  'scheduled-post': ['clock', 'planned'],
+};
+
+/** What became of it comes before what it is, so that nothing that failed looks as if it were still to come. */
+export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: IconName, look: string] {
+  if (view.posting.has(id)) return LOOKS.fired;
+  if (status !== 'completed' && LOOKS[status]) return LOOKS[status];
+  if (kind === 'scheduled-post' && context.awaitsApproval) return ['eye', 'planned asks'];
+  if (status === 'paused') return ['play', 'planned paused'];
+  return LOOKS[kind];
+}
+
+export function eventText(event: CalendarEvent): string {
+  if (event.kind === 'scheduled-run') return `Run ${event.agentName}`;
+  if (event.kind === 'outreach-run') return `${event.context.drafted || 0} drafted`;
+  return event.content || event.title;
+}
+
+/** As much of it as an event has room for. */
+export const shortText = (event: CalendarEvent) => eventText(event).slice(0, SEEN_CHARS);
+
+/** What can still be moved. */
+export function isMovable({ id, kind, status }: CalendarEvent): boolean {
+  return kind.startsWith('scheduled-') && status === 'scheduled' && !view.posting.has(id);
+}
+
+export interface Place {
+  minute: number;
+  column: number;
+  columns: number;
+}
+
+export function eventMark(event: CalendarEvent, { minute, column, columns }: Place): TemplateResult {
+  const { id, agentId, agentName, title, content, ts } = event;
+  const [sign, look] = lookOf(event);
+  const time = momentLabel(ts);
+  const name = `${time}, ${agentName}: ${view.posting.has(id) ? 'Posting…' : title}`;
+  const carried = view.carried?.event.id === id ? 'carried' : '';
+  return html`<button
+    class="cal-event ${look} ${SIZES[columns - 1]} ${carried}"
+    data-event=${id}
+    tabindex="-1"
+    aria-label=${name}
+    data-tip="${time} · ${agentName} · ${title}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
+    style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"
+  >${icon(sign)}${columns < 3 ? html`<b>${shortTime(ts)}</b>` : nothing}${
+    columns === 1 ? html`<span>${shortText(event)}</span>` : nothing
+  }</button>`;
+}
+
+const SIZES = ['whole', 'half', 'least', 'least'];
+
+export function placeStyle(minute: number, column: number, columns: number): string {
+  return `top:${topOf(minute)}px;left:calc(${(column / columns) * 100}% + 2px);width:calc(${100 / columns}% - 3px)`;
+}
+
+export const topOf = (minute: number) => Math.round((minute / 60) * HOUR_HEIGHT);
+
+const hasTwelveHours = new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12;
+
+/** The column of hours tells morning from evening. */
+export function shortTime(at: number): string {
+  const date = new Date(at);
+  const hour = date.getHours();
+  return `${hasTwelveHours ? hour % 12 || 12 : hour}:${String(date.getMinutes()).padStart(2, '0')}`;
+}
+
+/** Of a whole hour, at the left edge. */
+export function hourLabel(hour: number): string {
+  return hasTwelveHours ? `${hour % 12 || 12}:00 ${hour < 12 ? 'am' : 'pm'}` : `${hour}:00`;
+}

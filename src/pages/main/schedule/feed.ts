@@ -1,0 +1,37 @@
+// Reads what the calendar shows: the events of one week at a time, and when agents run.
+
+import { answerTo } from '../../../shared/shared.ts';
+import { state } from '../state.ts';
+import { momentOn } from './days.ts';
+import { calendarChanged, setEvents, shownWeek, view } from './view.ts';
+
+let reading: Promise<void> | undefined;
+let isOutdated = false;
+
+/** Answers when the calendar shows what was stored at the time of the call, or later. */
+export function calRefreshAll(): Promise<void> {
+  isOutdated = true;
+  // It is read when the user comes back to it.
+  if (state.tab !== 'calendar') return Promise.resolve();
+  reading ??= readAll().finally(() => {
+    reading = undefined;
+  });
+  return reading;
+}
+
+async function readAll(): Promise<void> {
+  while (isOutdated) {
+    isOutdated = false;
+    const week = shownWeek();
+    const [events, schedules] = await Promise.all([
+      tarvo.getCalendarEvents({ from: momentOn(week), to: momentOn(week + 7) - 1 }).catch(() => null),
+      answerTo(tarvo.getAutomationCatalog()),
+    ]);
+    view.hasFailed = events === null;
+    if (events) setEvents(week, events);
+    if (schedules.ok) view.catalog = schedules.catalog;
+    // The user may have turned the page meanwhile.
+    if (week !== shownWeek()) isOutdated = true;
+    calendarChanged();
+  }
+}

@@ -1,0 +1,111 @@
+// The week from the keyboard. Arrow keys page through weeks; inside the grid they lead from hour to hour and from event
+// to event. With Shift they do what dragging does: they carry an event, or choose hours for a block of runs.
+
+import { openOverlays } from '../../kit/kit.ts';
+import { state } from '../state.ts';
+import { chooseBlock } from './block-mark.ts';
+import { dayOf, minuteOf } from './days.ts';
+import { carryTo, dropBlock, dropEvent } from './dragging.ts';
+import { isMovable } from './event-mark.ts';
+import { letGo } from './moves.ts';
+import { turnWeek } from './paging.ts';
+import { slotId, slotOf } from './slot-menu.ts';
+import { findEvent, shownDays, view } from './view.ts';
+
+const STEPS: Record<string, [days: number, hours: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+export function startKeys(): void {
+  document.addEventListener('keydown', (event) => {
+    if (take(event)) event.preventDefault();
+  });
+  document.addEventListener('keyup', ({ key }) => {
+    if (key !== 'Shift' || state.tab !== 'calendar' || openOverlays().length > 0) return;
+    dropEvent();
+    dropBlock();
+  });
+}
+
+function take(event: KeyboardEvent): boolean {
+  const { key, target, shiftKey } = event;
+  if (state.tab !== 'calendar' || openOverlays().length > 0 || document.querySelector('.menu')) return false;
+  if (event.defaultPrevented || event.isComposing || event.ctrlKey || event.metaKey || event.altKey)
+    return false;
+  if (!(target instanceof Element) || target.closest('input, textarea, select, [contenteditable]'))
+    return false;
+  if (key === 'Escape' && (view.carried || view.block)) {
+    letGo();
+    chooseBlock(null);
+    return true;
+  }
+  const step = STEPS[key];
+  if (!step) return false;
+  if (target.matches('.cal-event')) return shiftKey ? carry(target, step) : toEvent(target, step);
+  if (target.matches('.cal-cell')) return shiftKey ? extend(target, step) : toSlot(target, step);
+  if (step[0] === 0 || shiftKey) return false;
+  turnWeek(step[0]);
+  return true;
+}
+
+/** Within the week that shows; farther away it gets from its details. */
+function carry(mark: Element, [days, hours]: [number, number]): boolean {
+  const id = (mark as HTMLElement).dataset.event ?? '';
+  const event = view.carried?.event ?? findEvent(id);
+  if (!event || event.id !== id || !isMovable(event)) return true;
+  const at = view.carried?.to ?? event.ts;
+  const day = dayOf(at) + days;
+  const hour = Math.floor(minuteOf(at) / 60) + hours;
+  if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
+  carryTo(event, { day, hour });
+  focus(`[data-event="${CSS.escape(id)}"]`);
+  return true;
+}
+
+function extend(slot: Element, [days, hours]: [number, number]): boolean {
+  const { day, hour } = slotOf(slot);
+  if (days !== 0) return true;
+  const { first, last } = view.block ?? { first: hour, last: hour };
+  // The end that is away from where it began moves.
+  const moving = (first === hour ? last : first) + hours;
+  if (moving >= 0 && moving <= 23) {
+    chooseBlock({ day, first: Math.min(hour, moving), last: Math.max(hour, moving) });
+  }
+  return true;
+}
+
+function toSlot(slot: Element, [days, hours]: [number, number]): boolean {
+  const at = slotOf(slot);
+  const [day, hour] = [at.day + days, at.hour + hours];
+  if (!shownDays().includes(day)) turnWeek(days);
+  focus(`#${slotId(day, Math.min(Math.max(hour, 0), 23))}`);
+  return true;
+}
+
+/** To the next one of the day, or the nearest in the next day that has any. */
+function toEvent(mark: Element, [days, hours]: [number, number]): boolean {
+  const column = mark.closest('.cal-day') as Element;
+  const marks = (of: Element) => [...of.querySelectorAll<HTMLElement>('.cal-event')];
+  if (hours !== 0) {
+    const all = marks(column);
+    all[all.indexOf(mark as HTMLElement) + hours]?.focus();
+    return true;
+  }
+  const side = days > 0 ? 'nextElementSibling' : 'previousElementSibling';
+  let next = column[side];
+  while (next && marks(next).length === 0) next = next[side];
+  const top = (of: HTMLElement) => Math.abs(of.offsetTop - (mark as HTMLElement).offsetTop);
+  if (next) {
+    marks(next)
+      .reduce((best, one) => (top(one) < top(best) ? one : best))
+      .focus();
+  }
+  return true;
+}
+
+function focus(selector: string): void {
+  document.querySelector<HTMLElement>(selector)?.focus();
+}

@@ -1,0 +1,65 @@
+// What the user changes about the plan by hand. Everything can be taken back, and a time that has passed is asked
+// about first, because what is planned there goes out at once.
+
+import { answerTo, type CalendarEvent, type IpcResult, type LiveAgent } from '../../../shared/shared.ts';
+import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
+import { dayOf } from './days.ts';
+import { calRefreshAll } from './feed.ts';
+import { showCalendarToast } from './toasts.ts';
+import { calendarChanged, view } from './view.ts';
+
+const MINUTE = 60_000;
+
+/** The minute that runs has not passed. */
+export async function agreesToTime(at: number): Promise<boolean> {
+  if (at > Date.now() - MINUTE) return true;
+  return confirmDialog(`${dateTimeLabel(at)} has passed, so this would start at once.`, { yes: 'Start now' });
+}
+
+/** The answer says whether it is there now. */
+export async function moveEvent(event: CalendarEvent, to: number): Promise<boolean> {
+  const isNews = to !== event.ts && (await agreesToTime(to));
+  const answer = isNews ? await answerTo(reschedule(event, to)) : undefined;
+  const { carried } = view;
+  await calRefreshAll();
+  if (view.carried === carried) letGo();
+  if (!answer) return false;
+  if (!answer.ok) {
+    showCalendarToast(answer.error || 'Could not move this.');
+    return false;
+  }
+  const back = async () => {
+    const undone = await answerTo(reschedule(event, event.ts));
+    if (!undone.ok) showCalendarToast(undone.error || 'Could not move this back.');
+    await calRefreshAll();
+  };
+  // Where it came from has passed: there it would go out at once.
+  showCalendarToast(`Moved to ${dateTimeLabel(to)}.`, event.ts > Date.now() ? back : undefined);
+  return true;
+}
+
+export function reschedule({ kind, id, agentId, context }: CalendarEvent, to: number): Promise<IpcResult> {
+  if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
+  if (kind === 'scheduled-email')
+    return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
+  return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt: to });
+}
+
+/** What was being moved stands where it is stored. */
+export function letGo(): void {
+  const { carried } = view;
+  view.carried = null;
+  if (carried) calendarChanged([dayOf(carried.event.ts), dayOf(carried.to)]);
+}
+
+export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: number): Promise<void> {
+  if (!(await agreesToTime(runAt))) return;
+  const answer = await answerTo(tarvo.scheduleAgentRun({ agentId, runAt }));
+  await calRefreshAll();
+  if (!answer.ok) return showCalendarToast(answer.error || 'Could not plan this run.');
+  const name = personaName || 'Agent';
+  showCalendarToast(`${name} runs ${dateTimeLabel(runAt)}.`, async () => {
+    await answerTo(tarvo.cancelScheduledRun({ agentId, id: answer.run.id }));
+    await calRefreshAll();
+  });
+}

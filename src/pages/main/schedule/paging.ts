@@ -1,0 +1,35 @@
+// From week to week: by button, by key, and by a sideways swipe on a trackpad.
+
+import { closeMenu } from '../../kit/kit.ts';
+import { dayOf } from './days.ts';
+import { calRefreshAll } from './feed.ts';
+import { createSwipe } from './swipe.ts';
+import { calendarChanged, view } from './view.ts';
+
+const SLIDE = { duration: 220, easing: 'ease-out' };
+
+/** What is known of the week shows at once, and is read again. */
+export function turnWeek(by: number): void {
+  closeMenu();
+  view.day += 7 * by;
+  calendarChanged();
+  calRefreshAll();
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  const from = { transform: `translateX(${by * 32}px)`, opacity: 0 };
+  document.querySelector('.cal-days')?.animate([from, {}], SLIDE);
+}
+
+export function showToday(): void {
+  closeMenu();
+  view.day = dayOf(Date.now());
+  calendarChanged();
+  calRefreshAll();
+}
+
+const swipe = createSwipe();
+
+export function onWheel(event: WheelEvent): void {
+  const { isSideways, turn } = swipe({ dx: event.deltaX, dy: event.deltaY, at: event.timeStamp });
+  if (isSideways) event.preventDefault();
+  if (turn) turnWeek(turn);
+}

@@ -1,0 +1,33 @@
+// Publishes a planned text now. For some seconds the user can still think better of it.
+
+import { answerTo, type CalendarEvent } from '../../../shared/shared.ts';
+import { dayOf } from './days.ts';
+import { calRefreshAll } from './feed.ts';
+import { showCalendarToast } from './toasts.ts';
+import { calendarChanged, view } from './view.ts';
+
+const SECOND_THOUGHTS_MS = 5000;
+
+export async function postNow({ id, agentId, ts }: CalendarEvent): Promise<void> {
+  if (view.posting.has(id)) return;
+  const show = (isPosting: boolean) => {
+    if (isPosting) view.posting.add(id);
+    else view.posting.delete(id);
+    calendarChanged([dayOf(ts)]);
+  };
+  show(true);
+  if (await thinksBetter()) return show(false);
+  const answer = await answerTo(tarvo.executeScheduledItemNow({ agentId, itemId: id }));
+  show(false);
+  await calRefreshAll();
+  if (!answer.ok) showCalendarToast(answer.error || 'Could not publish.');
+  else if (answer.skipped) showCalendarToast('You had answered there yourself, so nothing was posted.');
+  else showCalendarToast('Posted.');
+}
+
+function thinksBetter(): Promise<boolean> {
+  return new Promise((resolve) => {
+    showCalendarToast('Posting…', () => resolve(true), { label: 'Cancel', shownMs: SECOND_THOUGHTS_MS });
+    setTimeout(resolve, SECOND_THOUGHTS_MS, false);
+  });
+}

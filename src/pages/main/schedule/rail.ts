@@ -1,0 +1,98 @@
+// Beside the week: whose events it shows and in which colour, and what each agent does next.
+
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { type CatalogItem, type LiveAgent, platformLabel } from '../../../shared/shared.ts';
+import { closeMenu, logo, menuButton, platformBrand, recurringSummary, region } from '../../kit/kit.ts';
+import { openScheduleEditor, summaryParts } from '../automation/automation.ts';
+import { patchAgent, state } from '../state.ts';
+import { isPaused } from './band-rules.ts';
+import { shownItems } from './bands.ts';
+import { agentColor, DARK, LIGHT } from './colors.ts';
+import { calendarChanged, listedAgents, view } from './view.ts';
+
+const nextRunLabel = new Intl.DateTimeFormat(undefined, {
+  weekday: 'short',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+export const rail = region(
+  () => html`<h3>Agents</h3>
+    <ul id="cal-filter-list">${repeat(listedAgents(), ({ id }) => id, agentRow)}</ul>
+    ${shownItems().length > 0 ? html`<h3>Next runs</h3>` : nothing}
+    <ul class="next-runs">${repeat(shownItems(), ({ agentId }) => agentId, nextRuns)}</ul>`,
+);
+
+function agentRow(agent: LiveAgent) {
+  const { id, personaName, platform } = agent;
+  const name = personaName || id;
+  const toggle = () => {
+    if (!view.hidden.delete(id)) view.hidden.add(id);
+    calendarChanged();
+  };
+  return html`<li style="--agent:${agentColor(agent)}" data-tip="${name} · ${platformLabel(platform)}">
+    <input type="checkbox" id="cal-agent-${id}" data-agent-id=${id} .checked=${!view.hidden.has(id)} @change=${toggle} />
+    ${menuButton(`color-${id}`, {
+      content: nothing,
+      label: 'Change color',
+      look: 'color-dot',
+      fromLeft: true,
+      head: palette(agent),
+      items: () => [],
+    })}
+    <label for="cal-agent-${id}">${logo(platformBrand(platform))}<span class="cut">${name}</span></label>
+  </li>`;
+}
+
+function palette(agent: LiveAgent) {
+  const row = (label: string, colors: string[]) => html`<p class="palette">
+    <span>${label}</span>${colors.map(
+      (color) => html`<button
+        type="button"
+        role="menuitem"
+        class="color-dot"
+        style="--agent:${color}"
+        aria-label=${color}
+        data-tip=${color}
+        aria-current=${color === agentColor(agent)}
+        @click=${() => paint(agent, color)}
+      ></button>`,
+    )}
+  </p>`;
+  return html`${row('Dark', DARK)} ${row('Light', LIGHT)}`;
+}
+
+/** The page follows at once; what was stored is read with the next change of agents. */
+function paint({ id }: LiveAgent, calendarColor: string): void {
+  closeMenu();
+  patchAgent(id, { calendarColor });
+  calendarChanged();
+  tarvo.applyAgentPatch({ agentId: id, patch: { calendarColor } });
+}
+
+function nextRuns(item: CatalogItem) {
+  const { agentId, agentName, recurring, temporary } = item;
+  const agent = state.agentsMap.get(agentId);
+  if (!agent) return nothing;
+  const windows = temporary.filter(({ nextRunAt }) => nextRunAt);
+  const plan = recurring
+    ? recurringSummary(recurring, agent)
+    : windows.length > 0
+      ? 'One-time runs only'
+      : 'Not scheduled';
+  return html`<li style="--agent:${agentColor(agent)}"><button data-tip="Edit this schedule" @click=${() => openScheduleEditor(agent)}>
+    <b>${agentName || 'Agent'}</b>
+    <span>${summaryParts(plan)}</span>
+    <small>${nextRun(item, windows)}</small>
+  </button></li>`;
+}
+
+function nextRun(item: CatalogItem, windows: CatalogItem['temporary']): string {
+  const { recurring } = item;
+  if (recurring?.type === 'recurring' && isPaused({ item, rule: recurring })) return 'Paused';
+  const next =
+    recurring?.nextRunAt ?? windows.map(({ nextRunAt }) => nextRunAt ?? Infinity).sort((a, b) => a - b)[0];
+  if (!next) return '';
+  return state.sessionPaused ? 'Next: when you resume automatic runs' : `Next: ${nextRunLabel.format(next)}`;
+}

@@ -1,0 +1,80 @@
+// An hour of the week, and what can be planned there.
+
+import { html } from 'lit-html';
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { logo, type MenuItem, menuButton, platformBrand } from '../../kit/kit.ts';
+import { openBlockDialog } from './block-dialog.ts';
+import { dayOf, momentOn } from './days.ts';
+import { openComposeModal } from './details/details.ts';
+import { planRun } from './moves.ts';
+import { shownAgents, shownDays } from './view.ts';
+import { isWriter } from './writers.ts';
+
+const slotLabel = new Intl.DateTimeFormat(undefined, {
+  weekday: 'short',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+const MORNING = 9;
+
+export const slotId = (day: number, hour: number) => `slot-${day}-${hour}`;
+
+/** The day and the hour of a slot's button. */
+export function slotOf({ id }: Element): { day: number; hour: number } {
+  const [, day, hour] = id.split('-').map(Number);
+  return { day, hour };
+}
+
+export function hourSlot(day: number, hour: number) {
+  const at = momentOn(day, hour);
+  const label = slotLabel.format(at);
+  return menuButton(slotId(day, hour), {
+    id: slotId(day, hour),
+    content: html`<span class="unseen">${label}</span>`,
+    look: 'cal-cell',
+    fromLeft: true,
+    tabIndex: isEntry(day, hour) ? 0 : -1,
+    head: html`<p class="menu-head">${label}</p>`,
+    items: () => itemsAt(at),
+  });
+}
+
+/** Where the Tab key gets into the grid; arrow keys lead on. */
+function isEntry(day: number, hour: number): boolean {
+  const today = dayOf(Date.now());
+  const days = shownDays();
+  return days.includes(today)
+    ? day === today && hour === new Date().getHours()
+    : day === days[0] && hour === MORNING;
+}
+
+function itemsAt(at: number): (MenuItem | 'line')[] {
+  const agents = shownAgents();
+  if (agents.length === 0) return [{ label: 'No agents available', disabled: true, run() {} }];
+  const writes: MenuItem[] = agents.some(isWriter)
+    ? [
+        {
+          label: 'Create post…',
+          icon: 'pencil',
+          run: () => openComposeModal({ at, agentIds: agents.map(({ id }) => id) }),
+        },
+      ]
+    : [];
+  return [
+    ...agents.map((agent) => runItem(agent, at)),
+    'line',
+    ...writes,
+    { label: 'Schedule repeated runs…', icon: 'refresh', run: () => openBlockDialog({ from: at }) },
+    { label: 'AI schedule (soon)', icon: 'sparkle', disabled: true, run() {} },
+  ];
+}
+
+function runItem(agent: LiveAgent, at: number): MenuItem {
+  return {
+    label: `Run ${agent.personaName || 'Agent'}`,
+    icon: 'play',
+    mark: logo(platformBrand(agent.platform)),
+    run: () => planRun(agent, at),
+  };
+}

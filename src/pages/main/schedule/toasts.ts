@@ -1,0 +1,67 @@
+// What the calendar has to say. Several can stand at once, and what was done can be undone from there.
+
+import { html, nothing, render } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { icon } from '../../kit/kit.ts';
+
+const SHOWN_MS = 5000;
+/** Who can still take something back needs time to see it. */
+const UNDO_MS = 10_000;
+
+interface Toast {
+  message: string;
+  /** Takes back what the message tells. */
+  undo?: () => unknown;
+  /** Instead of "Undo". */
+  label?: string;
+  shownMs?: number;
+}
+
+let toasts: Toast[] = [];
+let place: HTMLElement | undefined;
+
+export function showCalendarToast(
+  message: string,
+  undo?: () => unknown,
+  { label, shownMs = undo ? UNDO_MS : SHOWN_MS }: Pick<Toast, 'label' | 'shownMs'> = {},
+): void {
+  const toast = { message, undo, label };
+  toasts = [...toasts, toast];
+  draw();
+  setTimeout(remove, shownMs, toast);
+}
+
+function remove(toast: Toast): void {
+  toasts = toasts.filter((one) => one !== toast);
+  draw();
+}
+
+function draw(): void {
+  place ??= newPlace();
+  const takeBack = (toast: Toast) => {
+    remove(toast);
+    toast.undo?.();
+  };
+  render(
+    repeat(
+      toasts,
+      (toast) => toast,
+      (toast) => html`<div class="toast">
+        <span>${toast.message}</span>
+        ${toast.undo ? html`<button class="link" @click=${() => takeBack(toast)}>${toast.label ?? 'Undo'}</button>` : nothing}
+        <button class="icon-button quiet small" aria-label="Close" @click=${() => remove(toast)}>${icon('close')}</button>
+      </div>`,
+    ),
+    place,
+  );
+}
+
+function newPlace(): HTMLElement {
+  const element = document.createElement('div');
+  element.className = 'toasts calendar-toasts';
+  element.role = 'status';
+  element.popover = 'manual';
+  document.body.append(element);
+  element.showPopover();
+  return element;
+}

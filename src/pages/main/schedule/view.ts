@@ -1,0 +1,99 @@
+// What the calendar shows, and whom it tells when that changes.
+
+import type { CalendarEvent, LiveAgent, ScheduleCatalog } from '../../../shared/shared.ts';
+import { isLiveAgent, state } from '../state.ts';
+import { agentColor } from './colors.ts';
+import { dayOf, weekOf } from './days.ts';
+
+const FIRST_WEEKDAY_KEY = 'tarvo.firstWeekday';
+const MONDAY = 1;
+const storedWeekday = localStorage.getItem(FIRST_WEEKDAY_KEY);
+
+export const view = {
+  /** 0 is Sunday. */
+  firstWeekday: storedWeekday === null ? MONDAY : Number(storedWeekday),
+  /** A day of the week that shows. */
+  day: dayOf(Date.now()),
+  catalog: null as ScheduleCatalog | null,
+  /** The events could not be read. */
+  hasFailed: false,
+  /** In a narrow window the agents stand above the week only on demand. */
+  isRailOpen: false,
+  /** Agents that the user took off the calendar. Who is new shows. */
+  hidden: new Set<string>(),
+  /** What is being moved, and where it stands for now. */
+  carried: null as { event: CalendarEvent; to: number } | null,
+  /** Hours of a day that are being chosen; the last one is part of it. */
+  block: null as { day: number; first: number; last: number } | null,
+  /** Items that the user publishes right now. */
+  posting: new Set<string>(),
+};
+
+/** As they were read last, by the week in which they are, then by day. */
+const weeks = new Map<number, Map<number, CalendarEvent[]>>();
+
+export const shownWeek = () => weekOf(view.day, view.firstWeekday);
+export const shownDays = () => Array.from({ length: 7 }, (_, index) => shownWeek() + index);
+
+export function setFirstWeekday(weekday: number): void {
+  view.firstWeekday = weekday;
+  localStorage.setItem(FIRST_WEEKDAY_KEY, String(weekday));
+  weeks.clear();
+}
+
+export function setEvents(week: number, events: CalendarEvent[]): void {
+  weeks.set(
+    week,
+    Map.groupBy(events, ({ ts }) => dayOf(ts)),
+  );
+}
+
+export const isRead = (week: number) => weeks.has(week);
+
+/** In the order of their times; what is being moved stands where it would go. */
+export function eventsOn(day: number): CalendarEvent[] {
+  const { carried, hidden } = view;
+  const stored = weeks.get(shownWeek())?.get(day) ?? [];
+  const nobody = hasNobody();
+  const events = stored.filter(
+    ({ id, agentId }) => (nobody || !hidden.has(agentId)) && id !== carried?.event.id,
+  );
+  if (!carried || dayOf(carried.to) !== day) return events;
+  return [...events, { ...carried.event, ts: carried.to }].sort((a, b) => a.ts - b.ts);
+}
+
+export function findEvent(id: string): CalendarEvent | undefined {
+  for (const events of weeks.get(shownWeek())?.values() ?? []) {
+    const found = events.find((event) => event.id === id);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+/** The e-mail workspace's business profile is nobody's agent. */
+export function listedAgents(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter(isLiveAgent);
+}
+
+/** Without any choice everybody shows. */
+export function shownAgents(): LiveAgent[] {
+  return hasNobody() ? listedAgents() : listedAgents().filter(({ id }) => !view.hidden.has(id));
+}
+
+const hasNobody = () => listedAgents().every(({ id }) => view.hidden.has(id));
+
+export function colorOf(agentId: string): string {
+  return agentColor(state.agentsMap.get(agentId) ?? { id: agentId });
+}
+
+type Listener = (days?: number[]) => void;
+let listener: Listener = () => {};
+
+/** Called with the days that have changed, or with none when everything has. */
+export function onCalendarChange(draw: Listener): void {
+  listener = draw;
+}
+
+export function calendarChanged(days?: number[]): void {
+  listener(days);
+}

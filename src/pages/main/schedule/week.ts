@@ -1,0 +1,106 @@
+// The week as a grid of hours: what was done and is planned at its minute, and behind it when agents run.
+
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import type { CalendarEvent } from '../../../shared/shared.ts';
+import { menuButton, momentLabel, region } from '../../kit/kit.ts';
+import { bandsOn } from './bands.ts';
+import { blockMark } from './block-mark.ts';
+import { dayOf, minuteOf, weekdayOf } from './days.ts';
+import { openEvent } from './details/details.ts';
+import {
+  eventMark,
+  eventText,
+  hourLabel,
+  lookOf,
+  placeStyle,
+  shortText,
+  shortTime,
+  topOf,
+} from './event-mark.ts';
+import { toRows } from './rows.ts';
+import { hourSlot } from './slot-menu.ts';
+import { eventsOn, shownDays, shownWeek, view } from './view.ts';
+import { weekStart } from './week-start.ts';
+
+const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
+const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+/** In UTC, which has every day. */
+const dateOf = (day: number) => new Date(day * 86_400_000);
+const monthOf = (day: number) => MONTHS[dateOf(day).getUTCMonth()];
+
+/** "Sep 14 – Sep 20, 2026" */
+export function weekLabel(): string {
+  const [first, last] = [shownWeek(), shownWeek() + 6];
+  const text = (day: number) => `${monthOf(day)} ${dateOf(day).getUTCDate()}`;
+  return `${text(first)} – ${text(last)}, ${dateOf(last).getUTCFullYear()}`;
+}
+
+export const weekGrid = region(() => {
+  const today = dayOf(Date.now());
+  return html`<div class="cal-head">
+      <div class="cal-corner">${weekStart()}</div>
+      ${shownDays().map(
+        (day) => html`<div class="cal-date" aria-current=${day === today ? 'date' : nothing}>
+          ${WEEKDAYS[weekdayOf(day)]}<b>${dateOf(day).getUTCDate()} ${monthOf(day)}</b>
+        </div>`,
+      )}
+    </div>
+    <div class="cal-hours" aria-hidden="true">${HOURS.map((hour) => html`<span>${hourLabel(hour)}</span>`)}</div>
+    <div class="cal-days">
+      ${shownDays().map(
+        (day) => html`<div class="cal-day ${day === today ? 'present' : ''}" data-day=${day}>
+          ${HOURS.map((hour) => hourSlot(day, hour))} ${marks(day)} ${blockMark(day)}
+          ${day === today ? nowLine() : nothing}
+        </div>`,
+      )}
+    </div>`;
+});
+
+/** What stands on one day. */
+export const marks = region((day: number) => {
+  const rows = toRows(eventsOn(day), ({ ts }) => minuteOf(ts));
+  const placed = rows.flatMap(({ minute, shown, hidden }) => {
+    const columns = shown.length + (hidden.length > 0 ? 1 : 0);
+    return shown.map((event, column) => ({ event, place: { minute, column, columns } }));
+  });
+  return html`${bandsOn(day)} ${oldPlace(day)}
+    ${repeat(
+      placed,
+      ({ event }) => event.id,
+      ({ event, place }) => eventMark(event, place),
+    )}
+    ${rows.filter(({ hidden }) => hidden.length > 0).map(({ minute, shown, hidden }) => moreEvents(day, minute, shown.length, hidden))}`;
+});
+
+function moreEvents(day: number, minute: number, column: number, hidden: CalendarEvent[]) {
+  return html`<span class="cal-more" style=${placeStyle(minute, column, column + 1)}>${menuButton(
+    `more-${day}-${minute}`,
+    {
+      content: `+${hidden.length}`,
+      label: `${hidden.length} more — click to expand`,
+      look: 'cal-more-button',
+      tabIndex: -1,
+      head: html`<p class="menu-head">${hidden.length} more events</p>`,
+      items: () =>
+        hidden.map((event) => ({
+          label: `${momentLabel(event.ts)} · ${event.agentName || 'Agent'} · ${eventText(event)}`,
+          icon: lookOf(event)[0],
+          run: () => openEvent(event),
+        })),
+    },
+  )}</span>`;
+}
+
+/** Where the event stood that is being moved. */
+function oldPlace(day: number) {
+  const event = view.carried?.event;
+  if (!event || dayOf(event.ts) !== day) return nothing;
+  return html`<i class="cal-old-place cut" style=${placeStyle(minuteOf(event.ts), 0, 1)}>${shortTime(event.ts)} ${shortText(event)}</i>`;
+}
+
+export const nowLine = region(
+  () => html`<i class="cal-now" style="top:${topOf(minuteOf(Date.now()))}px"></i>`,
+);
