@@ -10,6 +10,7 @@ import { dayOf, momentOn, weekdayOf } from './days.ts';
 import { calRefreshAll } from './feed.ts';
 import { showCalendarToast } from './toasts.ts';
 import { shownAgents, view } from './view.ts';
+import './block-dialog.css';
 
 const HOUR = 3_600_000;
 const MINUTE = 60_000;

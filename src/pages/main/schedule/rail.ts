@@ -10,6 +10,7 @@ import { isPaused } from './band-rules.ts';
 import { shownItems } from './bands.ts';
 import { agentColor, DARK, LIGHT } from './colors.ts';
 import { calendarChanged, listedAgents, view } from './view.ts';
+import './rail.css';
 
 const nextRunLabel = new Intl.DateTimeFormat(undefined, {
   weekday: 'short',
@@ -19,7 +20,7 @@ const nextRunLabel = new Intl.DateTimeFormat(undefined, {
 
 export const rail = region(
   () => html`<h3>Agents</h3>
-    <ul id="cal-filter-list">${repeat(listedAgents(), ({ id }) => id, agentRow)}</ul>
+    <ul id="cal-filter-list" class="cal-agents">${repeat(listedAgents(), ({ id }) => id, agentRow)}</ul>
     ${shownItems().length > 0 ? html`<h3>Next runs</h3>` : nothing}
     <ul class="next-runs">${repeat(shownItems(), ({ agentId }) => agentId, nextRuns)}</ul>`,
 );

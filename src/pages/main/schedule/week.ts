@@ -22,6 +22,8 @@ import { toRows } from './rows.ts';
 import { hourSlot } from './slot-menu.ts';
 import { eventsOn, shownDays, shownWeek, view } from './view.ts';
 import { weekStart } from './week-start.ts';
+import './week.css';
+import './marks.css';
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];

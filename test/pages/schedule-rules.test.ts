@@ -1,0 +1,139 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { segmentsForDay, sideBySide } from '../../src/pages/main/schedule/band-rules.ts';
+import { agentColor } from '../../src/pages/main/schedule/colors.ts';
+import { dayOf, minuteOf, momentOn, nextHour, weekOf } from '../../src/pages/main/schedule/days.ts';
+import { toRows } from '../../src/pages/main/schedule/rows.ts';
+import { createSwipe } from '../../src/pages/main/schedule/swipe.ts';
+import type { CatalogItem } from '../../src/shared/shared.ts';
+import { rule, window } from './schedules.ts';
+
+describe('days', () => {
+  beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'));
+
+  test('a week with a change of the clock has seven days with their own hours', () => {
+    // The clocks go from two to three on the 29th of March, and from three to two on the 25th of October.
+    for (const sunday of ['2026-03-29', '2026-10-25']) {
+      const day = dayOf(new Date(`${sunday}T12:00`).getTime());
+      const monday = weekOf(day, 1);
+      const days = [0, 1, 2, 3, 4, 5, 6, 7].map((index) => momentOn(monday + index, 9, 30));
+      expect(days.map((at) => new Date(at).getDay())).toEqual([1, 2, 3, 4, 5, 6, 0, 1]);
+      expect(days.map(minuteOf)).toEqual(Array(8).fill(9 * 60 + 30));
+      expect(days.map(dayOf)).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((index) => monday + index));
+    }
+    // There is no half past two.
+    expect(new Date(momentOn(dayOf(Date.parse('2026-03-29T12:00Z')), 2, 30)).getHours()).toBe(3);
+  });
+
+  test('weeks begin on the day that the user chose', () => {
+    const sunday = dayOf(new Date('2026-09-20T23:59').getTime());
+    expect([1, 0, 6].map((first) => sunday - weekOf(sunday, first))).toEqual([6, 0, 1]);
+  });
+
+  test('the next hour is the present one when it has just begun, also where hours begin at half past', () => {
+    vi.stubEnv('TZ', 'Asia/Kolkata');
+    const ten = new Date(2026, 8, 16, 10).getTime();
+    expect([ten, ten + 1].map((at) => new Date(nextHour(at)).getHours())).toEqual([10, 11]);
+    expect(new Date(nextHour(ten + 1)).getMinutes()).toBe(0);
+  });
+});
+
+test('events that would cover each other share a row, and a burst swallows nothing after it', () => {
+  const rows = (minutes: number[]) =>
+    toRows(minutes, (minute) => minute).map(({ shown, hidden }) => [shown, hidden]);
+  expect(rows([600, 615, 630])).toEqual([
+    [[600, 615], []],
+    [[630], []],
+  ]);
+  expect(rows([0, 1, 2, 3])).toEqual([[[0, 1, 2, 3], []]]);
+  expect(rows([0, 1, 2, 3, 4])).toEqual([
+    [
+      [0, 1, 2],
+      [3, 4],
+    ],
+  ]);
+});
+
+describe('bands', () => {
+  /** A Monday. */
+  const monday = dayOf(new Date(2026, 8, 14).getTime());
+  const item = (recurring: object | null, temporary: object[] = []) =>
+    ({ agentId: 'a', recurring, temporary, schedulerOn: true }) as CatalogItem;
+  const spans = (one: CatalogItem) =>
+    Array.from({ length: 7 }, (_, index) =>
+      segmentsForDay(one, monday + index).map(({ startMin, endMin }) => [startMin / 60, endMin / 60]),
+    );
+  const at = (day: number, hour: number) => momentOn(monday + day, hour);
+
+  test.each([
+    [
+      'by day',
+      { daysOfWeek: [1, 6], startTime: '9:00', endTime: '17:30' },
+      [[[9, 17.5]], [], [], [], [], [[9, 17.5]], []],
+    ],
+    [
+      'over night',
+      { daysOfWeek: [0, 5], startTime: '22:00', endTime: '02:00' },
+      [[[0, 2]], [], [], [], [[22, 24]], [[0, 2]], [[22, 24]]],
+    ],
+    [
+      'until midnight',
+      { daysOfWeek: [1], startTime: '20:00', endTime: '00:00' },
+      [[[20, 24]], [], [], [], [], [], []],
+    ],
+    [
+      'all day',
+      { daysOfWeek: [2], startTime: '08:00', endTime: '08:00' },
+      [[], [[0, 24]], [], [], [], [], []],
+    ],
+    ['at no time', { startTime: '24:00', endTime: '9.00' }, [[], [], [], [], [], [], []]],
+  ])('a rule that runs %s', (_, fields, expected) => {
+    expect(spans(item(rule(fields)))).toEqual(expected);
+  });
+
+  test('a one-time window is cut at midnight, and one without a length is none', () => {
+    const windows = [
+      window('w', { startsAt: at(1, 20), endsAt: at(2, 3) }),
+      window('x', { startsAt: at(1, 20), endsAt: at(1, 20) }),
+    ];
+    expect(spans(item(null, windows)).slice(0, 4)).toEqual([[], [[20, 24]], [[0, 3]], []]);
+  });
+
+  test('those that overlap through one another stand side by side', () => {
+    const hours = (...all: [number, number][]) =>
+      sideBySide(
+        segmentsForDay(
+          item(
+            null,
+            all.map(([from, to]) => window('w', { startsAt: at(0, from), endsAt: at(0, to) })),
+          ),
+          monday,
+        ),
+      ).map(({ column, columns }) => `${column}/${columns}`);
+    expect(hours([9, 12], [11, 14], [13, 15])).toEqual(['0/3', '1/3', '2/3']);
+    expect(hours([9, 17], [17, 18])).toEqual(['0/1', '0/1']);
+    expect(hours([9, 12], [9, 12], [9, 12], [9, 12], [9, 12]).at(-1)).toBe('3/4');
+  });
+});
+
+test('a swipe turns one week however long it runs out, and a new one without a pause turns another', () => {
+  const swipe = createSwipe();
+  let at = 0;
+  const turns = (...moves: [dx: number, dy: number][]) =>
+    moves
+      .map(([dx, dy]) => {
+        at += 16;
+        return swipe({ dx, dy, at }).turn;
+      })
+      .filter(Boolean);
+  expect(turns([20, 2], [50, 5], [40, 0], [30, 0], [20, 0], [8, 0], [3, 0])).toEqual([1]);
+  expect(turns([30, 0], [45, 0])).toEqual([1]);
+  at += 500;
+  const upright = swipe({ dx: 3, dy: 8, at });
+  expect(upright.isSideways).toBe(false);
+  expect(turns([90, 0], [90, 0])).toEqual([]);
+});
+
+test('an agent without a colour of its own has one that follows from its id', () => {
+  expect(agentColor({ id: 'abc' })).toBe('#5b21b6');
+  expect(agentColor({ id: 'abc', calendarColor: '#f87171' })).toBe('#f87171');
+});

@@ -1,0 +1,358 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import type { CalendarEvent, LiveAgent } from '../../src/shared/shared.ts';
+import { agent, initial } from './agents.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+import { catalogOf, rule } from './schedules.ts';
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main.close());
+
+const HOUR = 3_600_000;
+/** Of the week that shows; 0 is Monday. */
+const at = (day: number, hour: number, minute = 0) => new Date(2026, 8, 14 + day, hour, minute).getTime();
+const NOW = at(2, 11, 35);
+const dayNumber = (day: number) => Date.UTC(2026, 8, 14 + day) / (24 * HOUR);
+const slot = (day: number, hour: number) => `#slot-${dayNumber(day)}-${hour}`;
+
+const poster = agent('poster', { personaName: 'Poster', platform: 'twitter-post' });
+const maya = agent('maya', { personaName: 'Maya' });
+
+type Fields = Partial<Omit<CalendarEvent, 'context'>> & { context?: object };
+
+function planned(id: string, ts: number, fields: Fields = {}): CalendarEvent {
+  return {
+    ...{
+      id,
+      ts,
+      kind: 'scheduled-post',
+      status: 'scheduled',
+      title: 'Scheduled post',
+      content: `Text of ${id}`,
+    },
+    ...{ agentId: 'poster', agentName: 'Poster', platform: 'twitter-post' },
+    context: { type: 'post', topic: 'late payers' },
+    ...fields,
+  } as CalendarEvent;
+}
+
+/** The page with the calendar open; its events behave as the main process keeps them. */
+async function open(events: CalendarEvent[], { agents = [poster, maya], answers = {} as Answers } = {}) {
+  const move = (id: string, ts: number) => {
+    for (const event of events) if (event.id === id) event.ts = ts;
+    return { ok: true } as const;
+  };
+  const remove = (id: string) => {
+    events.splice(0, events.length, ...events.filter((event) => event.id !== id));
+    return { ok: true } as const;
+  };
+  main = await pages.open('main', {
+    clock: NOW,
+    answers: {
+      getAgents: agents,
+      getCalendarEvents: (span) =>
+        events.filter(({ ts }) => ts >= (span?.from ?? 0) && ts <= (span?.to ?? Infinity)),
+      getAutomationCatalog: () => catalogOf(agents),
+      getLearningMode: { ok: true, mode: 'adaptive' },
+      rescheduleScheduledItem: ({ id, scheduledAt }) => move(id, scheduledAt),
+      rescheduleScheduledRun: ({ id, runAt }) => move(id, runAt),
+      cancelScheduledItem: ({ itemId }) => remove(itemId),
+      cancelScheduledRun: ({ id }) => remove(id),
+      executeScheduledItemNow: ({ itemId }) => remove(itemId),
+      updateScheduledItem({ id, content }) {
+        for (const event of events) if (event.id === id) event.content = content;
+        return { ok: true };
+      },
+      saveScheduledItem({ agentId, item }) {
+        events.push(planned(item.id, item.scheduledAt, { agentId, content: item.content }));
+        return { ok: true };
+      },
+      ...answers,
+    },
+  });
+  await main.send('init', initial(agents));
+  await main.click('nav button::-p-text(Schedule)');
+  await main.page.waitForSelector(slot(0, 0));
+}
+
+const mark = (id: string) => `[data-event="${id}"]`;
+/** Waits until the event stands on that day at that time. */
+const stands = (id: string, day: number, time: string) =>
+  main.reads(`[data-day="${dayNumber(day)}"] ${mark(id)} b`, time);
+const toast = (text: string | RegExp) => main.reads('.calendar-toasts .toast:last-child span', text);
+const undo = () => main.click('.calendar-toasts .toast:last-child .link');
+const press = (label: string) => main.click(`#post-detail-modal button::-p-text(${label})`);
+const gone = (selector: string) => main.page.waitForSelector(selector, { hidden: true });
+
+async function middle(selector: string) {
+  const element = await main.page.waitForSelector(selector);
+  const { x, y, width, height } = (await element?.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+  return { x: x + width / 2, y: y + height / 2 };
+}
+
+async function drag(from: string, to: string, finish: () => Promise<void> = () => main.page.mouse.up()) {
+  const { mouse } = main.page;
+  const [start, end] = [await middle(from), await middle(to)];
+  await mouse.move(start.x, start.y);
+  await mouse.down();
+  await mouse.move((start.x + end.x) / 2, (start.y + end.y) / 2);
+  await mouse.move(end.x, end.y);
+  await finish();
+  await main.pass(0);
+}
+
+describe('what is planned is moved by hand', () => {
+  test('by dragging, at its own minute, and back', async () => {
+    await open([planned('p', at(3, 9, 25))]);
+    await stands('p', 3, '9:25');
+    await drag(mark('p'), slot(4, 14));
+    await stands('p', 4, '2:25');
+    await toast('Moved to Fri, Sep 18, 2:25 PM.');
+    expect(await main.called('rescheduleScheduledItem')).toEqual([
+      { agentId: 'poster', id: 'p', scheduledAt: at(4, 14, 25) },
+    ]);
+    // A drag is no click.
+    expect(await main.page.$('#post-detail-modal')).toBeNull();
+    await undo();
+    await stands('p', 3, '9:25');
+  });
+
+  test('Escape lets go of it, and what was done stays where it is', async () => {
+    const done = planned('d', at(1, 10), {
+      kind: 'completed',
+      status: 'completed',
+      context: { type: 'post' },
+    });
+    await open([planned('p', at(3, 9)), done]);
+    await drag(mark('p'), slot(4, 14), async () => {
+      await stands('p', 4, '2:00');
+      await main.page.keyboard.press('Escape');
+      await main.page.mouse.up();
+    });
+    await stands('p', 3, '9:00');
+    await drag(mark('d'), slot(4, 15));
+    await stands('d', 1, '10:00');
+    expect(main.count('rescheduleScheduledItem')).toBe(0);
+  });
+
+  test('from the keyboard', async () => {
+    const run = planned('r', at(3, 9, 5), { kind: 'scheduled-run', title: 'Run agent', content: '' });
+    await open([run]);
+    await main.page.focus(mark('r'));
+    const { keyboard } = main.page;
+    await keyboard.down('Shift');
+    for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown'] as const) await keyboard.press(key);
+    await stands('r', 4, '11:05');
+    await keyboard.up('Shift');
+    await toast('Moved to Fri, Sep 18, 11:05 AM.');
+    expect(await main.called('rescheduleScheduledRun')).toMatchObject([{ id: 'r', runAt: at(4, 11, 5) }]);
+  });
+
+  test('into the past only when the user says so, and a refusal is told', async () => {
+    const refused = {
+      ok: false,
+      error: 'This item is currently posting and cannot be rescheduled.',
+    } as const;
+    await open([planned('p', at(3, 9))], { answers: { rescheduleScheduledItem: refused } });
+    await drag(mark('p'), slot(1, 14));
+    await main.click('.question button:first-child');
+    await stands('p', 3, '9:00');
+    expect(main.count('rescheduleScheduledItem')).toBe(0);
+    await drag(mark('p'), slot(4, 14));
+    await toast(refused.error);
+    await stands('p', 3, '9:00');
+  });
+});
+
+describe('empty hours', () => {
+  test('become a post, which can be taken back without losing its text', async () => {
+    await open([]);
+    await main.page.click(slot(3, 16));
+    await main.click('.menu button::-p-text(Create post…)');
+    await main.page.type('#compose-text', 'Half of it');
+    // Whatever closes the form, the text is there again.
+    await main.page.keyboard.press('Escape');
+    await gone('#post-detail-modal');
+    await main.page.click(slot(3, 16));
+    await main.click('.menu button::-p-text(Create post…)');
+    await main.page.waitForSelector('#compose-text');
+    await main.page.type('#compose-text', ' and the rest.');
+    await press('Schedule');
+    await toast('Scheduled for Thu, Sep 17, 4:00 PM.');
+    const [{ item }] = await main.called('saveScheduledItem');
+    expect(item).toMatchObject({ type: 'post', context: {}, scheduledAt: at(3, 16) });
+    expect(item.content).toContain('Half of it');
+    await stands(item.id, 3, '4:00');
+    await undo();
+    await gone(mark(item.id));
+  });
+
+  test('become a band on weekday mornings, which says what it replaces', async () => {
+    const busy = { ...poster, automationSchedule: rule({ id: 'old', revision: 7 }), schedulerOn: true };
+    const schedule = { ...rule({ revision: 8 }) };
+    const answer = { ok: true, schedule, catalog: catalogOf([busy]).catalog } as const;
+    await open([], { agents: [busy], answers: { saveRecurringAutomation: answer } });
+    await drag(slot(3, 11), slot(3, 9));
+    await main.reads('#block-modal-title', 'Thursday · 9:00 AM – 12:00 PM');
+    await main.reads('#block-modal .well', '10 runs per Thursday');
+    await main.reads('#block-modal .banner', /^Replaces: Weekdays · 9 AM–5:30 PM/);
+    await main.click('#block-modal label::-p-text(Every weekday)');
+    await main.click('#block-modal .primary');
+    await main.click('.question .primary');
+    const saved = { daysOfWeek: [1, 2, 3, 4, 5], startTime: '09:00', endTime: '12:00', frequencyMinutes: 20 };
+    expect(await main.called('saveRecurringAutomation')).toMatchObject([
+      { schedule: saved, expectedRevision: 7 },
+    ]);
+    await toast(/^Poster runs weekdays/);
+    await undo();
+    const [, back] = await main.called('saveRecurringAutomation', 2);
+    expect(back).toMatchObject({ expectedRevision: 8, schedule: { startTime: '09:00', endTime: '17:30' } });
+  });
+
+  test('are chosen from the keyboard as well', async () => {
+    await open([]);
+    await main.page.focus(slot(3, 9));
+    const { keyboard } = main.page;
+    await keyboard.press('ArrowDown');
+    await keyboard.down('Shift');
+    await keyboard.press('ArrowDown');
+    await main.reads('.cal-block', '10:00 – 12:00');
+    await keyboard.up('Shift');
+    await main.reads('#block-modal-title', 'Thursday · 10:00 AM – 12:00 PM');
+  });
+});
+
+describe('a planned text', () => {
+  const openPost = async (fields: Fields = {}, answers: Answers = {}) => {
+    await open([planned('p', at(3, 9), fields)], { answers });
+    await main.click(mark('p'));
+    await main.page.waitForSelector('#scheduled-text');
+  };
+  const write = (text: string) => main.page.locator('#scheduled-text').fill(text);
+  const hint = (text: string) => main.reads('.save-hint', text);
+
+  test('saves itself; what cannot be saved stays in the field and is never published', async () => {
+    await openPost();
+    await write('Better');
+    await main.pass(600);
+    await hint('Saved ✓');
+    await write('x'.repeat(281));
+    await main.pass(600);
+    await hint('Too long for Twitter Post — trim to 280 to save');
+    expect(await main.page.$('#post-detail-modal button:disabled::-p-text(Post now)')).not.toBeNull();
+    expect((await main.called('updateScheduledItem')).map(({ content }) => content)).toEqual(['Better']);
+    await main.page.focus('#scheduled-text');
+    await write('Best');
+    await main.page.focus('#post-detail-modal [aria-label="Date and time"]');
+    const [{ entry }] = await main.called('saveFeedback');
+    expect(entry).toMatchObject({ action: 'edited', original: 'Text of p', final: 'Best', teach: true });
+  });
+
+  test('goes out now, unless the user thinks better of it or it is refused', async () => {
+    const refusal = { ok: false, error: 'Daily limit reached.' } as const;
+    await openPost({}, { executeScheduledItemNow: refusal });
+    await press('Post now');
+    await toast('Posting…');
+    await main.click(`${mark('p')}.running`);
+    await main.page.waitForSelector('#post-detail-modal button:disabled::-p-text(Posting…)');
+    await main.click('.modal-close-btn');
+    await undo();
+    await main.page.waitForSelector(`${mark('p')}.planned`);
+    await main.pass(6000);
+    expect(main.count('executeScheduledItemNow')).toBe(0);
+
+    await main.click(mark('p'));
+    await press('Post now');
+    await toast('Posting…');
+    await main.pass(5000);
+    await toast('Daily limit reached.');
+    await main.page.waitForSelector(`${mark('p')}.planned`);
+  });
+
+  test('that nobody has read waits for the user', async () => {
+    await openPost({
+      context: {
+        type: 'reply',
+        awaitsApproval: true,
+        targetCommentText: 'Who pays?',
+        targetCommentAuthor: 'bea',
+      },
+    });
+    await main.reads('.quoted', 'Replying to u/bea Who pays?');
+    await press('Approve');
+    await toast('Approved. It goes out at its time.');
+    expect(await main.called('updateScheduledItem')).toMatchObject([{ approved: true }]);
+  });
+});
+
+test('a run becomes a reply that the user has time to read', async () => {
+  const run = planned('r', at(2, 11, 36), {
+    ...{ kind: 'scheduled-run', title: 'Run agent', content: '', context: { note: '' } },
+    ...{ agentId: 'maya', agentName: 'Maya', platform: 'reddit-reply' },
+  });
+  const draft = { id: 'd', type: 'reply', content: 'Ask first.', context: { postText: 'How?' } } as const;
+  let answer: Awaited<ReturnType<typeof tarvo.generateRunDraft>> = { ok: false, error: 'Nobody asked.' };
+  await open([run], { answers: { generateRunDraft: () => answer } });
+  await main.click(mark('r'));
+  await press('Find Target');
+  await toast('Nobody asked.');
+  answer = { ok: true, draft, item: { ...draft, scheduledAt: 0, awaitsApproval: true } };
+  await press('Find Target');
+  await main.page.waitForSelector('#scheduled-text');
+  expect(await main.page.$eval('#scheduled-text', (field) => (field as HTMLTextAreaElement).value)).toBe(
+    'Ask first.',
+  );
+  const asked = await main.called('generateRunDraft', 2);
+  expect(asked[1]).toEqual({ agentId: 'maya', runId: 'r', scheduledAt: NOW + HOUR / 4 });
+});
+
+test('other weeks are read when they are turned to, and keys rest while a dialog is open', async () => {
+  await open([planned('far', at(49, 10)), planned('p', at(3, 9))]);
+  const { keyboard } = main.page;
+  for (let week = 0; week < 7; week++) await keyboard.press('ArrowRight');
+  await stands('far', 49, '10:00');
+  await main.click(mark('far'));
+  await main.page.waitForSelector('#post-detail-modal');
+  await main.page.focus('.modal-close-btn');
+  await keyboard.press('ArrowRight');
+  await keyboard.press('Escape');
+  await main.reads('.cal-toolbar h2', 'Nov 2 – Nov 8, 2026');
+  await main.click('.cal-toolbar button::-p-text(Today)');
+  await stands('p', 3, '9:00');
+  // A change of agents, as every run makes one, leaves the week that shows.
+  await keyboard.press('ArrowLeft');
+  await main.send('calendar-updated', { agentsChanged: true });
+  await main.called('getAgents');
+  await main.reads('.cal-toolbar h2', 'Sep 7 – Sep 13, 2026');
+});
+
+test('times are those of the place and the clock that the user has', async () => {
+  await open([planned('p', Date.UTC(2026, 8, 17, 22, 30))]);
+  const session = await main.page.createCDPSession();
+  await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' });
+  await session.send('Emulation.setLocaleOverride', { locale: 'de-DE' });
+  await main.page.reload();
+  await main.send('init', initial([poster, maya]));
+  await main.click('nav button::-p-text(Schedule)');
+  await stands('p', 4, '0:30');
+  await main.reads('.cal-hours span:last-child', '23:00');
+  await session.detach();
+});
+
+test('agents are taken off the calendar and painted anew', async () => {
+  const reply = planned('m', at(3, 12), { agentId: 'maya', agentName: 'Maya' });
+  await open([planned('p', at(3, 9)), reply], { agents: [poster, maya] as LiveAgent[] });
+  await main.click('#cal-agent-maya');
+  await gone(mark('m'));
+  await main.click('#cal-agent-poster');
+  // Nobody chosen is everybody.
+  await stands('m', 3, '12:00');
+  await main.click('#cal-filter-list .color-dot');
+  await main.click('.palette [aria-label="#f87171"]');
+  expect(await main.called('applyAgentPatch')).toEqual([
+    { agentId: 'poster', patch: { calendarColor: '#f87171' } },
+  ]);
+  expect(await main.page.$eval(mark('p'), (event) => event.getAttribute('style'))).toContain('#f87171');
+});
