@@ -10,6 +10,7 @@ import { createInstagram } from './instagram/instagram.ts';
 import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
 import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
+import { createRedditDm } from './reddit-dm/reddit-dm.ts';
 import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
 import { createThreads } from './threads/threads.ts';
@@ -42,6 +43,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'twitter-reply': x,
     'github-twitter': x,
     'twitter-dm': createXDm({ outreach }),
+    'reddit-dm': createRedditDm({ outreach, stateFileOf: (id) => store.getStateFile(id, 'reddit-dm') }),
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),

@@ -25,6 +25,8 @@ export interface Conversation {
   reload(): Promise<unknown>;
   /** How the site says that the account writes too much, and what the user hears then. */
   tooMuch?: { words: RegExp; error: string };
+  /** How the site says that it took the message, where it may not show it. */
+  accepted?: RegExp;
 }
 
 export interface ConversationView {
@@ -55,10 +57,9 @@ export async function sendMessage(
   { isAnswer = false } = {},
 ): Promise<SentMessage> {
   const { text } = outgoing;
-  for (const way of conversation.ways) {
+  for (const [tries, way] of conversation.ways.entries()) {
     const before = await readSettled(conversation);
-    const earlier = before.messages.find((message) => isText(message, text));
-    if (earlier) return { ...sentAs(page, earlier, text), alreadySent: true };
+    if (shows(before, text)) return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
     const editor = await fill(page, conversation, before.written, text);
     await releaseWhole(page, conversation, outgoing, { editor, before });
@@ -67,10 +68,9 @@ export async function sendMessage(
     if (sent) return sent;
     await conversation.reload();
   }
-  const { messages, written } = await readSettled(conversation);
-  const there = messages.find((message) => isText(message, text));
-  if (there) return sentAs(page, there, text);
-  const editor = written ? await conversation.findEditor() : null;
+  const after = await readSettled(conversation);
+  if (shows(after, text)) return sentAs(page, text);
+  const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
   throw new SendError('the message never left the composer — nothing was sent', 'not-sent', {
     isRefused: true,
@@ -79,14 +79,14 @@ export async function sendMessage(
 
 /** Throws when the user cannot write a first message here, or has written it already. */
 export async function readyForFirstMessage(conversation: Conversation, text: string): Promise<number> {
-  const { messages } = await readSettled(conversation);
-  if (messages.some((message) => isText(message, text))) {
+  const view = await readSettled(conversation);
+  if (shows(view, text)) {
     throw new SendError(
       `This message stands in the conversation with ${conversation.person} already. Mark it as sent.`,
       'conversation',
     );
   }
-  return messages.length;
+  return view.messages.length;
 }
 
 /** Gives what looks whether the user has sent the draft since the conversation held `count` messages. */
@@ -94,10 +94,10 @@ export function watchForMessage(draft: string, count: number) {
   return async (page: Page, conversation: Conversation): Promise<SentMessage | undefined> => {
     const view = await conversation.read();
     if (!view || view.messages.length <= count || view.written) return undefined;
-    const newest = view.messages.at(-1) ?? '';
-    if (isText(newest, draft) || dmTokenOverlap(draft, newest) >= LIKE_DRAFT) {
-      return sentAs(page, newest, draft);
-    }
+    const newest = withoutStatus(view.messages.at(-1) ?? '');
+    if (lettersOf(newest) === lettersOf(draft)) return sentAs(page, draft);
+    // He may have changed it before he sent it.
+    if (dmTokenOverlap(draft, newest) >= LIKE_DRAFT) return sentAs(page, newest);
     // The other person has written.
     count = view.messages.length;
     return undefined;
@@ -184,9 +184,13 @@ async function confirm(
   text: string,
   before: ConversationView,
 ): Promise<SentMessage | undefined> {
-  const { tooMuch } = conversation;
-  const complaints = ({ notices = '' }: ConversationView) =>
-    tooMuch ? (notices.match(new RegExp(tooMuch.words, 'gi')) ?? []).length : 0;
+  const { tooMuch, accepted } = conversation;
+  /** What stood there before does not count, nor what the message itself says. */
+  const says = (words: RegExp | undefined, view: ConversationView) => {
+    const all = words && new RegExp(words, 'gi');
+    const count = ({ notices = '' }: ConversationView) => (all ? (notices.match(all) ?? []).length : 0);
+    return !words?.test(text) && count(view) > count(before);
+  };
   let hasLeft = false;
   let wasRead = false;
   const seen = await waitFor(
@@ -194,16 +198,17 @@ async function confirm(
       const view = await conversation.read().catch(() => undefined);
       if (!view) return undefined;
       wasRead = true;
-      if (tooMuch && complaints(view) > complaints(before)) {
+      if (tooMuch && says(tooMuch.words, view)) {
         throw new SendError(tooMuch.error, 'rate-limited', { isRefused: true });
       }
       hasLeft = !view.written;
-      return hasLeft && view.messages.find((message) => isText(message, text));
+      if (!hasLeft) return undefined;
+      return shows(view, text) || says(accepted, view);
     },
     { ms: CONFIRM_MS, everyMs: 1000 },
   );
-  if (seen) return sentAs(page, seen, text);
-  return hasLeft || !wasRead ? { ...sentAs(page, text, text), unconfirmed: true } : undefined;
+  if (seen) return sentAs(page, text);
+  return hasLeft || !wasRead ? { ...sentAs(page, text), unconfirmed: true } : undefined;
 }
 
 async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void> {
@@ -215,10 +220,13 @@ async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void>
   }
 }
 
+const shows = ({ messages }: ConversationView, text: string) =>
+  messages.some((message) => isText(withoutStatus(message), text));
+
 /** By its beginning, since long ones are cut; short ones must be alike, for many begin with "Hi". */
 function isText(message: string, text: string): boolean {
-  const [shown, wanted] = [withoutStatus(message), text].map((one) => lettersOf(one).toLowerCase());
-  if (wanted.length < 20) return wanted ? shown === wanted : withoutStatus(message) === text.trim();
+  const [shown, wanted] = [message, text].map((one) => lettersOf(one).toLowerCase());
+  if (wanted.length < 20) return wanted ? shown === wanted : message === text.trim();
   return shown.includes(wanted.slice(0, 80));
 }
 
@@ -226,6 +234,4 @@ function isText(message: string, text: string): boolean {
 const withoutStatus = (message: string) =>
   message.replace(/\n\s*(sent|seen|delivered)\b[\s\S]*$/i, '').trim();
 
-function sentAs(page: Page, message: string, text: string): SentMessage {
-  return { finalText: withoutStatus(message) || text, conversationUrl: page.url() };
-}
+const sentAs = (page: Page, finalText: string): SentMessage => ({ finalText, conversationUrl: page.url() });

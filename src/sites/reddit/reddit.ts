@@ -13,6 +13,13 @@ export {
   userName,
 } from './addresses.ts';
 export {
+  type ChatAddress,
+  chatUrlOf,
+  conversationWith,
+  openConversation,
+  profileUrl,
+} from './chat.ts';
+export {
   commentHasOwnerReply,
   findOwnCommentSince,
   isBotAuthor,

@@ -38,6 +38,8 @@ export interface Comment {
 }
 
 export interface Person {
+  /** The site's own name for the account. */
+  id: string;
   name: string;
   cakeDay: number;
   postKarma: number;
@@ -118,10 +120,14 @@ export function postUrl({ subreddit, id, title }: Post): string {
   return `/r/${subreddit}/comments/${id}/${slug.replace(/^_|_$/g, '')}/`;
 }
 
+/** The site's own name for an account, which never changes. */
+export const accountId = (name: string) => `t2_${Buffer.from(name.toLowerCase()).toString('hex')}`;
+
 /** Somebody who has been around for a while. */
 export function regular(name: string): Person {
   const seed = [...name].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   return {
+    id: accountId(name),
     name,
     cakeDay: Date.now() - (400 + (seed % 2500)) * UNITS.d,
     postKarma: 40 + (seed % 900),

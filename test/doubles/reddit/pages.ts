@@ -120,14 +120,16 @@ export function profilePage(
     ${written.length === 0 && html`<p class="empty">u/${person.name} has not written anything yet.</p>`}`;
 }
 
-export function profilePanel({ name, cakeDay, postKarma, commentKarma }: Person): Markup {
+export function profilePanel({ id, name, cakeDay, postKarma, commentKarma }: Person): Markup {
   const day = new Date(cakeDay).toLocaleDateString('en-US', {
     year: 'numeric',
     month: 'short',
     day: 'numeric',
   });
   const fact = (what: string, value: string) => html`<div><dt>${what}</dt><dd>${value}</dd></div>`;
-  return html`<section class="panel"><h4>u/${name}</h4><dl>
+  return html`<section class="panel"><h4>u/${name}</h4>
+    <follow-button redditor-id="${id}"></follow-button>
+    <a class="button" data-testid="private-chat-button" href="https://chat.reddit.com/user/${id}">Start Chat</a><dl>
     ${fact('Post karma', postKarma.toLocaleString('en-US'))}
     ${fact('Comment karma', commentKarma.toLocaleString('en-US'))}
     ${fact('Cake day', day)}</dl></section>`;

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { CookieData } from 'puppeteer-core';
+import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { type Comment, type Person, type Post, readThreads, regular } from './content.ts';
 import { serve } from './serve.ts';
@@ -28,6 +29,10 @@ export interface RedditDouble {
   /** Ends one session, or all. */
   logOut(session?: string): void;
   newId(): string;
+  /** What people write to each other alone. */
+  letters: Letters;
+  /** People who take messages from nobody, in lower case. */
+  closed: Set<string>;
   /** How long the site thinks about what was sent, in milliseconds. */
   thinks: number;
   /** To be changed at any time. */
@@ -37,7 +42,8 @@ export interface RedditDouble {
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
-  /** Comments and posts are refused because the account writes too many. */
+  chat?: ChatTrouble;
+  /** Comments, posts and messages are refused because the account writes too many. */
   writesTooMuch?: boolean;
   /**
    * What gets lost when a comment or a post is sent: the press of the keys; the text, although the page takes
@@ -87,6 +93,7 @@ export function createReddit({ threads = townTalk(), thinks = 600 } = {}): Reddi
       else sessions.clear();
     },
     newId: () => (things++).toString(36),
+    ...{ letters: createLetters(), closed: new Set() },
     thinks,
     trouble: {},
   };

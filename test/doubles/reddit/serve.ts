@@ -22,6 +22,7 @@ import {
   type Visitor,
 } from './pages.ts';
 import type { RedditDouble } from './reddit.ts';
+import { answerChat, chatPage } from './rooms.ts';
 import { answerScript } from './script.ts';
 
 const DAY = 86_400_000;
@@ -35,6 +36,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   const visitor = visitorOf(reddit, reddit.account(cookies.reddit_session));
   if (reddit.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(name);
+  if (place === 'svc' && name === 'chat') return answerChat(reddit, request, visitor.name);
   if (place === 'svc') return answerScript(reddit, request, visitor);
   if (place === 'login' && method === 'POST') return logIn(reddit, form.get('username') ?? '');
   if (place === 'login') return page(visitor, 'Log In', loginPage);
@@ -43,6 +45,8 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     return redirect('/login/');
   }
   if (place === '' && !visitor.name) return redirect('/login/');
+
+  if (url.hostname.startsWith('chat.')) return chatPage(reddit, visitor, name);
 
   /** A page that is asked for its next cards answers with those alone. */
   const list = (title: string, posts: Post[], whole: (posts: Post[]) => Markup, aside?: Markup) =>

@@ -1,5 +1,6 @@
 // The script of the stand-in's pages.
 
+import { ChatRoom, MessageComposer } from './chat.ts';
 import { CommentComposer, ComposerHost } from './composer.ts';
 import { PostComposer } from './post-composer.ts';
 import { ask, say } from './talk.ts';
@@ -45,6 +46,8 @@ customElements.define('comment-composer-host', ComposerHost);
 customElements.define('r-post-composer', PostComposer);
 customElements.define('faceplate-partial', Partial);
 customElements.define('shreddit-join-button', JoinButton);
+customElements.define('rs-message-composer', MessageComposer);
+customElements.define('rs-room', ChatRoom);
 
 document.addEventListener('click', ({ target }) => {
   const button = (target as Element).closest('button');

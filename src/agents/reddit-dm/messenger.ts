@@ -1,0 +1,67 @@
+// How a reviewed message reaches a person on Reddit: through the site's chat, whose address the agent found on the
+// person's profile.
+
+import type { Messenger, PageWork } from '../../engine/engine.ts';
+import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
+import type { RedditDmConfig } from '../../shared/shared.ts';
+import { readyForFirstMessage, reddit, SendError, sendMessage } from '../../sites/sites.ts';
+import { confirmAccount } from '../common/common.ts';
+import { changeState } from './state.ts';
+
+export interface MessengerServices {
+  outreach: Pick<Outreach, 'getProspect'>;
+  /** The agent's file. */
+  stateFileOf(agentId: string): string;
+}
+
+export function createMessenger({ outreach, stateFileOf }: MessengerServices): Messenger<RedditDmConfig> {
+  function chatUrlOf({ handle }: StoredMessage): string | undefined {
+    const prospect = outreach.getProspect(handle, 'reddit-dm');
+    return reddit.chatUrlOf(JSON.parse(prospect?.profile_json || '{}') as reddit.ChatAddress);
+  }
+
+  const confirmSender = (work: PageWork<RedditDmConfig>) =>
+    confirmAccount(work, 'reddit', work.persona.redditUsername);
+
+  return {
+    nameOf: ({ handle }) => `u/${handle}`,
+    profileUrl: ({ handle }) => reddit.profileUrl(handle),
+    pauseAfter: () => 45_000 + Math.random() * 75_000,
+
+    async send(work, message, outgoing) {
+      const address = chatUrlOf(message);
+      if (!address) {
+        throw new SendError('no chat link on file for this prospect (re-run research)', 'no-address');
+      }
+      const conversation = await reddit.openConversation(work.page, message.handle, address);
+      await confirmSender(work);
+      return sendMessage(work.page, conversation, {
+        text: outgoing.text,
+        async release() {
+          await confirmSender(work);
+          await outgoing.release();
+        },
+      });
+    },
+
+    async openComposer(work, message) {
+      const { page } = work;
+      const address = chatUrlOf(message);
+      if (address) {
+        const conversation = await reddit.openConversation(page, message.handle, address);
+        await confirmSender(work);
+        await readyForFirstMessage(conversation, message.draft);
+      } else await reddit.visit(page, reddit.profileUrl(message.handle));
+      return {
+        hint: 'Draft copied to clipboard — paste it (Cmd/Ctrl+V) and hit send, then click "Mark as sent".',
+      };
+    },
+
+    note({ id }, _message, event) {
+      if (event !== 'sent') return;
+      changeState(stateFileOf(id), (state) => {
+        state.firstSendAt ??= new Date().toISOString();
+      });
+    },
+  };
+}

@@ -1,0 +1,93 @@
+// The conversation with one person, on the site's chat host. Its parts lie in open shadow roots and are drawn anew
+// once they are there, so everything is looked up afresh.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { pressShortcut } from '../keyboard.ts';
+import type { Conversation } from '../messages.ts';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { homeUrl, userName } from './addresses.ts';
+import { LOAD_MS, navigate } from './navigation.ts';
+
+const CHAT = 'https://chat.reddit.com/';
+const COMPOSER = 'textarea[name="message"]';
+const MESSAGES = 'rs-timeline-event';
+
+/** What the profile of a person tells about where to write. */
+export interface ChatAddress {
+  chatUrl?: unknown;
+  /** The site's own name for the account. */
+  t2_id?: unknown;
+}
+
+export const profileUrl = (name: string) => `${homeUrl}user/${encodeURIComponent(userName(name))}/`;
+
+/** Undefined when the profile tells nothing, or leads away from the site. */
+export function chatUrlOf({ chatUrl, t2_id: id }: ChatAddress): string | undefined {
+  const url = typeof chatUrl === 'string' ? URL.parse(chatUrl) : null;
+  if (url?.protocol === 'https:' && /(^|\.)reddit\.com$/.test(url.hostname)) return url.href;
+  return typeof id === 'string' && /^\w+$/.test(id) ? `${CHAT}user/${id}` : undefined;
+}
+
+/** Throws when there is no editor for this person. */
+export async function openConversation(page: Page, name: string, address: string): Promise<Conversation> {
+  const conversation = conversationWith(page, name, address);
+  await navigate(page, address, { timeout: LOAD_MS });
+  await pause(2500 + Math.random() * 1500);
+  const view = await waitFor(() => conversation.read(), { ms: 20_000, everyMs: 800 });
+  if (view) return conversation;
+  const text = await readPage(page, (dom) => dom.allText());
+  const isBlocked = /blocked by network security|whoa there|too many requests/i.test(text);
+  throw isBlocked
+    ? new SendError('Reddit blocked the request — try again later', 'rate-limited')
+    : new SendError('chat composer did not load (their chat may be closed)', 'no-composer');
+}
+
+export function conversationWith(page: Page, name: string, address: string): Conversation {
+  const person = userName(name);
+  return {
+    person: `u/${person}`,
+    async read() {
+      const { written, ...view } = await readPage(page, room, COMPOSER, MESSAGES);
+      if (written === null) return undefined;
+      if (!view.notices.toLowerCase().includes(person.toLowerCase())) {
+        throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
+      }
+      return { ...view, written };
+    },
+    findEditor: () => findElement(page, (dom, composer) => dom.find(composer), COMPOSER),
+    ways: [
+      (page) => page.keyboard.press('Enter'),
+      async (page) => (await findElement(page, sendButton))?.click(),
+      (page) => pressShortcut(page, 'Enter'),
+    ],
+    reload: () => navigate(page, address, { timeout: LOAD_MS }),
+    tooMuch: {
+      words: /doing that too much|ratelimit|try again later/,
+      error: 'Reddit rate-limited the send — resting; draft kept',
+    },
+    /** A first message can go out as a request, which is not shown. */
+    accepted: /(invite|request) sent/,
+  };
+}
+
+function room(dom: Dom, composers: string, messages: string) {
+  const composer = dom.find(composers) as HTMLTextAreaElement | null;
+  return {
+    written: composer && dom.isVisible(composer) ? composer.value.trim() : null,
+    messages: dom
+      .findAll(messages)
+      .map((message) => dom.allText(message))
+      .filter(Boolean),
+    notices: dom.allText(document.body, `${messages}, ${composers}`),
+  };
+}
+
+function sendButton(dom: Dom): HTMLElement | undefined {
+  return dom
+    .findAll('*')
+    .filter((element) => element.localName.includes('button') && !element.matches(':disabled'))
+    .find((button) => /send/i.test(`${button.ariaLabel ?? ''} ${button.dataset.testid ?? ''}`));
+}

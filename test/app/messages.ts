@@ -1,0 +1,86 @@
+// The whole application with agents that write to people on X and Reddit, as ada.
+
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import { onTestFinished, vi } from 'vitest';
+import { openOutreach } from '../../src/outreach/outreach.ts';
+import type { Agent, OutreachMessage } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import { freePort } from '../doubles/port.ts';
+import { accountId } from '../doubles/reddit/content.ts';
+import { createReddit } from '../doubles/reddit/reddit.ts';
+import { serveSites } from '../doubles/sites.ts';
+import { createX } from '../doubles/x/x.ts';
+import { startApplication, temporaryUserData } from './application.ts';
+
+const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
+const WRITERS = { x: 'twitter-dm', reddit: 'reddit-dm' } as const;
+
+export type Writer = keyof typeof WRITERS;
+
+export async function startMessages({ pace = 0.02 } = {}) {
+  const x = createX({ conversations: '', thinks: 30 });
+  const reddit = createReddit({ threads: '', thinks: 30 });
+  const sites = await serveSites({ 'x.com': x.site, 'reddit.com': reddit.site });
+  onTestFinished(sites.close);
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const secrets = { available: false, seal: String, open: String };
+  const store = createStore({ userDataDir, secrets });
+  const common = {
+    personaName: 'Ada',
+    onboardingComplete: true,
+    twitterHandle: 'ada',
+    redditUsername: 'ada',
+  };
+  store.saveAgents(Object.entries(WRITERS).map(([id, platform]) => ({ ...common, id, platform }) as Agent));
+  const port = String(await freePort());
+  const start = () =>
+    startApplication({
+      userDataDir,
+      env: {
+        TARVO_DEBUG_PORT: port,
+        TARVO_BROWSER_ARGS: sites.browserArgs,
+        NODE_OPTIONS: `--import=${PACE}`,
+        TARVO_PACE: String(pace),
+      },
+    });
+  const connect = () =>
+    vi.waitFor(() => puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null }), {
+      timeout: 60_000,
+    });
+  return {
+    ...{ x, reddit, store, start, connect },
+    letters: { x: x.letters, reddit: reddit.letters },
+    async logIn() {
+      const browser = await connect();
+      await browser.setCookie(...x.session('ada'), reddit.session('ada'));
+      await browser.disconnect();
+    },
+    /** What the agent would have drafted; gives the message's id. */
+    draft(agentId: Writer, handle: string, draft: string): number {
+      const outreach = openOutreach(userDataDir);
+      const platform = WRITERS[agentId];
+      outreach.upsertProspect({ handle, platform, profile: { t2_id: accountId(handle) } });
+      const id = outreach.insertDraft({ agentId, handle, platform, draft });
+      outreach.close();
+      return id;
+    },
+  };
+}
+
+/** Waits until a message is in a state, and gives it. */
+export function messageIn(
+  ask: (method: 'getOutreachQueue', payload: object) => Promise<{ messages: OutreachMessage[] }>,
+  id: number,
+  status: string,
+): Promise<OutreachMessage> {
+  return vi.waitFor(
+    async () => {
+      const { messages } = await ask('getOutreachQueue', {});
+      const message = messages.find((one) => one.id === id);
+      if (message?.status !== status) throw new Error(`${message?.status}: ${message?.lastError}`);
+      return message;
+    },
+    { timeout: 60_000, interval: 100 },
+  );
+}

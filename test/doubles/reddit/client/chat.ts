@@ -1,0 +1,78 @@
+// The conversation with one person, on a host of its own. Its parts draw themselves anew once they are there.
+
+import type { ChatTrouble } from '../../letters.ts';
+
+interface Said {
+  id: number;
+  from: string;
+  text: string;
+}
+
+const STYLE = '<link rel="stylesheet" href="/static/site.css">';
+
+export class ChatRoom extends HTMLElement {
+  async connectedCallback(): Promise<void> {
+    const { person = '', name = '', trouble } = this.dataset;
+    const root = this.attachShadow({ mode: 'open' });
+    const address = `/svc/chat/${person}`;
+    const { isClosed, messages } = (await (await fetch(address)).json()) as {
+      isClosed: boolean;
+      messages: Said[];
+    };
+    root.innerHTML = `${STYLE}<h1>${person}</h1><div class="timeline"></div>
+      ${isClosed ? `<p>u/${person} isn't accepting messages.</p>` : '<rs-message-composer></rs-message-composer>'}`;
+    const list = root.querySelector('.timeline') as HTMLElement;
+    const add = ({ id, from, text }: Said) => {
+      const event = document.createElement('rs-timeline-event');
+      event.dataset.id = `${id}`;
+      event.className = from === name ? 'bubble own' : 'bubble';
+      event.textContent = text;
+      list.append(event);
+    };
+    messages.forEach(add);
+    root.querySelector('rs-message-composer')?.addEventListener('send-message', async (event) => {
+      const { text, done } = (event as CustomEvent<{ text: string; done(): void }>).detail;
+      if (trouble !== 'answer') done();
+      const answer = await fetch(address, { method: 'POST', body: JSON.stringify({ text }) });
+      if (!answer.ok) {
+        const notice = document.createElement('p');
+        notice.textContent = await answer.text();
+        root.append(notice);
+      } else if (!trouble) add(await answer.json());
+    });
+  }
+}
+
+export class MessageComposer extends HTMLElement {
+  connectedCallback(): void {
+    this.attachShadow({ mode: 'open' });
+    this.draw();
+    setTimeout(() => this.draw(), 60);
+  }
+
+  draw(): void {
+    const root = this.shadowRoot as ShadowRoot;
+    root.innerHTML = `${STYLE}<textarea name="message" placeholder="Message"></textarea>
+      <button class="button" aria-label="Send message">Send</button>`;
+    const editor = root.querySelector('textarea') as HTMLTextAreaElement;
+    const trouble = this.closestRoom()?.dataset.trouble as ChatTrouble | undefined;
+    const send = () => {
+      const text = editor.value.trim();
+      if (!text) return;
+      const done = () => {
+        editor.value = '';
+      };
+      this.dispatchEvent(new CustomEvent('send-message', { detail: { text, done } }));
+    };
+    editor.onkeydown = (event) => {
+      if (event.key !== 'Enter' || event.shiftKey) return;
+      event.preventDefault();
+      if (trouble !== 'key') send();
+    };
+    (root.querySelector('button') as HTMLButtonElement).onclick = send;
+  }
+
+  closestRoom(): HTMLElement | undefined {
+    return (this.getRootNode() as ShadowRoot).host as HTMLElement | undefined;
+  }
+}

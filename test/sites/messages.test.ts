@@ -1,0 +1,111 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { type Conversation, reddit, type SentMessage, sendMessage, x } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import type { ChatTrouble, Letters } from '../doubles/letters.ts';
+import { accountId } from '../doubles/reddit/content.ts';
+import { openReddit } from './reddit-setup.ts';
+import { openX } from './x-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const TEXT = 'Your post on unpaid invoices made me laugh.\n\nHow do you chase them today?';
+const CHAT = `https://chat.reddit.com/user/${accountId('mila')}`;
+
+interface Site {
+  letters: Letters;
+  closed: Set<string>;
+  trouble: { chat?: ChatTrouble; writesTooMuch?: boolean };
+}
+
+const sites = {
+  X: async () => {
+    const setup = await openX();
+    const open = async () => {
+      await x.openPerson(setup.page, 'Mila');
+      return x.openConversation(setup.page, 'Mila');
+    };
+    return { ...setup, close: setup[Symbol.asyncDispose], site: setup.x as Site, open };
+  },
+  Reddit: async () => {
+    const setup = await openReddit();
+    const open = () => reddit.openConversation(setup.page, 'Mila', CHAT);
+    return { ...setup, close: setup[Symbol.asyncDispose], site: setup.reddit as Site, open };
+  },
+};
+
+describe.each(Object.entries(sites))('on %s', (name, start) => {
+  let setup: Awaited<ReturnType<typeof start>>;
+  let conversation: Conversation;
+  beforeEach(async () => {
+    setup = await start();
+    hurry(setup.page);
+    return setup.close;
+  });
+
+  async function send(release = async () => {}): Promise<SentMessage> {
+    conversation = await setup.open();
+    return sendMessage(setup.page, conversation, { text: TEXT, release });
+  }
+
+  test('a message of several paragraphs reaches the person as one', async () => {
+    const released = vi.fn(async () => expect(setup.site.letters.all).toEqual([]));
+    expect(await send(released)).toEqual({
+      finalText: TEXT,
+      conversationUrl: name === 'X' ? 'https://x.com/i/chat/mila' : CHAT,
+    });
+    expect(released).toHaveBeenCalledOnce();
+    expect(setup.site.letters.all).toMatchObject([{ from: 'ada', text: TEXT }]);
+  });
+
+  const chat = (trouble: ChatTrouble) => (site: Site) => Object.assign(site.trouble, { chat: trouble });
+
+  test.each<[string, (site: Site) => unknown, RegExp | Partial<SentMessage>, number]>([
+    ['an answer that got lost', chat('answer'), { finalText: TEXT }, 1],
+    ['a page that never shows it', chat('message'), { unconfirmed: true }, 1],
+    ["another person's conversation", chat('person'), /belongs to someone else/, 0],
+    [
+      'a person who takes no messages',
+      ({ closed }) => closed.add('mila'),
+      /access is unavailable|may be closed/,
+      0,
+    ],
+    ['an earlier attempt', ({ letters }) => letters.write('ada', 'mila', TEXT), { alreadySent: true }, 1],
+    ['somebody who has answered', ({ letters }) => letters.write('mila', 'ada', 'No.'), /before/, 0],
+  ])('%s leads to no second message', async (_, prepare, outcome, received) => {
+    prepare(setup.site);
+    if (outcome instanceof RegExp) await expect(send()).rejects.toThrow(outcome);
+    else expect(await send()).toMatchObject(outcome);
+    expect(setup.site.letters.to('mila')).toHaveLength(received);
+  });
+
+  test('what is held back at the last moment does not stay in the editor', async () => {
+    const refuse = async () => {
+      throw new Error('Not now.');
+    };
+    await expect(send(refuse)).rejects.toThrow('Not now.');
+    expect(setup.site.letters.all).toEqual([]);
+    expect((await conversation.read())?.written).toBe('');
+  });
+
+  test('where a key does nothing the message goes out in another way, or the user hears that it did not', async () => {
+    chat('key')(setup.site);
+    if (name === 'X') await expect(send()).rejects.toMatchObject({ isRefused: true });
+    else expect(await send()).toMatchObject({ finalText: TEXT });
+    expect(setup.site.letters.all).toHaveLength(name === 'X' ? 0 : 1);
+  });
+});
+
+test('Reddit says when somebody writes too much, and people may say the same', async () => {
+  await using setup = await openReddit();
+  hurry(setup.page);
+  const send = async (text: string) => {
+    const conversation = await reddit.openConversation(setup.page, 'mila', CHAT);
+    return sendMessage(setup.page, conversation, { text, release: async () => {} });
+  };
+  setup.reddit.trouble.writesTooMuch = true;
+  await expect(send(TEXT)).rejects.toMatchObject({ code: 'rate-limited', isRefused: true });
+  setup.reddit.trouble.writesTooMuch = false;
+  expect(await send('If your invoices bounce, call them and try again later.')).not.toHaveProperty(
+    'unconfirmed',
+  );
+});
