@@ -78,6 +78,8 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         relationships.migrate(agents);
         const accounts = new Map(agents.map(({ id, twitterHandle = '' }) => [id, twitterHandle]));
         const messages = outreach.listMessages(wish?.agentId).map((message) => {
+          // It counts as sent and unconfirmed until the site shows it.
+          if (isInHand(message.id)) return { ...message, lastError: null };
           if (message.platform !== 'twitter-dm') return message;
           return withRelationship(
             message,

@@ -58,7 +58,7 @@ export async function sendMessage(
 ): Promise<SentMessage> {
   const { text } = outgoing;
   for (const [tries, way] of conversation.ways.entries()) {
-    const before = await readSettled(conversation);
+    const before = await readSettled(page, conversation, { mustBeSure: tries > 0 });
     if (shows(before, text)) return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
     const editor = await fill(page, conversation, before.written, text);
@@ -68,7 +68,7 @@ export async function sendMessage(
     if (sent) return sent;
     await conversation.reload();
   }
-  const after = await readSettled(conversation);
+  const after = await readSettled(page, conversation, { mustBeSure: true });
   if (shows(after, text)) return sentAs(page, text);
   const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
@@ -78,8 +78,12 @@ export async function sendMessage(
 }
 
 /** Throws when the user cannot write a first message here, or has written it already. */
-export async function readyForFirstMessage(conversation: Conversation, text: string): Promise<number> {
-  const view = await readSettled(conversation);
+export async function readyForFirstMessage(
+  page: Page,
+  conversation: Conversation,
+  text: string,
+): Promise<number> {
+  const view = await readSettled(page, conversation);
   if (shows(view, text)) {
     throw new SendError(
       `This message stands in the conversation with ${conversation.person} already. Mark it as sent.`,
@@ -104,8 +108,20 @@ export function watchForMessage(draft: string, count: number) {
   };
 }
 
-/** Older messages load after the editor: what is read twice alike is all there is. */
-async function readSettled(conversation: Conversation): Promise<ConversationView> {
+/**
+ * Older messages load after the editor: once the page has all that it asked for, what is read twice alike is all
+ * there is. `mustBeSure`: the text was sent, and a page that goes on loading does not prove that it is missing.
+ */
+async function readSettled(
+  page: Page,
+  conversation: Conversation,
+  { mustBeSure = false } = {},
+): Promise<ConversationView> {
+  const isLoaded = await page.waitForNetworkIdle({ idleTime: 800, timeout: 10_000 }).then(
+    () => true,
+    () => false,
+  );
+  if (mustBeSure && !isLoaded) throw new Error('The conversation went on loading.');
   let last = -1;
   const view = await waitFor(
     async () => {

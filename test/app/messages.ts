@@ -9,7 +9,7 @@ import { createStore } from '../../src/store/store.ts';
 import { freePort } from '../doubles/port.ts';
 import { accountId } from '../doubles/reddit/content.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
-import { serveSites } from '../doubles/sites.ts';
+import { type Site, serveSites } from '../doubles/sites.ts';
 import { createX } from '../doubles/x/x.ts';
 import { startApplication, temporaryUserData } from './application.ts';
 
@@ -21,7 +21,16 @@ export type Writer = keyof typeof WRITERS;
 export async function startMessages({ pace = 0.02 } = {}) {
   const x = createX({ conversations: '', thinks: 30 });
   const reddit = createReddit({ threads: '', thinks: 30 });
-  const sites = await serveSites({ 'x.com': x.site, 'reddit.com': reddit.site });
+  const connection = { isLost: false };
+  /** What was on its way may arrive, and nobody hears of it. */
+  const overLine =
+    (site: Site): Site =>
+    async (request) => {
+      if (!connection.isLost) return site(request);
+      if (Math.random() < 0.5) await site(request);
+      return new Promise(() => {});
+    };
+  const sites = await serveSites({ 'x.com': overLine(x.site), 'reddit.com': overLine(reddit.site) });
   onTestFinished(sites.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const secrets = { available: false, seal: String, open: String };
@@ -49,7 +58,7 @@ export async function startMessages({ pace = 0.02 } = {}) {
       timeout: 60_000,
     });
   return {
-    ...{ x, reddit, store, start, connect },
+    ...{ x, reddit, store, start, connect, connection },
     letters: { x: x.letters, reddit: reddit.letters },
     async logIn() {
       const browser = await connect();

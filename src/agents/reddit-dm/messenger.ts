@@ -50,7 +50,7 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
       if (address) {
         const conversation = await reddit.openConversation(page, message.handle, address);
         await confirmSender(work);
-        await readyForFirstMessage(conversation, message.draft);
+        await readyForFirstMessage(page, conversation, message.draft);
       } else await reddit.visit(page, reddit.profileUrl(message.handle));
       return {
         hint: 'Draft copied to clipboard — paste it (Cmd/Ctrl+V) and hit send, then click "Mark as sent".',

@@ -73,7 +73,10 @@ export function createMessenger({ outreach }: { outreach: Outreach }): Messenger
     async openComposer(work, message) {
       await open(work, message);
       const conversation = x.conversationWith(work.page, message.handle);
-      const look = watchForMessage(message.draft, await readyForFirstMessage(conversation, message.draft));
+      const look = watchForMessage(
+        message.draft,
+        await readyForFirstMessage(work.page, conversation, message.draft),
+      );
       return {
         hint: "Draft copied to clipboard — paste it (Cmd/Ctrl+V) and hit send. I'll mark it Sent automatically.",
         watch: (page) => look(page, x.conversationWith(page, message.handle)),

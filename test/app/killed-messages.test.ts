@@ -1,0 +1,75 @@
+// Whatever happens while messages are being sent, nobody gets two. `KILLS=100 npm test -- test/app/killed-messages`
+// tries it as often as one likes.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import type { OutreachMessage } from '../../src/shared/shared.ts';
+import { startMessages, type Writer } from './messages.ts';
+
+const KILLS = Number(process.env.KILLS || 4);
+const WRITERS: Writer[] = ['x', 'reddit'];
+const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
+
+test(
+  `nobody gets a second message after ${KILLS} accidents at any moment of sending`,
+  async () => {
+    const { start, logIn, draft, letters, connect, connection } = await startMessages({ pace: 0.03 });
+    const people = { x: [] as string[], reddit: [] as string[] };
+
+    async function begin() {
+      const app = await start();
+      await app.signIn();
+      await logIn();
+      return app;
+    }
+    let app = await begin();
+    const waiting = async (): Promise<OutreachMessage[]> =>
+      (await app.ask('getOutreachQueue', {})).messages.filter(
+        ({ status }: OutreachMessage) => status === 'approved' || status === 'pending_review',
+      );
+
+    for (let round = 0; round < KILLS; round++) {
+      const agentId = WRITERS[round % 2];
+      const accident = ACCIDENTS[Math.floor(Math.random() * ACCIDENTS.length)];
+      const messageIds = ['a', 'b'].map((letter) => {
+        const person = `p${round}${letter}`;
+        people[agentId].push(person);
+        return draft(agentId, person, `Hello ${person}, how do you chase your unpaid invoices?`);
+      });
+      await app.ask('approveOutreach', { agentId, messageIds });
+      await app.ask('sendOutreachAll', { agentId });
+      await pause(Math.random() * 2500);
+      if (accident === 'kill') {
+        await app.kill();
+        app = await begin();
+      } else if (accident === 'crash') {
+        const browser = await connect();
+        const session = await browser.target().createCDPSession();
+        await Promise.race([session.send('Browser.crash').catch(() => {}), pause(1000)]);
+        await browser.disconnect().catch(() => {});
+      } else {
+        connection.isLost = true;
+        await pause(Math.random() * 1500);
+        connection.isLost = false;
+      }
+    }
+
+    // The user tries again until nothing waits any more.
+    await vi.waitFor(
+      async () => {
+        await logIn().catch(() => {});
+        for (const agentId of WRITERS) await app.ask('sendOutreachAll', { agentId });
+        expect((await waiting()).map(({ handle, lastError }) => `${handle}: ${lastError}`)).toEqual([]);
+      },
+      { timeout: 120_000 + KILLS * 3000, interval: 3000 },
+    );
+    for (const agentId of WRITERS) {
+      const received = people[agentId].map((person) => letters[agentId].to(person).length);
+      expect(Math.max(...received)).toBe(1);
+      const { messages } = await app.ask('getOutreachQueue', { agentId });
+      const doubtful = messages.filter(({ lastError }: OutreachMessage) => lastError).length;
+      expect(received.filter((count) => count === 0).length).toBeLessThanOrEqual(doubtful);
+    }
+  },
+  300_000 + KILLS * 20_000,
+);
