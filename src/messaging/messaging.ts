@@ -44,7 +44,7 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
     handlers: {
       ...createReview(host, {
         ...{ outreach, letters, recordFeedback },
-        isInHand: queue.isInHand,
+        inHand: queue.inHand,
         endOpenMessage: byHand.end,
       }),
       ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),

@@ -19,8 +19,8 @@ export interface ReviewServices {
   outreach: Outreach;
   letters: Letters;
   recordFeedback: RecordFeedback;
-  /** Its text is on its way to the person. */
-  isInHand(messageId: number): boolean;
+  /** The state of a message whose text is on its way to the person right now. */
+  inHand(messageId: number): MessageStatus | undefined;
   /** Gives the browser back that the user holds to send this message by hand. */
   endOpenMessage(reason: string, messageId: number): void;
 }
@@ -28,11 +28,11 @@ export interface ReviewServices {
 type Ids = { messageIds?: unknown; messageId?: unknown };
 
 export function createReview(host: Host, services: ReviewServices): Handlers {
-  const { outreach, letters, recordFeedback, isInHand, endOpenMessage } = services;
+  const { outreach, letters, recordFeedback, inHand, endOpenMessage } = services;
   const { store, emit, trackEvent } = host;
 
   function mayChange(messageId: number): void {
-    if (isInHand(messageId)) throw new Error('This draft is being sent right now.');
+    if (inHand(messageId)) throw new Error('This draft is being sent right now.');
   }
 
   /** What was approved teaches the agent, also one that learns only when it is told to. */
@@ -78,8 +78,9 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
         relationships.migrate(agents);
         const accounts = new Map(agents.map(({ id, twitterHandle = '' }) => [id, twitterHandle]));
         const messages = outreach.listMessages(wish?.agentId).map((message) => {
-          // It counts as sent and unconfirmed until the site shows it.
-          if (isInHand(message.id)) return { ...message, lastError: null };
+          // On file it counts as sent, in case that we never hear of it again.
+          const status = inHand(message.id);
+          if (status) return { ...message, status, lastError: null };
           if (message.platform !== 'twitter-dm') return message;
           return withRelationship(
             message,

@@ -4,7 +4,13 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Engine, SendOutcome, SentNow, SharedPage } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import { messageOf, type OutreachSendProgress, platformFacts, quietly } from '../shared/shared.ts';
+import {
+  type MessageStatus,
+  messageOf,
+  type OutreachSendProgress,
+  platformFacts,
+  quietly,
+} from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, unconfirmedNote } from './delivery.ts';
@@ -35,7 +41,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   /** By site. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
-  let inHand: number | undefined;
+  let inHand: { messageId: number; status?: MessageStatus } | undefined;
 
   const tell = (progress: Omit<OutreachSendProgress, 'remaining'>) =>
     host.emit('outreach-send-progress', { ...progress, remaining: waiting.length });
@@ -86,7 +92,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   async function sendAll(browser: SharedPage): Promise<void> {
     for (let item = waiting.shift(); item; item = waiting.shift()) {
-      inHand = item.messageId;
+      const { messageId } = item;
+      inHand = { messageId, status: outreach.getMessage(messageId)?.status };
       const letter = await sendNext(item, browser).finally(() => {
         inHand = undefined;
       });
@@ -196,7 +203,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   return {
     /** False when the message waits already. */
     add(item: Waiting): boolean {
-      if (inHand === item.messageId || waiting.some(({ messageId }) => messageId === item.messageId)) {
+      if (
+        inHand?.messageId === item.messageId ||
+        waiting.some(({ messageId }) => messageId === item.messageId)
+      ) {
         return false;
       }
       waiting.push(item);
@@ -207,7 +217,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     drain,
     /** The message under way still goes out; gives the number of the others. */
     cancel: (): number => waiting.splice(0).length,
-    isInHand: (messageId: number): boolean => inHand === messageId,
+    /** The state of a message before it was taken up, for as long as it is being sent. */
+    inHand: (messageId: number): MessageStatus | undefined =>
+      inHand?.messageId === messageId ? inHand.status : undefined,
   };
 }
 
