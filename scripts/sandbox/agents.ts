@@ -5,6 +5,7 @@ import { todayKey } from '../../src/shared/shared.ts';
 import { type Store, writeWhole } from '../../src/store/store.ts';
 import type { Post } from '../../test/doubles/reddit/reddit.ts';
 import { feedAgents } from './feeds.ts';
+import { instagramAgents } from './instagram.ts';
 import { linkedinAgents } from './linkedin.ts';
 import { replyTo } from './model.ts';
 import { postsAgent } from './reddit-posts.ts';
@@ -79,7 +80,8 @@ const agents: Agent[] = [
 
 /** `repository` holds the software that Maya ships. */
 export function addSampleAgents(store: Store, posts: Post[], repository: string): void {
-  store.saveAgents([...agents, ...feedAgents(common, repository), ...linkedinAgents(common)]);
+  const onFeeds = feedAgents(common, repository);
+  store.saveAgents([...agents, ...onFeeds, ...linkedinAgents(common), ...instagramAgents(common)]);
   store.setFlag('hasSeenIntro', true);
   writeHistory(store, 'agent-maya', posts, 46);
   writeHistory(store, 'agent-startups', posts, 17);

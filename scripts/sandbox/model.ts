@@ -4,6 +4,7 @@
 import { answerInterview } from '../../test/doubles/interview.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
 import { answerForFeeds } from './feeds.ts';
+import { answerForInstagram } from './instagram.ts';
 import { answerForLinkedIn } from './linkedin.ts';
 import { answerForPosts } from './reddit-posts.ts';
 
@@ -13,7 +14,11 @@ export function answer(request: ModelRequest): string {
   if (inInterview) return inInterview;
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
-  const post = answerForPosts(request) ?? answerForLinkedIn(request) ?? answerForFeeds(request);
+  const post =
+    answerForPosts(request) ??
+    answerForInstagram(request) ??
+    answerForLinkedIn(request) ??
+    answerForFeeds(request);
   if (post) return post;
   if (user.includes('Return the numbers')) return '0, 1, 2';
   if (user.includes('Where should the reply go?') || user.includes('ONLY the comment number')) return '1';

@@ -3,6 +3,7 @@
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
+import { hasSecurityThreat } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
 import {
   type Candidate,
@@ -197,7 +198,9 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
     if (seen.has(id) || !pages.take(RESERVE)) continue;
     const post = await instagram.readPost(work.page, url);
     const handle = instagramHandle(post?.author);
-    if (!post || !handle || tried.has(handle) || !isNewcomer(discovery, handle)) continue;
+    // Who writes to models instead of people is not worth knowing.
+    if (!post || !handle || tried.has(handle) || hasSecurityThreat(post.caption)) continue;
+    if (!isNewcomer(discovery, handle)) continue;
     tried.add(handle);
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };

@@ -16,7 +16,7 @@ export interface Pages {
   isCurating: boolean;
   curationLeft(): number;
   used(): number;
-  /** Today, without the limits of this run. */
+  /** To this agent today, whatever this run or hour allows. */
   left(): number;
   /** Why the pages cannot be had; empty when they can. */
   blockedReason(count: number, reserve: number): string;
@@ -30,9 +30,10 @@ export function openPages({
 }: Pick<InstagramWork, 'config' | 'stateFile' | 'agentId' | 'pageBudget'>): Pages {
   const { maxPagesPerCycle: run, maxPagesPerDay: day, instagramPeerAgents: peers } = config;
   const account = instagramHandle(config.instagramHandle);
-  const limits = { site: 'instagram', account, agentId, hour: config.maxPagesPerHour, day, peers } as const;
-  const budget = pageBudget({ ...limits, run });
-  const mostCurated = { run: Math.floor((run * 2) / 3), day: Math.ceil(agentPageShare(day, peers) / 2) };
+  const hour = config.maxPagesPerHour;
+  const budget = pageBudget({ site: 'instagram', account, agentId, run, hour, day, peers });
+  const share = agentPageShare(day, peers);
+  const mostCurated = { run: Math.floor((run * 2) / 3), day: Math.ceil(share / 2) };
   let curated = 0;
 
   const curationLeft = () => {
@@ -55,7 +56,7 @@ export function openPages({
     },
     curationLeft,
     used: budget.used,
-    left: () => pageBudget({ ...limits, run: day }).left(),
+    left: () => Math.max(0, Math.min(share, day) - loadState(stateFile).pageStats.navigations),
     blockedReason(count, reserve) {
       const ceiling = budget.look(count, reserve);
       return ceiling ? explain(ceiling, count + reserve, { account, peers }) : '';

@@ -10,7 +10,7 @@ export interface Person {
   isPrivate: boolean;
 }
 
-const PERSON = /^(\w[\w.]*), ([\d.]+[KM]?) followers(, private)?: (.*)$/gm;
+const PERSON = /^(\w[\w.]*), ([\d.,]+[KM]?) followers(, private)?: (.*)$/gm;
 
 export function readPeople(text: string): Map<string, Person> {
   return new Map(
