@@ -28,10 +28,11 @@ import { editWithAiItem } from './edit-chat/edit-chat.ts';
 import { learningsItem } from './learnings/learnings.ts';
 import { findButton, messageCount, reviewButton } from './messages/messages.ts';
 import { ownedPostBanner, redditNurtureBanner, redditRemovedBanner } from './own-posts/own-posts.ts';
+import { peopleButton } from './people/people.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
-  buttons: [draftsButton, generateButton, reviewButton, findButton, stopButton],
+  buttons: [draftsButton, peopleButton, generateButton, reviewButton, findButton, stopButton],
   menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [messageCount],
   banners: [

@@ -20,6 +20,7 @@ import { startLog } from './log.ts';
 import { messageSource, startMessages } from './messages/messages.ts';
 import { onCards } from './on-cards.ts';
 import { outreachTab } from './outreach/outreach.ts';
+import { peopleSource, startPeople } from './people/people.ts';
 import { setQueue, startQueue } from './queue/queue.ts';
 import { startSaveDialog } from './save-dialog.ts';
 import { openCalendarItem, scheduleTab, startSchedule } from './schedule/schedule.ts';
@@ -34,7 +35,7 @@ import './page.css';
 
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
 setOnCards(onCards);
-setQueue([draftSource, messageSource]);
+setQueue([draftSource, messageSource, peopleSource]);
 setAutomationMenu([openCalendarItem]);
 
 startPage(html`${expiredBanner()} ${sidebar()}
@@ -51,6 +52,7 @@ for (const start of [
   startQueue,
   startDrafts,
   startMessages,
+  startPeople,
   startLearnings,
   startAnalytics,
   startSidebar,

@@ -10,7 +10,7 @@ import {
   syncBrowserBoundsSettled,
 } from '../browser-view.ts';
 import { logFeed } from '../log.ts';
-import { keyHints, onEmptyChange, openQueue, queueSection, view } from '../queue/queue.ts';
+import { isQueueEmpty, keyHints, onEmptyChange, openQueue, queueSection, view } from '../queue/queue.ts';
 import { liveLine } from '../sidebar-model.ts';
 import { onAgentsChange, runningIds, state } from '../state.ts';
 import { activateTab, type MainTab, tabNavigation } from '../tabs.ts';
@@ -112,7 +112,7 @@ const panes = region(
 );
 
 const chainOfThought = region(() => {
-  const isShown = !view.isOpen || (browser.log === 'auto' ? view.items.size === 0 : browser.log === 'shown');
+  const isShown = !view.isOpen || (browser.log === 'auto' ? isQueueEmpty() : browser.log === 'shown');
   const toggle = () => {
     browser.log = isShown ? 'hidden' : 'shown';
     chainOfThought.draw();

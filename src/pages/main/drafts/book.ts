@@ -1,7 +1,7 @@
 // The page's copy of the drafts, and what the user has under way with each. It follows the main process, which
 // tells of every change, whoever made it.
 
-import { type LiveAgent, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
+import { type LiveAgent, normHandle, type PendingDraft, platformFacts } from '../../../shared/shared.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { drawQueue, queueRow, type SkipAnswer } from '../queue/queue.ts';
 import { agentChanged, isLiveAgent, state } from '../state.ts';
@@ -46,6 +46,15 @@ export function draftsOf(agentId: string): readonly PendingDraft[] {
 
 export function findDraft(agentId: string, draftId: string): PendingDraft | undefined {
   return draftsOf(agentId).find(({ id }) => id === draftId);
+}
+
+/** The key of the first draft that answers somebody. */
+export function draftFor(agentId: string, handle: string): string | undefined {
+  const draft = draftsOf(agentId).find(
+    ({ type, context }) =>
+      type !== 'post' && normHandle(context.author || context.postAuthor) === normHandle(handle),
+  );
+  return draft && keyOf(agentId, draft.id);
 }
 
 export async function readAllDrafts(): Promise<void> {

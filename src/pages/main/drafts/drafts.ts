@@ -5,6 +5,7 @@ import { addDraft, readAllDrafts, readDrafts } from './book.ts';
 import { startGenerating } from './generating.ts';
 import './drafts.css';
 
+export { draftFor } from './book.ts';
 export { draftsButton, generateButton } from './cards.ts';
 export { isRedditPost, redditFields } from './reddit-post.ts';
 export { draftSource } from './source.ts';

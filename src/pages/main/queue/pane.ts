@@ -4,7 +4,7 @@ import type { LiveAgent } from '../../../shared/shared.ts';
 import { onAgentsChange, state } from '../state.ts';
 import { startKeys } from './keys.ts';
 import { age, queueRow } from './rows.ts';
-import { drawQueue, queueSection, show } from './section.ts';
+import { drawQueue, queueSection, revealTab, show } from './section.ts';
 import { queueSources } from './sources.ts';
 import { view } from './view.ts';
 
@@ -39,4 +39,5 @@ export async function openQueue(agentId: string): Promise<void> {
   await Promise.all(queueSources().map((source) => source.load()));
   view.isLoading = false;
   drawQueue();
+  revealTab(); // by now it can be seen
 }

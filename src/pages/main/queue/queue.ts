@@ -15,9 +15,17 @@ export { openDraftEditor } from './editor.ts';
 export { keyHints } from './keys.ts';
 export { openQueue, startQueue } from './pane.ts';
 export { moveTo, queueRow } from './rows.ts';
-export { drawQueue, drawQueueBar, onEmptyChange, onFilter, queueSection } from './section.ts';
+export {
+  drawQueue,
+  drawQueueBar,
+  isQueueEmpty,
+  onEmptyChange,
+  onFilter,
+  queueSection,
+} from './section.ts';
 export { newSkipAnswer, type SkipAnswer, skipPanel } from './skip-panel.ts';
 export {
+  type OtherView,
   type QueueButton,
   type QueueItem,
   type QueueNote,

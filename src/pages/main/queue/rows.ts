@@ -6,7 +6,7 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { ageText, COMMAND_KEY, icon, logo, menuButton, platformBrand, region } from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import type { QueueButton, QueueRow } from './sources.ts';
+import { otherView, type QueueButton, type QueueRow } from './sources.ts';
 import { isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
 import './rows.css';
 
@@ -57,16 +57,18 @@ export function queueRows() {
  * Those that are there already are not drawn: whoever changes one does that. The list of another agent takes the
  * place of the old one as a whole, which is much quicker than row by row.
  */
-const rows = region(() =>
-  keyed(
+const rows = region(() => {
+  const other = otherView(view.filter);
+  if (other) return html`<div>${other.list()}</div>`;
+  return keyed(
     view.filter,
     html`<div>${repeat(
       view.items.keys(),
       (key) => key,
       (key) => guard([key], () => queueRow(key)),
     )}</div>`,
-  ),
-);
+  );
+});
 
 function buttons(key: string, row: QueueRow, isCurrent: boolean) {
   const { link, buttons: all, more } = row;

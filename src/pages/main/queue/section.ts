@@ -6,7 +6,7 @@ import { emptyState, loadingState, logo, platformBrand, region, type Tab, tabs }
 import { isHumanInLoop } from '../agent-groups.ts';
 import { displayName } from '../sidebar-model.ts';
 import { drawRows, queueRows } from './rows.ts';
-import { openCount, queueAgents, queueSources } from './sources.ts';
+import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
 import './queue.css';
 
@@ -15,7 +15,7 @@ export const queueSection = region((tools: unknown) =>
   view.isOpen
     ? html`<section class="queue" aria-labelledby="queue-title">
         <header>
-          <h2 id="queue-title">Actions queue</h2>${countLine()}
+          <h2 id="queue-title">${title()}</h2>${countLine()}
           ${queueTools()}<span class="tools">${tools}</span>
         </header>
         ${agentTabs()} ${queueBar()} ${queueRows()} ${notice()}
@@ -23,13 +23,27 @@ export const queueSection = region((tools: unknown) =>
     : nothing,
 );
 
+const queueTools = region(() =>
+  otherView(view.filter) ? nothing : queueSources().map((source) => source.tools?.() ?? nothing),
+);
+
+const title = region(() => otherView(view.filter)?.title ?? 'Actions queue');
+
+/** Nothing waits for the user here. */
+export function isQueueEmpty(): boolean {
+  return view.items.size === 0 && !otherView(view.filter);
+}
+
+let wasEmpty = true;
+
 /** All of it, after items or agents came or went. */
 export function drawQueue(): void {
   if (!view.isOpen) return;
-  const wasEmpty = view.items.size === 0;
   drawRows();
-  const isEmpty = view.items.size === 0;
+  const isEmpty = isQueueEmpty();
   if (isEmpty !== wasEmpty) for (const listener of emptyListeners) listener();
+  wasEmpty = isEmpty;
+  title.draw();
   notice.draw();
   agentTabs.draw();
   drawQueueBar();
@@ -43,7 +57,7 @@ export function drawQueueBar(): void {
 
 /** In place of the rows. */
 const notice = region(() => {
-  if (view.items.size > 0) return nothing;
+  if (!isQueueEmpty()) return nothing;
   if (view.isLoading) return loadingState();
   return emptyState({
     icon: 'inbox',
@@ -52,9 +66,8 @@ const notice = region(() => {
   });
 });
 
-const queueTools = region(() => queueSources().map((source) => source.tools?.() ?? nothing));
-
 const countLine = region(() => {
+  if (otherView(view.filter)) return nothing;
   const remarks = view.filter === 'all' ? [] : queueSources().map((source) => source.remark?.(view.filter));
   const text = [countText(agentsInView()), ...remarks].filter(Boolean).join(' · ');
   return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
@@ -75,9 +88,9 @@ export function countText(agents: LiveAgent[]): string {
 
 const queueBar = region(() => {
   if (view.filter === 'all') return nothing;
-  const parts = queueSources()
-    .map((source) => source.bar?.(view.filter))
-    .filter((part) => part !== undefined);
+  const other = otherView(view.filter);
+  const all = other ? [other.bar] : queueSources().map((source) => source.bar?.(view.filter));
+  const parts = all.filter((part) => part !== undefined);
   return parts.length > 0 ? html`<div class="queue-bar">${parts}</div>` : nothing;
 });
 
@@ -133,7 +146,7 @@ export function onFilter(listener: (filter: string) => void): void {
 }
 
 /** The chosen tab begins the row. */
-function revealTab(): void {
+export function revealTab(): void {
   const row = document.querySelector<HTMLElement>('.queue-tabs [role="tablist"]');
   const tab = row?.querySelector<HTMLElement>('[aria-selected="true"]');
   if (!row || !tab) return;

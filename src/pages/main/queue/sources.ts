@@ -79,6 +79,16 @@ export interface QueueSource {
   remark?(agentId: string): string | undefined;
   /** Above the list, about the agent that is shown; undefined where there is nothing to say. */
   bar?(agentId: string): unknown;
+  /** Shows something else of this agent in place of the list. */
+  instead?(agentId: string): OtherView | undefined;
+}
+
+export interface OtherView {
+  title: string;
+  bar: unknown;
+  list(): unknown;
+  /** Of the items, those that stand in it, drawn by `queueRow`. */
+  keys: string[];
 }
 
 let sources: QueueSource[] = [];
@@ -90,6 +100,11 @@ export function setQueue(all: QueueSource[]): void {
 
 export function queueSources(): readonly QueueSource[] {
   return sources;
+}
+
+export function otherView(filter: string): OtherView | undefined {
+  if (filter === 'all') return undefined;
+  return sources.map((source) => source.instead?.(filter)).find((view) => view !== undefined);
 }
 
 /** An agent that has several kinds of items stands where the first of them put it. */

@@ -1,6 +1,6 @@
 // What of the queue is shown, and the item that the user is at.
 
-import { itemsOf, type QueueItem, queueAgents } from './sources.ts';
+import { itemsOf, otherView, type QueueItem, queueAgents } from './sources.ts';
 
 export const view = {
   /** Hidden until the user opens it for the first time. */
@@ -33,7 +33,9 @@ export function agentsInView() {
 export function updateItems(): void {
   if (view.filter !== 'all' && agentsInView().length === 0) view.filter = 'all';
   const before = [...view.items.keys()];
-  view.items = new Map(itemsOf(agentsInView()).map((item) => [item.key, item]));
+  const other = otherView(view.filter);
+  const items = itemsOf(agentsInView()).filter(({ key }) => !other || other.keys.includes(key));
+  view.items = new Map(items.map((item) => [item.key, item]));
   if (view.current && !view.items.has(view.current)) {
     view.gap = before.indexOf(view.current);
     view.current = null;

@@ -1,0 +1,63 @@
+// The people whom Instagram agents watch, as the page knows them, and what the user looks at of them.
+
+import type { ListedProfile, LiveAgent } from '../../../shared/shared.ts';
+import { drawQueue } from '../queue/queue.ts';
+import { agentChanged, isLiveAgent, state } from '../state.ts';
+
+const WEEK = 7 * 86_400_000;
+
+export const people = {
+  all: [] as ListedProfile[],
+  /** In place of the agent's drafts. */
+  isShown: false,
+  range: '7d' as '7d' | 'all',
+  /** By `keyOf`. */
+  chosen: new Set<string>(),
+};
+
+export const keyOf = ({ agentId, handle }: Pick<ListedProfile, 'agentId' | 'handle'>) =>
+  `${agentId}:${handle}`;
+
+export function isWatching(agent: LiveAgent | undefined): agent is LiveAgent {
+  return agent?.platform === 'instagram' && isLiveAgent(agent);
+}
+
+export function watchingAgents(): LiveAgent[] {
+  return [...state.agentsMap.values()].filter(isWatching);
+}
+
+export async function readPeople(): Promise<void> {
+  people.all = await tarvo.getInstagramWatchlist({}).catch(() => []);
+  const known = new Set(people.all.map(keyOf));
+  people.chosen = new Set([...people.chosen].filter((key) => known.has(key)));
+  for (const { id } of watchingAgents()) agentChanged(id); // their cards say how many there are
+  drawQueue();
+}
+
+/** Pinned ones first, paused ones after the others, then by how well they fit. */
+export function peopleOf(agentId: string): ListedProfile[] {
+  const isPaused = ({ status }: ListedProfile) => status === 'paused';
+  return people.all
+    .filter((person) => person.agentId === agentId)
+    .sort(
+      (one, other) =>
+        Number(other.pinned) - Number(one.pinned) ||
+        Number(isPaused(one)) - Number(isPaused(other)) ||
+        (other.score ?? 0) - (one.score ?? 0),
+    );
+}
+
+export const isNew = ({ addedAt }: ListedProfile) => Date.parse(addedAt) >= Date.now() - WEEK;
+
+/** What the chosen range holds. */
+export function shownPeople(agentId: string): ListedProfile[] {
+  const all = peopleOf(agentId);
+  return people.range === 'all' ? all : all.filter(isNew);
+}
+
+/** Whoever looks at something else has chosen nobody there yet. */
+export function look(change: Partial<Pick<typeof people, 'isShown' | 'range'>>): void {
+  Object.assign(people, change);
+  people.chosen.clear();
+  drawQueue();
+}

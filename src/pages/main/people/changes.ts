@@ -1,0 +1,40 @@
+// What the user does with the people whom an agent watches.
+
+import { answerTo, type ListedProfile } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
+import { people, readPeople } from './book.ts';
+import { askProfileRemovalReason } from './removing.ts';
+
+type Person = Pick<ListedProfile, 'agentId' | 'handle'>;
+
+export async function changePerson(
+  { agentId, handle }: Person,
+  action: 'pin' | 'unpin' | 'pause' | 'resume' | 'remove',
+): Promise<void> {
+  const feedback = action === 'remove' ? await askProfileRemovalReason(`@${handle}`) : {};
+  if (!feedback) return;
+  const answer = await answerTo(tarvo.mutateInstagramWatchlist({ agentId, action, handle, feedback }));
+  if (!answer.ok) return showSimpleToast(answer.error || 'Could not update this profile.');
+  await readPeople();
+}
+
+/** Agent after agent; the first refusal ends it. */
+export async function removeChosen(shown: Person[]): Promise<void> {
+  if (shown.length === 0) return;
+  const feedback = await askProfileRemovalReason(`${shown.length} selected profiles`);
+  if (!feedback) return;
+  for (const [agentId, persons] of Map.groupBy(shown, (person) => person.agentId)) {
+    const handles = persons.map(({ handle }) => handle);
+    const change = { agentId, action: 'remove-many', handles, feedback } as const;
+    const answer = await answerTo(tarvo.mutateInstagramWatchlist(change));
+    if (!answer.ok) return showSimpleToast(answer.error || 'Could not delete selected profiles.');
+  }
+  people.chosen.clear();
+  await readPeople();
+}
+
+export async function openProfile({ handle }: Person): Promise<void> {
+  const url = `https://www.instagram.com/${encodeURIComponent(handle)}/`;
+  const answer = await answerTo(tarvo.openInAppBrowser({ url }));
+  if (!answer.ok) showSimpleToast(answer.error || 'Could not open this profile.');
+}

@@ -1,0 +1,43 @@
+// The people whose Instagram posts an agent comments on: the user sees why each of them is there, adds those he
+// knows, and removes who does not fit.
+
+import { html } from 'lit-html';
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { showActionsPane } from '../actions/actions.ts';
+import { browserTabActive } from '../browser-view.ts';
+import { onFilter, type QueueSource } from '../queue/queue.ts';
+import { state } from '../state.ts';
+import { isWatching, look, people, peopleOf, readPeople, watchingAgents } from './book.ts';
+import { peopleView, viewSwitch } from './list.ts';
+import './people.css';
+
+export const peopleSource: QueueSource = {
+  agents: watchingAgents,
+  count: () => 0,
+  items: () => [],
+  load: readPeople,
+  bar: (agentId) => (isWatching(state.agentsMap.get(agentId)) ? viewSwitch(agentId) : undefined),
+  instead: (agentId) =>
+    people.isShown && isWatching(state.agentsMap.get(agentId)) ? peopleView(agentId) : undefined,
+};
+
+export function startPeople(): void {
+  tarvo.onInit(readPeople);
+  tarvo.onInstagramWatchlistUpdated(readPeople);
+  onFilter((agentId) => {
+    // Who comes from elsewhere wants to see what waits for him.
+    const isKept = people.isShown && browserTabActive() && isWatching(state.agentsMap.get(agentId));
+    look({ isShown: isKept });
+  });
+}
+
+export function peopleButton(agent: LiveAgent) {
+  if (!isWatching(agent)) return undefined;
+  const { length } = peopleOf(agent.id);
+  const show = async () => {
+    const opened = showActionsPane(agent.id);
+    look({ isShown: true });
+    await opened;
+  };
+  return html`<button class="button" @click=${show}>${length} curated people</button>`;
+}

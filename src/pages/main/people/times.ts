@@ -1,0 +1,15 @@
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+
+/** "in 3 hours", "2 days ago"; `unknown` for a time that nobody knows. */
+export function relativeWatchTime(at: string | null | undefined, unknown = 'Not checked yet'): string {
+  const time = Date.parse(at ?? '');
+  if (Number.isNaN(time)) return unknown;
+  const distance = time - Date.now();
+  const isAhead = distance > 0;
+  const far = Math.abs(distance);
+  const round = isAhead ? Math.ceil : Math.floor;
+  const text =
+    far < HOUR ? 'under 1 hour' : far < DAY ? `${round(far / HOUR)} hours` : `${round(far / DAY)} days`;
+  return isAhead ? `in ${text}` : `${text} ago`;
+}
