@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
+import { createInstagram } from '../doubles/instagram/instagram.ts';
 import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { PICTURE } from '../doubles/picture.ts';
@@ -22,7 +23,15 @@ const POSTS = `
 - pia, 3h ago: A client paid an invoice after ninety-four days, and I framed it.
 `;
 
-const answer: Answerer = ({ user }) => {
+const PEOPLE = ['mila', 'otto', 'pia'].map((name) => `${name}, 90 followers: Sells bikes.`).join('\n');
+
+const answer: Answerer = ({ system, user }) => {
+  if (system.includes('Assess Instagram profiles')) {
+    const people = [...user.matchAll(/"handle":"(\w+)"/g)];
+    return JSON.stringify(people.map(([, handle]) => ({ handle, fit: 90, reason: 'Sells bikes.' })));
+  }
+  if (system.includes('You rank Instagram posts')) return '[{"index": 0, "fit": 60, "reason": ""}]';
+  if (user.includes('Instagram post by')) return 'Ask for money first.';
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": ""}';
   if (user.includes('Write a comment.')) return '{"reply": "Ask for money first.", "reason": ""}';
   if (user.includes('Write a reply.')) return '{"reply": "Ask for money first.", "reason": ""}';
@@ -34,7 +43,10 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const x = createX({ conversations: POSTS, thinks: 50 });
   const threads = createThreads({ conversations: POSTS, thinks: 50 });
   const linkedin = createLinkedIn({ conversations: POSTS, thinks: 50 });
+  const conversations = POSTS.replace(/(?<=\w.*)$/gm, ' #bikes');
+  const instagram = createInstagram({ conversations, people: PEOPLE, thinks: 50 });
   const sites = await serveSites({
+    'instagram.com': instagram.site,
     ...{ 'x.com': x.site, 'threads.com': threads.site, 'linkedin.com': linkedin.site },
   });
   onTestFinished(sites.close);
@@ -47,6 +59,8 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
       twitterHandle: 'ada',
       threadsHandle: 'ada',
       linkedinHandle: 'Ada',
+      instagramHandle: 'ada',
+      hashtags: ['bikes'],
       keywords: ['customers OR people'],
       topics: ['invoices'],
     },
@@ -66,10 +80,10 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   await app.signIn();
   const browserURL = `http://127.0.0.1:${port}`;
   const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(...[x, threads, linkedin].flatMap((site) => site.session('ada')));
+  await browser.setCookie(...[x, threads, linkedin, instagram].flatMap((site) => site.session('ada')));
   await browser.disconnect();
   const run = (agentId: string) => app.ask('runNow', { agentId, waitUntilComplete: true });
-  return { ...app, x, threads, linkedin, run };
+  return { ...app, x, threads, linkedin, instagram, run };
 }
 
 const written = (feed: Feed) =>
@@ -145,4 +159,33 @@ test('on LinkedIn a post has its picture, and a comment that the user approved s
   expect(agents.find(({ id }: Agent) => id === 'lc').state).toMatchObject({
     ...{ commentCount: 1, interactedProfiles: { mila: { name: 'Mila' } } },
   });
+});
+
+test('on Instagram agents share an account, and the user decides about the people whom they watch', async () => {
+  const { instagram, run, ask, page } = await start([
+    { id: 'quick', platform: 'instagram', commentsPerCycle: 1 } as Agent,
+    { id: 'careful', platform: 'instagram', approvalMode: 'manual' } as Agent,
+  ]);
+  expect(await run('quick')).toEqual({ ok: true });
+  expect(written(instagram)).toEqual(['Ask for money first. (to mila)']);
+
+  await page.locator('nav ::-p-text(Agents)').click();
+  await page.locator('#agent-card-careful ::-p-text(0 curated people)').click();
+  await page.locator('.add-person').click();
+  await page.locator('#add-person input').fill('@Otto');
+  await page.keyboard.press('Enter');
+  await page.locator('.person[aria-label="@otto"]').wait();
+  await run('careful');
+  const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'careful');
+  expect(draft).toMatchObject({ type: 'comment', context: { author: 'otto', hashtag: 'watchlist' } });
+  await page.locator('.person[aria-label="@otto"] .proposal ::-p-text(Comment now)').click();
+  await vi.waitFor(() => expect(written(instagram)).toHaveLength(2), { timeout: 60_000 });
+  expect(written(instagram)[1]).toBe('Ask for money first. (to otto)');
+
+  await page.locator('.person[aria-label="@otto"] [aria-label="More about @otto"]').click();
+  await page.locator('.menu ::-p-text(Remove)').click();
+  await page.locator('#remove-people .button.danger').click();
+  await page.waitForFunction(() => !document.querySelector('.person[aria-label="@otto"]'));
+  const left = await ask('getInstagramWatchlist', { agentId: 'careful' });
+  expect(left.map(({ handle }: { handle: string }) => handle)).not.toContain('otto');
 });
