@@ -2,7 +2,7 @@
 // drafts and publications need, and has its line here.
 
 import type { AgentModules, AgentTools } from '../engine/engine.ts';
-import type { LlmClient, WebResearch } from '../generation/generation.ts';
+import { type LlmClient, readStrangersSite, type WebResearch } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
 import { createFacebook } from './facebook/facebook.ts';
@@ -33,6 +33,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
   });
   const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
   const account = outreach.linkedinSafety;
+  const prospecting = { chat: chatFor('direct-message'), outreach, readSite: readStrangersSite };
   // One watch over the user's posts serves both sites.
   const x = { ...xFeed, services: (tools: AgentTools) => ownPosts.begin(tools, { twitter: xFeed, threads }) };
   return {
@@ -42,7 +43,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'twitter-post': x,
     'twitter-reply': x,
     'github-twitter': x,
-    'twitter-dm': createXDm({ outreach }),
+    'twitter-dm': createXDm({ ...prospecting, store }),
     'reddit-dm': createRedditDm({ outreach, stateFileOf: (id) => store.getStateFile(id, 'reddit-dm') }),
     'threads-post': threads,
     'threads-reply': threads,

@@ -107,6 +107,15 @@ export function createXAllowances(db: Database, clock: () => number) {
       });
     },
 
+    /** Until when the site is left alone; 0 when it never asked for that. */
+    backoffUntil(account: string): number {
+      const row = db.get<{ backoff_until: number }>(
+        'SELECT backoff_until FROM x_relationship_dispatch WHERE account = ?',
+        normalize(account),
+      );
+      return row?.backoff_until ?? 0;
+    },
+
     /** No dispatch before `until`; an earlier time never shortens a back-off. */
     backoff(account: string, until: number): void {
       db.run(

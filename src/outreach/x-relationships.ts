@@ -77,6 +77,10 @@ export function createStore(db: Database, clock = () => Date.now()) {
   /** Relationships under way, those whose window runs before the others. */
   const active = (account: string) => db.all<StoredRelationship>(ACTIVE, normalize(account)).map(decoded);
 
+  /** Whether the account may begin to get to know somebody else today. */
+  const mayStart = (account: string): boolean =>
+    allowances.budget(account).relationships < limits.newPerDay && active(account).length < limits.active;
+
   const start = (wish: XRelationshipStart): XRelationship | null =>
     db.transaction(() => {
       const account = normalize(wish.account);
@@ -88,8 +92,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
       const now = clock();
       if (!legacy) {
         if (!engage && !follow) return null;
-        const begun = allowances.budget(account).relationships;
-        if (begun >= limits.newPerDay || active(account).length >= limits.active) return null;
+        if (!mayStart(account)) return null;
         allowances.countRelationship(account);
       }
       const startedAt = Number.isFinite(wish.startedAt) ? Number(wish.startedAt) : now;
@@ -122,6 +125,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
     get,
     put,
     update,
+    mayStart,
     start,
     stop,
     eligible,
@@ -193,6 +197,7 @@ export function createStore(db: Database, clock = () => Date.now()) {
     charge: allowances.charge,
     claimDispatch: allowances.claimDispatch,
     backoff: allowances.backoff,
+    backoffUntil: allowances.backoffUntil,
   };
 }
 

@@ -13,8 +13,8 @@ export interface Setup extends AsyncDisposable {
   logIn(name?: string): Promise<void>;
 }
 
-export async function openX(conversations = ''): Promise<Setup> {
-  const x = createX({ conversations, thinks: 20 });
+export async function openX(conversations = '', people?: string): Promise<Setup> {
+  const x = createX({ conversations, people, thinks: 20 });
   const sites = await serveSites({ 'x.com': x.site, 'twitter.com': x.site });
   const browser = await launchTestBrowser({ args: splitWords(sites.browserArgs) });
   const [page] = await browser.pages();

@@ -8,6 +8,7 @@ export { feedSettings } from './feed-settings.ts';
 export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
 export { enterTarget, type MetTarget } from './met.ts';
+export { type MeteredPage, meteredPage } from './metered-page.ts';
 export { askForReply, type Occasion } from './occasion.ts';
 export { cooldownLeft, postingPause, replyPause } from './pacing.ts';
 export { pickPost } from './picking.ts';

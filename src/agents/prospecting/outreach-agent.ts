@@ -16,7 +16,7 @@ export function outreachOf<Config extends OutreachConfig>(
     /** Another first message to somebody who was looked at before; empty when the model gives nothing usable. */
     write(work: Work<Config>, message: StoredMessage): Promise<string>;
   },
-): OutreachAgent<Config> {
+): OutreachAgent<Config> & Required<Pick<OutreachAgent<Config>, 'waitingForReview'>> {
   return {
     draftedToday: outreach.countCreatedToday,
     waitingForReview(agentId) {

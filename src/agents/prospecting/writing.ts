@@ -75,7 +75,8 @@ HARD RULES
   }
 - ${NO_EM_DASH_RULE}
 
-Before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
+If they have neither said nor made anything that such a message could begin with, output only the word NOTHING: no message is better than one that fits everybody.
+Else, before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
 ${
   example
     ? `\nAN EXAMPLE THAT THE USER WROTE. Sound like it; its words and details belong to somebody else:\n${example}`
@@ -117,6 +118,7 @@ export async function writeMessage(
   };
 
   const answer = await chat(messages, config);
+  if (/^\W*nothing\W*$/i.test(answer)) return '';
   const first = read(answer);
   if (first.flaws.length === 0) return first.text;
   const again: ChatMessage[] = [

@@ -1,21 +1,46 @@
-// Writes to people on X, one message at a time and only what the user has reviewed.
+// Finds people on X who fit the user's ideal customer, and drafts a first message to each. Nothing leaves before the
+// user has reviewed it.
 
-import type { AgentModule, RunOptions } from '../../engine/engine.ts';
-import type { Outreach } from '../../outreach/outreach.ts';
-import { type Agent, readSettings, todayKey, type XDmConfig, type XDmState } from '../../shared/shared.ts';
-import { stateFile } from '../common/common.ts';
+import type { AgentModule, PageWork } from '../../engine/engine.ts';
+import type { XDmConfig } from '../../shared/shared.ts';
+import type { x } from '../../sites/sites.ts';
+import { findAgent } from '../../store/store.ts';
+import { outreachOf } from '../prospecting/prospecting.ts';
+import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
+import { settings, type XDmServices, type XDmWork } from './settings.ts';
+import { kind, loadState, type State, saveState } from './state.ts';
+import { writeTo } from './writing.ts';
 
-export function createXDm(services: { outreach: Outreach }): AgentModule<XDmConfig, XDmState> {
+export function createXDm(services: XDmServices): AgentModule<XDmConfig, State> {
+  const { outreach, store } = services;
+  const own = (work: PageWork<XDmConfig>): XDmWork => ({ ...work, ...services, kind });
+  const finding = outreachOf<XDmConfig>(services, {
+    find: (work) => findOne(own(work)),
+    write(work, { handle }) {
+      const prospect = outreach.getProspect(handle, kind.platform);
+      const profile: Partial<x.XProfile> & { sourceTweet?: string } = JSON.parse(
+        prospect?.profile_json || '{}',
+      );
+      const { sourceTweet: post } = profile;
+      return writeTo(
+        { ...work, ...services },
+        { handle, profile, post, reasoning: prospect?.score_reasoning ?? '' },
+      );
+    },
+  });
   return {
-    ...stateFile<XDmState>((stored) => ({ ...stored, date: todayKey(), log: stored.log ?? [] })),
-    settings,
+    ...{ loadState, saveState },
+    settings: (agent, options) => settings(store, agent, options),
+    runCycle: (work) => runCycle(own(work)),
+    outreach: {
+      ...finding,
+      // People who are being won over are looked after although no draft fits in.
+      waitingForReview: (agentId) =>
+        outreach.getStore().due(findAgent(store, agentId)?.twitterHandle ?? '').length > 0
+          ? 0
+          : finding.waitingForReview(agentId),
+    },
     messenger: createMessenger(services),
   };
-}
-
-function settings(agent: Agent, { force = false }: RunOptions) {
-  const { persona, config } = readSettings('twitter-dm', agent);
-  const met = { engagedHandles: [], suppressedXHandles: [], agentNames: {} };
-  return { persona, config: { ...config, ...met, agentId: agent.id, force } };
 }

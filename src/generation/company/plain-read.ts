@@ -8,6 +8,10 @@ import { leadsInside } from './network.ts';
 export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
 
+/** Sites answer strangers better who look like a browser. */
+const RESEARCH_UA =
+  'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/124.0.0.0 Safari/537.36';
+
 const MOST_REDIRECTS = 5;
 const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
@@ -21,11 +25,14 @@ export interface PlainReading {
 /** What a stranger's site says, as text. Throws when it leads inside, or to a connection that others can read. */
 export async function readStrangersSite(
   url: string,
-  { userAgent, isInside }: { userAgent: string; isInside?(address: string): boolean },
+  isInside?: (address: string) => boolean,
 ): Promise<string> {
   const isForbidden = async (next: string) => !/^https:/i.test(next) || (await leadsInside(next, isInside));
   if (await isForbidden(url)) throw new Error(LEADS_INSIDE);
-  const { title, description, bodyText } = await scrapeSiteViaHttp(url, { userAgent, isForbidden });
+  const { title, description, bodyText } = await scrapeSiteViaHttp(url, {
+    userAgent: RESEARCH_UA,
+    isForbidden,
+  });
   return [title, description, bodyText].filter(Boolean).join('. ');
 }
 

@@ -244,9 +244,6 @@ export interface XDmConfig
   suppressedXHandles: string[];
   /** Names by agent id. */
   agentNames: Record<string, string>;
-  dispatchRelationships?(account: string, page: unknown): Promise<unknown>;
-  onProspectQueued?(messageId: number, page: unknown): Promise<unknown>;
-  followerDiscovery?: boolean;
 }
 
 export interface InstagramDmConfig

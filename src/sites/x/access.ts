@@ -3,10 +3,10 @@
 import type { Page } from 'puppeteer-core';
 import { normHandle, type XRelationship } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
-import { readPage } from '../page-functions.ts';
 import { readAccount } from './account.ts';
 import { openConversation } from './chat.ts';
 import { profileFollowAction, profileFollowsViewer } from './people.ts';
+import { readNotice } from './site-words.ts';
 
 type Facts = Omit<XRelationship['facts'], 'observedAt'>;
 
@@ -38,11 +38,8 @@ export async function readAccess(
   }
 }
 
-function isUnavailable(page: Page): Promise<boolean> {
-  return readPage(page, (dom) => {
-    const column = dom.find('[data-testid="primaryColumn"]');
-    const words =
-      /these posts are protected|account suspended|this account doesn.t exist|something went wrong|rate limit exceeded|temporarily limited/i;
-    return !column || words.test(dom.textOf(column));
-  });
+/** The site shows nothing of this person, or wants to be left alone for a while. */
+async function isUnavailable(page: Page): Promise<boolean> {
+  const { gone, slowDown } = await readNotice(page);
+  return gone || slowDown;
 }

@@ -58,7 +58,7 @@ function tweetOf(
   const own = normHandle(ownHandle);
   return {
     ...{ id, url: new URL(path, siteUrl).href, author: author ?? 'unknown', text },
-    isAd: isTracked,
+    isAd: isTracked || lines.some((line) => /^\s*(Ad|Promoted)\s*$/.test(line)),
     isRetweet: /reposted|retweeted/i.test(lines.join('\n').slice(0, 80)),
     isOwn: own !== '' && normHandle(author) === own,
   };

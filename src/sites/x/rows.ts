@@ -5,16 +5,13 @@ import { type Notices, type PageRead, type PostRow, pageRead } from '../own-post
 import { readPage } from '../page-functions.ts';
 import { STATUS_PATH, siteUrl } from './addresses.ts';
 import { postElement, type RawCard, readCards } from './cards.ts';
+import { WRITTEN_BY_PEOPLE } from './site-words.ts';
 
 const NOTICES: Notices = {
   unavailable: /this post is unavailable|this page doesn.t exist|post was deleted|account is suspended/i,
   locked: /(people|accounts)\b[^.\n]{0,60}?\bcan reply\b|replies to this (post|conversation) are limited/i,
   rateLimited: /rate limit exceeded/i,
 };
-
-/** Names and texts, of quoted posts and linked pages as well. */
-const WRITTEN_BY_PEOPLE =
-  '[data-testid="tweetText"], [data-testid="User-Name"], [data-testid="card.wrapper"], [data-testid="UserDescription"], [contenteditable]';
 
 export async function readXRows(page: Page): Promise<PageRead> {
   const cards = await readPage(page, readCards, postElement, STATUS_PATH);

@@ -20,6 +20,15 @@ export {
   readRecentProfilePosts,
 } from './people.ts';
 export { executePost, openHome } from './post.ts';
+export { readProfile, type XProfile } from './profile.ts';
 export { executeReply } from './reply.ts';
 export { openReplyComposer } from './reply-target.ts';
+export { type Notice, readNotice } from './site-words.ts';
 export { readHomeTimeline, readSearch } from './timeline.ts';
+export {
+  confirmedFollowers,
+  peopleSearchUrl,
+  readFollowers,
+  readUserCells,
+  type UserCell,
+} from './user-cells.ts';

@@ -2,7 +2,7 @@
 
 import type { Post } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
-import type { XDouble } from './x.ts';
+import type { Person, XDouble } from './x.ts';
 
 /** What a list shows before somebody scrolls. */
 const FIRST = 8;
@@ -23,11 +23,15 @@ export function page(x: XDouble, name: string | undefined, title: string, main: 
         <a href="/compose/post" class="button" data-testid="SideNav_NewTweet_Button" aria-label="Post">Post</a>`
       }</header>
     <main role="main"><div data-testid="primaryColumn"><h2>${title}</h2>${main}</div></main>
+    ${name && html`<aside data-testid="sidebarColumn"><h2>Who to follow</h2>${suggested(x, name).map((person) => cell(x, person, name))}</aside>`}
     </body></html>`}`;
 }
 
 /** Posts, and a mark where more of them can be had. */
-export function list(x: XDouble, posts: Post[], url: URL, draw = (post: Post) => tweet(x, post)): Markup {
+export const list = (x: XDouble, posts: Post[], url: URL, draw = (post: Post) => tweet(x, post)): Markup =>
+  inParts(posts, url, draw);
+
+function inParts<Item>(posts: Item[], url: URL, draw: (item: Item) => Markup): Markup {
   const from = Number(url.searchParams.get('from') ?? 0);
   const next = new URL(url);
   next.searchParams.set('from', `${from + FIRST}`);
@@ -71,22 +75,82 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
         Number(other.marks.includes('pinned')) - Number(one.marks.includes('pinned')) ||
         other.created - one.created,
     );
-  return html`<div class="profile"><h1>${name}</h1><p>@${name}</p>${visitor && visitor !== name && contact(x, name, visitor)}</div>
-    ${list(x, posts, url, (post) => {
-      const reposter = post.repostedBy.find((person) => person === name);
-      return tweet(x, post, { reposter });
-    })}
+  const person = x.person(name);
+  if (person.marks.includes('suspended')) return html`<p class="empty">Account suspended</p>`;
+  const isHidden = person.marks.includes('protected') && !x.isFollowing(visitor, name);
+  return html`${about(person)}${visitor && visitor !== name && contact(x, person, visitor)}
+    ${x.trouble.slowDown && html`<p class="empty">Something went wrong. Try reloading.</p>`}
+    ${isHidden && html`<p class="empty">These posts are protected</p>`}
+    ${
+      !isHidden &&
+      !x.trouble.slowDown &&
+      list(x, posts, url, (post) => {
+        const reposter = post.repostedBy.find((person) => person === name);
+        return tweet(x, post, { reposter });
+      })
+    }
     ${posts.length === 0 && html`<p class="empty">@${name} hasn’t posted</p>`}`;
 }
 
-function contact(x: XDouble, name: string, visitor: string): Markup {
-  const follows = (one: string, other: string) => x.follows.has(`${one} ${other}`.toLowerCase());
-  const isFollowed = follows(visitor, name);
-  return html`${follows(name, visitor) && html`<span>Follows you</span>`}
-    <button class="button" data-testid="sendDMFromProfile" aria-label="Message" data-message="${name}">✉</button>
-    <button class="button" data-testid="17-${isFollowed ? 'unfollow' : 'follow'}" data-follow="${isFollowed ? '' : name}"
-      aria-label="${isFollowed ? 'Following' : 'Follow'} @${name}">${isFollowed ? 'Following' : 'Follow'}</button>`;
+function about({ handle, name, bio, place, site, joined, followers, marks }: Person): Markup {
+  return html`<div class="profile"><div data-testid="UserName"><h1>${name}</h1>
+    ${marks.includes('verified') && html`<svg data-testid="icon-verified" width="16" height="16"><circle cx="8" cy="8" r="8" fill="#1d9bf0"/></svg>`}
+    <p>@${handle}</p></div>
+    ${bio && html`<div data-testid="UserDescription">${bio}</div>`}
+    <p class="facts">${place && html`<span data-testid="UserLocation">${place}</span>`}
+      ${site && html`<a data-testid="UserUrl" href="https://${site}/">${site}</a>`}
+      ${joined && html`<span data-testid="UserJoinDate">Joined ${joined}</span>`}</p>
+    <p class="facts"><a href="/${handle}/following">${Math.round(followers / 3)} Following</a>
+      <a href="/${handle}/verified_followers">${followers.toLocaleString('en')} Followers</a></p></div>`;
 }
+
+function contact(x: XDouble, { handle, marks }: Person, visitor: string): Markup {
+  const isMet = x.isFollowing(handle, visitor);
+  return html`<div class="contact">${isMet && html`<span>Follows you</span>`}
+    ${(isMet || !marks.includes('reserved')) && html`<button class="button" data-testid="sendDMFromProfile" aria-label="Message" data-message="${handle}">✉</button>`}
+    ${followButton(x, handle, visitor)}</div>`;
+}
+
+function followButton(x: XDouble, handle: string, visitor: string): Markup {
+  const isFollowed = x.isFollowing(visitor, handle);
+  return html`<button class="button" data-testid="17-${isFollowed ? 'unfollow' : 'follow'}" data-follow="${isFollowed ? '' : handle}"
+    aria-label="${isFollowed ? 'Following' : 'Follow'} @${handle}">${isFollowed ? 'Following' : 'Follow'}</button>`;
+}
+
+/** A person in a list. */
+function cell(x: XDouble, { handle, name, bio }: Person, visitor: string): Markup {
+  return html`<div class="cell" data-testid="UserCell"><div><a href="/${handle}"><b>${name}</b></a></div>
+    <div><a href="/${handle}">@${handle}</a></div>
+    ${x.isFollowing(handle, visitor) && html`<div class="context">Follows you</div>`}
+    <div>${followButton(x, handle, visitor)}</div><div>${bio}</div></div>`;
+}
+
+const isShown = ({ marks }: Person) => !marks.includes('suspended');
+
+export function peoplePage(x: XDouble, query: string, url: URL, visitor: string): Markup {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const found = x.people.filter(
+    (person) =>
+      isShown(person) &&
+      words.every((word) => `${person.name} ${person.handle} ${person.bio}`.toLowerCase().includes(word)),
+  );
+  return html`${inParts(found, url, (person) => cell(x, person, visitor))}
+    ${found.length === 0 && html`<p class="empty">No results for “${query}”</p>`}`;
+}
+
+/** With people whom the site suggests among them. */
+export function followersPage(x: XDouble, name: string, url: URL, visitor: string): Markup {
+  const followers = x.people.filter((person) => isShown(person) && x.isFollowing(person.handle, name));
+  return html`${inParts(followers, url, (person) => cell(x, person, visitor))}
+    ${!url.searchParams.has('from') && html`<section><h2>You might like</h2>${suggested(x, visitor).map((person) => cell(x, person, visitor))}</section>`}`;
+}
+
+const suggested = (x: XDouble, visitor: string) =>
+  x.people
+    .filter(
+      (person) => isShown(person) && person.handle !== visitor && !x.isFollowing(person.handle, visitor),
+    )
+    .slice(-3);
 
 function tweet(
   x: XDouble,

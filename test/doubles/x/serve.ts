@@ -5,7 +5,16 @@ import { assets } from '../feed/assets.ts';
 import { cookieHeader, newestFirst, search } from '../feed/feed.ts';
 import { html } from '../reddit/markup.ts';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
-import { homePage, list, loginPage, page, profilePage, statusPage } from './pages.ts';
+import {
+  followersPage,
+  homePage,
+  list,
+  loginPage,
+  page,
+  peoplePage,
+  profilePage,
+  statusPage,
+} from './pages.ts';
 import type { XDouble } from './x.ts';
 
 const asset = assets(new URL('client/', import.meta.url));
@@ -19,8 +28,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   if (url.pathname.endsWith('/CreateTweet')) return createTweet(x, request, name);
   if (url.pathname.startsWith('/i/api/chat/')) return chat(x, request, name);
   if (url.pathname.startsWith('/i/api/follow/')) {
-    x.follows.add(`${name} ${url.pathname.split('/')[4]}`.toLowerCase());
-    return json({});
+    return follow(x, name, url.pathname.split('/')[4]);
   }
   if (url.pathname === '/i/flow/login' && method === 'POST') {
     const headers = x.session(form.get('username')?.replace('@', '') ?? '').map(cookieHeader);
@@ -41,6 +49,7 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
   }
   if (place === 'search') {
     const query = url.searchParams.get('q') ?? '';
+    if (url.searchParams.get('f') === 'user') return show('Search', peoplePage(x, query, url, name ?? ''));
     const found = search(x.posts, query);
     return show(
       'Search',
@@ -58,7 +67,16 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
     const post = x.find(id === 'status' ? url.pathname.split('/')[4] : id);
     return show('Post', post ? statusPage(x, post, url) : html`<p>Hmm...this page doesn’t exist.</p>`);
   }
+  if (what === 'followers') return show('Followers', followersPage(x, place, url, name ?? ''));
   return show(place, profilePage(x, place, url, name));
+}
+
+function follow(x: XDouble, name = '', person: string): SiteAnswer {
+  const { marks } = x.person(person);
+  if (marks.includes('protected')) return json({ isPending: true });
+  x.follows.add(`${name} ${person}`.toLowerCase());
+  if (marks.includes('friendly')) x.follows.add(`${person} ${name}`.toLowerCase());
+  return json({});
 }
 
 interface Order {

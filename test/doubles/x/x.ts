@@ -6,19 +6,26 @@ import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
 import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
+import { type Person, readPeople } from './people.ts';
 import { serve } from './serve.ts';
 
 export type { Feed, Post } from '../feed/feed.ts';
+export type { Person } from './people.ts';
 
 export interface XDouble extends Feed {
   /** For `serveSites({ 'x.com': x.site, 'twitter.com': x.site })`. */
   site: Site;
+  /** Who they are; somebody who is not among them has only a name. */
+  people: Person[];
+  person(handle: string): Person;
   /** What people write to each other alone. */
   letters: Letters;
   /** People who take messages from nobody, in lower case. */
   closed: Set<string>;
   /** Who follows whom: "ada mila", in lower case. */
   follows: Set<string>;
+  /** Whether one follows the other. */
+  isFollowing(one: string, other: string): boolean;
   /** How long the site thinks about a post that was sent, in milliseconds. */
   thinks: number;
   /** To be changed at any time. */
@@ -39,12 +46,14 @@ export interface Trouble {
   /** Editors take only so many characters of a text that arrives at once. */
   takesAtOnce?: number;
   chat?: ChatTrouble;
+  /** Profiles show the person, and in place of their posts that something went wrong. */
+  slowDown?: boolean;
   /** Clicks on "Reply" do nothing. */
   deafReply?: boolean;
 }
 
 /** Without `conversations` it holds people who have been talking for a while. */
-export function createX({ conversations = townTalk(), thinks = 400 } = {}): XDouble {
+export function createX({ conversations = townTalk(), people = townPeople(), thinks = 400 } = {}): XDouble {
   let posts = 0n;
   const feed = createFeed({
     conversations,
@@ -56,6 +65,12 @@ export function createX({ conversations = townTalk(), thinks = 400 } = {}): XDou
   });
   const x: XDouble = {
     ...feed,
+    people: readPeople(people),
+    person(handle) {
+      const isThey = (person: Person) => person.handle.toLowerCase() === handle.toLowerCase();
+      return x.people.find(isThey) ?? { handle, name: handle, bio: '', followers: 0, marks: [] };
+    },
+    isFollowing: (one, other) => x.follows.has(`${one} ${other}`.toLowerCase()),
     site: (request) => serve(x, request),
     ...{ letters: createLetters(), closed: new Set(), follows: new Set(), thinks, trouble: {} },
   };
@@ -66,4 +81,5 @@ function accountId(name: string): number {
   return [...name.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 99_991, 100_003);
 }
 
+const townPeople = () => readFileSync(new URL('people.txt', import.meta.url), 'utf8');
 const townTalk = () => readFileSync(new URL('posts.txt', import.meta.url), 'utf8');

@@ -25,9 +25,10 @@ document.addEventListener('click', (event) => {
 
 async function follow(button: HTMLElement): Promise<void> {
   const person = button.dataset.follow ?? '';
-  await fetch(`/i/api/follow/${person}`, { method: 'POST' });
-  const id = (button.dataset.testid ?? '').replace('-follow', '-unfollow');
+  const answer = await fetch(`/i/api/follow/${person}`, { method: 'POST' });
+  const { isPending } = (await answer.json()) as { isPending?: true };
+  const id = (button.dataset.testid ?? '').replace('-follow', isPending ? '-cancel' : '-unfollow');
   Object.assign(button.dataset, { testid: id, follow: '' });
-  button.ariaLabel = `Following @${person}`;
-  button.textContent = 'Following';
+  button.ariaLabel = `${isPending ? 'Pending request to' : 'Following'} @${person}`;
+  button.textContent = isPending ? 'Pending' : 'Following';
 }

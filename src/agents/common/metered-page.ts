@@ -1,0 +1,59 @@
+// A page of X that keeps to what the account may still load. All its agents share one day's pages, and one rest after
+// the site has asked for it; nobody after this has to think of either.
+
+import type { Page } from 'puppeteer-core';
+import type { PageBudget, XRelationshipStore } from '../../outreach/outreach.ts';
+import { SendError } from '../../sites/sites.ts';
+
+const REST_MS = 30 * 60_000;
+
+export interface MeteredPage extends Page {
+  /** Takes a page for something that loads one without an address of its own. Throws when there is none. */
+  relationshipCharge(): void;
+}
+
+export interface Meter {
+  store: Pick<XRelationshipStore, 'backoff' | 'backoffUntil' | 'clock'>;
+  account: string;
+  /** What the run may load; absent for work that rests with the account, and costs nothing. */
+  budget?: PageBudget;
+  /** Asked each time. */
+  isAllowed?(): boolean;
+}
+
+/** Loads nothing that the account must not load, and throws a `SendError` instead. */
+export function meteredPage(
+  page: Page,
+  { store, account, budget, isAllowed = () => true }: Meter,
+): MeteredPage {
+  function charge(): void {
+    if (!isAllowed()) throw new SendError('Relationship paused or stopped', 'relationship_stopped');
+    if (store.backoffUntil(account) > store.clock()) {
+      throw new SendError('X account is backing off after rate-limit signs', 'rate-limited');
+    }
+    const ceiling = budget?.take();
+    if (!ceiling) return;
+    const spent =
+      ceiling.limit === 'run' ? 'Research budget for this run reached' : 'Daily DM research budget reached';
+    throw new SendError(spent, 'relationship_budget');
+  }
+
+  const load = async <Response extends { status(): number } | null>(go: () => Promise<Response>) => {
+    charge();
+    const response = await go();
+    if (response?.status() === 429) store.backoff(account, store.clock() + REST_MS);
+    return response;
+  };
+  const own: Partial<MeteredPage> = {
+    relationshipCharge: charge,
+    goto: (url, options) => load(() => page.goto(url, options)),
+    reload: (options) => load(() => page.reload(options)),
+  };
+  return new Proxy(page, {
+    get(_, name) {
+      if (Object.hasOwn(own, name)) return own[name as keyof MeteredPage];
+      const value: unknown = Reflect.get(page, name, page);
+      return typeof value === 'function' ? value.bind(page) : value;
+    },
+  }) as MeteredPage;
+}

@@ -1,0 +1,123 @@
+// One run: a few people who fit, each with a message that waits for the user.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { resetLlmStats } from '../../generation/generation.ts';
+import { normHandle } from '../../shared/shared.ts';
+import { SendError, x } from '../../sites/sites.ts';
+import { say, waitForLogin } from '../common/common.ts';
+import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { findCandidates } from './discovery.ts';
+import { counted, openBudget } from './pages.ts';
+import { qualify } from './qualifying.ts';
+import type { XDmWork } from './settings.ts';
+import { loadState } from './state.ts';
+
+export interface RunHooks {
+  /** People who are being won over come before new ones. */
+  goOnWithOthers?(account: string, page: Page): Promise<void>;
+  /** A message to somebody new waits for the user; `page` is not counted. */
+  onDraft?(messageId: number, page: Page): Promise<void>;
+}
+
+/** What ends a run without anything being wrong with it. */
+const SPENT = new Set(['relationship_budget', 'relationship_stopped', 'rate-limited']);
+
+export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<void> {
+  const { emit, config, persona, outreach, page } = work;
+  const account = persona.twitterHandle ?? '';
+  emit('status', 'running');
+  const budget = openBudget(work);
+  const { fullQueue, target, waiting } = roomForDrafts(work);
+  const reason =
+    pauseNow(resting(work), config) ??
+    (fullQueue && outreach.getStore().due(account).length === 0 ? fullQueue : undefined) ??
+    (budget.left() <= 2
+      ? `Daily page budget spent (${outreach.getStore().budget(account).pages} pages) — resting to stay under X's radar.`
+      : undefined);
+  if (reason) {
+    say(work, reason);
+    return emit('status', 'idle');
+  }
+
+  let isComplete = false;
+  try {
+    await hooks.goOnWithOthers?.(account, page);
+    const own = counted(work, budget);
+    if (await enter(own)) {
+      resetLlmStats(config);
+      if (target > 0) await findPeople(own);
+      isComplete = true;
+    }
+  } catch (error) {
+    if (!(error instanceof SendError && SPENT.has(error.code))) throw error;
+    say(
+      work,
+      config.shouldStop?.() ? 'Stopped by user.' : `${error.message}. The next run goes on from here.`,
+      'warn',
+    );
+  } finally {
+    emit('status', 'idle');
+    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
+  }
+
+  async function findPeople(own: ReturnType<typeof counted>): Promise<void> {
+    say(
+      work,
+      `Looking for ${target} prospect${target === 1 ? '' : 's'} (${waiting} already waiting for review)...`,
+    );
+    const candidates = await findCandidates(own, budget);
+    if (candidates.length === 0) {
+      return say(work, 'No new candidates surfaced this cycle — will try a different search next run.');
+    }
+    say(work, `${candidates.length} candidates to research.`);
+    const drafts = await takeOn(own, candidates, {
+      ...{ target, pagesLeft: budget.left },
+      async judge(candidate) {
+        const verdict = await qualify(own, candidate, budget);
+        if (typeof verdict === 'number') await hooks.onDraft?.(verdict, page);
+        return verdict;
+      },
+    });
+    const [count, goal] = [outreach.countCreatedToday(work.agentId), config.dailyProspectGoal];
+    say(
+      work,
+      `Cycle done — ${drafts.length} new draft${drafts.length === 1 ? '' : 's'} queued (${count}/${goal} today). Review them in the Outreach queue.`,
+    );
+    if (count >= goal) emit('goal-met', { goal });
+  }
+
+  /** The account may have been asked to slow down while another agent was at work. */
+  function resting({ stateFile: file }: XDmWork) {
+    const state = loadState(file);
+    const until = outreach.getStore().backoffUntil(account);
+    const own = state.rateLimitedUntil ? Date.parse(state.rateLimitedUntil) : 0;
+    return until > own ? { ...state, rateLimitedUntil: new Date(until).toISOString() } : state;
+  }
+}
+
+/** One message to one person, for a trial. */
+export async function findOne(work: XDmWork): Promise<number | undefined> {
+  const budget = openBudget(work, TRIAL_PAGES);
+  const own = counted(work, budget);
+  if (!(await enter(own))) return undefined;
+  const people = await findCandidates(own, budget);
+  const judge = (person: (typeof people)[number]) => qualify(own, person, budget);
+  const [message] = await takeOn(own, people, { target: 1, pagesLeft: budget.left, judge });
+  return message;
+}
+
+const TRIAL_PAGES = 10;
+
+/** False when nobody logged in; throws when somebody else did. */
+async function enter(work: XDmWork): Promise<boolean> {
+  const { page, persona } = work;
+  await x.navigate(page, x.homeUrl);
+  await pause(3000);
+  if (!(await waitForLogin(work, 'twitter'))) return false;
+  const { handle } = await x.readAccount(page);
+  if (!handle || handle !== normHandle(persona.twitterHandle)) {
+    throw new SendError('Confirm the correct X account is logged in', 'other-account');
+  }
+  return true;
+}

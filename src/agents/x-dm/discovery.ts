@@ -1,0 +1,217 @@
+// Finds people without opening their profiles: first among the user's followers, then in two of four places that take
+// turns. Whoever was judged or written to before costs nothing.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { RateLimitError } from '../../browser/browser.ts';
+import type { PageBudget } from '../../outreach/outreach.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { icpTokens } from '../prospecting/prospecting.ts';
+import { beginSearch, type Candidate, fromCell, fromPost, type Search, type Source } from './candidates.ts';
+import { findFollowers } from './followers.ts';
+import type { XDmWork } from './settings.ts';
+import { shortlist } from './shortlist.ts';
+import { changeState, loadState } from './state.ts';
+
+const MOST_SOURCES = 2;
+const ENOUGH = 16;
+const MOST_CANDIDATES = 8;
+const SEARCHES_A_RUN = 2;
+const MOST_PAIRS = 6;
+const ENGAGED_A_RUN = 4;
+const POSTS_A_PAGE = 20;
+
+interface Place {
+  key: Source;
+  label: string;
+  isFree?: boolean;
+  isUseful?(config: XDmWork['config']): boolean;
+  find(search: Search): Promise<Candidate[]>;
+}
+
+const PLACES: Place[] = [
+  {
+    ...{ key: 'people', label: 'People search (profile bios)', find: searchPeople },
+    isUseful: (config) => peopleQueries(config).length > 0,
+  },
+  { key: 'timeline', label: 'your home timeline + suggested profiles', find: readTimeline },
+  {
+    ...{ key: 'engaged', label: 'people your reply agents engaged with', find: findEngaged, isFree: true },
+    isUseful: ({ engagedHandles }) => engagedHandles.length > 0,
+  },
+  { key: 'keyword', label: 'keyword search (latest posts)', find: searchPosts },
+];
+
+/** At most eight, the warmest first. */
+export async function findCandidates(work: XDmWork, budget: PageBudget): Promise<Candidate[]> {
+  const search = beginSearch(work, budget);
+  const found = work.config.icpProfile ? await orNobody(search, 'Follower check', findFollowers) : [];
+  const places = work.config.icpProfile ? PLACES : PLACES.filter(({ key }) => key === 'keyword');
+  const start = nextTurn(work, 'sourceOffset', places.length);
+  let tried = 0;
+  for (let turn = 0; turn < places.length && tried < MOST_SOURCES && found.length < ENOUGH; turn++) {
+    const { key, label, isFree, isUseful, find } = places[(start + turn) % places.length];
+    if (isUseful?.(work.config) === false) continue;
+    if (work.config.shouldStop?.() || (!isFree && budget.left() <= 0)) break;
+    tried++;
+    say(work, `Prospecting via ${label}...`);
+    found.push(...(await orNobody(search, `Discovery via ${key}`, find)));
+  }
+
+  const suppressed = search.filter.suppressed();
+  if (suppressed > 0) {
+    say(work, `Skipped ${suppressed} ${suppressed === 1 ? 'person' : 'people'} on your do-not-contact list.`);
+  }
+  const promising = await shortlist(work, found);
+  return promising
+    .toSorted((one, other) => rank(one) - rank(other) || other.warmth - one.warmth)
+    .slice(0, MOST_CANDIDATES);
+}
+
+const RANKS: Partial<Record<Source, number>> = { followers: 0, engaged: 1 };
+const rank = ({ source }: Candidate) => RANKS[source] ?? 2;
+
+/** One place that fails keeps nobody from looking at the others. */
+async function orNobody(
+  search: Search,
+  what: string,
+  find: (search: Search) => Promise<Candidate[]>,
+): Promise<Candidate[]> {
+  try {
+    return await find(search);
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    say(search.work, `${what} failed: ${messageOf(error)}`, 'warn');
+    return [];
+  }
+}
+
+/** Where a rotation begins this time; the next one begins one further. */
+function nextTurn(
+  work: XDmWork,
+  cursor: 'sourceOffset' | 'searchOffset' | 'peopleOffset',
+  count: number,
+): number {
+  const start = loadState(work.stateFile)[cursor] % count;
+  changeState(work.stateFile, (state) => {
+    state[cursor] = (start + 1) % count;
+  });
+  return start;
+}
+
+/** Two of the queries, and the next time the second of them again. A page that fails is passed over. */
+async function searchEach(
+  { work, budget }: Search,
+  queries: string[],
+  {
+    cursor,
+    failed,
+    read,
+  }: { cursor: 'searchOffset' | 'peopleOffset'; failed: string; read(query: string): Promise<void> },
+): Promise<void> {
+  if (queries.length === 0) return;
+  const start = nextTurn(work, cursor, queries.length);
+  for (let turn = 0; turn < Math.min(SEARCHES_A_RUN, queries.length); turn++) {
+    if (work.config.shouldStop?.() || budget.left() <= 0) return;
+    try {
+      await read(queries[(start + turn) % queries.length]);
+    } catch (error) {
+      if (error instanceof RateLimitError) throw error;
+      say(work, `${failed}: ${messageOf(error)}`, 'warn');
+    }
+  }
+}
+
+async function open({ page }: XDmWork, url: string): Promise<void> {
+  await x.navigate(page, url);
+  await pause(2500 + Math.random() * 3000);
+}
+
+async function searchPeople(search: Search): Promise<Candidate[]> {
+  const { work } = search;
+  const found: Candidate[] = [];
+  await searchEach(search, peopleQueries(work.config), {
+    ...{ cursor: 'peopleOffset', failed: 'People search failed' },
+    async read(query) {
+      say(work, `Searching people whose bio says "${query}"...`);
+      await open(work, x.peopleSearchUrl(query));
+      const cells = await x.readUserCells(work.page);
+      say(work, `Found ${cells.length} profiles`);
+      found.push(...cells.flatMap((cell) => fromCell(search, cell, 'people') ?? []));
+    },
+  });
+  return found;
+}
+
+async function searchPosts(search: Search): Promise<Candidate[]> {
+  const { work } = search;
+  const found: Candidate[] = [];
+  await searchEach(search, postQueries(work.config), {
+    ...{ cursor: 'searchOffset', failed: 'Search failed' },
+    async read(query) {
+      await open(work, x.searchUrl(query));
+      const cards = await x.readTweets(work.page, { limit: POSTS_A_PAGE });
+      say(work, `Found ${cards.length} tweets`);
+      found.push(...cards.flatMap((card) => fromPost(search, card, 'keyword') ?? []));
+    },
+  });
+  return found;
+}
+
+async function readTimeline(search: Search): Promise<Candidate[]> {
+  const { work } = search;
+  const { page } = work;
+  // It is open since the login was looked at, unless somebody went elsewhere.
+  if (new URL(page.url()).pathname !== new URL(x.homeUrl).pathname) await open(work, x.homeUrl);
+  const cards = await x.readTweets(page, { limit: POSTS_A_PAGE });
+  const cells = await x.readUserCells(page);
+  say(work, `Timeline: ${cards.length} posts, ${cells.length} suggested profiles`);
+  return [
+    ...cards.flatMap((card) => fromPost(search, card, 'timeline') ?? []),
+    ...cells.flatMap((cell) => fromCell(search, cell, 'timeline') ?? []),
+  ];
+}
+
+async function findEngaged({ work, filter }: Search): Promise<Candidate[]> {
+  const { engagedHandles: met } = work.config;
+  const start = loadState(work.stateFile).engagedOffset % met.length;
+  const found: Candidate[] = [];
+  let looked = 0;
+  for (; looked < met.length && found.length < ENGAGED_A_RUN; looked++) {
+    const handle = filter.accept(met[(start + looked) % met.length]);
+    if (handle) found.push({ handle, source: 'engaged', warmth: 0 });
+  }
+  changeState(work.stateFile, (state) => {
+    state.engagedOffset = (start + looked) % met.length;
+  });
+  if (found.length > 0) {
+    say(work, `${found.length} warm prospect${found.length === 1 ? '' : 's'} from past engagement.`);
+  }
+  return found;
+}
+
+export function peopleQueries(
+  config: Pick<XDmWork['config'], 'peopleSearchQueries' | 'icpProfile' | 'dmKeywords'>,
+): string[] {
+  const lists = [config.peopleSearchQueries, config.icpProfile?.peopleSearchQueries, config.dmKeywords];
+  return lists.find((list) => list?.length) ?? [];
+}
+
+/** The user's own search words win over those that were worked out. */
+export function postQueries(
+  config: Pick<XDmWork['config'], 'icpDescription' | 'icpProfile' | 'dmKeywords'>,
+): string[] {
+  const { dmKeywords, icpProfile, icpDescription } = config;
+  const words = icpTokens({ ...config, keywords: dmKeywords });
+  const pairs = words.flatMap((word, place) =>
+    place % 2 === 0 && words[place + 1] ? [`${word} ${words[place + 1]}`] : [],
+  );
+  const lists = [
+    dmKeywords,
+    icpProfile?.searchKeywords,
+    pairs.slice(0, MOST_PAIRS),
+    [icpDescription.slice(0, 60)],
+  ];
+  return lists.find((list) => list?.some(Boolean)) ?? [];
+}

@@ -1,0 +1,83 @@
+// People who follow the user already. Their list is read in a window that moves on from run to run, so that everybody
+// gets a turn.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { messageOf, normHandle } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { type Candidate, fromCell, type Search } from './candidates.ts';
+import { changeState } from './state.ts';
+
+/** Further down nobody looks. */
+const MOST_ROWS = 200;
+const WANTED = 5;
+/** Enough to find some among many who were looked at before. */
+const ROWS_A_RUN = 40;
+
+export async function findFollowers(search: Search): Promise<Candidate[]> {
+  const { work, budget } = search;
+  const own = normHandle(work.persona.twitterHandle);
+  if (!own || budget.left() <= 0) return [];
+  const { followersOffset } = changeState(work.stateFile, (state) => {
+    // The place in somebody else's list means nothing.
+    if (state.followersAccount && state.followersAccount !== own) state.followersOffset = 0;
+    state.followersAccount = own;
+  });
+  say(work, 'Checking people who already follow you...');
+  let read: Awaited<ReturnType<typeof x.readFollowers>>;
+  try {
+    read = await x.readFollowers(work.page, own, readTarget(followersOffset).readTo);
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    say(work, `Could not read your followers (${messageOf(error)}). Continuing with other sources.`, 'warn');
+    return [];
+  }
+  if (read.rows.length === 0) {
+    changeState(work.stateFile, (state) => void state.followersEmptyRuns++);
+    say(work, 'No followers were readable on your followers page. Continuing with other sources.', 'warn');
+    return [];
+  }
+  const accept = (cell: x.UserCell) => fromCell(search, cell, 'followers');
+  const { accepted, next, wrapped } = slice(read.rows, followersOffset, { accept, ended: read.ended });
+  changeState(work.stateFile, (state) => {
+    state.followersEmptyRuns = 0;
+    state.followersOffset = next;
+    if (wrapped) state.followersLastWrappedAt = new Date().toISOString();
+  });
+  const count = accepted.length;
+  say(
+    work,
+    count > 0
+      ? `${count} follower${count === 1 ? '' : 's'} to research.`
+      : 'No new followers to research this cycle.',
+  );
+  return accepted;
+}
+
+/** Where the window begins, and how many rows the page has to show for it. */
+export function readTarget(offset: number): { start: number; readTo: number } {
+  const start = offset >= MOST_ROWS ? 0 : Math.max(0, offset || 0);
+  return { start, readTo: Math.min(MOST_ROWS, start + ROWS_A_RUN) };
+}
+
+/** Who is taken from the rows, and where the next run goes on. `ended`: there are no more rows than these. */
+export function slice<Row, Person>(
+  rows: Row[],
+  offset: number,
+  {
+    accept,
+    want = WANTED,
+    ended = false,
+  }: { accept(row: Row): Person | undefined; want?: number; ended?: boolean },
+): { accepted: Person[]; next: number; wrapped: boolean } {
+  const { start } = readTarget(offset);
+  const hasShrunk = start >= rows.length;
+  const accepted: Person[] = [];
+  let at = hasShrunk ? 0 : start;
+  for (; at < rows.length && accepted.length < want; at++) {
+    const person = accept(rows[at]);
+    if (person) accepted.push(person);
+  }
+  const isOver = at >= rows.length && (ended || at >= MOST_ROWS);
+  return { accepted, next: isOver ? 0 : at, wrapped: isOver || (hasShrunk && offset !== 0) };
+}

@@ -1,0 +1,154 @@
+// One person at a time: who they are, how well they fit, and a message for those who do. Whatever fails on the way
+// without being about them leaves them for another day.
+
+import { hasSecurityThreat } from '../../generation/generation.ts';
+import type { PageBudget } from '../../outreach/outreach.ts';
+import type { x as site } from '../../sites/sites.ts';
+import { x } from '../../sites/sites.ts';
+import { type MeteredPage, rest, say } from '../common/common.ts';
+import {
+  earlierContact,
+  fileDraft,
+  judge,
+  noteUnread,
+  readWebsite,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
+import type { Candidate } from './candidates.ts';
+import { dossier, scoreProspect } from './research.ts';
+import type { XDmWork } from './settings.ts';
+import { changeState } from './state.ts';
+import { writeTo } from './writing.ts';
+
+const SITE_REST_MS = 30 * 60_000;
+
+type CountedWork = XDmWork & { page: MeteredPage };
+
+export async function qualify(work: CountedWork, candidate: Candidate, budget: PageBudget): Promise<Verdict> {
+  const { config, outreach } = work;
+  const { handle } = candidate;
+  const profile = await profileOf(work, handle, budget);
+  if (typeof profile === 'string') return profile;
+  const { name, bio, location, websiteText, recentTweets, dmOpen } = profile;
+  if (hasSecurityThreat([name, bio, location, websiteText, ...recentTweets].join('\n'))) {
+    say(work, `@${handle}: the profile talks to the agent instead of people — skipping.`, 'warn');
+    judge(work, handle, 'prescreen_reject');
+    return 'next';
+  }
+  const person = { handle, platform: 'twitter-dm', displayName: name, dmOpen };
+  if (!dmOpen && !config.engageBeforeMessaging && !config.followQualifiedProspects) {
+    say(work, `@${handle} doesn't accept DMs — skipping.`);
+    outreach.upsertProspect({ ...person, profile });
+    judge(work, handle, 'dm_closed');
+    return 'next';
+  }
+  if (!dmOpen && !mayGetToKnow(work, handle)) {
+    say(work, `@${handle} has to be won over first. Those who are under way come before that.`);
+    return 'next';
+  }
+
+  const excerpt = await websiteOf(work, handle, profile.website);
+  say(work, `Scoring @${handle} against your ICP...`);
+  const fit = await scoreProspect(work, dossier(candidate, profile, excerpt));
+  if (fit === 'unavailable') return 'stop';
+  if (fit === 'unreadable') {
+    judge(work, handle, 'scrape_failed');
+    return 'next';
+  }
+  const { score, reasoning, siteSummary } = fit;
+  const { post } = candidate;
+  outreach.upsertProspect({
+    ...{ ...person, score, scoreReasoning: reasoning, websiteSummary: siteSummary },
+    profile: { ...profile, sourceTweet: post?.text, sourceTweetUrl: post?.url },
+  });
+  if (score < config.minFitScore) {
+    say(work, `@${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`);
+    judge(work, handle, 'low_score', score);
+    return 'next';
+  }
+  say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
+
+  const crossAgentWarning = earlierContact(work, handle);
+  say(work, `Drafting a personalized DM for @${handle}...`);
+  const text = await writeTo(work, { handle, profile, post: post?.text, reasoning });
+  if (!text) {
+    const what = 'model returned nothing that can be sent';
+    say(
+      work,
+      `Couldn't draft a usable DM for @${handle} (${what}) — skipping despite a ${score}/100 fit.`,
+      'warn',
+    );
+    judge(work, handle, 'scrape_failed', score);
+    return 'next';
+  }
+  return fileDraft(work, {
+    ...{ handle, text, score, reasoning },
+    more: { crossAgentWarning, sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
+    alsoEnter: (messageId) => {
+      if (!dmOpen) beginGettingToKnow(work, handle, messageId);
+    },
+  });
+}
+
+/** From the last days, or from their page. */
+async function profileOf(
+  work: CountedWork,
+  handle: string,
+  budget: PageBudget,
+): Promise<site.XProfile | 'next' | 'stop'> {
+  const { config, outreach, page, stateFile, persona } = work;
+  const key = `profile:${handle}`;
+  const known = outreach.cacheGet<site.XProfile>(key, config.researchCacheDays);
+  if (known) return known;
+  if (budget.left() <= 0) return 'stop';
+  say(work, `Visiting @${handle}'s profile...`);
+  await rest(work, 3000 + Math.random() * 6000);
+  const { profile, slowDown } = await x.readProfile(page, handle);
+  if (slowDown) {
+    const until = Date.now() + SITE_REST_MS;
+    changeState(stateFile, (state) => {
+      state.rateLimitedUntil = new Date(until).toISOString();
+    });
+    outreach.getStore().backoff(persona.twitterHandle ?? '', until);
+    say(work, 'X is showing rate-limit signs — backing off 30 min.', 'warn');
+    return 'stop';
+  }
+  if (!profile) {
+    say(work, `@${handle}'s profile shows nobody — skipping.`);
+    noteUnread(work, handle);
+    return 'next';
+  }
+  outreach.cacheSet(key, profile);
+  return profile;
+}
+
+async function websiteOf(work: CountedWork, handle: string, url: string): Promise<string> {
+  if (!work.config.fetchWebsite || !/^https?:\/\//i.test(url)) return '';
+  say(work, `Reading @${handle}'s website...`);
+  work.page.relationshipCharge();
+  return readWebsite(work, url);
+}
+
+/** People who take no messages are first answered and followed, as far as the account's allowance goes. */
+function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
+  const store = outreach.getStore();
+  const account = persona.twitterHandle ?? '';
+  const known = store.get(account, handle);
+  return known ? known.agent_id === agentId && known.state !== 'stopped' : store.mayStart(account);
+}
+
+function beginGettingToKnow(
+  { agentId, persona, config, outreach }: XDmWork,
+  handle: string,
+  messageId: number,
+): void {
+  const store = outreach.getStore();
+  const account = persona.twitterHandle ?? '';
+  const begun = store.start({
+    ...{ account, handle, agentId, messageId },
+    ...{ engage: config.engageBeforeMessaging, follow: config.followQualifiedProspects },
+  });
+  if (!begun) throw new Error('Relationship allowance reached. Existing relationships continue first.');
+  store.update(account, handle, { message_id: messageId });
+  outreach.setFollowWait(messageId);
+}

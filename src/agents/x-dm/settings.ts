@@ -1,0 +1,55 @@
+// The agent's settings as a run reads them, with what it knows of the user's other agents on X.
+
+import type { RunOptions } from '../../engine/engine.ts';
+import { suppressedXHandles } from '../../outreach/outreach.ts';
+import {
+  type Agent,
+  type ContextPersona,
+  normHandle,
+  readSettings,
+  type XDmConfig,
+} from '../../shared/shared.ts';
+import { collectEngagedHandles, type Store } from '../../store/store.ts';
+import type { Prospecting, ProspectingServices } from '../prospecting/prospecting.ts';
+
+export interface XDmServices extends ProspectingServices {
+  store: Store;
+}
+
+/** A run, or a search for one person. */
+export type XDmWork = Prospecting<XDmConfig>;
+
+export const MOST_PAGES_A_DAY = 70;
+
+export function settings(
+  store: XDmServices['store'],
+  agent: Agent,
+  { force = false, prospectsOverride }: RunOptions = {},
+): { persona: Partial<ContextPersona>; config: XDmConfig } {
+  const { persona, config } = readSettings('twitter-dm', agent);
+  const agents = store.loadAgents();
+  return {
+    persona,
+    config: {
+      ...config,
+      ...{ agentId: agent.id, force, prospectsOverride },
+      maxPagesPerDay: pagesADay([agent, ...onAccount(agents, agent.twitterHandle)]),
+      engagedHandles: collectEngagedHandles(store, agent.id),
+      suppressedXHandles: suppressedXHandles(store.loadDefaults().xSuppression),
+      agentNames: Object.fromEntries(agents.map(({ id, personaName }) => [id, personaName || id])),
+    },
+  };
+}
+
+export function onAccount(agents: Agent[], handle: string | undefined): Agent[] {
+  const account = normHandle(handle);
+  return account ? agents.filter(({ twitterHandle }) => normHandle(twitterHandle) === account) : [];
+}
+
+/** The most careful agent decides for its account. */
+export function pagesADay(agents: Agent[]): number {
+  return Math.min(
+    MOST_PAGES_A_DAY,
+    ...agents.map(({ maxPagesPerDay }) => Number(maxPagesPerDay) || MOST_PAGES_A_DAY),
+  );
+}

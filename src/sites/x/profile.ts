@@ -1,0 +1,68 @@
+// What a person's profile tells about them.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { profileUrl } from './addresses.ts';
+import { postElement } from './cards.ts';
+import { navigate } from './navigation.ts';
+import { readNotice } from './site-words.ts';
+
+/** Counts stand as the page shows them. */
+export interface XProfile {
+  name: string;
+  bio: string;
+  location: string;
+  /** Where the link leads, which is usually a short address that leads on. */
+  website: string;
+  websiteText: string;
+  joined: string;
+  followers: string;
+  following: string;
+  verified: boolean;
+  /** The profile has a button for messages. */
+  dmOpen: boolean;
+  recentTweets: string[];
+}
+
+/** Undefined: the page shows nobody. `slowDown`: the site wants less from the account. */
+export async function readProfile(
+  page: Page,
+  handle: string,
+): Promise<{ profile?: XProfile; slowDown: boolean }> {
+  await navigate(page, profileUrl(handle));
+  await pause(3000 + Math.random() * 3000);
+  // Slow pages draw the person late.
+  const profile = await waitFor(() => readPage(page, facts, postElement), { ms: 8000, everyMs: 500 });
+  const { slowDown, gone } = await readNotice(page);
+  return { profile, slowDown: slowDown && !gone };
+}
+
+function facts(dom: Dom, post: string): XProfile | undefined {
+  const find = (name: string) => dom.find(`[data-testid="${name}"]`);
+  const person = find('UserName');
+  if (!person) return undefined;
+  const firstLine = (element: Element | null) => dom.linesOf(element).split('\n')[0].trim();
+  const count = (...endings: string[]) =>
+    firstLine(endings.map((ending) => dom.find(`a[href$="/${ending}"]`)).find(Boolean) ?? null);
+  const site = find('UserUrl');
+  const link = site && (site.matches('a') ? site : dom.find('a', site));
+  return {
+    name: firstLine(person),
+    bio: dom.linesOf(find('UserDescription')),
+    location: dom.textOf(find('UserLocation')),
+    website: link?.getAttribute('href') ?? '',
+    websiteText: dom.textOf(site),
+    joined: dom.textOf(find('UserJoinDate')),
+    followers: count('verified_followers', 'followers'),
+    following: count('following'),
+    verified: dom.find('svg[data-testid="icon-verified"]', person) !== null,
+    dmOpen: find('sendDMFromProfile') !== null,
+    recentTweets: dom
+      .findAll(post)
+      .slice(0, 5)
+      .map((article) => dom.linesOf(dom.find('[data-testid="tweetText"]', article)).slice(0, 200))
+      .filter(Boolean),
+  };
+}

@@ -1,0 +1,34 @@
+// What the site itself says on a page. People write "something went wrong" too, and their words must not pass for the
+// site's.
+
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+
+/** Names and texts, of quoted posts and linked pages as well. */
+export const WRITTEN_BY_PEOPLE = [
+  ...['tweetText', 'User-Name', 'card.wrapper', 'UserCell'],
+  ...['UserName', 'UserDescription', 'UserLocation', 'UserUrl', 'UserProfessionalCategory'],
+]
+  .map((name) => `[data-testid="${name}"]`)
+  .concat('[contenteditable]', '[role="heading"]', 'h1', 'h2')
+  .join(', ');
+
+const SLOW_DOWN = /rate limit exceeded|something went wrong|temporarily limited/i;
+const GONE = /these posts are protected|account suspended|this account doesn.t exist/i;
+
+export interface Notice {
+  /** The site wants less from the account. */
+  slowDown: boolean;
+  /** It shows nothing of this person. */
+  gone: boolean;
+}
+
+export async function readNotice(page: Page): Promise<Notice> {
+  const words = await readPage(page, siteWords, WRITTEN_BY_PEOPLE);
+  return { slowDown: words === null || SLOW_DOWN.test(words), gone: words !== null && GONE.test(words) };
+}
+
+function siteWords(dom: Dom, except: string): string | null {
+  const column = dom.find('[data-testid="primaryColumn"]');
+  return column && dom.allText(column, except);
+}

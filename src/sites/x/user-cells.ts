@@ -1,0 +1,99 @@
+// People as the site's lists show them: results of a search, suggestions, followers.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { SendError } from '../outgoing.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { profileUrl, siteUrl } from './addresses.ts';
+import { isLoginPage, navigate } from './navigation.ts';
+
+export interface UserCell {
+  handle: string;
+  name: string;
+  bio: string;
+  followsYou: boolean;
+}
+
+/** `mainOnly` leaves out what stands beside the list. */
+export const readUserCells = (page: Page, { mainOnly = false } = {}): Promise<UserCell[]> =>
+  readPage(page, userCells, mainOnly);
+
+/** The results for words in people's names and profiles. */
+export const peopleSearchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=user`;
+
+/**
+ * Among a user's followers the site mixes suggestions, which have no such label. Where no row has one, the page speaks
+ * another language, and all of them count.
+ */
+export function confirmedFollowers(rows: UserCell[]): UserCell[] {
+  return rows.some(({ followsYou }) => followsYou) ? rows.filter(({ followsYou }) => followsYou) : rows;
+}
+
+const ROWS_PER_SCREEN = 6;
+const MOST_STALE = 3;
+
+/** The first `count` followers, in the order of the page; `ended` when there are no more. */
+export async function readFollowers(
+  page: Page,
+  own: string,
+  count: number,
+): Promise<{ rows: UserCell[]; ended: boolean }> {
+  await navigate(page, `${profileUrl(own)}/followers`);
+  await pause(2500 + Math.random() * 3000);
+  if (isLoginPage(page)) throw new SendError('not logged in to X', 'login_required');
+  // Rows that scroll out of view leave the page.
+  const found = new Map<string, UserCell>();
+  let stale = 0;
+  for (let reads = Math.ceil(count / ROWS_PER_SCREEN) + 4; reads > 0; reads--) {
+    const before = found.size;
+    for (const row of confirmedFollowers(await readUserCells(page, { mainOnly: true }))) {
+      const key = row.handle.toLowerCase();
+      if (!found.has(key)) found.set(key, row);
+    }
+    stale = found.size > before ? 0 : stale + 1;
+    if (found.size >= count || stale >= MOST_STALE || reads === 1) break;
+    await actOnPage(page, scrollDown, 1100 + Math.floor(Math.random() * 300));
+    await pause(1100 + Math.random() * 1000);
+  }
+  return { rows: [...found.values()].slice(0, count), ended: stale >= MOST_STALE };
+}
+
+const scrollDown: Action<[pixels: number], void> = {
+  scrolls: true,
+  run: (_dom, pixels) => scrollBy(0, pixels),
+};
+
+function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
+  const column = mainOnly ? dom.find('[data-testid="primaryColumn"]') : null;
+  return dom
+    .findAll('[data-testid="UserCell"]', column ?? document)
+    .filter((cell) => !mainOnly || !cell.closest('[data-testid="sidebarColumn"], aside'))
+    .slice(0, 25)
+    .flatMap((cell) => {
+      const lines = dom
+        .linesOf(cell)
+        .split('\n')
+        .map((line) => line.trim())
+        .filter(Boolean);
+      if (lines.some((line) => line === 'Ad' || line === 'Promoted')) return [];
+      // Anybody can call themselves "@somebody"; where the row leads to is the site's word.
+      const linked = dom
+        .findAll('a[href^="/"]', cell)
+        .map((link) => /^\/(\w{1,15})\/?$/.exec(link.getAttribute('href') ?? '')?.[1])
+        .find(Boolean);
+      const handle = linked ?? lines.map((line) => /^@(\w{1,15})$/.exec(line)?.[1]).find(Boolean);
+      if (!handle) return [];
+      const isHandle = (line: string) => line.toLowerCase() === `@${handle.toLowerCase()}`;
+      const name = isHandle(lines[0]) ? '' : lines[0];
+      const told = lines.slice(name ? 1 : 0).filter((line) => !isHandle(line));
+      const isLabel = /^(follow|following|followed by|follows you|click to follow)\b/i;
+      return [
+        {
+          handle,
+          name,
+          bio: told.filter((line) => !isLabel.test(line)).join(' '),
+          followsYou: told.some((line) => /^follows you$/i.test(line)),
+        },
+      ];
+    });
+}
