@@ -7,6 +7,7 @@ import type { Post } from '../../test/doubles/reddit/reddit.ts';
 import { feedAgents } from './feeds.ts';
 import { instagramAgents } from './instagram.ts';
 import { linkedinAgents } from './linkedin.ts';
+import { messageAgents } from './messages.ts';
 import { replyTo } from './model.ts';
 import { postsAgent } from './reddit-posts.ts';
 
@@ -80,8 +81,13 @@ const agents: Agent[] = [
 
 /** `repository` holds the software that Maya ships. */
 export function addSampleAgents(store: Store, posts: Post[], repository: string): void {
-  const onFeeds = feedAgents(common, repository);
-  store.saveAgents([...agents, ...onFeeds, ...linkedinAgents(common), ...instagramAgents(common)]);
+  store.saveAgents([
+    ...agents,
+    ...feedAgents(common, repository),
+    ...linkedinAgents(common),
+    ...instagramAgents(common),
+    ...messageAgents(common),
+  ]);
   store.setFlag('hasSeenIntro', true);
   writeHistory(store, 'agent-maya', posts, 46);
   writeHistory(store, 'agent-startups', posts, 17);

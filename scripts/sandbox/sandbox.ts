@@ -25,6 +25,7 @@ import { ACCOUNT, addSampleAgents } from './agents.ts';
 import { addDrafts } from './drafts.ts';
 import { createNorthwindRepository } from './feeds.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin.ts';
+import { addMessages } from './messages.ts';
 import { answer } from './model.ts';
 import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
@@ -51,6 +52,7 @@ mkdirSync(repository);
 addSampleAgents(store, reddit.posts, createNorthwindRepository(repository));
 addRedditPosts(store, reddit, ACCOUNT);
 addDrafts(store, reddit.posts);
+addMessages(userDataDir);
 await signInBeforehand(userDataDir);
 
 const port = String(await freePort());

@@ -4,7 +4,6 @@
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { moveTo, view } from '../queue/queue.ts';
-import { displayName } from '../sidebar-model.ts';
 import { state } from '../state.ts';
 import { messagesOf, sending } from './book.ts';
 import { isResolved, isSendable } from './order.ts';
@@ -45,9 +44,8 @@ export async function sendApproved(): Promise<void> {
   const failed: string[] = [];
   for (const [agentId] of byAgent(ready)) {
     const answer = await answerTo(tarvo.sendOutreachAll({ agentId }));
-    const agent = state.agentsMap.get(agentId);
     if (answer.ok) queued += answer.queued;
-    else failed.push(agent ? displayName(agent) : agentId);
+    else failed.push(state.agentsMap.get(agentId)?.personaName || agentId);
   }
   if (failed.length > 0) {
     const others = `${several(queued, 'DM')} from other agents queued.`;

@@ -47,9 +47,12 @@ function buttonsOf({ id, status, actionType }: OutreachMessage): QueueButton[] {
     careful: true,
     run: () => sendNow(id),
   };
-  return status === 'approved'
-    ? [...always, { label: 'Unapprove', run: () => unapprove(id) }, send]
-    : [...always, send, { label: 'Approve', run: () => approve(id) }];
+  // Whoever clicks one Approve after the other ends on a button that sends nothing.
+  const last: QueueButton =
+    status === 'approved'
+      ? { label: 'Unapprove', key: 'U', quiet: true, run: () => unapprove(id) }
+      : { label: 'Approve', run: () => approve(id) };
+  return [...always, send, last];
 }
 
 function menuOf(message: OutreachMessage): (MenuItem | 'line')[] {
@@ -91,8 +94,9 @@ function contactedBefore({ id, crossAgentWarning }: OutreachMessage, isCurrent: 
   const when = Number.isNaN(at) ? '' : ` on ${new Date(at).toLocaleDateString()}`;
   return {
     tone: 'waiting',
-    text: html`${icon('warn')} <b>${agentName || 'Another agent'}</b> already messaged this person${when}:
-      <q>${text.slice(0, WARNING_CHARS)}</q>`,
+    text: html`${icon('warn')} <b>${agentName || 'Another agent'}</b> already messaged this person${when}${
+      text ? html`: <q>${text.slice(0, WARNING_CHARS)}</q>` : '.'
+    }`,
     action: isCurrent
       ? html`<span class="choices">
           <button class="link" @click=${() => openDm(id)}>Still send</button>

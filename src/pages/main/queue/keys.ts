@@ -11,6 +11,7 @@ const KEYS: [keys: string[], text: string][] = [
   [[COMMAND_KEY, '↵'], "Press the current draft's main button"],
   [['E'], 'Edit'],
   [['X'], 'Reject or skip'],
+  [['U'], 'Take back the approval of a message'],
   [['R'], 'Regenerate'],
   [['S'], 'Schedule a post'],
   [['1', '…', '9'], 'Choose a version of a post'],
@@ -26,7 +27,7 @@ export function keyHints() {
   const hint = (keys: string[], text: string) =>
     html`<span>${keys.map((key) => html`<kbd>${key}</kbd>`)} ${text}</span>`;
   return html`<p class="key-hints" aria-hidden="true">
-      ${hint(['↑', '↓'], 'move')} ${hint([COMMAND_KEY, '↵'], 'publish')} ${hint(['E'], 'edit')} ${hint(['X'], 'reject')}
+      ${hint(['↑', '↓'], 'move')} ${hint([COMMAND_KEY, '↵'], 'approve')} ${hint(['E'], 'edit')} ${hint(['X'], 'reject')}
     </p>
     <button class="button quiet small all-keys" @click=${showKeys}><kbd>?</kbd> all keys</button>`;
 }

@@ -71,8 +71,10 @@ const rows = region(() => {
 });
 
 function buttons(key: string, row: QueueRow, isCurrent: boolean) {
-  const { link, buttons: all, more } = row;
-  if (!link && all.length === 0 && !more) return nothing;
+  const { link, more } = row;
+  // What appears under a moving pointer is pressed before it is read.
+  const all = row.buttons.filter(({ careful }) => isCurrent || !careful);
+  if (all.length === 0 && !more && !(link && isCurrent)) return nothing;
   const main = mainButton(row);
   // Beside other rows it is enough to say what is under way.
   const busy = isCurrent ? [] : all.filter((one) => one.busy);
@@ -82,8 +84,7 @@ function buttons(key: string, row: QueueRow, isCurrent: boolean) {
 }
 
 function mainButton({ buttons }: QueueRow): QueueButton | undefined {
-  const last = buttons.at(-1);
-  return last?.key ? undefined : last;
+  return buttons.findLast(({ key, quiet }) => !key && !quiet);
 }
 
 /** Its row is current first, and so keeps its buttons while the menu is open. */
@@ -119,9 +120,9 @@ function textButton(key: string, button: QueueButton, isMain: boolean, isCurrent
 }
 
 /** The second click of a double click may land on another row. */
-function press(key: string, { run }: QueueButton, event: MouseEvent): void {
+function press(key: string, { run, careful }: QueueButton, event: MouseEvent): void {
   event.stopPropagation();
-  if (event.detail > 1) return;
+  if (event.detail > 1 || (careful && isBounce())) return;
   makeCurrent(key);
   run();
 }

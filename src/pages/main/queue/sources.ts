@@ -31,7 +31,7 @@ export interface QueueRow {
   notes?: QueueNote[];
   /** Before the buttons. */
   link?: unknown;
-  /** The main one last; it has no key of its own. */
+  /** The main one is the last that is neither quiet nor has a key of its own. */
   buttons: QueueButton[];
   /** In a menu after the buttons: what is seldom done. */
   more?(): (MenuItem | 'line')[];
@@ -60,7 +60,10 @@ export interface QueueButton {
   quiet?: boolean;
   disabled?: boolean;
   busy?: boolean;
-  /** Cannot be taken back: as the main button it is reached with ⌘ or Ctrl and Enter, and pressed with a second key. */
+  /**
+   * Cannot be taken back: it shows on the current row alone, and as its main button is reached with ⌘ or Ctrl and
+   * Enter, but pressed with a second key.
+   */
   careful?: boolean;
   run(): unknown;
 }
