@@ -151,6 +151,15 @@ test('without a login nothing is done, and the user hears of it', async () => {
   expect(agent.lines().join()).toContain('Instagram is logged in as "somebody_else"');
 });
 
+test('nobody hears twice from an account, whichever of its agents writes', async () => {
+  const household = newHousehold();
+  const [one, other] = ['a', 'b'].map((id) => instagramAgent(setup, { id, commentsPerCycle: 1 }, household));
+  await one.run();
+  one.module.saveState(household.store.getStateFile('a', 'instagram'), one.state());
+  await other.run();
+  expect(written().map(({ parent }) => parent)).toEqual([posts[0].id, posts[1].id]);
+});
+
 test('agents of an account share its pages, and no run loads more than it took', async () => {
   const household = newHousehold();
   const settings = { maxPagesPerDay: 14 };

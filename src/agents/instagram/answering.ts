@@ -14,7 +14,7 @@ import { addToMemory, rest } from '../common/common.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import type { Pages } from './pages.ts';
 import { pickBestPosts } from './ranking.ts';
-import { NO_PAGES, sendComment } from './sending.ts';
+import { LATER, sendComment } from './sending.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, enterTarget, enterToday, loadState } from './state.ts';
 import { writeComment } from './writing.ts';
@@ -86,7 +86,7 @@ async function send(
     if (result.reason === 'login_required') {
       say(work, 'Login wall hit — need to log in first.', 'warn');
       emit('status', 'needs-login');
-    } else if (result.reason !== NO_PAGES && result.reason !== 'withheld') {
+    } else if (result.reason !== LATER && result.reason !== 'withheld') {
       say(work, `Comment failed: ${result.error}`, 'warn');
       changeState(stateFile, (state) => enterToday(state, id));
     }

@@ -7,11 +7,9 @@ import { answer } from './answering.ts';
 import { discoverCandidates, RESERVE } from './discovery.ts';
 import { openPages, type Pages } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
-import { changeState, loadState, type State } from './state.ts';
+import { beginRest, changeState, loadState, type State } from './state.ts';
 
 const MINUTE = 60_000;
-/** After the site limited the account, or asked whether somebody is there. */
-const REST_MS = 60 * MINUTE;
 /** After a run that found nothing. */
 const QUIET_MS = 45 * MINUTE;
 const BETWEEN_MS = 30_000;
@@ -85,9 +83,7 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
     say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
   } catch (error) {
     if (isDailyLimit(error) || !isObjection(error)) throw error;
-    changeState(stateFile, (state) => {
-      state.rateLimitedUntil = Date.now() + REST_MS;
-    });
+    beginRest(stateFile);
     say(work, 'Instagram limited or challenged browsing. Cooling down for 60 minutes.', 'warn');
   }
 }

@@ -3,6 +3,7 @@
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
+import { collectEngagedInstagramUsers } from '../../store/store.ts';
 import { hasSecurityThreat } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
 import {
@@ -45,6 +46,8 @@ export interface DiscoveryOptions {
 interface Discovery extends DiscoveryOptions {
   work: InstagramWork;
   own: string;
+  /** Whom other agents of this account commented on lately. */
+  metByOthers: string[];
   candidates: Candidate[];
   seen: Set<string>;
   /** Posts that any page showed; undefined before one was loaded. */
@@ -63,10 +66,10 @@ export async function discoverCandidates(
   options: DiscoveryOptions,
 ): Promise<Discovered> {
   const { engagedPostIds, repliedPostIds, evaluatedPostIds } = loadState(work.stateFile);
+  const own = instagramHandle(work.config.instagramHandle);
   const discovery: Discovery = {
     ...options,
-    work,
-    own: instagramHandle(work.config.instagramHandle),
+    ...{ work, own, metByOthers: metByOthers(work, own) },
     candidates: [],
     seen: new Set([
       ...Object.keys(repliedPostIds),
@@ -82,6 +85,12 @@ export async function discoverCandidates(
     const { shown, candidates } = discovery;
     if (shown) work.emit('yield', { scraped: shown.size, filtered: candidates.length });
   }
+}
+
+/** To people they are one and the same. */
+function metByOthers({ store, agentId, config }: InstagramWork, own: string): string[] {
+  const met = collectEngagedInstagramUsers(store, own, agentId);
+  return met.filter(({ at }) => isRecent(at, config.instagramAuthorCooldownDays)).map(({ handle }) => handle);
 }
 
 async function discover(discovery: Discovery): Promise<Discovered> {
@@ -129,7 +138,9 @@ const isEnough = ({ candidates, most, isOver }: Discovery) => candidates.length 
 async function checkWatched(discovery: Discovery): Promise<boolean> {
   const { work, pages } = discovery;
   const state = loadState(work.stateFile);
-  const due = dueWatchProfiles(state, work.config).slice(0, MOST_CHECKS);
+  const due = dueWatchProfiles(state, work.config)
+    .filter(({ handle }) => !discovery.metByOthers.includes(handle))
+    .slice(0, MOST_CHECKS);
   const unknown = due.length < MOST_CHECKS ? neverRead(state) : undefined;
   const profiles = unknown ? [...due, unknown] : due;
   if (profiles.length > 0) say(work, `Checking ${profiles.length} curated profile(s) first.`);
@@ -211,10 +222,11 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
   return true;
 }
 
-function isNewcomer({ work, own }: Discovery, handle: string): boolean {
+function isNewcomer({ work, own, metByOthers }: Discovery, handle: string): boolean {
   const state = loadState(work.stateFile);
   return (
     handle !== own &&
+    !metByOthers.includes(handle) &&
     isWanted(state, handle) &&
     !isCoolingDown(state, handle, work.config) &&
     state.profileWatchlist[handle]?.status !== 'paused'
@@ -232,9 +244,9 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
 
 /** Takes a post as a candidate, or says why not. */
 async function offer(discovery: Discovery, candidate: Candidate): Promise<void> {
-  const { work, own, seen, pages, candidates, onCandidate } = discovery;
+  const { work, own, metByOthers, seen, pages, candidates, onCandidate } = discovery;
   const { id, author, caption, postedAt } = candidate;
-  if (seen.has(id) || author === own) return;
+  if (seen.has(id) || author === own || metByOthers.includes(author)) return;
   if (!isSuitableCaption(caption)) {
     return say(work, `@${author}: skipped unsuitable or low-content caption.`);
   }

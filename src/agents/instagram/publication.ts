@@ -1,19 +1,26 @@
 // Brings out comments that the user approved.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import type { Publication } from '../../engine/engine.ts';
 import { type InstagramConfig, toInstagramHashtags } from '../../shared/shared.ts';
 import { openPages } from './pages.ts';
-import { sendComment } from './sending.ts';
+import { LATER, sendComment } from './sending.ts';
 import type { InstagramServices } from './settings.ts';
-import { enterTarget, type State } from './state.ts';
+import { beginRest, enterTarget, type State } from './state.ts';
 
 export const createPublication = (services: InstagramServices): Publication<InstagramConfig, State> => ({
-  publish(work, { content: text, context, _firstAttemptAt: firstAttemptAt }) {
+  async publish(work, { content: text, context, _firstAttemptAt: firstAttemptAt }) {
     const { postUrl: url = '', author, automatic } = context;
     const own = { ...work, ...services };
-    return sendComment(own, openPages(own), {
-      ...{ url, author, text, isReviewed: automatic !== true, firstAttemptAt },
-    });
+    try {
+      return await sendComment(own, openPages(own), {
+        ...{ url, author, text, isReviewed: automatic !== true, firstAttemptAt },
+      });
+    } catch (error) {
+      if (!(error instanceof RateLimitError)) throw error;
+      beginRest(work.stateFile);
+      return { ok: false, error: 'Instagram limited or challenged browsing.', reason: LATER };
+    }
   },
 
   canFind: () => true,

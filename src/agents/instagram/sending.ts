@@ -17,8 +17,8 @@ export interface Comment {
   firstAttemptAt?: Ms;
 }
 
-/** The account has no page left to comment on: nothing was tried. */
-export const NO_PAGES = 'page-limit';
+/** The account has no page left, or the site wants less of it: nothing was tried, and later it may work. */
+export const LATER = 'rate-limited';
 
 export function sendComment(
   work: Omit<InstagramWork, 'chat'>,
@@ -27,7 +27,7 @@ export function sendComment(
 ): Promise<PublishResult> {
   const takePage = () => {
     if (pages.take()) return;
-    throw new SendError(`Not commented: ${pages.blockedReason(1, 0)}.`, NO_PAGES);
+    throw new SendError(`Not commented: ${pages.blockedReason(1, 0)}.`, LATER);
   };
   return orRefusal(() =>
     publishOnce<State>(work, {
