@@ -106,6 +106,20 @@ test('what may not go out at the last moment is taken out of the box', async () 
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
+test('the stand-in keeps conversations, which begin on a profile', async () => {
+  const { page } = setup;
+  setup.instagram.letters.write('mila', 'ada', 'Are you the one with the invoices?');
+  await page.goto('https://www.instagram.com/mila/');
+  await page.locator('main ::-p-text(Message)').click();
+  await page.locator('.dock ::-p-text(invoices)').wait();
+  await page.locator('.dock [role="textbox"]').click();
+  await page.keyboard.type('I am.');
+  await page.keyboard.press('Enter');
+  await page.goto('https://www.instagram.com/direct/t/mila/');
+  await page.locator('.bubble.own').wait();
+  expect(setup.instagram.letters.to('mila')).toEqual(['I am.']);
+});
+
 const FACTS = { url: 'https://www.instagram.com/p/abc/', description: '', title: '', data: [], times: [] };
 const AT = '2026-12-30T10:00:00.000Z';
 const SECONDS = Date.parse(AT) / 1000;

@@ -4,6 +4,7 @@
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { type ChatTrouble, createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { type Person, readPeople } from './people.ts';
 import { serve } from './serve.ts';
@@ -15,6 +16,9 @@ export interface InstagramDouble extends Feed {
   site: Site;
   /** By handle; who only writes has a profile all the same. */
   people: Map<string, Person>;
+  letters: Letters;
+  /** People who take messages from nobody. */
+  closed: Set<string>;
   /** How long the site thinks about a comment that was sent, in milliseconds. */
   thinks: number;
   /** To be changed at any time. */
@@ -30,6 +34,7 @@ export interface Trouble {
   refuses?: boolean;
   /** What gets lost when a comment is sent: the click; the comment although the box empties; or the answer. */
   loses?: 'click' | 'comment' | 'answer';
+  chat?: ChatTrouble;
   /** Boxes take only so many characters of a text that arrives at once. */
   takesAtOnce?: number;
 }
@@ -47,7 +52,8 @@ export function createInstagram({
     cookies: (_name, session) => [{ ...cookie('sessionid', session, '.instagram.com'), httpOnly: true }],
   });
   const instagram: InstagramDouble = {
-    ...{ ...feed, people: readPeople(people), thinks, trouble: {} },
+    ...{ ...feed, people: readPeople(people), letters: createLetters(), closed: new Set() },
+    ...{ thinks, trouble: {} },
     site: (request) => serve(instagram, request),
   };
   return instagram;

@@ -11,19 +11,22 @@ const EPOCH_DAY = 86_400_000;
 interface Head {
   title: string;
   description?: string;
+  /** For others who show the page. */
+  headline?: string;
   image?: string;
 }
 
 export function page(
   { trouble }: InstagramDouble,
   name: string | undefined,
-  { title, description, image }: Head,
+  { title, description, headline, image }: Head,
   main: Markup,
 ): string {
   const settings = JSON.stringify({ ...trouble, name });
   return `<!doctype html>${html`<html lang="en"><head><meta charset="utf-8"><title>${title} • Instagram</title>
     <meta name="viewport" content="width=device-width"><link rel="icon" href="data:,">
     ${description && html`<meta property="og:description" content="${description}">`}
+    ${headline && html`<meta property="og:title" content="${headline}">`}
     ${image && html`<meta property="og:image" content="${image}">`}
     <link rel="stylesheet" href="/static/site.css"><script type="module" src="/static/site.js"></script></head>
     <body data-settings="${settings}">
@@ -69,8 +72,13 @@ export function profilePage(instagram: InstagramDouble, name: string, handle: st
     name,
     head,
     html`<header class="profile">${avatar(handle)}<div><h2>${handle}</h2>
-        <p><b>${own.length}</b> posts <b>${followers}</b> followers <b>212</b> following</p><p>${bio}</p>
-        ${handle !== name && html`<div class="button" role="button" tabindex="0">Message</div>`}</div></header>
+        <p><b>${own.length}</b> posts <a href="/${handle}/followers/"><b>${followers}</b> followers</a>
+          <a href="/${handle}/following/"><b>212</b> following</a></p><p>${bio}</p>
+        ${
+          handle !== name &&
+          !instagram.closed.has(handle) &&
+          html`<div class="button" role="button" tabindex="0" data-message="${handle}">Message</div>`
+        }</div></header>
       ${isPrivate ? html`<p class="notice">This account is private</p>` : grid(posts, url, handle)}`,
   );
 }
@@ -83,7 +91,7 @@ export function postPage(instagram: InstagramDouble, name: string, post: Post): 
   return page(
     instagram,
     name,
-    { title: author, description },
+    { title: author, description, headline: `${author} on Instagram: "${text}"` },
     html`<article class="post">${picture(post)}
       <div class="side"><div class="byline">${avatar(author)}<a href="/${author}/"><b>${author}</b></a></div>
         <div class="comments"><p class="caption"><b>${author}</b> <span dir="auto">${text}</span></p>

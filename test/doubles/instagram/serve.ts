@@ -28,6 +28,7 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
     return page(instagram, name, { title: 'Confirm' }, html`<p class="notice">Confirm it’s you</p>`);
   }
   if (trouble.challenges) return { status: 303, headers: { location: '/challenge/' } };
+  if (place === 'api' && rest[0] === 'direct') return chat(instagram, request, name, rest[1]);
   if (place === 'api') return createComment(instagram, request, name);
 
   /** What comes after a list's first posts is asked for alone. */
@@ -42,6 +43,9 @@ export function serve(instagram: InstagramDouble, request: SiteRequest): SiteAns
       `#${tag}`,
       html`${grid(found, url)}${found.length === 0 && html`<p class="notice">No posts</p>`}`,
     );
+  }
+  if (place === 'direct') {
+    return show('Direct', html`<section class="chat" data-chat="${rest[1] ?? ''}"></section>`);
   }
   const code = ['p', 'reel', 'tv'].includes(place) ? rest[0] : ['p', 'reel'].includes(rest[0]) && rest[1];
   if (code) {
@@ -67,4 +71,16 @@ async function createComment(
   if (trouble.loses === 'comment') return { status: 204 };
   const written = instagram.post(name, text, parent);
   return trouble.loses === 'answer' ? { status: 504 } : `${comment(written)}`;
+}
+
+async function chat(
+  { letters, thinks }: InstagramDouble,
+  { method, body }: SiteRequest,
+  name: string,
+  person: string,
+): Promise<SiteAnswer> {
+  await think(thinks);
+  const answer =
+    method === 'POST' ? letters.write(name, person, JSON.parse(body).text) : letters.between(name, person);
+  return { headers: { 'content-type': 'application/json' }, body: JSON.stringify(answer) };
 }

@@ -1,0 +1,56 @@
+// The conversation with one person: docked at the corner of any page, or a page of its own. Its editor comes before
+// what was said earlier, and Enter sends.
+
+import { createEditor } from '../../feed/client/editor.ts';
+
+const settings: { name?: string; chat?: 'key' | 'answer' | 'message' | 'person' } = JSON.parse(
+  document.body.dataset.settings ?? '{}',
+);
+
+interface Said {
+  from: string;
+  text: string;
+}
+
+export function openDock(person: string): void {
+  document.querySelector('body > .chat')?.remove();
+  const dock = document.createElement('section');
+  dock.className = 'chat dock';
+  document.body.append(dock);
+  drawChat(dock, settings.chat === 'person' ? 'somebody_else' : person);
+}
+
+export async function drawChat(place: HTMLElement, person: string): Promise<void> {
+  const address = `/api/direct/${person}`;
+  const header = document.createElement('header');
+  const link = document.createElement('a');
+  link.href = `/${person}/`;
+  link.textContent = person;
+  header.append(link);
+  const list = document.createElement('div');
+  list.className = 'bubbles';
+  const add = ({ from, text }: Said) => {
+    const bubble = document.createElement('div');
+    bubble.dir = 'auto';
+    bubble.className = from === settings.name ? 'bubble own' : 'bubble';
+    bubble.textContent = text;
+    list.append(bubble);
+  };
+  place.replaceChildren(header, list);
+  const earlier: Said[] = await (await fetch(address)).json();
+
+  const editor = createEditor('Message', () => {});
+  editor.element.removeAttribute('aria-label');
+  editor.element.dataset.lexicalEditor = 'true';
+  editor.element.addEventListener('keydown', async (event) => {
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    const text = editor.text();
+    if (!text || settings.chat === 'key') return;
+    if (settings.chat !== 'answer') editor.fill('');
+    const answer = await fetch(address, { method: 'POST', body: JSON.stringify({ text }) });
+    if (answer.ok && !['message', 'answer'].includes(settings.chat ?? '')) add(await answer.json());
+  });
+  place.append(editor.element);
+  setTimeout(() => earlier.forEach(add), 30);
+}
