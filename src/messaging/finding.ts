@@ -7,6 +7,7 @@ import {
   type Agent,
   type DmKey,
   type Handlers,
+  type IpcResult,
   type LinkedinOutreachState,
   messageOf,
   orRefusal,
@@ -28,9 +29,11 @@ const NO_POST = 'Paste a LinkedIn post URL from linkedin.com/posts/... or linked
 export interface FindingServices {
   outreach: Outreach;
   engine: Pick<Engine, 'enqueueAgentRun' | 'isAtWork' | 'busyReason' | 'queue' | 'loadAgentState'>;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
 }
 
-export function createFinding(host: Host, { outreach, engine }: FindingServices): Handlers {
+export function createFinding(host: Host, { outreach, engine, isPaused }: FindingServices): Handlers {
   const { store, trackEvent } = host;
 
   const agentOf = (agentId: string, ...kinds: readonly string[]): Agent | undefined => {
@@ -38,7 +41,9 @@ export function createFinding(host: Host, { outreach, engine }: FindingServices)
     return agent && kinds.includes(agent.platform) ? agent : undefined;
   };
 
-  function begin(agentId: string, options: RunOptions): { ok: true } {
+  function begin(agentId: string, options: RunOptions): IpcResult {
+    // The queue would refuse the run without a word.
+    if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
     // Who is at work or waits already is refused by the queue, which says so itself.
     if (!engine.busyReason(agentId)) {
       const { running, queued } = engine.queue();

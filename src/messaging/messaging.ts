@@ -23,6 +23,8 @@ export interface MessagingOptions {
   browser: AgentBrowser;
   outreach: Outreach;
   recordFeedback: RecordFeedback;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
   /** Puts a text on the user's clipboard. */
   copyText(text: string): Promise<void>;
 }
@@ -49,7 +51,7 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
       }),
       ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),
       ...byHand.handlers,
-      ...createFinding(host, { outreach, engine }),
+      ...createFinding(host, { outreach, engine, isPaused: options.isPaused }),
       ...createStanding(host, { outreach, letters, engine }),
     },
   };

@@ -50,6 +50,9 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     services.endUserBrowserSession(reason, session);
   }
 
+  const scoreOf = ({ handle, platform, account_key, agent_id }: StoredMessage) =>
+    outreach.getProspect(handle, platform, account_key, agent_id)?.score ?? null;
+
   async function openProfile({ agent, message, messenger }: Letter): Promise<Answer> {
     const url = messenger.profileUrl(message);
     if (!url) return { ok: false, error: 'The address of this profile is not known.' };
@@ -66,7 +69,10 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     if (engine.isAtWork()) return { ok: false, error: BUSY };
 
     const who = messenger.nameOf(message);
-    const session = services.beginUserBrowserSession({ agentId: agent.id, label: `Sending a DM — ${who}` });
+    const session = services.beginUserBrowserSession({
+      agentId: agent.id,
+      label: `Sending a DM — ${message.handle}`,
+    });
     const opened: Open = { messageId: message.id, session };
     open = opened;
     // While runs are paused there is no turn to take, and nobody who would be disturbed.
@@ -80,11 +86,11 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const composer = await messenger.openComposer({ ...engine.workFor(agent), page }, message);
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {
-        ...{ agent_id: agent.id, platform: agent.platform },
+        ...{ agent_id: agent.id, platform: agent.platform, score: scoreOf(message) },
         had_cross_agent_warning: Boolean(message.cross_agent_warning),
       });
       host.sendLog({ level: 'info', msg: composer.hint, agentId: agent.id });
-      if (composer.watch && message.status !== 'sent') void watch(letter, composer, isOurs);
+      if (composer.watch && message.status !== 'sent') void watch(letter, composer, () => open === opened);
       return composer.mode ? { ok: true, mode: composer.mode, ready: true } : { ok: true };
     } catch (error) {
       if (open === opened) open = undefined;
@@ -97,9 +103,9 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   }
 
-  async function watch(letter: Letter, { watch }: OpenComposer, isOurs: () => boolean): Promise<void> {
+  async function watch(letter: Letter, { watch }: OpenComposer, isWanted: () => boolean): Promise<void> {
     const { agent, message, messenger } = letter;
-    for (const until: Ms = Date.now() + WATCH_MS; isOurs(); await pause(LOOK_EVERY_MS)) {
+    for (const until: Ms = Date.now() + WATCH_MS; isWanted(); await pause(LOOK_EVERY_MS)) {
       if (Date.now() > until) {
         const who = messenger.nameOf(message);
         const msg = `Stopped watching for the DM to ${who} — use "Mark as sent" if you sent it.`;
@@ -107,7 +113,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         return end('watch-expired', message.id);
       }
       const outcome = await look(watch);
-      if (outcome && isOurs()) return enter(letter, outcome);
+      if (outcome && isWanted()) return enter(letter, outcome);
     }
   }
 

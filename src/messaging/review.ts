@@ -7,13 +7,14 @@ import {
   type MessageStatus,
   type OutreachMessage,
   orRefusal,
+  quietly,
   type SkippedMessages,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Letters } from './letters.ts';
 
-/** As many as an agent's memory keeps. */
-const TAUGHT_AT_ONCE = 50;
+/** An agent remembers only so much: approving everything must not push out what the user corrected. */
+const TAUGHT_AT_ONCE = 10;
 
 export interface ReviewServices {
   outreach: Outreach;
@@ -113,7 +114,9 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       mayChange(message.id);
       if (message.status === 'sent') return { ok: false, error: 'This message is sent already.' };
       const agent = store.loadAgents().find(({ id }) => id === agentId);
-      if (agent) letters.messengerOf(agent)?.note?.(agent, message, 'skipped');
+      if (agent) {
+        quietly('a skipped message', () => letters.messengerOf(agent)?.note?.(agent, message, 'skipped'));
+      }
       if (outreach.setStatus(message.id, 'skipped') === 0) return { ok: false, error: 'Draft not skipped' };
       endOpenMessage('skipped', message.id);
       emit('outreach-updated', { agentId, messageId: message.id, status: 'skipped' });
@@ -125,7 +128,8 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     'outreach-approve': orRefusal(({ agentId, ...some }) => {
       const ids = normalizeIds(some);
       const { done: approved, skipped, moved } = move(agentId, ids, 'approved');
-      teach(moved);
+      // Nobody waits for what the agent learns from it.
+      setImmediate(teach, moved);
       if (ids.length === 0) return { ok: false, error: 'No message ids given' };
       trackEvent('dm_drafts_approved', { agent_id: agentId, count: approved.length });
       return approved.length > 0
@@ -158,7 +162,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       if (outreach.setStatus(message.id, 'sent', { finalText }) === 0) {
         return { ok: false, error: 'Draft not updated' };
       }
-      if (agent) messenger?.note?.(agent, message, 'sent');
+      if (agent) quietly('a sent message', () => messenger?.note?.(agent, message, 'sent'));
       emit('outreach-updated', { agentId, messageId: message.id, status: 'sent' });
       trackEvent('dm_sent', { agent_id: agentId, detection: 'manual' });
       return { ok: true };

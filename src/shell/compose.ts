@@ -178,6 +178,7 @@ export async function compose(surroundings: Surroundings) {
     backlog.handlers,
     createMessaging(host, {
       ...{ modules, engine, browser, outreach, recordFeedback: learning.record },
+      isPaused: () => pause.paused,
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,
     createCalendar(host, { activity, outreach }),

@@ -34,6 +34,8 @@ export interface ConversationView {
   messages: string[];
   /** What stands in the editor. */
   written: string;
+  /** The whole conversation as text: sites change how they draw a message. */
+  thread?: string;
   /** What the page says beside the messages. */
   notices?: string;
 }
@@ -48,6 +50,8 @@ export interface SentMessage {
 
 const LIKE_DRAFT = 0.5;
 const CONFIRM_MS = 20_000;
+/** Letters of a text that is not in every second conversation. */
+const DISTINCT = 20;
 
 /** From the open conversation. `isAnswer`: the two have written to each other before. */
 export async function sendMessage(
@@ -236,13 +240,14 @@ async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void>
   }
 }
 
-const shows = ({ messages }: ConversationView, text: string) =>
-  messages.some((message) => isText(withoutStatus(message), text));
+const shows = ({ messages, thread = '' }: ConversationView, text: string) =>
+  messages.some((message) => isText(withoutStatus(message), text)) ||
+  (lettersOf(text).length >= DISTINCT && isText(thread, text));
 
 /** By its beginning, since long ones are cut; short ones must be alike, for many begin with "Hi". */
 function isText(message: string, text: string): boolean {
   const [shown, wanted] = [message, text].map((one) => lettersOf(one).toLowerCase());
-  if (wanted.length < 20) return wanted ? shown === wanted : message === text.trim();
+  if (wanted.length < DISTINCT) return wanted ? shown === wanted : message === text.trim();
   return shown.includes(wanted.slice(0, 80));
 }
 

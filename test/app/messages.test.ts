@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
 import { messageIn, startMessages, type Writer } from './messages.ts';
 
 test.each<Writer>(['x', 'reddit'])(
@@ -32,3 +33,41 @@ test.each<Writer>(['x', 'reddit'])(
     expect(output()).not.toContain('Error');
   },
 );
+
+test('what the user decides while messages go out holds the others back, and says why', async () => {
+  const { start, logIn, draft, letters, x } = await startMessages();
+  const people = ['mila', 'otto', 'pia', 'rik'];
+  const [mila, otto, pia, rik] = people.map((person) => draft('x', person, `Hello ${person}.`));
+  const sam = draft('reddit', 'sam', 'Hello Sam.');
+  const { signIn, ask, page } = await start();
+  await signIn();
+  await logIn();
+  await page.evaluate(() => {
+    const { tarvo, told = [] } = globalThis as unknown as { tarvo: Tarvo; told?: OutreachSendProgress[] };
+    Object.assign(globalThis, { told });
+    tarvo.onOutreachSendProgress((progress) => told.push(progress));
+  });
+
+  x.thinks = 1500;
+  await ask('approveOutreach', { agentId: 'x', messageIds: [mila, otto, pia] });
+  await ask('sendOutreachAll', { agentId: 'x' });
+  for (const [agentId, messageId] of [['x', rik] as const, ['reddit', sam] as const]) {
+    await ask('sendOutreachNow', { agentId, messageId });
+  }
+  await ask('addXSuppression', { input: '@otto' });
+  await ask('updateOutreachDraft', { agentId: 'x', messageId: pia, draft: 'Dear Pia.' });
+  await ask('skipOutreachMessage', { agentId: 'x', messageId: rik });
+  await ask('skipOutreachMessage', { agentId: 'reddit', messageId: sam });
+
+  const told = () => page.evaluate(() => (globalThis as unknown as { told: OutreachSendProgress[] }).told);
+  await vi.waitFor(async () => expect((await told()).at(-1)?.phase).toBe('idle'), { timeout: 60_000 });
+  const ends = (await told()).filter(({ phase }) => phase === 'sent' || phase === 'failed');
+  expect(ends.map(({ handle, error = 'sent' }) => `${handle}: ${error}`)).toEqual([
+    'mila: sent',
+    'otto: On your X do-not-contact list',
+    'pia: Draft changed after approval. Review and approve it again.',
+    'rik: Draft is already skipped',
+    'sam: Draft is already skipped',
+  ]);
+  expect([...letters.x.all, ...letters.reddit.all].map(({ to }) => to)).toEqual(['mila']);
+});

@@ -68,6 +68,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   const copied: string[] = [];
   const { handlers } = createMessaging(host, {
     ...{ modules, engine, browser, outreach, recordFeedback: recordFeedback as never },
+    isPaused: () => pause.isPaused,
     copyText: async (text) => void copied.push(text),
   });
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>

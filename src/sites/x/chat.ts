@@ -16,19 +16,23 @@ const COMPOSER =
 const HEADERS =
   '[data-testid="dm-conversation-header"], [data-testid="DMConversationHeader"], [data-testid="DmActivityHeader"]';
 
+const THREADS =
+  '[data-testid="dm-message-list"], [data-testid="DmActivityViewport"], [data-testid="DmScrollerContainer"], section[role="region"]';
+
 export interface Chat {
   /** A usable editor is on screen. */
   hasComposer: boolean;
   written: string;
   /** The newest last. */
   messages: string[];
+  thread: string;
   /** Whom the head of the conversation links to, in lower case. */
   people: string[];
   /** In place of an editor: the person takes no messages from this account. */
   isClosed: boolean;
 }
 
-export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS);
+export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS, THREADS);
 
 /** Goes to the person's profile, where every conversation begins. */
 export async function openPerson(page: Page, handle: string): Promise<void> {
@@ -66,12 +70,12 @@ export function conversationWith(page: Page, handle: string): Conversation {
   return {
     person: `@${person}`,
     async read() {
-      const { hasComposer, people, messages, written } = await readChat(page);
+      const { hasComposer, people, ...view } = await readChat(page);
       if (!hasComposer) return undefined;
       if (people.length === 0 || people.some((other) => other !== person)) {
         throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
       }
-      return { messages, written };
+      return view;
     },
     findEditor: () => findElement(page, (dom, composer) => dom.find(composer), COMPOSER),
     ways: [(page) => page.keyboard.press('Enter')],
@@ -88,9 +92,10 @@ async function clickMessage(page: Page): Promise<boolean> {
 
 const unavailable = (message: string) => new SendError(message, 'waiting_for_follow_back');
 
-function chat(dom: Dom, composers: string, headers: string): Chat {
+function chat(dom: Dom, composers: string, headers: string, threads: string): Chat {
   const isShown = (element: Element) => element.getClientRects().length > 0;
   const composer = dom.find(composers);
+  const thread = dom.find(threads);
   const isOff = ':disabled, [aria-disabled="true"], [contenteditable="false"]';
 
   const bubbles = [
@@ -113,6 +118,7 @@ function chat(dom: Dom, composers: string, headers: string): Chat {
     hasComposer: composer !== null && isShown(composer) && !composer.matches(isOff),
     written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
     messages: messages.filter(Boolean),
+    thread: thread ? dom.allText(thread, composers).slice(0, 20_000) : '',
     people: paths.flatMap((path) => /^\/(\w+)\/*$/.exec(path)?.[1].toLowerCase() ?? []),
     isClosed:
       location.pathname.startsWith('/i/chat/') &&
