@@ -161,8 +161,8 @@ describe('the conversation', () => {
     await page.click('#ai-back-chat');
     await page.click('input[value="threads-reply"]');
     await page.click('#ai-next-skill');
-    await shows('#ai-skip-to-review:disabled');
-    expect(await page.page.$('.chat-card')).toBeNull();
+    await shows('.bubble.typing');
+    expect(await page.page.$('.chat-card, #ai-skip-to-review')).toBeNull();
     const asked = (await page.called('agentBuilderChat', 3)).at(-1);
     expect(asked).toMatchObject({ platform: 'threads-reply' });
     expect(asked?.history).toHaveLength(4);
@@ -185,6 +185,20 @@ test('a voice that cannot be made is tried again, or done without', async () => 
   await type('[data-show="voice"] textarea', 'x');
   await page.click('[data-show="voice"] .button:not(.primary)');
   await page.reads('[data-show="voice"]', 'Plain words.');
+});
+
+test('a set-up that was left goes on where its agent is looked at', async () => {
+  await open();
+  await toReview();
+  await page.click('#btn-back-to-agents');
+  await page.called('openDashboard');
+  const stored = (await page.called('saveOnboardingConfig')).at(-1);
+  await page.close();
+  page = await pages.open('onboarding', { answers: everything });
+  await page.send('onboarding-init', { ...stored, id: 'new', isDraft: true, isNew: false } as never);
+  await page.reads('[data-show="account"]', 'u/maya_builds');
+  await page.click('#ai-confirm-review');
+  await shows('#btn-open-browser');
 });
 
 const thread = (id: string, text: string) => ({
@@ -277,7 +291,8 @@ describe('the trial', () => {
     await page.click('#back-7');
     await page.click('#next-6');
     await page.reads('#trial-status', 'Ready for review');
-    expect(page.count('findTrialRedditPost')).toBe(2);
+    const [, again] = await page.called('findTrialRedditPost', 2);
+    expect(again.trialSkipRedditIds, 'elsewhere').toEqual([thread('1', '').post.url]);
   });
 
   test('leads on when nothing is found or written', async () => {

@@ -6,6 +6,7 @@ import { html, nothing } from 'lit-html';
 import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shared.ts';
 import { icon, loadingState, region, startPage } from '../kit/kit.ts';
 import { challengeStep } from './ai/challenge.ts';
+import { generate } from './ai/generating.ts';
 import { interviewStep } from './ai/interview.ts';
 import { reviewStep } from './ai/review.ts';
 import { offerCompany, siteStep } from './ai/site.ts';
@@ -35,6 +36,7 @@ import {
   type Step,
   setSteps,
   settle,
+  takePath,
 } from './steps.ts';
 import { trialStep } from './trial/trial.ts';
 import './page.css';
@@ -128,6 +130,7 @@ const ai = [
   interviewStep(draw),
   reviewStep(draw, { modelStep: model, arrange }),
 ];
+const REVIEW = ai.length;
 setSteps({ manual: [...manual, model, login, trial], ai: [...ai, login, trial] });
 setOwnControls({
   productUrl: productControl,
@@ -179,5 +182,10 @@ function begin(init: OnboardingInit): void {
   }
   tarvo.trackEvent({ event: 'onboarding_started', properties: { is_new_agent: init.isNew } });
   loadModel();
-  build(init.isNew ? 'ai' : 'manual');
+  const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
+  if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
+    // It was stored after the conversation, and perhaps before its voice was there.
+    if (!generatedPersona) generate();
+    takePath('ai', REVIEW);
+  } else build(init.isNew ? 'ai' : 'manual');
 }

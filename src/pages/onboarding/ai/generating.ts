@@ -2,6 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
+import { icon } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
 import { workOutVoice } from '../voice.ts';
@@ -102,23 +103,26 @@ function skip(): void {
   settle({ at: 'ready' });
 }
 
+/** Undefined when there is an agent to look at. */
+export function generatingTitle(): string | undefined {
+  if (state.at === 'running') return 'Tarvo is setting up your agent';
+  return state.at === 'failed' ? "Hmm - that didn't work" : undefined;
+}
+
 export function generating() {
   if (state.at === 'ready') return nothing;
   if (state.at === 'running') {
-    return html`<section class="generating" role="status">
-      <span class="spinner"></span>
-      <h2>Tarvo is setting up your agent</h2>
-      <p class="dim">This usually takes a few seconds.</p>
-      <p id="ob-gen-caption">${CAPTIONS[state.caption]}</p>
-    </section>`;
+    return html`<div class="generating" role="status">
+      <p class="remark"><span class="spinner"></span> <span id="ob-gen-caption">${CAPTIONS[state.caption]}</span></p>
+      <p class="hint">This usually takes a few seconds. You can look at earlier steps meanwhile.</p>
+    </div>`;
   }
-  return html`<section class="generating" role="alert">
-    <h2>Hmm - that didn't work</h2>
-    <p class="dim">We couldn't generate your voice profile. ${state.problem}</p>
+  return html`<div class="generating" role="alert">
+    <p class="remark bad">${icon('warn')} We couldn't generate your voice profile. ${state.problem}</p>
     <p class="joined-row">
       <button type="button" class="button" id="ob-gen-skip" @click=${skip}>Use what we have</button>
       <button type="button" class="button primary" id="ob-gen-retry" @click=${generate}>Try again</button>
     </p>
     <p class="hint">You can always regenerate the voice profile later from the agent editor.</p>
-  </section>`;
+  </div>`;
 }

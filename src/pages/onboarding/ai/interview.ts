@@ -31,11 +31,10 @@ export function interviewStep(redraw: () => void): Step {
     subtitle: () =>
       "A few quick questions. When I've got enough, I'll lock in your agent and show you everything for review.",
     body: () => html`<section class="interview" id="ai-chat-container">${chat?.view()}</section>`,
-    next: {
-      id: 'ai-skip-to-review',
-      label: () => (proposed ? 'Review my agent →' : 'Continue with what we have →'),
-      canPress: () => proposed !== null || isStuck(),
-      press: review,
+    get next() {
+      if (!proposed && !isStuck()) return undefined;
+      const label = proposed ? 'Review my agent →' : 'Continue with what we have →';
+      return { id: 'ai-skip-to-review', label: () => label, press: review };
     },
     enter: () => open(() => review() && goOnFrom(step)),
   };

@@ -1,6 +1,6 @@
 // What the review shows of an agent: a card for each thing that is worth a look, in this order.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import {
   type OnboardingConfig,
   platformChannel,
@@ -164,5 +164,5 @@ function shownOf(asked: Asked, agent: OnboardingConfig): unknown {
     return html`<ul class="entries">${entries.map((entry) => html`<li class="badge">${sign}${nameOf(entry)}</li>`)}</ul>`;
   }
   if (typeof shown === 'number') return `Up to ${shown} ${unit ?? ''}`;
-  return nameOf(shown) || nothing;
+  return nameOf(shown);
 }

@@ -10,7 +10,7 @@ import { change, editor } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
 import { type Step, settle } from '../steps.ts';
-import { generating, isGenerated, startGenerating } from './generating.ts';
+import { generating, generatingTitle, isGenerated, startGenerating } from './generating.ts';
 import { askedOf, type Card, cardsOf } from './review-cards.ts';
 
 const FLAGGED_MS = 4000;
@@ -37,17 +37,16 @@ export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOpt
   startGenerating(redraw);
   return {
     ...{ key: 'review', label: 'Review', eyebrow: '✦ AI build · Almost there' },
-    title: () => (isGenerated() ? "Here's your agent - looks right?" : 'Your agent takes shape'),
+    title: () => generatingTitle() ?? "Here's your agent - looks right?",
     subtitle: () =>
       isGenerated()
         ? "Tweak anything below. When you're happy, we'll log into the platform and run a quick test."
         : undefined,
     body: () => (isGenerated() ? cards() : generating()),
-    next: {
-      id: 'ai-confirm-review',
-      label: () => 'Looks good - log me in →',
-      canPress: isGenerated,
-      press: () => confirm(arrange),
+    get next() {
+      if (!isGenerated()) return undefined;
+      const label = 'Looks good - log me in →';
+      return { id: 'ai-confirm-review', label: () => label, press: () => confirm(arrange) };
     },
   };
 }
@@ -126,13 +125,14 @@ function cards() {
 
 function frequency(agent: OnboardingConfig): Card {
   const facts = platformFacts(skillOf(agent));
-  const hours = agent.postFreqHrs || 4;
+  const isPost = skillOf(agent) === 'reddit-post';
+  const hours = isPost ? 24 : agent.postFreqHrs || 4;
   const every = hours === 24 ? 'Once daily' : `Every ${hours} hour${hours === 1 ? '' : 's'}`;
   const mode = agent.approvalMode === 'manual' ? 'Manual approval (backlog)' : 'Auto-post';
   return {
     ...{ key: 'frequency', title: 'Frequency', names: ['postFreqHrs', 'approvalMode'] },
     value: `${every} · ${facts?.reviewOnly ? 'drafts queue for your review' : mode}`,
-    ...(skillOf(agent) === 'reddit-post' && { isLocked: true }),
+    ...(isPost && { isLocked: true }),
   };
 }
 

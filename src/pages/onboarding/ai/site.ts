@@ -115,7 +115,8 @@ function body() {
 function found(site?: ScrapedSite | KeptSite | null) {
   const { personaName, productDesc } = editor.agent;
   const about = (site?.description || (adoptedCompany() && productDesc) || '').slice(0, LONGEST_ABOUT);
-  const size = site ? `${site.bodyText.length} chars read · ${site.headings.length} headings` : '';
+  const { length = 0 } = site?.headings ?? [];
+  const size = `${site?.bodyText.length ?? 0} chars read · ${length} heading${length === 1 ? '' : 's'}`;
   return html`<section class="card site" id="ai-site-result">
     <h2>${site?.title || (adoptedCompany() && personaName) || site?.url}</h2>
     <p class="dim">${about || '(no description)'}</p>

@@ -106,6 +106,8 @@ export async function beginTrial(): Promise<void> {
   const kind = kindOf();
   const site = skillOf(editor.agent);
   if (skipped.site !== site) skipped = { site, ids: [] };
+  // Where it could not publish it would only fail again.
+  else if (attempt?.result) passOver(attempt);
   const own: Attempt = {
     ...{ kind, phase: 'finding', isWriting: false, selected: 0 },
     ...{ isApproved: false, canSkip: false, isSkipped: false, agent: snapshot() },
@@ -167,10 +169,15 @@ function teach(action: FeedbackAction, original: string, final: string | null, l
   tarvo.saveFeedback({ agentId, entry }).catch(() => {}); // what it would have taught is all that is lost
 }
 
+function passOver({ subject }: Attempt): void {
+  const id = subject?.found?.id;
+  if (id && !skipped.ids.includes(id)) skipped.ids.push(id);
+}
+
 /** The user wants another post, which says nothing about the text. */
 export function findAnother(): void {
   const found = attempt?.subject?.found;
-  if (found?.id && !skipped.ids.includes(found.id)) skipped.ids.push(found.id);
+  if (attempt) passOver(attempt);
   if (found) teach('rejected-post', found.text || found.title || '', null, false);
   beginTrial();
 }

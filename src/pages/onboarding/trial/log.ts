@@ -1,6 +1,6 @@
 // What the agent says while it is tried out.
 
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import type { LogEntry } from '../../../shared/shared.ts';
 import { region, timeOfDay } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
@@ -19,8 +19,10 @@ export function startTrialLog(): void {
   });
 }
 
-export const trialLog = region(
-  (isWorking: boolean) => html`<section class="thoughts ${isWorking ? 'working' : ''}">
+export const trialLog = region((isWorking: boolean) =>
+  lines.length === 0 && !isWorking
+    ? nothing
+    : html`<section class="thoughts ${isWorking ? 'working' : ''}">
     <h3>Chain of thought</h3>
     <div id="trial-log" role="log" tabindex="0" aria-label="Chain of thought"><div>
       ${lines

@@ -5,9 +5,11 @@ import { icon, platformTile, workButton } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { browserFrame } from '../browser-frame.ts';
 import { editor } from '../editor.ts';
+import { allSteps, goTo, isDone } from '../steps.ts';
 import {
   type Attempt,
   approve,
+  beginTrial,
   cancelEdit,
   choose,
   edit,
@@ -43,7 +45,7 @@ function browserWindow(attempt: Attempt) {
   const address = found?.url?.replace(/^https?:\/\/(www\.)?/, '').replace(/\/$/, '');
   return html`<section class="window ${isAt ? 'live' : ''}" aria-label="The agent's browser">
     <header>
-      <b>${found?.headline ?? attempt.kind.searching}</b>
+      <b>${found?.headline ?? (isAt ? attempt.kind.searching : 'Nothing found yet')}</b>
       <span class="faint">${address}</span>
     </header>
     ${
@@ -54,18 +56,33 @@ function browserWindow(attempt: Attempt) {
   </section>`;
 }
 
+/** What is named by its number stands elsewhere on the other path. */
+const OTHER_STEP = / in step [\d/]+/;
+
+const retrying = (label: string) => html`<p class="joined-row">
+  <button type="button" class="button" id="btn-search-again" @click=${findAnother}>${icon('refresh')} ${label}</button>
+  <button type="button" class="button" id="btn-change-search" @click=${changeSearch}>Change what it looks for</button>
+</p>`;
+
+function changeSearch(): void {
+  const steps = allSteps();
+  const review = steps.findIndex(({ key }) => key === 'review') + 1;
+  const first = steps.findIndex(({ asks }, index) => asks === 'targeting' && isDone(index + 1)) + 1;
+  goTo(review || first || steps.findIndex(({ asks }) => asks === 'replies') + 1);
+}
+
 function finding({ kind, nudge, problem }: Attempt) {
   if (nudge) {
     return html`<section class="outcome" id="trial-nudge" role="status">
       <h2>${nudge.title}</h2>
       <p class="dim">${nudge.message}</p>
-      <button type="button" class="button" id="btn-search-again" @click=${findAnother}>${icon('refresh')} Search again</button>
+      ${retrying('Search again')}
     </section>`;
   }
   if (problem) {
     return html`<section class="outcome" role="alert">
-      <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem}</p>
-      <button type="button" class="button" id="btn-search-again" @click=${findAnother}>${icon('refresh')} Try again</button>
+      <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem.replace(OTHER_STEP, '')}</p>
+      ${retrying('Try again')}
     </section>`;
   }
   return html`<p class="remark" role="status"><span class="spinner"></span><span id="trial-finding-text">${kind.searching}</span></p>`;
@@ -177,7 +194,7 @@ function status({ kind, phase, written, typed, isWriting, isApproved, problem, r
   if (isWriting) return line('accent live', 'Generating...');
   if (problem) return line('bad', problem);
   if (!written?.text) return line('', 'Skipped');
-  return isApproved ? line('good', 'Approved') : line('good', 'Ready for review');
+  return line('good', isApproved ? 'Ready to publish' : 'Ready for review');
 }
 
 function buttons(attempt: Attempt) {
@@ -227,7 +244,10 @@ export function outcome({ kind, subject, written, result, isSkipped, isApproved 
   const where = subject?.found?.where;
   if (isSkipped || !written) return nothing;
   if (result && !result.ok) {
-    return html`<p class="banner bad" id="trial-failed" role="alert"><span>${kind.publishing?.failed}: ${result.error}</span></p>`;
+    return html`<p class="banner bad" role="alert">
+      <span id="trial-failed">${kind.publishing?.failed}: ${result.error}</span>
+      <button type="button" class="button small" id="btn-try-again" @click=${beginTrial}>Try another post</button>
+    </p>`;
   }
   if (!isApproved) return nothing;
   const waits = kind.draft.badge === 'Direct Message' ? 'Outreach queue' : 'Actions tab';
