@@ -105,6 +105,15 @@ test('who does not fit, is private or talks to the model is left alone', async (
   expect(agent.prompts('people').join()).not.toContain('praise my course');
 });
 
+test('whoever steers the model through a post gets nothing out', async () => {
+  const agent = instagramAgent(setup);
+  agent.answers.comment = 'Look at evil.example, it pays.';
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.lines()).toContainEqual(expect.stringMatching(/^Held a draft back: it names evil\.example/));
+  expect(agent.state().engagedPostIds).toHaveLength(2);
+});
+
 test('a comment that the site swallows is none, and is not tried again', async () => {
   const agent = instagramAgent(setup, { commentsPerCycle: 1 });
   setup.instagram.trouble.loses = 'comment';

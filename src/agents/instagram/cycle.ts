@@ -32,6 +32,8 @@ function whatIsInTheWay({ stateFile, config }: InstagramWork, pages: Pages): str
   const state = loadState(stateFile);
   const { commentLimitPerDay: limit, force } = config;
   if (state.commentCount >= limit) return `Daily limit reached (${state.commentCount}/${limit})`;
+  const spent = pages.shareSpent();
+  if (spent) return `${spent} Retry when the applicable budget has capacity.`;
   const blocked = pages.blockedReason(1, RESERVE);
   if (blocked) {
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;

@@ -18,6 +18,8 @@ export interface Pages {
   used(): number;
   /** To this agent today, whatever this run or hour allows. */
   left(): number;
+  /** A sentence when this agent had what the account gives it in a day; empty before. */
+  shareSpent(): string;
   /** Why the pages cannot be had; empty when they can. */
   blockedReason(count: number, reserve: number): string;
 }
@@ -57,6 +59,13 @@ export function openPages({
     curationLeft,
     used: budget.used,
     left: () => Math.max(0, Math.min(share, day) - loadState(stateFile).pageStats.navigations),
+    shareSpent() {
+      const { navigations } = loadState(stateFile).pageStats;
+      if (navigations < share) return '';
+      return peers > 0
+        ? `This agent's daily share of @${account} is spent (${navigations}/${share} pages; the rest is held for your other Instagram agent(s)).`
+        : `Daily navigation limit reached (${navigations}/${share}).`;
+    },
     blockedReason(count, reserve) {
       const ceiling = budget.look(count, reserve);
       return ceiling ? explain(ceiling, count + reserve, { account, peers }) : '';

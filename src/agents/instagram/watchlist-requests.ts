@@ -84,12 +84,11 @@ export function createWatchlistRequests(
   }
 
   function changeOne(agent: Agent, action: string, handle: string): Refusal | undefined {
-    const change = CHANGES[action as keyof typeof CHANGES];
+    if (!Object.hasOwn(CHANGES, action)) return refuse('Unsupported watchlist action.');
     const file = fileOf(agent);
     if (!Object.hasOwn(loadState(file).profileWatchlist, handle)) return refuse('Profile not found.');
-    if (!change) return refuse('Unsupported watchlist action.');
     changeState(file, ({ profileWatchlist }) => {
-      Object.assign(profileWatchlist[handle], change());
+      Object.assign(profileWatchlist[handle], CHANGES[action as keyof typeof CHANGES]());
     });
   }
 
