@@ -6,7 +6,7 @@ import type { Agent, DmKey } from '../../src/shared/shared.ts';
 const MINUTE = 60_000;
 
 export function messageAgents(common: Partial<Agent>): Agent[] {
-  const shared = { ...common, dailyProspectGoal: 10, keywords: ['invoice', 'late payment', 'clients'] };
+  const shared = { ...common, dailyProspectGoal: 10, keywords: ['invoice', 'reminder', 'client'] };
   return [
     {
       ...{ ...shared, id: 'agent-x-dm', platform: 'twitter-dm' },

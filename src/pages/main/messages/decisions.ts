@@ -73,7 +73,7 @@ export async function markSent(id: number): Promise<void> {
   const message = findMessage(id);
   if (!message) return;
   const question = `Mark this DM to ${addressOf(message)} as sent? Use this only if you already sent it outside Tarvo.`;
-  if (!(await confirmDialog(question, { yes: 'Mark as sent' }))) return;
+  if (!(await confirmDialog(question, { yes: 'Mark as sent', careful: true }))) return;
   const answer = await answerTo(tarvo.markOutreachSent(requestOf(message)));
   if (!answer.ok) return showSimpleToast(answer.error || 'Could not mark this DM as sent.');
   sending.done.add(id);

@@ -2,8 +2,8 @@
 
 import type { OutreachSendProgress } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
-import { drawQueueBar } from '../queue/queue.ts';
-import { changeMessage, drawMessage, findMessage, sending } from './book.ts';
+import { drawQueueBar, queueRow } from '../queue/queue.ts';
+import { changeMessage, findMessage, keyOf, sending } from './book.ts';
 import { addressOf } from './people.ts';
 import { messagesChanged, refreshSoon } from './refresh.ts';
 
@@ -39,7 +39,18 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
     changeMessage(messageId, { status: 'sent' });
   }
   if (phase === 'failed' && error) showSimpleToast(`@${handle.replace(/^@/, '')}: ${error}`);
-  for (const id of phase === 'idle' ? before : [messageId]) if (id) drawMessage(id);
+  for (const id of phase === 'idle' ? before : [messageId]) if (id) changed.add(id);
+  if (frame === undefined) frame = requestAnimationFrame(drawChanged);
+}
+
+const changed = new Set<number>();
+let frame: number | undefined;
+
+/** Hundreds of messages can be queued at once, and are drawn once. */
+function drawChanged(): void {
+  frame = undefined;
+  for (const id of changed) queueRow.draw(keyOf(id));
+  changed.clear();
   drawQueueBar();
 }
 
