@@ -15,7 +15,7 @@ import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
 import { createThreads } from './threads/threads.ts';
 import { createX } from './x/x.ts';
-import { createXDm } from './x-dm/x-dm.ts';
+import { createReplyGate, createXDm } from './x-dm/x-dm.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
   research: WebResearch;
@@ -30,6 +30,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     research,
     ledger: outreach.getStore,
     mayAnswer: ownPosts.mayAnswer,
+    preparing: createReplyGate({ outreach, store }),
   });
   const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
   const account = outreach.linkedinSafety;
@@ -43,7 +44,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'twitter-post': x,
     'twitter-reply': x,
     'github-twitter': x,
-    'twitter-dm': createXDm({ ...prospecting, store }),
+    'twitter-dm': createXDm({ ...prospecting, store, replies: xFeed }),
     'reddit-dm': createRedditDm({ outreach, stateFileOf: (id) => store.getStateFile(id, 'reddit-dm') }),
     'threads-post': threads,
     'threads-reply': threads,

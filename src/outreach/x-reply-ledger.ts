@@ -70,6 +70,14 @@ export function createXReplyLedger(db: Database, clock: () => number) {
       );
     },
 
+    /** Who answers the post, and how far that has come. */
+    reservation: (account: string, postId: string): XReservation | null =>
+      db.get<XReservation>(
+        'SELECT * FROM x_reply_reservations WHERE account = ? AND post_id = ?',
+        normalize(account),
+        postId,
+      ) ?? null,
+
     /** The account answers this post already, or has answered its author in the last seven days. */
     isTaken(account: string, postId: string, handle: string): boolean {
       const row = db.get(

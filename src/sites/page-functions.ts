@@ -66,8 +66,13 @@ export async function actOnPage<Arguments extends unknown[], Result>(
   action: Action<Arguments, Result>,
   ...args: Arguments
 ): Promise<Awaited<Result>> {
-  if (action.scrolls) await (page as CountedPage).relationshipCharge?.();
+  if (action.scrolls) countPage(page);
   return (await page.evaluate(call(action.run, args))) as Awaited<Result>;
+}
+
+/** For what loads a page without going to an address, where the account has a budget of them. */
+export function countPage(page: Page | Frame): void {
+  (page as CountedPage).relationshipCharge?.();
 }
 
 function call(pageFunction: (...args: never[]) => unknown, args: unknown[]): string {

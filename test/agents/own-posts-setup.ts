@@ -4,9 +4,11 @@ import { vi } from 'vitest';
 import { createOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
 import { createThreads } from '../../src/agents/threads/threads.ts';
 import { createX } from '../../src/agents/x/x.ts';
+import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
 import type { AgentTools, NewDraft, PageWork } from '../../src/engine/engine.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
 import type { Agent, AnswerOf, Channel, OwnedPostRecord, PayloadOf } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import type { Setup as XSetup } from '../sites/x-setup.ts';
@@ -33,7 +35,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     ledger: newLedger,
   };
   const ownPosts = createOwnPosts();
-  const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer });
+  const preparing = createReplyGate({ outreach: temporaryOutreach(), store });
+  const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer, preparing });
   const threads = createThreads({ ...services, mayAnswer: ownPosts.mayAnswer });
   const module = platform === 'twitter-reply' ? x : threads;
 

@@ -1,13 +1,12 @@
-// An agent that looks for people on the stand-in of X and drafts messages to them.
+// An agent that looks for people on the stand-in of X and drafts messages to them, and the one that answers posts
+// for it.
 
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
-import { createXDm } from '../../src/agents/x-dm/x-dm.ts';
+import { createX } from '../../src/agents/x/x.ts';
+import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';
+import type { AgentTools, NewDraft, PublishItem } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
-import { createStore } from '../../src/store/store.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
+import { testHost } from '../shell/host.ts';
 import type { Setup } from '../sites/x-setup.ts';
 import { putToWork } from './at-work.ts';
 
@@ -29,10 +28,13 @@ export const finder: Agent = {
   } as unknown as Agent['icpProfile'],
 };
 
+export const replier: Agent = {
+  ...{ id: 'replier', platform: 'twitter-reply', personaName: 'Ada answers', twitterHandle: 'ada' },
+  ...{ onboardingComplete: true, schedulerOn: true, approvalMode: 'auto' },
+};
+
 export function newStore(...agents: Agent[]) {
-  const userDataDir = mkdtempSync(join(tmpdir(), 'tarvo-store-'));
-  onTestFinished(() => rmSync(userDataDir, { recursive: true }));
-  const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
+  const { store } = testHost();
   store.saveAgents(agents);
   return store;
 }
@@ -40,27 +42,83 @@ export function newStore(...agents: Agent[]) {
 export function xFinder(
   { page }: Setup,
   settings: Partial<Agent> = {},
-  { outreach = temporaryOutreach(), store = newStore({ ...finder, ...settings }) } = {},
+  { outreach = temporaryOutreach(), store = newStore({ ...finder, ...settings }, replier) } = {},
 ) {
   const sites: Record<string, string> = {};
+  let replies: ReturnType<typeof createX> | undefined;
   const agent = putToWork({
     ...{ page, agent: { ...finder, ...settings } },
-    create: ({ chat }) =>
-      createXDm({
-        ...{ chat, outreach, store },
+    create({ chat }) {
+      replies = createX({
+        ...{ chat, ledger: outreach.getStore, mayAnswer: async () => undefined },
+        research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
+        preparing: createReplyGate({ outreach, store }),
+      });
+      return createXDm({
+        ...{ chat, outreach, store, replies },
         async readSite(url) {
           if (!sites[url]) throw new Error('request timeout');
           return sites[url];
         },
-      }),
+      });
+    },
     answers: {
       keep: '{"keep": []}',
       score: '{"score": 80, "reasoning": "She waits for a client.", "site_summary": ""}',
       write:
         'ninety-four days, and the client never said a word? i make reminders that keep clients. what did you send them?',
+      pick: '{"pick": 0, "reason": "A late invoice.", "relevanceConfirmed": true, "evidence": "after 94 days"}',
+      reply: '{"reply": "Ask for the day of their payment run next time.", "reason": ""}',
     },
-    questionOf: (prompt) =>
-      prompt.includes('"keep"') ? 'keep' : prompt.includes('Score this prospect') ? 'score' : 'write',
+    questionOf(prompt) {
+      if (prompt.includes('"keep"')) return 'keep';
+      if (prompt.includes('Pick the ONE')) return 'pick';
+      if (prompt.includes('Write a reply.')) return 'reply';
+      return prompt.includes('Score this prospect') ? 'score' : 'write';
+    },
   });
-  return { ...agent, outreach, store, sites, drafts: () => outreach.listMessages(agent.agent.id) };
+
+  /** What the application gives the agent, with one place for all drafts and no other work. */
+  const kept: NewDraft[] = [];
+  const { host } = testHost();
+  const workFor = (one: Agent) => {
+    const { persona, config } =
+      (one.platform === 'twitter-dm' ? agent.module : replies)?.settings(one, {}) ?? {};
+    return {
+      ...{ agentId: one.id, page, emit: () => {} },
+      ...{ stateFile: store.getStateFile(one.id, one.platform), memoryFile: store.getMemoryFile(one.id) },
+      persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
+      config: {
+        ...{ provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, targetingContext: '' },
+        ...{ accountReplyBlocked: () => false, ...config },
+      },
+    };
+  };
+  const tools = {
+    host: { ...host, store },
+    ...{ workFor, isPaused: () => false, isBusy: () => false, isStopRequested: () => agent.user.stops() },
+    enqueueBrowserJob: (_: string, job: (browser: object) => Promise<object>) =>
+      job({ getPaintingAgentPage: async () => page }),
+    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: true }),
+    drafts: {
+      persistDraft: (_: string, draft: NewDraft, { cap = 10 } = {}) =>
+        kept.length < cap && kept.push(draft) > 0,
+      cancelDraft: (_: string, id: string) =>
+        void kept.splice(
+          kept.findIndex((draft) => draft.id === id),
+          1,
+        ),
+      hasDraft: (_: string, id: string) => kept.some((draft) => draft.id === id),
+      pendingReplyCount: () => kept.length,
+      publishNow: (one: Agent, item: PublishItem) =>
+        replies?.publication?.publish(workFor(one) as never, item),
+    },
+  };
+  const { jobs = [], handlers = {} } = agent.module.services?.(tools as unknown as AgentTools) ?? {};
+  return {
+    ...{ ...agent, outreach, store, sites, kept, tools, jobs, handlers },
+    drafts: () => outreach.listMessages(agent.agent.id),
+    /** Whom the account wins over, and how far that is. */
+    known: (handle: string) => outreach.getStore().get('ada', handle),
+  };
 }

@@ -1,6 +1,7 @@
 // An X agent at work on the stand-in.
 
 import { createX } from '../../src/agents/x/x.ts';
+import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
 import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -32,6 +33,7 @@ export function xAgent(
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
         ledger: () => ledger,
         mayAnswer: async () => undefined,
+        preparing: createReplyGate({ outreach: temporaryOutreach(), store: { loadAgents: () => [] } }),
       }),
     answers: {
       pick: '{"pick": 0, "reason": "She asks."}',

@@ -8,7 +8,13 @@ import { readyForFirstMessage, SendError, sendMessage, watchForMessage, x } from
 
 type Work = PageWork<XDmConfig>;
 
-export function createMessenger({ outreach }: { outreach: Outreach }): Messenger<XDmConfig> {
+export interface MessengerServices {
+  outreach: Outreach;
+  /** Nobody is won over any more for a message that the user turned down. */
+  stop(account: string, handle: string): unknown;
+}
+
+export function createMessenger({ outreach, stop }: MessengerServices): Messenger<XDmConfig> {
   const relationship = (account: string, { handle }: StoredMessage) =>
     outreach.getStore().get(account, handle);
 
@@ -86,7 +92,7 @@ export function createMessenger({ outreach }: { outreach: Outreach }): Messenger
     note(agent, message, event) {
       const { twitterHandle = '' } = agent;
       const store = outreach.getStore();
-      if (event === 'skipped') store.stop(twitterHandle, message.handle);
+      if (event === 'skipped') stop(twitterHandle, message.handle);
       if (event === 'waits') store.start(introduction(agent, message));
     },
   };

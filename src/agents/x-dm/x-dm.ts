@@ -7,13 +7,21 @@ import type { x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { outreachOf } from '../prospecting/prospecting.ts';
 import { findOne, runCycle } from './cycle.ts';
+import { hourlyLook } from './hourly.ts';
 import { createMessenger } from './messenger.ts';
+import { oneProspectRequest } from './one-prospect.ts';
+import type { ReplyModule } from './relationship-reply.ts';
+import { createRelationships, type Relationships } from './relationships.ts';
 import { settings, type XDmServices, type XDmWork } from './settings.ts';
 import { kind, loadState, type State, saveState } from './state.ts';
 import { writeTo } from './writing.ts';
 
-export function createXDm(services: XDmServices): AgentModule<XDmConfig, State> {
+export { createReplyGate, type ReplyGate } from './reply-gate.ts';
+
+export function createXDm(services: XDmServices & { replies: ReplyModule }): AgentModule<XDmConfig, State> {
   const { outreach, store } = services;
+  /** There is none before the application has put its services together. */
+  let relationships: Relationships | undefined;
   const own = (work: PageWork<XDmConfig>): XDmWork => ({ ...work, ...services, kind });
   const finding = outreachOf<XDmConfig>(services, {
     find: (work) => findOne(own(work)),
@@ -32,7 +40,7 @@ export function createXDm(services: XDmServices): AgentModule<XDmConfig, State> 
   return {
     ...{ loadState, saveState },
     settings: (agent, options) => settings(store, agent, options),
-    runCycle: (work) => runCycle(own(work)),
+    runCycle: (work) => runCycle(own(work), { goOnWithOthers: relationships?.dispatch }),
     outreach: {
       ...finding,
       // People who are being won over are looked after although no draft fits in.
@@ -41,6 +49,13 @@ export function createXDm(services: XDmServices): AgentModule<XDmConfig, State> 
           ? 0
           : finding.waitingForReview(agentId),
     },
-    messenger: createMessenger(services),
+    messenger: createMessenger({ outreach, stop: (account, handle) => relationships?.stop(account, handle) }),
+    services(tools) {
+      relationships = createRelationships(tools, services);
+      return {
+        jobs: [hourlyLook(tools, relationships)],
+        handlers: oneProspectRequest(tools, { ...services, relationships, complete: own }),
+      };
+    },
   };
 }

@@ -1,8 +1,9 @@
 // One run: a post, a reply, or both, once the user is logged in.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Ms } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { confirmAccount, cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, cooldownLeft, meteredPage, rest, say, waitForLogin } from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { XWork } from './settings.ts';
@@ -18,6 +19,11 @@ export async function runCycle(work: XWork): Promise<void> {
     say(work, `Cooldown: ${Math.round(left / 1000)}s remaining`);
     return emit('status', 'idle');
   }
+  const backoff = restOf(work);
+  if (backoff > 0) {
+    say(work, `X asked this account to slow down. Going on in ${Math.ceil(backoff / 60_000)} min.`);
+    return emit('status', 'idle');
+  }
   let isComplete = false;
   try {
     isComplete = await workOnX(work);
@@ -27,9 +33,18 @@ export async function runCycle(work: XWork): Promise<void> {
   }
 }
 
+/** All agents of an account rest together. */
+function restOf({ persona, ledger }: XWork): Ms {
+  return persona.twitterHandle ? ledger().backoffUntil(persona.twitterHandle) - ledger().clock() : 0;
+}
+
 /** False when nobody logged in. */
-async function workOnX(work: XWork): Promise<boolean> {
-  const { page, persona, config } = work;
+async function workOnX(counted: XWork): Promise<boolean> {
+  const { persona, config, ledger } = counted;
+  const account = persona.twitterHandle ?? '';
+  // Reading posts costs none of the account's pages, but a site that had enough stops everybody.
+  const page = meteredPage(counted.page, { store: ledger(), account });
+  const work = { ...counted, page };
   await x.navigate(page, x.homeUrl, {
     onAbortRecovery: () => say(work, 'Recovered from an interrupted browser navigation to X.'),
   });

@@ -1,11 +1,21 @@
 // Sends a post or a reply, whether a run wrote it or the user approved it. All agents of an account share a
 // book of whom it answered, which has its say before anything is typed.
 
+import type { Page } from 'puppeteer-core';
 import type { Published, PublishResult } from '../../engine/engine.ts';
 import { stripEmDashes } from '../../generation/generation.ts';
+import type { PageBudget } from '../../outreach/outreach.ts';
 import { type Ms, normHandle } from '../../shared/shared.ts';
 import { ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
-import { enterPost, orRefusal, publishOnce, say } from '../common/common.ts';
+import {
+  enterPost,
+  hasSecurityThreat,
+  isSensitiveTopic,
+  meteredPage,
+  orRefusal,
+  publishOnce,
+  say,
+} from '../common/common.ts';
 import { ALREADY_ANSWERED } from '../own-posts/gate.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterTarget, type State } from './state.ts';
@@ -26,11 +36,17 @@ export interface Reply extends Text {
   author?: string;
   /** Who took the post when the reply was written; absent: nobody so far. */
   owner?: string;
+  /** It prepares a message to the post's author. */
+  preparing?: {
+    budget: PageBudget;
+    /** Why it must not go out any more. */
+    refusal(): string | undefined;
+  };
 }
 
 /** Gives the address of the reply where it is known. */
 export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
-  const { url, text, isReviewed, author, owner } = reply;
+  const { url, text, isReviewed, author, owner, preparing } = reply;
   return orRefusal(async () => {
     const { page, config } = work;
     const before = await findAccount(work, 'reply');
@@ -54,11 +70,18 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
         ALREADY_ANSWERED,
       );
     }
+    const own = meteredPage(page, {
+      ...{ store: ledger, account, budget: preparing?.budget },
+      isAllowed: () => preparing?.refusal() === undefined,
+    });
+    const look = preparing && (() => confirmTarget(own, target.author, id));
     let isAttempted = false;
     try {
       return await publishOnce<State>(work, {
         ...{ text: stripEmDashes(text), isReviewed, platform: 'twitter', changeState },
         async lastLook() {
+          const refusal = preparing?.refusal();
+          if (refusal) throw new SendError(refusal, 'withheld');
           x.verifyAccount(before, await x.readAccount(page));
           checkBudget();
         },
@@ -70,7 +93,7 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
           return () => {};
         },
         async send(outgoing) {
-          const sent = await tellingWhatIsLeft(work, x.executeReply(page, url, outgoing));
+          const sent = await tellingWhatIsLeft(work, x.executeReply(own, url, outgoing, look));
           ledger.reservationStatus(account, id, 'confirmed');
           return { postUrl: x.postUrl(account, sent.id) };
         },
@@ -79,6 +102,16 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
       if (!isAttempted) ledger.releaseReservation(account, id, holder);
     }
   });
+}
+
+/** Somebody is won over by an answer to what they wrote lately, not to what they passed on or took back. */
+async function confirmTarget(page: Page, author: string, id: string): Promise<void> {
+  const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, author));
+  const target = posts.find((post) => post.id === id);
+  if (!target || hasSecurityThreat(target.text) || isSensitiveTopic(target.text)) {
+    const error = 'The recent original reply target is no longer available or eligible';
+    throw new SendError(error, 'withheld');
+  }
 }
 
 export interface Post extends Text {

@@ -6,10 +6,17 @@ import type { XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, type ContextPersona, readSettings, type XConfig } from '../../shared/shared.ts';
 import { feedSettings } from '../common/common.ts';
 
-/** Whom the account answered, over all its agents. */
+/** Whom the account answered, over all its agents, and how long the site wants it to rest. */
 export type XLedger = Pick<
   XRelationshipStore,
-  'reserve' | 'repliesToday' | 'reservationStatus' | 'releaseReservation' | 'releaseInterrupted'
+  | 'reserve'
+  | 'repliesToday'
+  | 'reservationStatus'
+  | 'releaseReservation'
+  | 'releaseInterrupted'
+  | 'backoff'
+  | 'backoffUntil'
+  | 'clock'
 >;
 
 export interface XServices {

@@ -22,6 +22,9 @@ import { ownPostRules } from '../own-posts/prompt.ts';
 
 const LIMITS = { maxChars: 240, maxSentences: 2 };
 
+const BEFORE_A_MESSAGE =
+  'You may write to this person later. This reply has to help them even if you never do: do not mention your product, do not announce a message, and never ask them to follow back.';
+
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeReply(
   work: Writing<XConfig>,
@@ -53,6 +56,7 @@ function instructions({ persona, config, memoryFile }: Writing<XConfig>): string
     'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it.',
     `Never open with "that bottleneck is", "the point about", "seeing these" or "it's all about". Never write "worth checking out", "exactly for this" or "this is what X solves".`,
     'When the reply sounds like one that you wrote before, start again from scratch.',
+    ...(config.relationshipSelection ? [BEFORE_A_MESSAGE] : []),
     REPLY_ENVELOPE_RULE,
     `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
     ...(news && !ownedPostContext

@@ -5,6 +5,7 @@ import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import type { OwnPostGate } from '../own-posts/gate.ts';
+import type { ReplyGate } from '../x-dm/reply-gate.ts';
 import { runCycle } from './cycle.ts';
 import { chooseTarget, claimTarget, draftReply, findTarget } from './drafts.ts';
 import { createPublication } from './publication.ts';
@@ -13,7 +14,9 @@ import { settings, type XServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 
-export function createX(options: XServices & { mayAnswer: OwnPostGate }): AgentModule<XConfig, State> {
+export function createX(
+  options: XServices & { mayAnswer: OwnPostGate; preparing: ReplyGate },
+): AgentModule<XConfig, State> {
   let isTidy = false;
   const services: XServices = {
     ...options,
@@ -42,6 +45,6 @@ export function createX(options: XServices & { mayAnswer: OwnPostGate }): AgentM
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
       commits: 'always',
     },
-    publication: createPublication(services, options.mayAnswer),
+    publication: createPublication(services, options),
   };
 }

@@ -3,6 +3,7 @@
 import type { Page } from 'puppeteer-core';
 import { normHandle, type XRelationship } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
+import { countPage } from '../page-functions.ts';
 import { readAccount } from './account.ts';
 import { openConversation } from './chat.ts';
 import { profileFollowAction, profileFollowsViewer } from './people.ts';
@@ -29,6 +30,7 @@ export async function readAccess(
     composer: false,
   };
   if (!facts.following || !facts.followsUs || (await isUnavailable(page)) || !isAllowed()) return facts;
+  countPage(page);
   try {
     await openConversation(page, handle);
     return { ...facts, composer: (await readAccount(page)).handle === now.handle };

@@ -13,9 +13,12 @@ export async function executeReply(
   page: Page,
   tweetUrl: string,
   outgoing: Outgoing,
+  /** Looks at the post's page before anything is written; throws when it is no longer to be answered. */
+  look: () => Promise<void> = async () => {},
 ): Promise<{ id: string }> {
   await navigate(page, tweetUrl);
   await pause(4000);
+  await look();
   const composer = await openReplyComposer(page, tweetUrl);
   return discardAfter(page, composer, async () => {
     if (!(await fillComposer(page, composer, outgoing.text))) {

@@ -1,0 +1,47 @@
+// Each account has a minute of the hour at which those are looked after whom its agents are winning over, so that
+// not all of them come at once.
+
+import type { AgentTools, TimedJob } from '../../engine/engine.ts';
+import { normalize } from '../../outreach/outreach.ts';
+import { messageOf } from '../../shared/shared.ts';
+import type { Relationships } from './relationships.ts';
+
+export function hourlyLook(tools: AgentTools, relationships: Pick<Relationships, 'dispatch'>): TimedJob {
+  const { host, isPaused, enqueueBrowserJob } = tools;
+  return {
+    name: 'relationships',
+    at: '* * * * *',
+    async run() {
+      if (isPaused()) return;
+      try {
+        for (const account of accountsOf(tools)) {
+          if (minuteOf(account) !== new Date().getMinutes()) continue;
+          const result = await enqueueBrowserJob<{ ok: boolean; error?: string }>(
+            `x-relationship-${account}`,
+            async (browser) => {
+              await relationships.dispatch(account, await browser.getPaintingAgentPage());
+              return { ok: true };
+            },
+          );
+          if (!result.ok && 'error' in result && result.error) throw new Error(result.error);
+        }
+      } catch (error) {
+        host.sendLog({ level: 'warn', msg: `Relationship checks: ${messageOf(error)}` });
+      }
+    },
+  };
+}
+
+function accountsOf({ host }: AgentTools): string[] {
+  const writers = host.store
+    .loadAgents()
+    .filter(
+      ({ platform, schedulerOn, onboardingComplete }) =>
+        platform === 'twitter-dm' && schedulerOn && onboardingComplete,
+    );
+  return [...new Set(writers.map(({ twitterHandle }) => normalize(twitterHandle)))].filter(Boolean);
+}
+
+export function minuteOf(account: string): number {
+  return [...account].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % 60;
+}

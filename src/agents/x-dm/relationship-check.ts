@@ -1,0 +1,142 @@
+// One look at a person who is being won over. Whatever goes wrong is written down as the reason that the user reads
+// beside the message; nothing is done twice of which nobody knows whether it worked.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
+import type { AgentTools } from '../../engine/engine.ts';
+import { DAY, type PageBudget } from '../../outreach/outreach.ts';
+import { messageOf, type XRelationship } from '../../shared/shared.ts';
+import { SendError, x } from '../../sites/sites.ts';
+import { findAgent } from '../../store/store.ts';
+import { meteredPage } from '../common/common.ts';
+import { createFirstReply } from './relationship-reply.ts';
+import type { RelationshipServices } from './relationships.ts';
+
+const WINDOW = 7 * DAY;
+const SITE_REST_MS = 30 * 60_000;
+
+export interface CheckServices extends RelationshipServices {
+  mayGoOn(relationship: XRelationship): boolean;
+}
+
+/** Never fails. */
+export type Check = (page: Page, relationship: XRelationship, budget: PageBudget) => Promise<void>;
+
+export function createCheck(tools: AgentTools, services: CheckServices): Check {
+  const { outreach, store, mayGoOn } = services;
+  const book = outreach.getStore;
+  const replyFirst = createFirstReply(tools, services);
+
+  return async (page, relationship, budget) => {
+    const { account, handle } = relationship;
+    if (!mayGoOn(relationship)) {
+      book().update(account, handle, { reason: 'Agent or linked reply agent is paused or missing' });
+      return;
+    }
+    const isAllowed = () => mayGoOn(relationship);
+    const own = meteredPage(page, { store: book(), account, budget, isAllowed });
+    try {
+      await look(own, relationship, isAllowed);
+    } catch (error) {
+      enterFailure(relationship, error);
+    }
+  };
+
+  async function look(page: Page, relationship: XRelationship, isAllowed: () => boolean): Promise<void> {
+    const { handle, agent_id: agentId } = relationship;
+    await open(page, relationship);
+    const isUnclear = await settleActions(page, relationship);
+    if (relationship.started_at === null && !isUnclear) {
+      await replyFirst(page, relationship);
+      if (!isAllowed()) return;
+      // A reply that was published has led elsewhere.
+      if (new URL(page.url()).pathname.toLowerCase() !== `/${handle}`) await open(page, relationship);
+      await follow(page, relationship, isAllowed);
+    }
+    if (!isAllowed()) return;
+    const now = book().observe(relationship, await x.readAccess(page, relationship, isAllowed));
+    if (now?.state !== 'ready' || !now.message_id) return;
+    outreach.clearFollowWait(now.message_id);
+    tools.host.emit('outreach-updated', { agentId, messageId: now.message_id });
+  }
+
+  async function open(page: Page, { account, handle }: XRelationship): Promise<void> {
+    await x.navigate(page, x.profileUrl(handle));
+    await pause(1500);
+    if ((await x.readAccount(page)).handle !== account) {
+      throw new SendError('Confirm the correct X account is logged in', 'other-account');
+    }
+    const { gone, slowDown } = await x.readNotice(page);
+    if (gone || slowDown) {
+      const error = 'Profile is private, unavailable, or temporarily limited';
+      throw new SendError(error, gone ? 'unavailable' : 'rate-limited');
+    }
+  }
+
+  /** What an earlier look began: seen to have worked by now, or left for the user. True when something stays open. */
+  async function settleActions(page: Page, { account, handle }: XRelationship): Promise<boolean> {
+    const open = book()
+      .actions(account, handle)
+      .filter(({ status }) => status === 'attempted' || status === 'uncertain');
+    for (const { id, kind } of open) {
+      if (kind === 'follow') {
+        const isFollowing = (await x.profileFollowAction(page, handle)) === 'following';
+        if (isFollowing) book().finishAction(id, 'confirmed');
+        else book().finishAction(id, 'uncertain', 'Check the action manually before retrying');
+      } else settleReply(id, account, handle);
+    }
+    return open.length > 0;
+  }
+
+  function settleReply(action: string, account: string, handle: string): void {
+    const { reply } = book().get(account, handle) ?? {};
+    const { id = '', agentId = '', postId = '' } = (reply ?? {}) as Partial<Record<string, string>>;
+    const answered = book().reservation(account, postId);
+    if (answered?.status === 'confirmed') {
+      book().finishAction(action, 'confirmed');
+      book().update(account, handle, {
+        reply: { ...reply, status: 'confirmed', confirmedAt: answered.at },
+      });
+    } else if (id && tools.drafts.hasDraft(agentId, id)) {
+      book().finishAction(action, 'queued');
+      book().update(account, handle, { reply: { ...reply, status: 'queued' } });
+    } else book().finishAction(action, 'uncertain', 'Check the reply manually before retrying');
+  }
+
+  async function follow(page: Page, { account, handle, agent_id }: XRelationship, isAllowed: () => boolean) {
+    const isWanted = () => isAllowed() && findAgent(store, agent_id)?.followQualifiedProspects === true;
+    const known = book().get(account, handle);
+    if (!known?.follow || !isWanted()) return;
+    const action = book().beginAction(known, 'follow');
+    if (!action) return;
+    book().update(account, handle, { state: 'follow_pending' });
+    const outcome = await x.followBeforeDm(page, handle, isWanted);
+    const isFollowing = outcome === 'followed' || outcome === 'following';
+    const status = isFollowing ? 'confirmed' : outcome === 'unconfirmed' ? 'uncertain' : 'failed';
+    book().finishAction(action, status, outcome);
+    if (isFollowing) book().update(account, handle, { state: 'following' });
+  }
+
+  /** It counts as the day's look. The very first one may fail once: without it nobody is followed or answered. */
+  function enterFailure({ account, handle }: XRelationship, error: unknown): void {
+    const code = error instanceof SendError ? error.code : '';
+    if (code === 'relationship_budget') {
+      book().update(account, handle, { reason: 'Budget delayed: research allowance reached' });
+      return;
+    }
+    const now = book().clock();
+    if (code === 'rate-limited' || error instanceof RateLimitError)
+      book().backoff(account, now + SITE_REST_MS);
+    const known = book().get(account, handle);
+    if (!known || known.state === 'stopped') return;
+    const isFirst = known.started_at === null && known.hasFailed !== true;
+    const startedAt = known.started_at ?? now;
+    book().update(account, handle, {
+      ...{ reason: messageOf(error), last_check: now, next_check: now + DAY },
+      ...(isFirst
+        ? { hasFailed: true }
+        : { started_at: startedAt, deadline: known.deadline ?? startedAt + WINDOW }),
+    });
+  }
+}

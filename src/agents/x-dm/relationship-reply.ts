@@ -1,0 +1,157 @@
+// The one public reply that may come before a message, written by the user's reply agent on the same account: helpful
+// by itself, to a post that has to do with what the user offers, or none at all.
+
+import type { Page } from 'puppeteer-core';
+import type { AgentTools, NewDraft, Target } from '../../engine/engine.ts';
+import {
+  type Agent,
+  draftsCap,
+  normHandle,
+  runMode,
+  type XConfig,
+  type XRelationship,
+  type XState,
+} from '../../shared/shared.ts';
+import { SendError, x } from '../../sites/sites.ts';
+import { findAgent } from '../../store/store.ts';
+import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import type { createX } from '../x/x.ts';
+import type { CheckServices } from './relationship-check.ts';
+import { onAccount } from './settings.ts';
+
+export type ReplyModule = Pick<ReturnType<typeof createX>, 'answers' | 'loadState'>;
+
+const WEEK = 7 * 86_400_000;
+const REPLIES_A_DAY = 30;
+const ASKS_BACK = /follow (me|us) back/i;
+
+/** The one that the user has linked, else the only one there is. */
+export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
+  const candidates = onAccount(agents, agent.twitterHandle).filter(
+    ({ platform, onboardingComplete }) =>
+      onboardingComplete && (platform === 'twitter-reply' || platform === 'twitter'),
+  );
+  const { linkedTwitterReplyAgentId: linked } = agent;
+  if (linked) return candidates.find(({ id }) => id === linked);
+  return candidates.length === 1 ? candidates[0] : undefined;
+}
+
+/** Does nothing where no reply is wanted, or no post is worth one; throws what keeps it from being written. */
+export function createFirstReply(tools: AgentTools, { outreach, store, replies, mayGoOn }: CheckServices) {
+  const { drafts } = tools;
+  const book = outreach.getStore;
+  const stateOf = ({ id, platform }: Agent): XState => replies.loadState(store.getStateFile(id, platform));
+
+  return async (page: Page, relationship: XRelationship): Promise<void> => {
+    const { account, handle, agent_id: agentId } = relationship;
+    const agent = findAgent(store, agentId);
+    if (!relationship.engage || !agent?.engageBeforeMessaging || relationship.reply) return;
+    const replier = replyAgentOf(store.loadAgents(), agent);
+    if (!replier?.schedulerOn) {
+      throw new SendError('Linked X Reply agent is paused or missing', 'paused');
+    }
+    if (hasMet(account, handle)) return;
+    refuseWhenBusy(replier);
+
+    const work = workOf(replier, agent);
+    const posts = (await postsOf(page, handle)).filter((post) => !work.config.accountReplyBlocked(post));
+    const targets = posts.map(({ id, author, url, text, createdAt }) => ({
+      ...{ id, context: { author, tweetUrl: url, postText: text, createdAt } },
+    }));
+    const chosen = targets.length > 0 ? await replies.answers?.choose?.(work, targets) : undefined;
+    if (!chosen?.reason) return;
+    const written = await replies.answers?.write(work, chosen);
+    const text = written?.text ?? '';
+    const now = findAgent(store, agentId);
+    const isWanted =
+      mayGoOn(relationship) &&
+      now?.engageBeforeMessaging === true &&
+      replyAgentOf(store.loadAgents(), now)?.id === replier.id;
+    if (!text || ASKS_BACK.test(text) || !isWanted) return;
+    await bringOn(relationship, replier.id, chosen, text);
+  };
+
+  function hasMet(account: string, handle: string): boolean {
+    const repliers = onAccount(store.loadAgents(), account).filter(
+      ({ platform }) => platform === 'twitter' || platform === 'twitter-reply',
+    );
+    return repliers.some((replier) =>
+      Object.entries(stateOf(replier).interactedUsersAt ?? {}).some(
+        ([author, at]) => normHandle(author) === handle && Date.parse(at) > Date.now() - WEEK,
+      ),
+    );
+  }
+
+  function refuseWhenBusy(replier: Agent): void {
+    if ((replier.rateLimitedUntil ?? 0) > Date.now()) {
+      throw new SendError('Linked reply agent is backing off', 'rate-limited');
+    }
+    const used = (stateOf(replier).twitterReplyCount ?? 0) + drafts.pendingReplyCount(replier.id);
+    if (used >= (replier.replyLimitPerDay || REPLIES_A_DAY)) {
+      throw new SendError('Linked reply agent daily limit reached', 'daily_limit');
+    }
+  }
+
+  /** The reply agent, told what this reply is for. */
+  function workOf(replier: Agent, { icpProfile, icpDescription }: Agent) {
+    const work = tools.workFor(replier);
+    const whom = icpProfile?.expandedDescription || icpDescription || '';
+    const purpose = `This is one optional helpful reply to somebody who will get a personal message later. Choose a post only when it clearly has to do with this ideal customer: ${whom}\nSay what exactly connects the two. When that is uncertain, choose none.`;
+    const targetingContext = [work.config.targetingContext, purpose].filter(Boolean).join('\n');
+    const config = { ...work.config, targetingContext, relationshipSelection: true };
+    return { ...work, config } as typeof work & { config: XConfig };
+  }
+
+  async function postsOf(page: Page, handle: string): Promise<x.RecentPost[]> {
+    const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, handle));
+    return posts.filter(
+      ({ author, text }) =>
+        normHandle(author) === handle && !hasSecurityThreat(text) && !isSensitiveTopic(text),
+    );
+  }
+
+  async function bringOn(
+    relationship: XRelationship,
+    replierId: string,
+    { id: postId, reason: selectionReason, context }: Target,
+    content: string,
+  ): Promise<void> {
+    const { account, handle, agent_id: agentId } = relationship;
+    const id = `${replierId}-relationship-${account}-${handle}`;
+    if (!book().reserve(account, postId, handle, id)) return;
+    const attempt = book().beginAction(relationship, 'reply');
+    if (!attempt) return;
+    const draft: NewDraft = {
+      ...{ id, type: 'reply', content },
+      context: { ...context, relationship: { account, handle, agentId, attempt }, source: 'dm-outreach' },
+    };
+    const known = { id, agentId: replierId, postId, attempt };
+    const enter = (reply: XRelationship['reply'], more: Partial<XRelationship> = {}) =>
+      book().update(account, handle, { ...more, reply });
+    const { tweetUrl: targetUrl, createdAt: targetCreatedAt } = context;
+    enter(
+      { ...known, targetUrl, targetCreatedAt, selectionReason, status: 'attempted' },
+      { state: 'engaging' },
+    );
+
+    const replier = findAgent(store, replierId);
+    if (!replier || !mayGoOn(relationship)) return;
+    if (runMode(replier) === 'review') {
+      if (drafts.persistDraft(replierId, draft, { cap: draftsCap(replier) })) {
+        book().finishAction(attempt, 'queued');
+        enter({ ...known, status: 'queued' });
+        return;
+      }
+      const error = 'Reply review queue is full';
+      book().finishAction(attempt, 'failed', error);
+      book().reservationStatus(account, postId, 'cancelled');
+      enter({ id, status: 'failed' }, { reason: error });
+      throw new SendError(error, 'queue-full');
+    }
+    const result = await drafts.publishNow(replier, {
+      ...draft,
+      context: { ...draft.context, automatic: true },
+    });
+    if (!result.ok) throw new SendError(result.error || 'Reply was not confirmed', 'unconfirmed');
+  }
+}

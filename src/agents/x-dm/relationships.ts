@@ -1,0 +1,102 @@
+// People who take no messages from strangers are won over first: one helpful reply to a post of theirs, a follow, and
+// then a look a day whether they follow back. Their message waits until then. Only two people are looked at an hour,
+// and nobody for more than a week.
+
+import type { Page } from 'puppeteer-core';
+import type { AgentTools } from '../../engine/engine.ts';
+import type { XRelationshipStore } from '../../outreach/outreach.ts';
+import { type Agent, normHandle, type XRelationship } from '../../shared/shared.ts';
+import { findAgent } from '../../store/store.ts';
+import { createCheck } from './relationship-check.ts';
+import { type ReplyModule, replyAgentOf } from './relationship-reply.ts';
+import { onAccount, pagesADay, type XDmServices } from './settings.ts';
+import { loadState } from './state.ts';
+
+export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'store'> {
+  /** How agents on X choose a post and answer it. */
+  replies: ReplyModule;
+}
+
+export interface Relationships {
+  /** Looks at those whose turn it is, at most once an hour for an account; with `messageId` at that person alone. */
+  dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
+  /** The user turned the message down. */
+  stop(account: string, handle: string): XRelationship | null;
+}
+
+const PAGES_A_CHECK = 25;
+const ON_X = ['twitter-dm', 'twitter', 'twitter-reply'];
+
+export function createRelationships(tools: AgentTools, services: RelationshipServices): Relationships {
+  const { outreach, store } = services;
+  const book = (): XRelationshipStore => outreach.getStore();
+  const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
+    schedulerOn === true && automationSchedule?.enabled !== false;
+
+  function end({ account, handle }: XRelationship, reason: string): XRelationship | null {
+    const ended = book().stop(account, handle, reason);
+    withdrawReply(ended);
+    return ended;
+  }
+
+  function withdrawReply(ended: XRelationship | null): void {
+    const { id, agentId, attempt, status } = (ended?.reply ?? {}) as Partial<Record<string, string>>;
+    if (!ended || !id || !agentId) return;
+    tools.drafts.cancelDraft(agentId, id);
+    if (status !== 'queued' || !attempt) return;
+    book().finishAction(attempt, 'cancelled', 'Relationship stopped');
+    book().update(ended.account, ended.handle, { reply: { ...ended.reply, status: 'cancelled' } });
+  }
+
+  /** Asked again before everything that is done on the site. Ends what has lost its sense meanwhile. */
+  function mayGoOn({ account, handle, agent_id: agentId }: XRelationship): boolean {
+    const agent = findAgent(store, agentId);
+    const known = book().get(account, handle);
+    if (known && known.state !== 'stopped') {
+      if (tools.isStopRequested(agentId)) {
+        end(known, 'Cancelled');
+        return false;
+      }
+      const status = known.message_id ? outreach.getMessage(known.message_id)?.status : undefined;
+      if (status === 'sent' || status === 'skipped') {
+        end(known, status === 'sent' ? 'DM sent' : 'Skipped');
+        return false;
+      }
+    }
+    if (!agent?.onboardingComplete || !isOn(agent) || normHandle(agent.twitterHandle) !== account)
+      return false;
+    if (!known?.message_id || known.paused || known.state === 'stopped') return false;
+    if (known.deadline !== null && book().clock() > known.deadline) return false;
+    const { rateLimitedUntil } = loadState(store.getStateFile(agentId, 'twitter-dm'));
+    if (rateLimitedUntil && Date.parse(rateLimitedUntil) > Date.now()) return false;
+    if (!agent.engageBeforeMessaging || !known.engage) return true;
+    const replier = replyAgentOf(store.loadAgents(), agent);
+    return Boolean(agent.linkedTwitterReplyAgentId && replier && isOn(replier));
+  }
+
+  const check = createCheck(tools, { ...services, mayGoOn });
+
+  return {
+    async dispatch(account, page, { messageId } = {}) {
+      book().migrate(store.loadAgents());
+      if (!book().claimDispatch(account)) return;
+      const agents = onAccount(store.loadAgents(), account).filter(({ platform }) => ON_X.includes(platform));
+      const budget = outreach.pageBudget({
+        ...{ site: 'x', account, day: pagesADay(agents) },
+        run: Math.min(
+          PAGES_A_CHECK,
+          ...agents.map(({ maxPagesPerCycle }) => Number(maxPagesPerCycle) || PAGES_A_CHECK),
+        ),
+      });
+      const isMeant = (one: XRelationship) => messageId === undefined || one.message_id === messageId;
+      for (const relationship of book().due(account, (one) => mayGoOn(one) && isMeant(one))) {
+        await check(page, relationship, budget);
+      }
+    },
+
+    stop(account, handle) {
+      const known = book().get(account, handle);
+      return known && end(known, 'Skipped');
+    },
+  };
+}

@@ -1,0 +1,183 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { minuteOf } from '../../src/agents/x-dm/hourly.ts';
+import { hurry } from '../doubles/hurry.ts';
+import { readPeople } from '../doubles/x/people.ts';
+import { openX, type Setup } from '../sites/x-setup.ts';
+import { finder, newStore, replier, xFinder } from './x-dm-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const HOUR = 3_600_000;
+const WINS_OVER = {
+  ...{ engageBeforeMessaging: true, followQualifiedProspects: true },
+  linkedTwitterReplyAgentId: 'replier',
+};
+
+let setup: Setup;
+beforeAll(async () => {
+  setup = await openX();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  const { x, page } = setup;
+  hurry(page);
+  x.trouble = {};
+  x.posts.length = 0;
+  x.follows.clear();
+  x.people = readPeople('- pia (Pia Lindqvist), 5120 followers, reserved: Freelance brand designer.');
+  x.write('- pia, 5h ago: A client paid my invoice after 94 days today. I have framed the bank statement.');
+  await setup.logIn();
+});
+
+type Finder = ReturnType<typeof xFinder>;
+
+/** A day later the agent runs again, and first looks after those whom it wins over. */
+async function nextDay(agent: Finder, handle = 'pia') {
+  await pause(25 * HOUR);
+  await agent.run(true);
+  return agent.known(handle);
+}
+
+test('who takes no messages is answered, followed, and written to after following back', async () => {
+  const { x } = setup;
+  const agent = xFinder(setup, WINS_OVER);
+  await agent.run();
+  const [draft] = agent.drafts();
+  expect(draft).toMatchObject({ handle: 'pia', dmOpen: false, followState: 'waiting' });
+  expect(agent.known('pia')).toMatchObject({ state: 'qualified', message_id: draft.id });
+
+  expect(await nextDay(agent)).toMatchObject({
+    ...{
+      state: 'waiting_for_follow_back',
+      reason: 'Waiting for follow-back',
+      reply: { status: 'confirmed' },
+    },
+  });
+  expect(x.by('ada').map(({ text }) => text)).toEqual(['Ask for the day of their payment run next time.']);
+  expect(x.isFollowing('ada', 'pia')).toBe(true);
+
+  x.follows.add('pia ada');
+  expect(await nextDay(agent)).toMatchObject({ state: 'ready', reason: null });
+  expect(agent.drafts()).toMatchObject([{ status: 'pending_review', followState: 'ready' }]);
+  expect(x.by('ada')).toHaveLength(1);
+});
+
+test('a reply that the user reviews waits, goes out later, and is taken back with the message', async () => {
+  const { x } = setup;
+  const reviewer = { ...replier, approvalMode: 'manual' as const };
+  const store = newStore({ ...finder, ...WINS_OVER }, reviewer);
+  const agent = xFinder(setup, WINS_OVER, { store });
+  await agent.run();
+  expect(await nextDay(agent)).toMatchObject({ reply: { status: 'queued' } });
+  const [reply] = agent.kept;
+  expect(reply).toMatchObject({ type: 'reply', context: { author: 'pia', source: 'dm-outreach' } });
+  expect(x.by('ada')).toEqual([]);
+
+  const publish = () => agent.tools.drafts.publishNow(reviewer, reply);
+  const pauseAll = (schedulerOn: boolean) =>
+    store.saveAgents(store.loadAgents().map((one) => ({ ...one, schedulerOn })));
+  pauseAll(false);
+  expect(await publish()).toMatchObject({ ok: false, error: expect.stringContaining('paused') });
+  pauseAll(true);
+  expect(await publish()).toMatchObject({ ok: true });
+  expect(agent.known('pia')).toMatchObject({ reply: { status: 'confirmed', replyId: x.by('ada')[0].id } });
+
+  const [message] = agent.drafts();
+  const stored = agent.outreach.getMessage(message.id);
+  if (stored) agent.module.messenger?.note?.(agent.agent, stored, 'skipped');
+  expect(agent.known('pia')).toMatchObject({ state: 'stopped', reason: 'Skipped' });
+  expect(agent.kept).toEqual([]);
+});
+
+test('nobody is followed twice when the application ended right after the click', async () => {
+  const { x } = setup;
+  const agent = xFinder(setup, { followQualifiedProspects: true });
+  await agent.run();
+  const known = agent.known('pia');
+  if (known) agent.outreach.getStore().beginAction(known, 'follow');
+  expect(await nextDay(agent)).toMatchObject({ reason: 'Following is not confirmed' });
+  expect(x.isFollowing('ada', 'pia')).toBe(false);
+  x.follows.add('ada pia');
+  await nextDay(agent);
+  expect(agent.outreach.getStore().actions('ada', 'pia')).toMatchObject([
+    { kind: 'follow', status: 'confirmed' },
+  ]);
+});
+
+test('a first look that fails is made up for, and rests the account only when the site asks for it', async () => {
+  const { x } = setup;
+  const agent = xFinder(setup, { followQualifiedProspects: true });
+  await agent.run();
+  const book = agent.outreach.getStore();
+  x.people[0].marks.push('suspended');
+  expect(await nextDay(agent)).toMatchObject({
+    ...{ state: 'qualified', reason: 'Profile is private, unavailable, or temporarily limited' },
+  });
+  expect(book.backoffUntil('ada')).toBe(0);
+  x.people[0].marks.pop();
+  x.posts[0].text = 'Something went wrong with every invoice that I ever sent.';
+  expect(await nextDay(agent)).toMatchObject({ reason: 'Waiting for follow-back' });
+  expect(x.isFollowing('ada', 'pia')).toBe(true);
+  x.trouble.slowDown = true;
+  await nextDay(agent);
+  expect(book.backoffUntil('ada')).toBeGreaterThan(Date.now());
+});
+
+test('those who have to be won over are few a day, and keep nobody else from a message', async () => {
+  const { x } = setup;
+  x.posts.length = 0;
+  const names = ['one', 'two', 'three', 'four'];
+  x.people = readPeople(
+    [
+      ...names.map((name) => `- ${name} (${name}), reserved: Freelance designer.`),
+      '- open (Open), 1 followers: Freelance designer.',
+    ].join('\n'),
+  );
+  const agent = xFinder(setup, {
+    followQualifiedProspects: true,
+    prospectsPerCycle: 5,
+    dmKeywords: ['nothing'],
+  });
+  await agent.run(true);
+  expect(
+    agent
+      .drafts()
+      .map(({ handle }) => handle)
+      .sort(),
+  ).toHaveLength(4);
+  expect(agent.drafts().filter(({ dmOpen }) => dmOpen)).toMatchObject([{ handle: 'open' }]);
+  const left = names.filter((name) => agent.outreach.wasEvaluated('finder', name) === null);
+  expect(left).toHaveLength(1);
+});
+
+test('each account is looked after at its own minute, unless automation is paused', async () => {
+  expect(minuteOf('abc')).toBe(54);
+  const agent = xFinder(setup, { followQualifiedProspects: true });
+  await agent.run();
+  const job = agent.jobs.find(({ name }) => name === 'relationships');
+  vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue((minuteOf('ada') + 1) % 60);
+  await pause(2 * HOUR);
+  await job?.run();
+  expect(agent.known('pia')).toMatchObject({ state: 'qualified' });
+  vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ada'));
+  await job?.run();
+  expect(agent.known('pia')).toMatchObject({ state: 'waiting_for_follow_back' });
+});
+
+test('one person is won over under supervision, once, and the settings are as before', async () => {
+  const { x } = setup;
+  x.people[0].marks = ['friendly'];
+  const agent = xFinder(setup);
+  const request = { agentId: 'finder', linkedAgentId: 'replier' };
+  const ask = () => agent.handlers['run-x-relationship-once']?.(request, { via: 'app' });
+  expect(await ask()).toEqual({ ok: false, reason: 'Pause automatic work for this session first' });
+  agent.tools.isPaused = () => true;
+  const before = agent.store.loadAgents();
+  expect(await ask()).toMatchObject({
+    ...{ ok: true, status: 'pending_review', reason: null, sentAfter: 0 },
+    relationship: { handle: 'pia', state: 'waiting_for_follow_back', reply: { status: 'confirmed' } },
+  });
+  expect(agent.store.loadAgents()).toEqual(before);
+  expect(await ask()).toMatchObject({ reason: 'This one-prospect session has already been used' });
+});
