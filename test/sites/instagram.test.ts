@@ -91,6 +91,7 @@ test.each([
   [{ loses: 'comment' }, 'comment not confirmed — Instagram does not show it below the post'],
 ] as const)('%j is no comment', async (trouble, message) => {
   setup.instagram.trouble = trouble;
+  setup.instagram.post('otto', TEXT, first.id);
   await setup.page.goto('about:blank');
   await expect(send()).rejects.toMatchObject({ message });
   expect(comments()).toEqual([]);

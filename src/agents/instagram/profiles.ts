@@ -24,8 +24,8 @@ export function enterProfile(
       entered = { ...entered, status: 'paused' };
       return;
     }
-    const status = known?.status === 'paused' ? known.status : entered.status;
-    const kept = known ? { ...changes, handle, status } : entered;
+    const isPaused = known?.status === 'paused';
+    const kept = known ? { ...changes, ...(isPaused && { status: known.status }), handle } : entered;
     entered = upsertWatchProfile(state, kept, config.instagramWatchlistMax) ?? entered;
   });
   return entered;

@@ -7,9 +7,10 @@ import { messageOf } from '../../shared/shared.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
+import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { showsText } from '../shown-text.ts';
+import { readAccount } from './account.ts';
 import { isLoginPage, open } from './navigation.ts';
 
 const BOXES = ['…', '...'].flatMap((dots) =>
@@ -47,7 +48,40 @@ export async function findComment(page: Page, url: string, text: string): Promis
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
   const plain = plainCharacters(text, { dashes: true });
-  return (await waitFor(() => showsText(page, plain), { ms: 5000 })) === true;
+  return (await waitFor(() => showsComment(page, plain), { ms: 5000 })) === true;
+}
+
+async function showsComment(page: Page, text: string): Promise<boolean> {
+  const own = await readAccount(page);
+  return own ? readPage(page, hasComment, own.name, text) : showsText(page, text);
+}
+
+/** Whether it stands there, and not under somebody else's name: others may have said the same. */
+function hasComment(dom: Dom, own: string, text: string): boolean {
+  const plain = (written: string | null) => (written ?? '').toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  const opening = plain(text).slice(0, 60);
+  const isShown = (element: Element) => !element.matches('script, style, textarea, [contenteditable="true"]');
+  /** The smallest elements that hold it. */
+  const search = (element: Element): Element[] => {
+    const inside = [...element.children].filter(
+      (child) => isShown(child) && plain(child.textContent).includes(opening),
+    );
+    return inside.length > 0 ? inside.flatMap(search) : [element];
+  };
+  const authorOf = (comment: Element): string | undefined => {
+    // Each comment has its own time: where there are two, others have their say.
+    for (let around: Element | null = comment; around; around = around.parentElement) {
+      if (dom.findAll('time', around).length > 1) return undefined;
+      const names = (dom.findAll('a[href]', around) as HTMLAnchorElement[]).flatMap(
+        ({ pathname }) => /^\/([\w.]+)\/?$/.exec(pathname)?.[1] ?? [],
+      );
+      if (names.length > 0) return names[0];
+    }
+  };
+  return search(document.body)
+    .filter((element) => element !== document.body)
+    .map(authorOf)
+    .some((author) => !author || author.toLowerCase() === own.toLowerCase());
 }
 
 async function show(page: Page, url: string): Promise<void> {
@@ -93,7 +127,7 @@ async function confirm(page: Page, box: Editor, text: string): Promise<void> {
     const left = await readEditor(box);
     return left !== '' && lettersOf(left) === lettersOf(text);
   };
-  const isShown = async () => !lettersOf(text) || (await showsText(page, text));
+  const isShown = async () => !lettersOf(text) || (await showsComment(page, text));
   const isThere = await waitFor(async () => !(await holdsText()) && (await isShown()), { ms: CONFIRM_MS });
   if (isThere) return;
   throw new SendError(
