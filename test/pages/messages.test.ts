@@ -262,6 +262,29 @@ test('a message is followed on its way, and stays where it is afterwards', async
   expect(await texts()).toEqual(['Text 3', 'Text 2!', 'Text 1']);
 });
 
+test('what is edited while it waits to be sent goes out as it is now, or not at all', async () => {
+  const { change } = await open([message(1, { status: 'approved' }), message(2, { status: 'approved' })]);
+  const edit = async (id: number) => {
+    await main.click(row(id));
+    await press('e');
+    await main.page.waitForSelector('#draft-text');
+    await main.page.keyboard.type('!');
+  };
+  for (const messageId of [1, 2]) {
+    await main.send('outreach-send-progress', { phase: 'queued', agentId: 'x', messageId, remaining: 1 });
+  }
+  await edit(1);
+  await pressMain();
+  expect(await main.called('approveOutreach')).toEqual([{ agentId: 'x', messageId: 1 }]);
+  await main.page.waitForFunction(() => !document.querySelector('#draft-text'));
+  await edit(2);
+  change([2], { status: 'sent' });
+  await main.send('outreach-send-progress', { phase: 'sent', agentId: 'x', messageId: 2, remaining: 0 });
+  await pressMain();
+  await main.reads('.toast', 'This message was sent or skipped meanwhile.');
+  expect(main.count('updateOutreachDraft')).toBe(1);
+});
+
 test('a run in the background does not turn the queue away from what is being read', async () => {
   await open([message(2), message(1, { agentId: 'linkedin' })]);
   const chosen = '.queue-tabs [aria-selected=true]';

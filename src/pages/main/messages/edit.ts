@@ -4,9 +4,10 @@ import { html } from 'lit-html';
 import { answerTo, type OutreachMessage, platformLabel } from '../../../shared/shared.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { changeMessage, findMessage } from './book.ts';
+import { changeMessage, findMessage, sending } from './book.ts';
 import { teach } from './decisions.ts';
 import { INSTAGRAM_CHARS, instagramDraftError, positive } from './instagram-text.ts';
+import { isOpen } from './order.ts';
 import { addressOf } from './people.ts';
 import { NOTE_CHARS } from './person.ts';
 import { refreshMessages } from './refresh.ts';
@@ -38,10 +39,16 @@ export async function editMessage(id: number): Promise<void> {
           instagramDraftError(text, { maxChars, maxWords, productUrl, actionType, relationshipSnapshot })
       : undefined,
     async save(draft, teaches) {
+      const now = findMessage(id);
+      if (!now || !isOpen(now)) throw new Error('This message was sent or skipped meanwhile.');
       if (draft !== original) {
         const answer = await answerTo(tarvo.updateOutreachDraft({ agentId, messageId: id, draft }));
         if (!answer.ok) throw new Error(answer.error || '');
         changeMessage(id, { draft, status: answer.status });
+        // Its sending was confirmed together with what the user would still change.
+        if (sending.queued.has(id) && now.status === 'approved') {
+          await answerTo(tarvo.approveOutreach({ agentId, messageId: id }));
+        }
         teach(message, { action: 'edited', original, final: draft, teach: teaches });
         const { length } = original;
         const properties = {
