@@ -4,6 +4,7 @@ import type { Agent, RedditReplyState, StateLogEntry } from '../../src/shared/sh
 import { todayKey } from '../../src/shared/shared.ts';
 import { type Store, writeWhole } from '../../src/store/store.ts';
 import type { Post } from '../../test/doubles/reddit/reddit.ts';
+import { facebookAgents } from './facebook.ts';
 import { feedAgents } from './feeds.ts';
 import { instagramAgents } from './instagram.ts';
 import { linkedinAgents } from './linkedin.ts';
@@ -86,6 +87,7 @@ export function addSampleAgents(store: Store, posts: Post[], repository: string)
     ...feedAgents(common, repository),
     ...linkedinAgents(common),
     ...instagramAgents(common),
+    ...facebookAgents(common),
     ...messageAgents(common),
   ]);
   store.setFlag('hasSeenIntro', true);

@@ -3,6 +3,7 @@
 
 import { answerInterview } from '../../test/doubles/interview.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
+import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForInstagram } from './instagram.ts';
 import { answerForLinkedIn } from './linkedin.ts';
@@ -17,6 +18,7 @@ export function answer(request: ModelRequest): string {
   const post =
     answerForPosts(request) ??
     answerForInstagram(request) ??
+    answerForFacebook(request) ??
     answerForLinkedIn(request) ??
     answerForFeeds(request);
   if (post) return post;

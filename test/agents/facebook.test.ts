@@ -75,6 +75,7 @@ test('reels are looked at when the user wants them', async () => {
   agent.answers.posts = '0, 1, 2, 3';
   await agent.run();
   expect(commented()).toEqual([reel.id]);
+  expect(agent.state().log).toMatchObject([{ source: 'reel', author: 'someone' }]);
   const plain = facebookAgent(setup, { facebookGroups: [], keywords: ['nothing of this kind'] });
   await plain.run();
   expect(plain.lines().join()).not.toContain('Scanning Reels');

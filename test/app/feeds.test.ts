@@ -3,6 +3,7 @@ import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
+import { createFacebook } from '../doubles/facebook/facebook.ts';
 import type { Feed } from '../doubles/feed/feed.ts';
 import { createInstagram } from '../doubles/instagram/instagram.ts';
 import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
@@ -22,6 +23,13 @@ const POSTS = `
 - otto, 2h ago: I called ninety people from the public register, and two of them paid.
 - pia, 3h ago: A client paid an invoice after ninety-four days, and I framed it.
 `;
+const IN_GROUP = `
+## Founders (groups/77)
+${POSTS.trim()}
+## Elsewhere
+- lena, 1h ago: My tax adviser asked whether the shop is a hobby. I have twelve employees.
+- sven, 1h ago, video: Forty seconds on how to fold a paper bag without swearing at anybody.
+`;
 
 const PEOPLE = ['mila', 'otto', 'pia'].map((name) => `${name}, 90 followers: Sells bikes.`).join('\n');
 
@@ -32,6 +40,8 @@ const answer: Answerer = ({ system, user }) => {
   }
   if (system.includes('You rank Instagram posts')) return '[{"index": 0, "fit": 60, "reason": ""}]';
   if (user.includes('Instagram post by')) return 'Ask for money first.';
+  if (user.includes('Answer with only the numbers')) return '0';
+  if (user.startsWith('Facebook post by')) return 'Ask for money first.';
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": ""}';
   if (user.includes('Write a comment.')) return '{"reply": "Ask for money first.", "reason": ""}';
   if (user.includes('Write a reply.')) return '{"reply": "Ask for money first.", "reason": ""}';
@@ -45,9 +55,11 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const linkedin = createLinkedIn({ conversations: POSTS, thinks: 50 });
   const conversations = POSTS.replace(/(?<=\w.*)$/gm, ' #bikes');
   const instagram = createInstagram({ conversations, people: PEOPLE, thinks: 50 });
+  const facebook = createFacebook({ conversations: IN_GROUP, thinks: 50 });
   const sites = await serveSites({
     'instagram.com': instagram.site,
     ...{ 'x.com': x.site, 'threads.com': threads.site, 'linkedin.com': linkedin.site },
+    'facebook.com': facebook.site,
   });
   onTestFinished(sites.close);
   const llm = await startLlm(answer);
@@ -80,10 +92,12 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   await app.signIn();
   const browserURL = `http://127.0.0.1:${port}`;
   const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(...[x, threads, linkedin, instagram].flatMap((site) => site.session('ada')));
+  await browser.setCookie(
+    ...[x, threads, linkedin, instagram, facebook].flatMap((site) => site.session('ada')),
+  );
   await browser.disconnect();
   const run = (agentId: string) => app.ask('runNow', { agentId, waitUntilComplete: true });
-  return { ...app, x, threads, linkedin, instagram, run };
+  return { ...app, x, threads, linkedin, instagram, facebook, run };
 }
 
 const written = (feed: Feed) =>
@@ -189,3 +203,30 @@ test('on Instagram agents share an account, and the user decides about the peopl
   const left = await ask('getInstagramWatchlist', { agentId: 'careful' });
   expect(left.map(({ handle }: { handle: string }) => handle)).not.toContain('otto');
 });
+
+test.each(['auto', 'manual'] as const)(
+  'on Facebook agents comment in groups, search results and below reels once (%s)',
+  async (approvalMode) => {
+    const agent = { platform: 'facebook', approvalMode, keywords: [] as string[] } as const;
+    const { facebook, run, ask } = await start([
+      { ...agent, id: 'group', facebookGroups: ['https://www.facebook.com/groups/77/'] } as Agent,
+      { ...agent, id: 'search', keywords: ['tax adviser'] } as Agent,
+      { ...agent, id: 'reels', keywords: ['paper bags'], includeReels: true } as Agent,
+    ]);
+    const comments = ['mila', 'lena', 'sven'].map((author) => `Ask for money first. (to ${author})`);
+    for (const id of ['group', 'search', 'reels']) {
+      expect(await run(id)).toEqual({ ok: true });
+      if (approvalMode === 'auto') continue;
+      const [item]: PendingDraft[] = await ask('getPendingBacklog', id);
+      expect(item).toMatchObject({ type: 'comment', content: 'Ask for money first.' });
+      expect(written(facebook)).not.toContain(comments[written(facebook).length]);
+      expect(await ask('executeBacklogItem', { agentId: id, item })).toMatchObject({ ok: true });
+      await ask('executeBacklogItem', { agentId: id, item });
+    }
+    expect(written(facebook)).toEqual(comments);
+    const agents: Agent[] = await ask('getAgents');
+    expect(agents.map(({ state }) => state)).toMatchObject(
+      comments.map(() => ({ commentCount: 1, log: [{ comment: 'Ask for money first.' }] })),
+    );
+  },
+);

@@ -40,9 +40,11 @@ export function serve(facebook: FacebookDouble, request: SiteRequest): SiteAnswe
     [];
   const post = facebook.find(asked ?? id);
   if (post && !post.parent) return postPage(facebook, name, post);
-  if (place === '') return show('Facebook', firsts);
+  const withoutReels = firsts.filter(({ marks }) => !marks.includes('video'));
+  if (place === '') return show('Facebook', withoutReels);
   if (place === 'reels') return page(facebook, name, 'Reels', reelsPage(firsts));
-  if (place === 'search') return show('Search', newestFirst(search(firsts, url.searchParams.get('q') ?? '')));
+  if (place === 'search')
+    return show('Search', newestFirst(search(withoutReels, url.searchParams.get('q') ?? '')));
   if (place === 'groups' && groups.has(what)) {
     return show(
       groups.get(what) ?? '',
