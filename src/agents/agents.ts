@@ -49,7 +49,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
-    facebook: createFacebook({ chat: chatFor('facebook') }),
+    facebook: createFacebook({ chat: chatFor('facebook'), store }),
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
   };

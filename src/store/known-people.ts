@@ -7,6 +7,7 @@ import {
   type EngagedInstagramUser,
   type EngagedLinkedInProfile,
   type EngagedRedditUser,
+  type FacebookState,
   type InstagramState,
   type LinkedinCommentState,
   linkedinProfileUrl,
@@ -133,6 +134,12 @@ export function collectEngagedLinkedInProfiles(
   return latest(met, 'profileUrl')
     .slice(0, MOST_PEOPLE)
     .map(({ at: _at, ...person }) => person);
+}
+
+/** Posts that the other Facebook agents answered or drafted for: all of them use the one login. */
+export function collectAnsweredFacebookPosts(store: Files, exceptId: string): string[] {
+  const others = agentsOf(store, ['facebook'], exceptId);
+  return gather(store, others, (state: FacebookState) => Object.keys(state.repliedPostKeys ?? {}));
 }
 
 /** Everybody who wrote in the threads that the reply agents answered in, newest first. */

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openFacebook, type Setup } from '../sites/facebook-setup.ts';
+import { temporaryStore } from '../store/temporary.ts';
 import { facebookAgent } from './facebook-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -66,6 +67,20 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
   await agent.run();
   expect(commented()).toHaveLength(4);
   expect(agent.lines().at(-1)).toMatch(/Recently found nothing on-topic — cooling down ~45 min/);
+});
+
+test('two agents of the one login do not comment on the same post', async () => {
+  const household = temporaryStore();
+  const { store } = household;
+  const other = { id: 'b', platform: 'facebook' } as const;
+  store.saveAgents([other]);
+  const [mila, otto] = posts;
+  const agent = facebookAgent(setup, { keywords: [] }, household);
+  const state = agent.state();
+  agent.module.answers?.remember(state, { postUrl: address(mila) }, new Date().toISOString());
+  agent.module.saveState(store.getStateFile(other.id, other.platform), state);
+  await agent.run();
+  expect(commented()).toEqual([otto.id]);
 });
 
 test('reels are looked at when the user wants them', async () => {

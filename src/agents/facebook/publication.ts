@@ -3,7 +3,7 @@
 import type { Publication } from '../../engine/engine.ts';
 import { type FacebookConfig, withoutEmpty } from '../../shared/shared.ts';
 import { sendComment } from './sending.ts';
-import { enterTarget, type State } from './state.ts';
+import { enterTarget, keyOf, type State } from './state.ts';
 
 export const publication: Publication<FacebookConfig, State> = {
   publish: (work, { content: text, context, _firstAttemptAt: firstAttemptAt }) =>
@@ -19,6 +19,6 @@ export const publication: Publication<FacebookConfig, State> = {
     if (source && keywords[state.searchOffset] === source) {
       state.searchOffset = (state.searchOffset + 1) % keywords.length;
     }
-    return { type, author, comment, postUrl, source, at };
+    return { type, author, comment, postUrl, postKey: keyOf(context), source, at };
   },
 };
