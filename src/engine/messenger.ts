@@ -41,7 +41,7 @@ export interface Messenger<Config = AnyConfig> {
    * counts as sent.
    *
    * A `SendError` with the code `waiting_for_follow_back` puts the message off: the person takes none yet. With
-   * the code `rate-limited` the agent's other messages wait as well.
+   * the code `rate-limited` or `other-account` all messages of this site wait as well.
    */
   send(work: PageWork<Config>, message: StoredMessage, outgoing: Outgoing): Promise<SendOutcome>;
 

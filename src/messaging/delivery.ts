@@ -3,13 +3,14 @@
 // became of it, so it stays sent and says so.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Messenger, SendOutcome, SharedPage, WorkDesk } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type Ms, messageOf, quietly } from '../shared/shared.ts';
+import { type Agent, type Ms, messageOf, quietly } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import type { Letter } from './letters.ts';
+import { type Letter, siteName } from './letters.ts';
 import { queuedDraftDecision } from './policy.ts';
 
 /** Far longer than the slowest site takes. */
@@ -19,10 +20,12 @@ const SENDING_MS = 5 * 60_000;
 export const unconfirmedNote = ({ doubt }: Pick<Messenger, 'doubt'>) =>
   `Sent, but ${doubt ?? 'we could not confirm it. Check the conversation before sending again.'}`;
 
+export const LOGIN_REQUIRED = 'login_required';
+
 export interface DeliveryServices {
   outreach: Outreach;
   desk: Pick<WorkDesk, 'workFor'>;
-  browser: Pick<AgentBrowser, 'recycleView'>;
+  browser: Pick<AgentBrowser, 'recycleView' | 'checkAgentLoginOnPage'>;
 }
 
 export interface DeliveryOptions {
@@ -55,10 +58,21 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
       : undefined;
   }
 
+  /** Whoever is logged out sees people as if they took no messages. */
+  async function confirmLogin(agent: Agent, page: Page): Promise<void> {
+    const login = await browser.checkAgentLoginOnPage(agent, page, 'message');
+    if (!login.required || login.loggedIn) return;
+    throw new SendError(
+      `Not logged in to ${siteName(agent)}. Log in inside Tarvo AI, then send again.`,
+      LOGIN_REQUIRED,
+    );
+  }
+
   async function deliver(letter: Letter, options: DeliveryOptions): Promise<SendOutcome> {
     const { agent, message, messenger } = letter;
     const { id, draft: text } = message;
     const page = await options.browser.getPaintingAgentPage();
+    await confirmLogin(agent, page);
     let isGivenUp = false;
     let takeBack: (() => void) | undefined;
 
@@ -97,7 +111,7 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
     }
   }
 
-  return { obstacle, deliver };
+  return { obstacle, confirmLogin, deliver };
 }
 
 /** What takes too long is given up; nothing that it still does may send anything. */

@@ -1,8 +1,10 @@
 // A message with all that belongs to it: the agent that wrote it, and how its site is written to.
 
+import { loginPlatform } from '../browser/browser.ts';
 import { type AgentModules, type Messenger, moduleFor } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import type { Agent } from '../shared/shared.ts';
+import { platformLogins } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 
 export interface Letter {
@@ -50,4 +52,10 @@ export function createLetters(
       return { message, agent, messenger: writerOf(agent) };
     },
   };
+}
+
+/** As the user knows it. */
+export function siteName({ platform }: Pick<Agent, 'platform'>): string {
+  const site = loginPlatform(platform);
+  return site ? platformLogins[site].name : platform;
 }

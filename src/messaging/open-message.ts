@@ -23,7 +23,7 @@ const BUSY = 'An agent is using the browser right now — try again in a moment.
 export interface OpenMessageServices extends UserSessions {
   outreach: Outreach;
   letters: Letters;
-  delivery: Pick<Delivery, 'obstacle'>;
+  delivery: Pick<Delivery, 'obstacle' | 'confirmLogin'>;
   engine: Pick<Engine, 'isAtWork' | 'workFor'>;
   browser: Pick<AgentBrowser, 'getPaintingAgentPage' | 'getAgentPage' | 'showUserView' | 'legacy'>;
   recordFeedback: RecordFeedback;
@@ -83,6 +83,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       if (!(await Promise.race([turn, pause(TURN_MS, false)])) || !isOurs()) throw new Error(BUSY);
       const page = await browser.getPaintingAgentPage();
       host.showAgentBrowser(agent.id, who, { switchTab: true });
+      await delivery.confirmLogin(agent, page);
       const composer = await messenger.openComposer({ ...engine.workFor(agent), page }, message);
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {

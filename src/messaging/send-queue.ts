@@ -2,19 +2,13 @@
 // so no agent works on the page meanwhile. Each message is read again at its turn.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import { RateLimitError } from '../browser/browser.ts';
 import type { Engine, SendOutcome, SentNow, SharedPage } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import {
-  type MessageStatus,
-  messageOf,
-  type OutreachSendProgress,
-  platformFacts,
-  quietly,
-} from '../shared/shared.ts';
-import { SendError } from '../sites/sites.ts';
+import { type MessageStatus, messageOf, type OutreachSendProgress, quietly } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { type Delivery, unconfirmedNote } from './delivery.ts';
-import type { Letter, Letters } from './letters.ts';
+import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
+import { type Letter, type Letters, siteName } from './letters.ts';
 import { type Stop, stopFor } from './limits.ts';
 
 export interface Waiting {
@@ -150,7 +144,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const kept =
       1 + withdraw((item) => item.agentId === agent.id && (!onlyInvitations || isInvitation(item)));
     const sentence = reason.replace(/\.?$/, '.');
-    const whose = until ? "this agent's remaining" : `remaining ${siteOf(agent.platform)}`;
+    const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
     return `${sentence} ${kept} draft${kept === 1 ? '' : 's'} kept${until}.`;
   }
@@ -179,7 +173,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
 
   function enterFailure({ agent, message, messenger }: Letter, failure: unknown): undefined {
     const error = messageOf(failure) || 'send failed';
-    const code = failure instanceof SendError ? failure.code : undefined;
+    const code = failure instanceof RateLimitError ? 'rate-limited' : (failure as { code?: string })?.code;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
     host.trackEvent('dm_send_failed', { agent_id: agentId, error_type: impersonal(error).slice(0, 100) });
@@ -190,14 +184,13 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     });
     // The site's refusal concerns the account, with which all agents of this kind write.
     const isSameSite = (item: Waiting) => findAgent(host.store, item.agentId)?.platform === agent.platform;
-    const kept = code === 'rate-limited' ? withdraw(isSameSite) : 0;
+    const kept = OF_THE_ACCOUNT.has(code) ? withdraw(isSameSite) : 0;
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);
     const msg = `Couldn't send to ${who}: ${error}. Draft kept — send it manually via Open DM.`;
     log('warn', msg.replace('..', '.'), agentId);
-    if (kept > 0)
-      log('warn', `${kept} more draft${kept === 1 ? '' : 's'} kept until the site rests.`, agentId);
+    if (kept > 0) log('warn', `${kept} more draft${kept === 1 ? '' : 's'} kept as well.`, agentId);
   }
 
   return {
@@ -223,7 +216,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   };
 }
 
-const siteOf = (platform: string) => platformFacts(platform)?.label.split(' ')[0] ?? platform;
+/** What stopped one message stops every other of the account. */
+const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
+  'rate-limited',
+  LOGIN_REQUIRED,
+  'other-account',
+]);
 
 const alreadyThere = (action: string, who: string) =>
   action === 'connection_request'

@@ -133,3 +133,14 @@ test('while runs are paused nothing waits for ever', async () => {
   await ask('outreach-send-now', { agentId: 'a', messageId });
   await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
 });
+
+test('whoever is logged out sends nothing, and hears it once', async () => {
+  const { ask, draft, site, progress, lines } = messagingOf();
+  const messageIds = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.isLoggedIn = false;
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila Not logged in to X. Log in inside Tarvo AI, then send again.']);
+  expect(lines()).toContain('2 more drafts kept as well.');
+  expect(site.received).toEqual([]);
+});

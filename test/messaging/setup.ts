@@ -27,6 +27,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   /** What people got, and what happens on the way there. */
   const site = {
     received: [] as string[],
+    isLoggedIn: true,
     beforeSending(): unknown {
       return undefined;
     },
@@ -57,6 +58,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     getPaintingAgentPage: async () => page,
     recycleView: vi.fn(async () => {}),
     restAgentPage() {},
+    checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'twitter' }),
   } as unknown as AgentBrowser;
   const pause = { isPaused: false };
   const engine = createEngine(host, {

@@ -10,6 +10,7 @@ import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
 import { navigate } from './navigation.ts';
+import { profileFollowAction } from './people.ts';
 
 const COMPOSER =
   '[data-testid="dm-composer-textarea"], [data-testid="dm-composer-form"] [contenteditable="true"]';
@@ -52,8 +53,7 @@ export async function openConversation(page: Page, handle: string): Promise<Conv
   // The site swallows some first clicks.
   for (let tries = 0; !chat && tries < 2; tries++) {
     const isClicked = await waitFor(() => clickMessage(page), { ms: tries ? 0 : 10_000, everyMs: 1000 });
-    if (!isClicked && tries === 0)
-      throw unavailable('Messaging access is unavailable. Draft kept for review.');
+    if (!isClicked && tries === 0) throw await withoutButton(page, person);
     chat = await waitFor(look, { ms: 12_000, everyMs: 1000 });
   }
   if (!chat) {
@@ -88,6 +88,14 @@ async function clickMessage(page: Page): Promise<boolean> {
   const button = await findElement(page, (dom) => dom.find('[data-testid="sendDMFromProfile"]'));
   await button?.click();
   return button !== null;
+}
+
+/** Only a profile that is there shows that the person takes no messages. */
+async function withoutButton(page: Page, person: string): Promise<SendError> {
+  const follow = await profileFollowAction(page, person).catch(() => 'unavailable');
+  return follow === 'unavailable' || follow === 'wrong_profile'
+    ? new SendError(`The profile of @${person} could not be read. Draft kept.`, 'no-profile')
+    : unavailable('Messaging access is unavailable. Draft kept for review.');
 }
 
 const unavailable = (message: string) => new SendError(message, 'waiting_for_follow_back');
