@@ -23,7 +23,7 @@ function writer() {
     ...{ id: 'a', platform: 'twitter-dm', twitterHandle: '@Ada', followQualifiedProspects: true },
   };
   const work = { page: setup.page, persona: { twitterHandle: 'ada' } } as PageWork<XDmConfig>;
-  const messenger = createMessenger({ outreach });
+  const messenger = createMessenger({ outreach, stop: vi.fn() });
   const id = outreach.insertDraft({ agentId: 'a', handle: 'mila', draft: TEXT });
   const message = () => outreach.getMessage(id);
   return {
