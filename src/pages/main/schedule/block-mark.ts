@@ -1,10 +1,11 @@
 // Hours of a day that are being chosen, by pointer or keyboard, and the hour over which something is carried.
 
 import { html, nothing } from 'lit-html';
-import { region } from '../../kit/kit.ts';
+import { dateTimeLabel, region } from '../../kit/kit.ts';
 import { dayOf, minuteOf } from './days.ts';
+import { eventMark } from './event-mark.ts';
 import { HOUR_HEIGHT } from './rows.ts';
-import { view } from './view.ts';
+import { calendarChanged, view } from './view.ts';
 
 export const blockMark = region((day: number) => {
   const { block, carried } = view;
@@ -13,12 +14,28 @@ export const blockMark = region((day: number) => {
     return html`<p class="cal-block" style=${hoursStyle(first, last)}>${first}:00 – ${last + 1}:00</p>`;
   }
   if (!carried || dayOf(carried.to) !== day) return nothing;
-  const hour = Math.floor(minuteOf(carried.to) / 60);
-  return html`<i class="cal-target" style=${hoursStyle(hour, hour)}></i>`;
+  const minute = minuteOf(carried.to);
+  const hour = Math.floor(minute / 60);
+  return html`<i class="cal-target" style=${hoursStyle(hour, hour)}></i>
+    <div class="cal-carried">${eventMark({ ...carried.event, ts: carried.to }, minute, 0, 1)}</div>`;
 });
+
+/** For whoever does not see it. */
+export const carriedTo = region(() => (view.carried ? dateTimeLabel(view.carried.to) : nothing));
 
 const hoursStyle = (first: number, last: number) =>
   `top:${first * HOUR_HEIGHT}px;height:${(last - first + 1) * HOUR_HEIGHT}px`;
+
+/** The event itself stays where it is, so that neither the day around it nor the keyboard's place changes. */
+export function carry(carried: typeof view.carried): void {
+  const before = view.carried;
+  view.carried = carried;
+  const days = [before, carried].map((one) => one && dayOf(one.to));
+  for (const day of new Set(days)) if (day !== null) blockMark.draw(day);
+  carriedTo.draw();
+  const event = (before ?? carried)?.event;
+  if (event && !(before && carried)) calendarChanged([dayOf(event.ts)]);
+}
 
 export function chooseBlock(block: typeof view.block): void {
   const before = view.block;

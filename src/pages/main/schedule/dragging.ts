@@ -3,12 +3,12 @@
 
 import type { CalendarEvent } from '../../../shared/shared.ts';
 import { openBlockDialog } from './block-dialog.ts';
-import { chooseBlock } from './block-mark.ts';
+import { carry, chooseBlock } from './block-mark.ts';
 import { dayOf, minuteOf, momentOn } from './days.ts';
 import { isMovable } from './event-mark.ts';
-import { letGo, moveEvent } from './moves.ts';
+import { moveEvent } from './moves.ts';
 import { HOUR_HEIGHT } from './rows.ts';
-import { calendarChanged, findEvent, shownDays, view } from './view.ts';
+import { findEvent, shownDays, view } from './view.ts';
 
 interface Point {
   day: number;
@@ -28,7 +28,13 @@ export function startDrag(press: PointerEvent): void {
   const mark = target.closest<HTMLElement>('.cal-event');
   const event = mark && findEvent(mark.dataset.event ?? '');
   if (event) {
-    if (isMovable(event)) follow(grid, (pointer) => carryTo(event, pointAt(pointer)), dropEvent, letGo);
+    if (isMovable(event))
+      follow(
+        grid,
+        (pointer) => carryTo(event, pointAt(pointer)),
+        dropEvent,
+        () => carry(null),
+      );
   } else if (target.matches('.cal-cell')) {
     const from = pointAt(press);
     follow(
@@ -98,14 +104,13 @@ export function carryTo(event: CalendarEvent, { day, hour }: Point): void {
   const to = isHome ? event.ts : momentOn(day, hour, minute % 60);
   const before = view.carried?.to ?? event.ts;
   if (to === before) return;
-  view.carried = { event, to };
-  calendarChanged([...new Set([event.ts, before, to].map(dayOf))]);
+  carry({ event, to });
 }
 
 export function dropEvent(): boolean {
   const { carried } = view;
   if (!carried) return false;
-  if (carried.to === carried.event.ts) letGo();
+  if (carried.to === carried.event.ts) carry(null);
   else moveEvent(carried.event, carried.to);
   return true;
 }

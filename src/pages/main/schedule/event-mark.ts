@@ -40,25 +40,27 @@ export function eventText(event: CalendarEvent): string {
 /** As much of it as an event has room for. */
 export const shortText = (event: CalendarEvent) => eventText(event).slice(0, SEEN_CHARS);
 
+/** It stands elsewhere for now, and this is where it was. */
+export const isCarried = (event: CalendarEvent) =>
+  view.carried?.event.id === event.id && event.ts !== view.carried.to;
+
 /** What can still be moved. */
 export function isMovable({ id, kind, status }: CalendarEvent): boolean {
   return kind.startsWith('scheduled-') && status === 'scheduled' && !view.posting.has(id);
 }
 
-export interface Place {
-  minute: number;
-  column: number;
-  columns: number;
-}
-
-export function eventMark(event: CalendarEvent, { minute, column, columns }: Place): TemplateResult {
+export function eventMark(
+  event: CalendarEvent,
+  minute: number,
+  column: number,
+  columns: number,
+): TemplateResult {
   const { id, agentId, agentName, title, content, ts } = event;
   const [sign, look] = lookOf(event);
   const time = momentLabel(ts);
   const name = `${time}, ${agentName}: ${view.posting.has(id) ? 'Posting…' : title}`;
-  const carried = view.carried?.event.id === id ? 'carried' : '';
   return html`<button
-    class="cal-event ${look} ${SIZES[columns - 1]} ${carried}"
+    class="cal-event ${look} ${SIZES[columns - 1]} ${isCarried(event) ? 'left' : ''}"
     data-event=${id}
     tabindex="-1"
     aria-label=${name}

@@ -3,11 +3,10 @@
 
 import { openOverlays } from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import { chooseBlock } from './block-mark.ts';
+import { carry as carryOff, chooseBlock } from './block-mark.ts';
 import { dayOf, minuteOf } from './days.ts';
 import { carryTo, dropBlock, dropEvent } from './dragging.ts';
 import { isMovable } from './event-mark.ts';
-import { letGo } from './moves.ts';
 import { turnWeek } from './paging.ts';
 import { slotId, slotOf } from './slot-menu.ts';
 import { findEvent, shownDays, view } from './view.ts';
@@ -38,7 +37,7 @@ function take(event: KeyboardEvent): boolean {
   if (!(target instanceof Element) || target.closest('input, textarea, select, [contenteditable]'))
     return false;
   if (key === 'Escape' && (view.carried || view.block)) {
-    letGo();
+    carryOff(null);
     chooseBlock(null);
     return true;
   }
@@ -61,7 +60,7 @@ function carry(mark: Element, [days, hours]: [number, number]): boolean {
   const hour = Math.floor(minuteOf(at) / 60) + hours;
   if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
   carryTo(event, { day, hour });
-  focus(`[data-event="${CSS.escape(id)}"]`);
+  document.querySelector('.cal-carried')?.scrollIntoView({ block: 'nearest' });
   return true;
 }
 

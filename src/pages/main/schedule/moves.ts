@@ -3,10 +3,10 @@
 
 import { answerTo, type CalendarEvent, type IpcResult, type LiveAgent } from '../../../shared/shared.ts';
 import { confirmDialog, dateTimeLabel } from '../../kit/kit.ts';
-import { dayOf } from './days.ts';
+import { carry } from './block-mark.ts';
 import { calRefreshAll } from './feed.ts';
 import { showCalendarToast } from './toasts.ts';
-import { calendarChanged, view } from './view.ts';
+import { view } from './view.ts';
 
 const MINUTE = 60_000;
 
@@ -22,7 +22,7 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   const answer = isNews ? await answerTo(reschedule(event, to)) : undefined;
   const { carried } = view;
   await calRefreshAll();
-  if (view.carried === carried) letGo();
+  if (view.carried === carried) carry(null);
   if (!answer) return false;
   if (!answer.ok) {
     showCalendarToast(answer.error || 'Could not move this.');
@@ -43,13 +43,6 @@ export function reschedule({ kind, id, agentId, context }: CalendarEvent, to: nu
   if (kind === 'scheduled-email')
     return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt: to });
-}
-
-/** What was being moved stands where it is stored. */
-export function letGo(): void {
-  const { carried } = view;
-  view.carried = null;
-  if (carried) calendarChanged([dayOf(carried.event.ts), dayOf(carried.to)]);
 }
 
 export async function planRun({ id: agentId, personaName }: LiveAgent, runAt: number): Promise<void> {

@@ -7,7 +7,7 @@ import type { LiveAgent } from '../../../shared/shared.ts';
 import { emptyState, type MenuItem, region } from '../../kit/kit.ts';
 import { onAgentsChange, readAgents, state } from '../state.ts';
 import { activateTab, type MainTab, tabHeader } from '../tabs.ts';
-import { blockMark } from './block-mark.ts';
+import { blockMark, carriedTo } from './block-mark.ts';
 import { dayOf, minuteOf, nextHour } from './days.ts';
 import { openEvent } from './details/details.ts';
 import { startDrag } from './dragging.ts';
@@ -46,6 +46,7 @@ const calendar = region(
               <div class="cal-grid" ${ref(settle)} @pointerdown=${startDrag} @click=${open} @wheel=${onWheel}>
                 ${weekGrid()}
               </div>
+              <p class="unseen" role="status">${carriedTo()}</p>
             </div>
           </div>`
     }`,

@@ -50,16 +50,11 @@ export function setEvents(week: number, events: CalendarEvent[]): void {
 
 export const isRead = (week: number) => weeks.has(week);
 
-/** In the order of their times; what is being moved stands where it would go. */
+/** In the order of their times. */
 export function eventsOn(day: number): CalendarEvent[] {
-  const { carried, hidden } = view;
-  const stored = weeks.get(shownWeek())?.get(day) ?? [];
   const nobody = hasNobody();
-  const events = stored.filter(
-    ({ id, agentId }) => (nobody || !hidden.has(agentId)) && id !== carried?.event.id,
-  );
-  if (!carried || dayOf(carried.to) !== day) return events;
-  return [...events, { ...carried.event, ts: carried.to }].sort((a, b) => a.ts - b.ts);
+  const events = weeks.get(shownWeek())?.get(day) ?? [];
+  return events.filter(({ agentId }) => nobody || !view.hidden.has(agentId));
 }
 
 export function findEvent(id: string): CalendarEvent | undefined {

@@ -1,6 +1,7 @@
 // The week as a grid of hours: what was done and is planned at its minute, and behind it when agents run.
 
 import { html, nothing } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { CalendarEvent } from '../../../shared/shared.ts';
 import { menuButton, momentLabel, region } from '../../kit/kit.ts';
@@ -8,19 +9,10 @@ import { bandsOn } from './bands.ts';
 import { blockMark } from './block-mark.ts';
 import { dayOf, minuteOf, weekdayOf } from './days.ts';
 import { openEvent } from './details/details.ts';
-import {
-  eventMark,
-  eventText,
-  hourLabel,
-  lookOf,
-  placeStyle,
-  shortText,
-  shortTime,
-  topOf,
-} from './event-mark.ts';
+import { eventMark, eventText, hourLabel, isCarried, lookOf, placeStyle, topOf } from './event-mark.ts';
 import { toRows } from './rows.ts';
 import { hourSlot } from './slot-menu.ts';
-import { eventsOn, shownDays, shownWeek, view } from './view.ts';
+import { colorOf, eventsOn, shownDays, shownWeek, view } from './view.ts';
 import { weekStart } from './week-start.ts';
 import './week.css';
 import './marks.css';
@@ -66,13 +58,17 @@ export const marks = region((day: number) => {
   const rows = toRows(eventsOn(day), ({ ts }) => minuteOf(ts));
   const placed = rows.flatMap(({ minute, shown, hidden }) => {
     const columns = shown.length + (hidden.length > 0 ? 1 : 0);
-    return shown.map((event, column) => ({ event, place: { minute, column, columns } }));
+    return shown.map((event, column) => ({ event, place: [minute, column, columns] as const }));
   });
-  return html`${bandsOn(day)} ${oldPlace(day)}
+  return html`${bandsOn(day)}
     ${repeat(
       placed,
       ({ event }) => event.id,
-      ({ event, place }) => eventMark(event, place),
+      ({ event, place }) =>
+        // Of hundreds, a drag changes a few.
+        guard([event, ...place, colorOf(event.agentId), view.posting.has(event.id), isCarried(event)], () =>
+          eventMark(event, ...place),
+        ),
     )}
     ${rows.filter(({ hidden }) => hidden.length > 0).map(({ minute, shown, hidden }) => moreEvents(day, minute, shown.length, hidden))}`;
 });
@@ -94,13 +90,6 @@ function moreEvents(day: number, minute: number, column: number, hidden: Calenda
         })),
     },
   )}</span>`;
-}
-
-/** Where the event stood that is being moved. */
-function oldPlace(day: number) {
-  const event = view.carried?.event;
-  if (!event || dayOf(event.ts) !== day) return nothing;
-  return html`<i class="cal-old-place cut" style=${placeStyle(minuteOf(event.ts), 0, 1)}>${shortTime(event.ts)} ${shortText(event)}</i>`;
 }
 
 export const nowLine = region(
