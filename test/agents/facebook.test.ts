@@ -151,6 +151,17 @@ test.each<[Trouble, string]>([
   expect(commented()).toEqual([otto.id]);
 });
 
+test('a model that sees gets the picture of the post, and an empty comment is asked for once more', async () => {
+  const sees = { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true } as const;
+  const agent = facebookAgent(setup, { ...sees, commentsPerCycle: 1 });
+  const texts = ['', '', TEXT];
+  Object.defineProperty(agent.answers, 'comment', { get: () => texts.shift() });
+  await agent.run();
+  expect(agent.lines()).toContain('[Facebook] Captured post image for vision');
+  expect(agent.lines()).toContain('[Facebook] Comment came back empty — retrying in 30s...');
+  expect(commented()).toHaveLength(1);
+});
+
 test('a comment of which the site lost its answer counts', async () => {
   const agent = facebookAgent(setup, { commentsPerCycle: 1 });
   setup.facebook.trouble.loses = 'answer';

@@ -94,6 +94,16 @@ test.each<Trouble>([{}, { hasNoButton: true }, { takesAtOnce: 5 }, { asks: true,
   },
 );
 
+test('a post that opens above its author’s page gets the comment, and not the one behind it', async () => {
+  setup.facebook.posts.length = 0;
+  const [, second] = setup.facebook.write(`
+- otto, 1h ago: The first of two posts on my own page, and this one stands in the background.
+- otto, 2h ago: The second of two posts, which is the one that somebody wanted to talk about.
+`);
+  await send(TEXT, undefined, `https://www.facebook.com/otto/posts/${second.id}`);
+  expect(comments()).toEqual([{ text: SENT, parent: second.id }]);
+});
+
 test('reels take comments once their box is open, and several lines stay one comment', async () => {
   const [, , , reel] = posts;
   const url = `https://www.facebook.com/reel/${reel.id}/`;

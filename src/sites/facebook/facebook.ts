@@ -6,5 +6,5 @@ export { postKey } from './addresses.ts';
 export { executeComment, findComment } from './comment.ts';
 export { type FacebookPost, readGroup, readHomeFeed, readReels, readSearch } from './feed.ts';
 
-/** What a picture of a post shows. */
-export const postElement = '[role="article"]';
+/** What a picture of a post shows: it may have opened above others. */
+export const postElement = ['[role="dialog"] [role="article"]', '[role="article"]'];

@@ -21,5 +21,6 @@ export async function open(
 
 export function isLoginPage(page: Page): boolean {
   const pathname = URL.parse(page.url())?.pathname ?? '';
-  return LOGGED_OUT_PATHS.some((path) => pathname.includes(path));
+  // Groups and people can be called like that, too.
+  return LOGGED_OUT_PATHS.some((path) => pathname.includes(path)) && !/^\/groups\//.test(pathname);
 }

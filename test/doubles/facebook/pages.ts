@@ -77,29 +77,36 @@ export function reelsPage(posts: Post[]): Markup {
     )}</div>`;
 }
 
+/** What somebody posts on their own page opens above it, and their other posts can be commented on behind it. */
 export function postPage(facebook: FacebookDouble, name: string, post: Post): string {
-  const comments = facebook.answers(post).toSorted((one, other) => other.likes - one.likes);
-  const isClosed = post.marks.includes('limited');
+  const { id, author, marks } = post;
+  const whole = html`<div class="card single">${article(facebook, post, conversation(facebook, post))}</div>`;
+  const isAbove = !facebook.places.has(id) && marks.length === 0;
+  const others = facebook.by(author).filter((other) => !other.parent && other !== post);
   return page(
     facebook,
     name,
-    fullName(post.author),
-    html`<div class="card single">${article(
-      facebook,
-      post,
-      html`<div class="comments">${comments.slice(0, UNFOLDED).map(comment)}
-        ${
-          comments.length > UNFOLDED &&
-          html`<template>${comments.slice(UNFOLDED).map(comment)}</template>
-          <div role="button" tabindex="0" data-unfold>View more comments</div>`
-        }</div>
-        ${
-          isClosed
-            ? html`<p class="notice">${fullName(post.author)} turned off comments for this post.</p>`
-            : html`<form class="composer" data-comment-on="${post.id}" ${isReel(post) && html`hidden`}></form>`
-        }`,
-    )}</div>`,
+    fullName(author),
+    isAbove
+      ? html`${others.map((other) => html`<div class="card">${article(facebook, other, conversation(facebook, other))}</div>`)}
+        <div role="dialog" class="above" aria-label="${fullName(author)}'s post">${whole}</div>`
+      : whole,
   );
+}
+
+function conversation(facebook: FacebookDouble, post: Post): Markup {
+  const comments = facebook.answers(post).toSorted((one, other) => other.likes - one.likes);
+  return html`<div class="comments">${comments.slice(0, UNFOLDED).map(comment)}
+      ${
+        comments.length > UNFOLDED &&
+        html`<template>${comments.slice(UNFOLDED).map(comment)}</template>
+        <div role="button" tabindex="0" data-unfold>View more comments</div>`
+      }</div>
+    ${
+      post.marks.includes('limited')
+        ? html`<p class="notice">${fullName(post.author)} turned off comments for this post.</p>`
+        : html`<form class="composer" data-comment-on="${post.id}" ${isReel(post) && html`hidden`}></form>`
+    }`;
 }
 
 export const comment = ({ id, author, text, created, parent }: Post): Markup =>

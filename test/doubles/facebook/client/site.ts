@@ -27,7 +27,7 @@ document.addEventListener('click', ({ target }) => {
   const { text, opens, unfold } = control.dataset;
   if (text !== undefined) control.parentElement?.replaceChildren(text);
   if (opens) {
-    const [form] = boxes;
+    const form = [...boxes].find(({ dataset }) => dataset.commentOn === opens);
     if (!form) location.assign(`/permalink.php?story_fbid=${opens}&id=1`);
     else if (form.hidden) {
       form.hidden = false;

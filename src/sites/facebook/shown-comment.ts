@@ -1,0 +1,43 @@
+// Whether a comment stands below its post. The site shows what somebody writes at once, and only later what became
+// of it.
+
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+
+export interface ShownComment {
+  /** How often the page shows how the text begins, outside of the post and of every editor. */
+  count: number;
+  /** A comment that arrived has an address of its own. */
+  hasAddress: boolean;
+  isRefused: boolean;
+}
+
+const REFUSED = /^(couldn.t|could not|unable to) (post|comment)|^try again/i;
+
+export async function readComment(page: Page, text: string): Promise<ShownComment> {
+  const { notices, ...shown } = await readPage(page, readShown, text);
+  return { ...shown, isRefused: notices.some((notice) => REFUSED.test(notice)) };
+}
+
+function readShown(dom: Dom, text: string) {
+  const plain = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  // Long comments are shown in part.
+  const opening = plain(text).slice(0, 60);
+  // The post may hold the same words.
+  const post = '[data-ad-rendering-role="story_message"], [data-ad-comet-preview="message"]';
+  const except = `[contenteditable]:not([contenteditable="false"]), [role="textbox"], textarea, ${post}`;
+  const countIn = (element: HTMLElement) =>
+    opening ? plain(dom.allText(element, except)).split(opening).length - 1 : 0;
+  const holders = dom.findAll('[role="article"]').filter((article) => countIn(article) > 0);
+  const comments = holders.filter(
+    (article) => !holders.some((other) => other !== article && article.contains(other)),
+  );
+  const notices = comments
+    .flatMap((comment) => dom.findAll('*', comment))
+    .filter((element) => element.childElementCount === 0 && !element.closest('[dir="auto"]'));
+  return {
+    count: countIn(document.body),
+    hasAddress: comments.some((comment) => dom.find('a[href*="comment_id="]', comment) !== null),
+    notices: notices.map(dom.textOf),
+  };
+}
