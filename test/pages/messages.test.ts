@@ -1,6 +1,8 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import { instagramDraftError } from '../../src/pages/main/messages/instagram-text.ts';
 import { bulkCounts, limitResolved, rankOf } from '../../src/pages/main/messages/order.ts';
+import { capsText, untilTime } from '../../src/pages/main/messages/warm-up.ts';
+import { relTime } from '../../src/pages/main/prospects/threads.ts';
 import type { OutreachMessage } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
@@ -68,6 +70,34 @@ test.each([
 ])('on Instagram "%.25s" %o: %s', (text, { asked, ...rules }: Record<string, unknown>, error) => {
   const reply = { actionType: 'dm_reply' as const, relationshipSnapshot: { latestInboundText: asked } };
   expect(instagramDraftError(text, { ...rules, ...(asked ? reply : {}) })).toBe(error);
+});
+
+const NOW = Date.parse('2026-03-05T12:00:00Z');
+const MINUTE = 60_000;
+
+test.each([
+  [-5, 'in a moment', '5m ago'],
+  [2 / 3, 'in a moment', 'just now'],
+  [59, 'in 59m', 'just now'],
+  [90, 'in 2h', 'just now'],
+  [47 * 60, 'in 2d', 'just now'],
+  [-61, 'in a moment', '1h ago'],
+  [-40 * 1440, 'in a moment', '1mo ago'],
+  [-365 * 1440, 'in a moment', '1y ago'],
+  [Number.NaN, '', ''],
+])('%d minutes from now is "%s" ahead and "%s" back', (minutes, ahead, back) => {
+  const time = Number.isNaN(minutes) ? '?' : new Date(NOW + minutes * MINUTE).toISOString();
+  expect([untilTime(time, NOW), relTime(time, NOW)]).toEqual([ahead, back]);
+});
+
+test('the limit of a LinkedIn agent is the one that it meets first', () => {
+  const ramp = { day: 2, ramping: true, rampDays: 14, nextStepDay: 4 };
+  expect(capsText({ ...ramp, invitations: 5, total: 5, nextTotal: 5 })).toEqual([
+    ...['Safety day 2 of 14', '5/day stops sends', 'your full number from day 4'],
+  ]);
+  expect(capsText({ day: 20, invitations: 3, total: 8, nextStepDay: null })).toEqual([
+    ...['Safety day 20', '3/day stops sends (invites)'],
+  ]);
 });
 
 const pages = await launchPages();

@@ -8,7 +8,7 @@ const ASKS_FOR_LINK = /\b(?:link|url|website|where can i|send me)\b/i;
 export const INSTAGRAM_CHARS = 600;
 const WORDS = 80;
 
-export interface InstagramRules {
+interface InstagramRules {
   maxChars?: unknown;
   maxWords?: unknown;
   actionType?: MessageActionType;

@@ -29,7 +29,7 @@ export function messageRow(message: OutreachMessage, isCurrent: boolean): QueueR
     text: (status === 'sent' && finalSentText) || draft,
     mark: statusMark(message),
     notes: notesOf(message, isUndecided, isCurrent),
-    link: html`<button class="link" @click=${() => openProfile(id)}>View profile ${icon('external')}</button>`,
+    link: html`<button class="link" @click=${() => openProfile(id)}>Profile ${icon('external')}</button>`,
     buttons: isUndecided ? buttonsOf(message) : [],
     more: isUndecided ? () => menuOf(message) : undefined,
     isSettled: !isOpen(message),
@@ -78,8 +78,9 @@ function notesOf(message: OutreachMessage, isUndecided: boolean, isCurrent: bool
   if (sending.queued.has(message.id)) return notes;
   if (followState === 'waiting') {
     const { reason, next_check: next } = relationship ?? {};
-    const check = next ? ` Next check: ${new Date(next).toLocaleString()}` : '';
-    notes.push({ text: `${reason || 'Follow and messaging access need verification.'}${check}` });
+    const why = reason || 'Follow and messaging access need verification.';
+    const check = next && `Next check: ${new Date(next).toLocaleString()}`;
+    notes.push({ text: check ? `${why.replace(/\.?$/, '.')} ${check}` : why });
   } else if (lastError) {
     const text = `Couldn't auto-send: ${lastError} — try Send now again or use Open DM.`;
     notes.push({ text, tone: 'bad' });

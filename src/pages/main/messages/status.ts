@@ -7,7 +7,7 @@ import { sending } from './book.ts';
 /** A text and the look of its `dot`. */
 type Chip = [text: string, look: string];
 
-export function outreachStatusChip(message: OutreachMessage): Chip {
+function outreachStatusChip(message: OutreachMessage): Chip {
   const { status, relationship, followState, lastError } = message;
   if (status === 'sent') return ['Sent', 'good'];
   if (status === 'skipped') return ['Skipped', ''];

@@ -24,7 +24,7 @@ export function noteContext(filter: string): void {
 }
 
 /** Whom the buttons concern that need one agent. */
-export function outreachTargetAgentId(): string | undefined {
+function outreachTargetAgentId(): string | undefined {
   const ids = writers().map(({ id }) => id);
   return [view.filter, context].find((id) => id && ids.includes(id)) ?? ids[0];
 }
@@ -43,12 +43,10 @@ export function messageTools() {
 }
 
 function bulkButtons() {
-  const isInScope = view.filter === 'all' || writers().some(({ id }) => id === view.filter);
   const messages = messagesOf();
   const { pending, sendable } = bulkCounts(messages);
-  const isShown = isInScope && messages.some(isOpen);
-  if (!isShown && !sending.isActive) return nothing;
   if (sending.isActive) return html`<span class="bulk">${stopButton()}</span>`;
+  if (!messages.some(isOpen)) return nothing;
   return html`<span class="bulk">
     ${
       pending > 0

@@ -6,7 +6,7 @@ const CHOICES = [3, 4, 10];
 const USUAL = 4;
 const MOST = 100;
 
-export interface Count {
+interface Count {
   /** One of the buttons; undefined while the user has a number of his own. */
   chosen?: number;
   custom: string;

@@ -15,7 +15,7 @@ interface Row extends Thread {
   meta: string;
 }
 
-export function threadRows({ recent, commented }: ThreadSuggestions): [label: string, rows: Row[]][] {
+function threadRows({ recent, commented }: ThreadSuggestions): [label: string, rows: Row[]][] {
   const meta = (...parts: string[]) => parts.filter(Boolean).join(' · ');
   const of = (count: number, one: string, many: string) =>
     count > 0 ? `${count} ${count === 1 ? one : many}` : '';

@@ -69,7 +69,8 @@ const notice = region(() => {
 const countLine = region(() => {
   if (otherView(view.filter)) return nothing;
   const remarks = view.filter === 'all' ? [] : queueSources().map((source) => source.remark?.(view.filter));
-  const text = [countText(agentsInView()), ...remarks].filter(Boolean).join(' · ');
+  const parts = [countText(agentsInView()), ...remarks.map((remark) => remark && `· ${remark}`)];
+  const text = parts.filter(Boolean).join(' ');
   return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
 });
 
