@@ -4,7 +4,7 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { type OnboardingConfig, platformFacts, withoutEmpty } from '../../../shared/shared.ts';
-import { choiceCards, icon, storedLabel } from '../../kit/kit.ts';
+import { alertDialog, choiceCards, icon, storedLabel } from '../../kit/kit.ts';
 import { type SettingName, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
@@ -89,7 +89,10 @@ function edit({ key, names }: Pick<Card, 'key' | 'names'>): void {
 }
 
 async function save({ key, names }: Pick<Card, 'key' | 'names'>): Promise<void> {
-  if (key === 'model' && !(await model.next?.press())) return;
+  if (key === 'model' && !(await model.next?.press())) {
+    if (model.next?.canPress?.() === false) await alertDialog('Verify the connection before saving.');
+    return;
+  }
   const { agent } = editor;
   const lists = askedOf(agent).filter(({ name }) => names.includes(name) && Array.isArray(agent[name]));
   for (const { name, facts, question } of lists) {

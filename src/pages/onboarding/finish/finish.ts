@@ -34,9 +34,9 @@ export function enterFinish(): void {
 
 export const scheduleQuestion = (): string => scheduleTexts(editor.agent).question;
 
-export const launchButton = () =>
+export const launchButton = (label = 'Save agent') =>
   workButton({
-    ...{ id: 'btn-launch', label: 'Save agent', waiting: 'Saving…', look: 'primary' },
+    ...{ id: 'btn-launch', label, waiting: 'Saving…', look: 'primary' },
     ...{ disabled: !mayBeSaved(), run: finishOnboardingAndLaunch },
   });
 

@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html';
 import type { LogEntry } from '../../../shared/shared.ts';
 import { region, timeOfDay } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
+import { currentAttempt } from './attempt.ts';
 
 const MOST_LINES = 200;
 /** Beside a draft only the last ones matter. */
@@ -13,7 +14,7 @@ let lines: LogEntry[] = [];
 
 export function startTrialLog(): void {
   tarvo.onLog((entry) => {
-    if (entry.agentId && entry.agentId !== editor.agent.agentId) return;
+    if (!currentAttempt() || (entry.agentId && entry.agentId !== editor.agent.agentId)) return;
     lines = [...lines.slice(1 - MOST_LINES), entry];
     trialLog.draw();
   });

@@ -4,9 +4,10 @@ import type { PlatformKey } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
 import { type Kind, type Subject, sure, type Written } from './subject.ts';
 
-interface Posting {
+interface Posting extends Pick<Kind, 'namesModel'> {
   site: string;
-  what: string;
+  /** "an original tweet", "your tweet" and "tweet". */
+  what: [some: string, yours: string, name: string];
   card: Kind['draft'];
   button: string;
   limit?: number;
@@ -14,16 +15,20 @@ interface Posting {
   publish(text: string): ReturnType<NonNullable<Subject['publish']>>;
 }
 
-const posting = ({ site, what, card, button, limit, write, publish }: Posting): Kind => ({
-  intro: `Your agent generates ${what} from your topics. Nothing is published until you approve.`,
-  searching: `Generating ${what}...`,
-  ...{ isLive: false, draft: card, limit },
-  publishing: { button, doing: `Posting to ${site}`, done: `Posted to ${site}`, failed: 'Post failed' },
+const posting = ({ site, what, card, button, limit, namesModel, write, publish }: Posting): Kind => ({
+  ...{ site, isLive: false, draft: card, limit, namesModel },
+  intro: `Your agent generates ${what[0]} from your topics. Nothing is published until you approve.`,
+  searching: `Generating ${what[1]}...`,
+  publishing: {
+    ...{ button, failed: 'Post failed' },
+    doing: () => `Posting ${what[1]}...`,
+    done: () => `Posted on ${site}`,
+  },
   async begin() {
     const again = async () => {
       const written = await write();
-      if (!written.text.trim()) throw new Error('Failed to generate post. Check your AI settings.');
-      return written;
+      if (written.text.trim()) return written;
+      throw new Error(`Failed to generate ${what[2]}. Check your AI settings.`);
     };
     return { written: await again(), write: again, publish };
   },
@@ -31,7 +36,8 @@ const posting = ({ site, what, card, button, limit, write, publish }: Posting): 
 
 export const posts: Partial<Record<PlatformKey, Kind>> = {
   'twitter-post': posting({
-    ...{ site: 'X', what: 'an original tweet', button: 'Post on X →', limit: 280 },
+    ...{ site: 'X', button: 'Post on X →', limit: 280, namesModel: true },
+    what: ['an original tweet', 'your tweet', 'tweet'],
     card: { title: 'Your tweet', hint: 'new original tweet', badge: 'Original Post' },
     async write() {
       const { tweet: text, options } = await tarvo.generateTrialPost({ ...editor.agent });
@@ -40,7 +46,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
     publish: (tweetText) => tarvo.executeTrialPost({ tweetText, agentId: editor.agent.agentId }),
   }),
   'threads-post': posting({
-    ...{ site: 'Threads', what: 'an original Threads post', button: 'Post on Threads →' },
+    ...{ site: 'Threads', button: 'Post on Threads →' },
+    what: ['an original Threads post', 'your Threads post', 'post'],
     card: { title: 'Your thread', hint: 'new original post', badge: 'Threads Post' },
     async write() {
       const { post: text, options } = await tarvo.generateTrialThreadsPost({ ...editor.agent });
@@ -49,7 +56,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
     publish: (postText) => tarvo.executeTrialThreadsPost({ postText, agentId: editor.agent.agentId }),
   }),
   'linkedin-post': posting({
-    ...{ site: 'LinkedIn', what: 'a LinkedIn post', button: 'Post to LinkedIn →' },
+    ...{ site: 'LinkedIn', button: 'Post to LinkedIn →' },
+    what: ['a LinkedIn post', 'a LinkedIn post', 'post'],
     card: { title: 'Generated post', hint: 'will be posted to LinkedIn', badge: 'LinkedIn Post' },
     async write() {
       const { post } = sure(await tarvo.findTrialLinkedInPost({ ...editor.agent }));

@@ -8,26 +8,31 @@ const LONGEST_BODY = 600;
 
 const NOT_YET = 'Nothing is published until you approve.';
 
-const answering = (
-  site: string,
-  what: 'reply' | 'comment',
-  kind: Pick<Kind, 'intro' | 'searching' | 'begin' | 'limit'>,
-): Kind => ({
+type Answering = Pick<Kind, 'intro' | 'searching' | 'begin' | 'limit' | 'namesModel'>;
+
+const replying = (site: string, kind: Answering & Partial<Kind>): Kind => ({
+  ...{ site, isLive: true, draft: { title: 'Your reply', badge: 'Reply' } },
+  publishing: {
+    button: `Reply on ${site} →`,
+    doing: (who) => `Replying to ${who}...`,
+    done: (who) => `Replied to ${who}`,
+    failed: 'Reply failed',
+  },
   ...kind,
   intro: `${kind.intro} ${NOT_YET}`,
-  isLive: true,
-  draft:
-    what === 'reply'
-      ? { title: 'Your reply', badge: 'Reply' }
-      : { title: 'Your comment', hint: 'below the post', badge: 'Comment' },
-  publishing:
-    what === 'reply'
-      ? { button: `Reply on ${site} →`, doing: 'Replying', done: 'Replied', failed: 'Reply failed' }
-      : {
-          ...{ button: `Post comment on ${site} →`, doing: 'Posting your comment' },
-          ...{ done: 'Commented', failed: 'Comment failed' },
-        },
 });
+
+const commenting = (site: string, kind: Answering): Kind =>
+  replying(site, {
+    ...kind,
+    draft: { title: 'Your comment', hint: 'below the post', badge: 'Comment' },
+    publishing: {
+      button: `Post comment on ${site} →`,
+      doing: (who) => `Posting your comment on ${who}'s post...`,
+      done: (who) => `Commented on ${who}'s post`,
+      failed: 'Comment failed',
+    },
+  });
 
 /** The requests with the agent as it is at that moment. */
 const about = (skipped: object = {}) => ({ ...editor.agent, ...skipped });
@@ -159,39 +164,48 @@ async function onFacebook(skipped: string[]): Promise<Subject> {
 }
 
 export const replies: Partial<Record<PlatformKey, Kind>> = {
-  'reddit-reply': answering('Reddit', 'reply', {
+  'reddit-reply': replying('Reddit', {
     intro:
       'Your agent browses your subreddits, finds a post worth engaging with, and generates a reply to a specific comment.',
     searching: 'Browsing your subreddits for a post worth replying to...',
     begin: onReddit,
+    publishing: {
+      button: 'Reply on Reddit →',
+      doing: (where) => `Posting your Reddit reply in ${where}...`,
+      done: (where) => `Replied in ${where}`,
+      failed: 'Reply failed',
+    },
   }),
-  'twitter-reply': answering('X', 'reply', {
+  'twitter-reply': replying('X', {
     intro: 'Your agent opens the browser, finds a real tweet, and generates a reply.',
     searching: 'Opening browser and searching for a tweet...',
     limit: 280,
     begin: onX,
+    namesModel: true,
   }),
-  'threads-reply': answering('Threads', 'reply', {
+  'threads-reply': replying('Threads', {
     intro: 'Your agent searches recent Threads posts and generates a reply.',
     searching: 'Searching recent Threads posts...',
     begin: onThreads,
   }),
-  'linkedin-comment': answering('LinkedIn', 'comment', {
+  'linkedin-comment': commenting('LinkedIn', {
     intro: 'Your agent searches LinkedIn for a relevant post and generates a comment.',
     searching: 'Searching LinkedIn for a post to comment on...',
     limit: 200,
     begin: onLinkedIn,
   }),
-  instagram: answering('Instagram', 'comment', {
+  instagram: commenting('Instagram', {
     intro: 'Your agent opens the browser, finds a real Instagram post, and generates a comment.',
     searching: 'Opening browser and searching Instagram...',
     limit: 150,
     begin: onInstagram,
+    namesModel: true,
   }),
-  facebook: answering('Facebook', 'comment', {
+  facebook: commenting('Facebook', {
     intro: 'Your agent opens the browser, finds a real Facebook post, and generates a comment.',
     searching: 'Opening browser and searching Facebook...',
     limit: 200,
     begin: onFacebook,
+    namesModel: true,
   }),
 };

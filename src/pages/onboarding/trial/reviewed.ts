@@ -48,12 +48,14 @@ function asPost({ content, title, flairName, context = {} }: PendingDraft): Writ
 }
 
 interface Messenger {
+  site: string;
   searching: string;
   nameOf(message: OutreachMessage): string;
   profileOf(handle: string): string;
 }
 
-const messages = ({ searching, nameOf, profileOf }: Messenger): Kind => ({
+const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
+  ...{ site, launch: 'Save & review your DM →' },
   intro:
     'Your agent searches for one prospect matching your ideal customer, researches their profile, and drafts a personalized DM. Nothing is ever sent without you.',
   ...{ searching, isLive: true },
@@ -68,13 +70,20 @@ const messages = ({ searching, nameOf, profileOf }: Messenger): Kind => ({
     if (!answer.ok) throw nobody(answer, skipped.length > 0);
     const { message } = answer;
     const { id: messageId, agentId, handle, score, reasoning, profileUrl, draft } = message;
-    const fit = typeof score === 'number' ? ` · ${score}/100 fit` : '';
+    const { engageBeforeMessaging, followQualifiedProspects } = editor.agent;
+    const comesLater = engageBeforeMessaging || followQualifiedProspects;
     return {
       found: {
-        ...{ id: String(messageId), headline: `Found ${nameOf(message)}`, where: `${nameOf(message)}${fit}` },
+        ...{ id: String(messageId), headline: `Found ${nameOf(message)}`, where: nameOf(message) },
+        note: typeof score === 'number' ? `${score}/100 fit` : undefined,
         ...{ text: reasoning ?? '', url: profileUrl || profileOf(handle) },
       },
-      written: { text: draft },
+      written: {
+        text: draft,
+        remarks: comesLater
+          ? ['Optional reply and follow actions start after you save and start the agent.']
+          : [],
+      },
       write: async () => ({
         text: sure(await tarvo.regenTrialDm({ ob: { ...editor.agent }, messageId })).draft,
       }),
@@ -129,6 +138,7 @@ const atHandle = ({ handle }: OutreachMessage) => `@${handle}`;
 
 export const reviewed: Partial<Record<PlatformKey, Kind>> = {
   'reddit-post': {
+    ...{ site: 'Reddit', launch: 'Save & review your post →' },
     intro:
       'Your agent reads the rules of your communities and drafts a first post that fits one of them. Nothing is published: the draft waits for you.',
     searching:
@@ -142,22 +152,26 @@ export const reviewed: Partial<Record<PlatformKey, Kind>> = {
     begin: redditPost,
   },
   'twitter-dm': messages({
+    site: 'X',
     searching: 'Searching X for a prospect matching your ideal customer...',
     nameOf: atHandle,
     profileOf: (handle) => `https://x.com/${handle}`,
   }),
   'instagram-dm': messages({
+    site: 'Instagram',
     searching:
       'Checking Instagram engagement, curated profiles, and recent posts from your discovery topics...',
     nameOf: atHandle,
     profileOf: (handle) => `https://www.instagram.com/${handle}/`,
   }),
   'reddit-dm': messages({
+    site: 'Reddit',
     searching: 'Reading your Reddit threads for a prospect matching your ideal customer...',
     nameOf: ({ handle }) => `u/${handle}`,
     profileOf: (handle) => `https://www.reddit.com/user/${handle}/`,
   }),
   'linkedin-outreach': messages({
+    site: 'LinkedIn',
     searching: 'Searching LinkedIn for a prospect matching your ideal customer...',
     nameOf: ({ displayName, handle }) => displayName || handle,
     profileOf: (handle) => `https://www.linkedin.com/in/${handle}/`,

@@ -1,7 +1,7 @@
 // The try as the user sees it: the agents' browser, and beside it a column that reads like the thread.
 
 import { html, nothing } from 'lit-html';
-import { icon, platformTile, workButton } from '../../kit/kit.ts';
+import { icon, platformTile, storedLabel, workButton } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { browserFrame } from '../browser-frame.ts';
 import { editor } from '../editor.ts';
@@ -25,6 +25,7 @@ import {
 } from './attempt.ts';
 import { trialLog } from './log.ts';
 import type { Found } from './subject.ts';
+import { thinking } from './thinking.ts';
 import './trial.css';
 
 export function stage(attempt: Attempt) {
@@ -85,22 +86,23 @@ function finding({ kind, nudge, problem }: Attempt) {
       ${retrying('Try again')}
     </section>`;
   }
-  return html`<p class="remark" role="status"><span class="spinner"></span><span id="trial-finding-text">${kind.searching}</span></p>`;
+  return html`<p class="remark" role="status"><span class="spinner"></span><span id="trial-finding-text">${kind.searching}</span></p>
+    ${kind.isLive ? nothing : thinking()}`;
 }
 
 const thread = (attempt: Attempt) => html`<div class="thread">
-  ${attempt.subject?.found ? foundIn(attempt.subject.found) : nothing} ${draftCard(attempt)}
+  ${attempt.subject?.found ? foundIn(attempt.subject.found, attempt.kind.site) : nothing} ${draftCard(attempt)}
 </div>
 ${attempt.phase === 'review' ? teaching() : nothing}`;
 
-function foundIn({ where, url, title, text, comment, reason }: Found) {
+function foundIn({ where, note, url, title, text, comment, reason }: Found, name: string) {
   const site = platformTile(skillOf(editor.agent));
   const isWeb = /^https?:\/\//.test(url ?? '');
   return html`<article class="said">
       ${site}
       <header>
-        <b id="trial-found-author">${where}</b>
-        ${isWeb ? html`<button type="button" class="link" id="trial-found-link" @click=${() => tarvo.openUrl(url ?? '')}>View ${icon('external')}</button>` : nothing}
+        <b id="trial-found-author">${where}</b> <span class="faint">${note}</span>
+        ${isWeb ? html`<button type="button" class="link" id="trial-found-link" @click=${() => tarvo.openUrl(url ?? '')}>View on ${name} ${icon('external')}</button>` : nothing}
       </header>
       ${title ? html`<h3>${title}</h3>` : nothing}
       <p class="words ${comment ? 'dim' : ''}" id="trial-found-text">${text}</p>
@@ -125,6 +127,7 @@ function draftCard(attempt: Attempt) {
   return html`<section class="card draft" id="trial-draft" aria-busy=${isWriting}>
     <header>
       <h2>${title} <span class="faint">${hint ?? below}</span></h2>
+      ${kind.namesModel ? html`<span class="badge" id="trial-model">${storedLabel(editor.agent)}</span>` : nothing}
       <span class="badge">${badge}</span>
     </header>
     ${versions(attempt)}
@@ -187,9 +190,10 @@ function status({ kind, phase, written, typed, isWriting, isApproved, problem, r
   const line = (tone: string, text: string) =>
     html`<p class="state" role="status"><i class="dot ${tone}"></i> <span id="trial-status">${text}</span> <span class="faint">${size}</span></p>`;
   if (phase === 'executing') {
-    const { doing, done, failed } = kind.publishing ?? {};
-    if (!result) return line('accent live', `${doing} in ${subject?.found?.where ?? 'your account'}…`);
-    return result.ok ? line('good', `${done} ✓`) : line('bad', `${failed}: ${result.error ?? ''}`);
+    const { where = '' } = subject?.found ?? {};
+    if (!result) return line('accent live', kind.publishing?.doing(where) ?? '');
+    if (result.ok) return line('good', `${kind.publishing?.done(where)} ✓`);
+    return line('bad', `${kind.publishing?.failed}: ${result.error ?? ''}`);
   }
   if (isWriting) return line('accent live', 'Generating...');
   if (problem) return line('bad', problem);
@@ -239,9 +243,13 @@ const teaching = () => html`<label class="toggle">
   Learn my voice from the edits I make here
 </label>`;
 
+const POST_WAITS =
+  'Nothing is published yet. Your draft is waiting in the Actions tab, where you choose Post now or schedule it.';
+const MESSAGE_WAITS = 'New drafts land in the Actions tab for review. You always choose when to send.';
+
 /** Above the schedule: what became of the try. */
 export function outcome({ kind, subject, written, result, isSkipped, isApproved }: Attempt) {
-  const where = subject?.found?.where;
+  const { where = '' } = subject?.found ?? {};
   if (isSkipped || !written) return nothing;
   if (result && !result.ok) {
     return html`<p class="banner bad" role="alert">
@@ -250,10 +258,10 @@ export function outcome({ kind, subject, written, result, isSkipped, isApproved 
     </p>`;
   }
   if (!isApproved) return nothing;
-  const waits = kind.draft.badge === 'Direct Message' ? 'Outreach queue' : 'Actions tab';
+  const isMessage = kind.draft.badge === 'Direct Message';
   return html`<section class="card tried" id="trial-done">
-    <h2>${icon('check')} ${subject?.publish ? `${kind.publishing?.done}${where ? ` in ${where}` : ''}` : `Drafted for ${where}`}</h2>
+    <h2>${icon('check')} ${kind.publishing?.done(where) ?? `Drafted a ${isMessage ? 'DM' : 'post'} for ${where}`}</h2>
     <p class="text">${written.title || written.text}</p>
-    ${subject?.publish ? nothing : html`<p class="hint">Nothing is published yet. Your draft is waiting in the ${waits}.</p>`}
+    ${kind.publishing ? nothing : html`<p class="hint">${isMessage ? MESSAGE_WAITS : POST_WAITS}</p>`}
   </section>`;
 }

@@ -4,6 +4,8 @@
 import type { IpcResult } from '../../../shared/shared.ts';
 
 export interface Kind {
+  /** As its users call it. */
+  site: string;
   intro: string;
   searching: string;
   /** It looks around in the browser, which is worth watching; others only think. */
@@ -11,8 +13,12 @@ export interface Kind {
   draft: { title: string; hint?: string; badge: string };
   /** Characters that the site takes. */
   limit?: number;
-  /** Absent where nothing goes out from here. */
-  publishing?: { button: string; doing: string; done: string; failed: string };
+  /** On the button that saves the agent, when something of it waits for the user. */
+  launch?: string;
+  /** The card names the model that wrote it. */
+  namesModel?: true;
+  /** Absent where nothing goes out from here. The texts name where it goes. */
+  publishing?: { button: string; doing(where: string): string; done(where: string): string; failed: string };
   /** Finds something to write for, or has something written; throws a sentence, or a `Nudge`. */
   begin(skipped: string[]): Promise<Subject>;
 }
@@ -34,6 +40,8 @@ export interface Found {
   /** Above the browser: "Found a post in r/SaaS". */
   headline: string;
   where: string;
+  /** Beside it. */
+  note?: string;
   url?: string;
   title?: string;
   text: string;

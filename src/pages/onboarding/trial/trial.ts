@@ -23,6 +23,11 @@ const running = () => {
   return isTried() && attempt?.phase !== 'over' ? attempt : undefined;
 };
 
+const isProud = () => {
+  const { isApproved, isSkipped, result } = currentAttempt() ?? {};
+  return isTried() && isApproved === true && !isSkipped && result?.ok !== false;
+};
+
 export function trialStep(draw: () => void): Step {
   let wasRunning = false;
   const redraw = () => {
@@ -37,17 +42,24 @@ export function trialStep(draw: () => void): Step {
     get label() {
       return isTried() ? 'Trial Run' : 'Schedule';
     },
-    title: () => (running() ? 'Live trial run' : 'When your agent runs'),
-    subtitle: () => running()?.kind.intro ?? scheduleQuestion(),
+    title() {
+      if (running()) return 'Live trial run';
+      if (!isTried()) return 'When your agent runs';
+      return isProud() ? "Here's what I did" : 'Set your schedule and save';
+    },
+    subtitle: () => running()?.kind.intro ?? (isTried() ? undefined : scheduleQuestion()),
     body() {
       const attempt = running();
       if (attempt) return stage(attempt);
-      const last = isTried() && currentAttempt();
-      return html`${last ? outcome(last) : nothing} ${scheduleChoice()}`;
+      const last = isTried() ? currentAttempt() : undefined;
+      if (!last) return scheduleChoice();
+      return html`${outcome(last)}
+        <h2 class="part">When your agent runs <span class="faint">${scheduleQuestion()}</span></h2>
+        ${scheduleChoice()}`;
     },
     last() {
       const attempt = running();
-      if (!attempt) return launchButton();
+      if (!attempt) return launchButton(isProud() ? currentAttempt()?.kind.launch : undefined);
       return attempt.canSkip && attempt.phase !== 'executing'
         ? workButton({ id: 'btn-skip-trial', label: 'Save and Run Later', run: async () => skip() })
         : nothing;
