@@ -65,3 +65,27 @@ test('from the address of a product to an agent at work, which is then changed w
   expect((await ask('getAgents'))[0].commentLimitPerDay).toBe(3);
   expect(replies()).toHaveLength(1);
 });
+
+test('a trial that the program did not survive is not published a second time', async () => {
+  const app = await startOnReddit(undefined, {
+    ...{ onboardingComplete: false, isDraft: true, buildMode: 'ai', aiProvider: 'tarvo-ai' },
+    ...{ personaBio: 'Sells an invoice tool.', generatedPersona: 'Plain words.' },
+  });
+  const tryOut = async ({ page, tell }: Pick<typeof app, 'page' | 'tell'>) => {
+    const click = (selector: string) => page.locator(selector).click();
+    tell('openOnboarding', 'a');
+    await click('#ai-confirm-review');
+    await click('#btn-open-browser');
+    await click('#next-6:enabled');
+  };
+  await tryOut(app);
+  await app.page.locator('#btn-approve:enabled').click();
+  await app.page.locator('#btn-execute-trial').click();
+  await expect.poll(() => app.replies().length, { timeout: 60_000 }).toBe(1);
+  await app.kill();
+
+  const again = await app.start();
+  await tryOut(again);
+  await again.page.locator('#trial-finding-text ::-p-text(No suitable post found)').wait();
+  expect(app.replies()).toHaveLength(1);
+});
