@@ -137,14 +137,14 @@ test('posts that talk to the model, politics, and what the user wrote are left a
 test.each<[Trouble, string]>([
   [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
   [{ refuses: true }, 'Facebook did not take the comment'],
-])('after %j nothing counts as written, and the post rests for a day', async (trouble, reason) => {
+])('after %j nothing counts as written, and the post is left alone', async (trouble, reason) => {
   const agent = facebookAgent(setup, { commentsPerCycle: 1, keywords: [] });
   setup.facebook.trouble = trouble;
   await agent.run();
   const [mila, otto] = posts;
   expect(agent.lines()).toContain(`[Facebook] Comment failed: ${reason}`);
   expect(agent.state()).toMatchObject({
-    ...{ commentCount: 0, log: [], repliedPostKeys: {}, engagedPostKeys: [`fb:${mila.id}`] },
+    ...{ commentCount: 0, log: [], engagedPostKeys: [`fb:${mila.id}`] },
   });
   setup.facebook.trouble = {};
   await agent.run();

@@ -38,20 +38,15 @@ function whatIsInTheWay({ stateFile, config }: FacebookWork): string | undefined
 }
 
 async function choosePosts(work: FacebookWork): Promise<Candidate[]> {
-  const { config, stateFile, emit } = work;
+  const { config, stateFile } = work;
   const { candidates, needsLogin } = await discoverCandidates(work);
   const beQuiet = (quietUntil: Ms, ...passed: Candidate[]) =>
     void changeState(stateFile, (state) => {
       state.quietUntil = quietUntil;
       enterToday(state, ...passed.map(({ key }) => key));
     });
-  if (needsLogin) {
-    say(work, 'Login wall hit during discovery. Log in first.', 'warn');
-    emit('status', 'needs-login');
-    return [];
-  }
   // A search that the user ended has not found out anything.
-  if (config.shouldStop?.()) return [];
+  if (needsLogin || config.shouldStop?.()) return [];
   if (candidates.length === 0) {
     say(work, 'No new candidate posts found this cycle.');
     beQuiet(Date.now() + QUIET_MS);

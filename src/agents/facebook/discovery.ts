@@ -54,6 +54,10 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
   };
   try {
     const needsLogin = (await discover(discovery)) === 'needs-login';
+    if (needsLogin) {
+      say(work, 'Login wall hit during discovery. Log in first.', 'warn');
+      work.emit('status', 'needs-login');
+    }
     return { candidates: discovery.candidates, needsLogin };
   } finally {
     // Without any post the site could not be read, and whoever hears of it may want to look.

@@ -4,7 +4,7 @@ import type { PageWork, PublishResult } from '../../engine/engine.ts';
 import type { DraftContext, FacebookConfig, Ms } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
 import { orRefusal, publishOnce } from '../common/common.ts';
-import { changeState, enterTarget, keyOf, type State } from './state.ts';
+import { changeState, enterTarget, type State } from './state.ts';
 
 export interface Comment {
   post: Pick<DraftContext, 'postUrl' | 'postKey'>;
@@ -24,14 +24,9 @@ export function sendComment(
     publishOnce<State>(work, {
       ...{ text, isReviewed, firstAttemptAt, platform: 'facebook', changeState },
       enter(state, at) {
-        const key = keyOf(post);
-        const earlier = state.repliedPostKeys[key];
         enterTarget(state, post, at);
-        // It stays out of today's searches: what went wrong once would do so again.
-        return ({ repliedPostKeys }) => {
-          if (earlier) repliedPostKeys[key] = earlier;
-          else delete repliedPostKeys[key];
-        };
+        // A comment that the site did not confirm may turn up later.
+        return () => {};
       },
       async send(outgoing) {
         await facebook.executeComment(page, postUrl, outgoing);
