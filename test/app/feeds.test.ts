@@ -188,18 +188,18 @@ test('on Instagram agents share an account, and the user decides about the peopl
   await page.locator('.add-person').click();
   await page.locator('#add-person input').fill('@Otto');
   await page.keyboard.press('Enter');
-  await page.locator('.person[aria-label="@otto"]').wait();
+  await page.locator('.watched-person[aria-label="@otto"]').wait();
   await run('careful');
   const [draft]: PendingDraft[] = await ask('getPendingBacklog', 'careful');
   expect(draft).toMatchObject({ type: 'comment', context: { author: 'otto', hashtag: 'watchlist' } });
-  await page.locator('.person[aria-label="@otto"] .proposal ::-p-text(Comment now)').click();
+  await page.locator('.watched-person[aria-label="@otto"] .proposal ::-p-text(Comment now)').click();
   await vi.waitFor(() => expect(written(instagram)).toHaveLength(2), { timeout: 60_000 });
   expect(written(instagram)[1]).toBe('Ask for money first. (to otto)');
 
-  await page.locator('.person[aria-label="@otto"] [aria-label="More about @otto"]').click();
+  await page.locator('.watched-person[aria-label="@otto"] [aria-label="More about @otto"]').click();
   await page.locator('.menu ::-p-text(Remove)').click();
   await page.locator('#remove-people .button.danger').click();
-  await page.waitForFunction(() => !document.querySelector('.person[aria-label="@otto"]'));
+  await page.waitForFunction(() => !document.querySelector('.watched-person[aria-label="@otto"]'));
   const left = await ask('getInstagramWatchlist', { agentId: 'careful' });
   expect(left.map(({ handle }: { handle: string }) => handle)).not.toContain('otto');
 });

@@ -45,7 +45,7 @@ async function open(people: ListedProfile[], answers: Answers = {}) {
 }
 
 const handles = () =>
-  main.page.$$eval('.person > header b', (all) => all.map(({ textContent }) => textContent));
+  main.page.$$eval('.watched-person > header b', (all) => all.map(({ textContent }) => textContent));
 const press = (key: string) => main.page.keyboard.press(key as 'Enter');
 
 test('people stand in order, each with what the agent would say to them, and only that is decided about', async () => {
@@ -58,8 +58,8 @@ test('people stand in order, each with what the agent would say to them, and onl
     person('pinned', { pinned: true, score: 1 }),
   ]);
   expect(await handles()).toEqual(['@pinned', '@paused', '@unjudged', '@best', '@mila']);
-  await main.reads('.person[aria-label="@best"] .badge', '★ Best match');
-  await main.reads('.person[aria-label="@mila"] .proposal .text', 'For Mila');
+  await main.reads('.watched-person[aria-label="@best"] .badge', '★ Best match');
+  await main.reads('.watched-person[aria-label="@mila"] .proposal .text', 'For Mila');
   expect(await main.page.$$('.queue-row')).toHaveLength(1);
   await press('ArrowDown');
   await press('x');

@@ -14,7 +14,7 @@ export function personCard(person: ListedProfile, proposal: string | undefined, 
   const { handle, pinned, status, qualifiedAt, score, scoreReasoning } = person;
   const isPaused = status === 'paused';
   const fit = qualifiedAt && score !== null ? html`<strong>${score}</strong> fit` : nothing;
-  return html`<article class="person ${isPaused ? 'paused' : ''}" aria-label="@${handle}">
+  return html`<article class="watched-person ${isPaused ? 'paused' : ''}" aria-label="@${handle}">
     <label class="check"><input
       type="checkbox"
       aria-label="Select @${handle}"

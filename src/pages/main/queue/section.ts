@@ -67,10 +67,9 @@ const notice = region(() => {
 });
 
 const countLine = region(() => {
-  if (otherView(view.filter)) return nothing;
   const remarks = view.filter === 'all' ? [] : queueSources().map((source) => source.remark?.(view.filter));
   const parts = [countText(agentsInView()), ...remarks.map((remark) => remark && `· ${remark}`)];
-  const text = parts.filter(Boolean).join(' ');
+  const text = otherView(view.filter) ? '' : parts.filter(Boolean).join(' ');
   return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
 });
 
