@@ -2,12 +2,11 @@
 // site's own refusal takes that back. After a crash, a lost connection or a page that hangs nobody can tell what
 // became of it, so it stays sent and says so.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { Messenger, SendOutcome, SharedPage, WorkDesk } from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type Agent, type Ms, messageOf, quietly } from '../shared/shared.ts';
+import { type Agent, messageOf, quietly } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Letter, siteName } from './letters.ts';
@@ -116,15 +115,14 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
 
 /** What takes too long is given up; nothing that it still does may send anything. */
 async function inTime<T>(sending: Promise<T>, giveUp: () => Promise<void>): Promise<T> {
-  const over = new AbortController();
-  const late = pause<Ms>(SENDING_MS, 0, { signal: over.signal, ref: false }).then(async () => {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(async () => {
     await giveUp().catch(() => {}); // the next one finds out by itself
-    throw new Error('The page stopped responding.');
-  });
-  late.catch(() => {}); // nobody waits for it any more
+    reject(new Error('The page stopped responding.'));
+  }, SENDING_MS);
   try {
     return await Promise.race([sending, late]);
   } finally {
-    over.abort();
+    clearTimeout(timer);
   }
 }

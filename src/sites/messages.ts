@@ -87,7 +87,8 @@ export async function readyForFirstMessage(
   conversation: Conversation,
   text: string,
 ): Promise<number> {
-  const view = await readSettled(page, conversation);
+  // The user waits, and sees the conversation himself.
+  const view = await readSettled(page, conversation, { patienceMs: 2000 });
   if (shows(view, text)) {
     throw new SendError(
       `This message stands in the conversation with ${conversation.person} already. Mark it as sent.`,
@@ -119,9 +120,9 @@ export function watchForMessage(draft: string, count: number) {
 async function readSettled(
   page: Page,
   conversation: Conversation,
-  { mustBeSure = false } = {},
+  { mustBeSure = false, patienceMs = 10_000 } = {},
 ): Promise<ConversationView> {
-  const isLoaded = await page.waitForNetworkIdle({ idleTime: 800, timeout: 10_000 }).then(
+  const isLoaded = await page.waitForNetworkIdle({ idleTime: 800, timeout: patienceMs }).then(
     () => true,
     () => false,
   );
