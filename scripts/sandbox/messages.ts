@@ -2,6 +2,7 @@
 
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent, DmKey } from '../../src/shared/shared.ts';
+import { accountId } from '../../test/doubles/reddit/content.ts';
 
 const MINUTE = 60_000;
 
@@ -23,7 +24,7 @@ export function addMessages(userDataDir: string): void {
   const outreach = openOutreach(userDataDir);
   for (const [index, { agentId, platform, handle, displayName, score, ...rest }] of MESSAGES.entries()) {
     const { why, about, draft, approved } = rest;
-    const profile = { bio: about };
+    const profile = { bio: about, ...(platform === 'reddit-dm' && { t2_id: accountId(handle) }) };
     outreach.upsertProspect({ handle, platform, agentId, displayName, profile, score, scoreReasoning: why });
     const earlier = outreach.findCrossAgentContact(handle, agentId, platform);
     const crossAgentWarning = earlier && {

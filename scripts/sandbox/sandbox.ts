@@ -55,6 +55,8 @@ addSampleAgents(store, reddit.posts, createNorthwindRepository(repository));
 addRedditPosts(store, reddit, ACCOUNT);
 addDrafts(store, reddit.posts);
 addMessages(userDataDir);
+// He takes messages only from people whom he follows; others in the queue take none.
+x.follows.add(`freelance_finn ${ACCOUNT}`);
 await signInBeforehand(userDataDir);
 
 const port = String(await freePort());

@@ -7,6 +7,8 @@ test.each<Writer>(['x', 'reddit'])(
   async (agentId) => {
     const { start, logIn, draft, letters, connect } = await startMessages();
     const [toMila, toOtto] = [draft(agentId, 'mila', 'Hello Mila.'), draft(agentId, 'otto', 'Hello Otto.')];
+    // The Mila on X is somebody else.
+    if (agentId === 'reddit') draft('x', 'mila', 'Hello.');
     const { signIn, ask, output } = await start();
     await signIn();
     await logIn();

@@ -1,6 +1,7 @@
 // How a reviewed message reaches a person on Reddit: through the site's chat, whose address the agent found on the
 // person's profile.
 
+import type { Page } from 'puppeteer-core';
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
 import type { RedditDmConfig } from '../../shared/shared.ts';
@@ -15,8 +16,10 @@ export interface MessengerServices {
 }
 
 export function createMessenger({ outreach, stateFileOf }: MessengerServices): Messenger<RedditDmConfig> {
-  function chatUrlOf({ handle }: StoredMessage): string | undefined {
+  async function findChat(page: Page, { handle }: StoredMessage): Promise<string | undefined> {
     const prospect = outreach.getProspect(handle, 'reddit-dm');
+    // Somebody on X can have the same name, and then only his profile is known.
+    if (prospect && prospect.platform !== 'reddit-dm') return reddit.findChatUrl(page, handle);
     return reddit.chatUrlOf(JSON.parse(prospect?.profile_json || '{}') as reddit.ChatAddress);
   }
 
@@ -29,7 +32,7 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
     pauseAfter: () => 45_000 + Math.random() * 75_000,
 
     async send(work, message, outgoing) {
-      const address = chatUrlOf(message);
+      const address = await findChat(work.page, message);
       if (!address) {
         throw new SendError('no chat link on file for this prospect (re-run research)', 'no-address');
       }
@@ -46,7 +49,7 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
 
     async openComposer(work, message) {
       const { page } = work;
-      const address = chatUrlOf(message);
+      const address = await findChat(page, message);
       if (address) {
         const conversation = await reddit.openConversation(page, message.handle, address);
         await confirmSender(work);

@@ -9,7 +9,7 @@ import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, userName } from './addresses.ts';
-import { LOAD_MS, navigate } from './navigation.ts';
+import { LOAD_MS, navigate, visit } from './navigation.ts';
 
 const CHAT = 'https://chat.reddit.com/';
 const COMPOSER = 'textarea[name="message"]';
@@ -29,6 +29,16 @@ export function chatUrlOf({ chatUrl, t2_id: id }: ChatAddress): string | undefin
   const url = typeof chatUrl === 'string' ? URL.parse(chatUrl) : null;
   if (url?.protocol === 'https:' && /(^|\.)reddit\.com$/.test(url.hostname)) return url.href;
   return typeof id === 'string' && /^\w+$/.test(id) ? `${CHAT}user/${id}` : undefined;
+}
+
+/** The same from the person's own profile. */
+export async function findChatUrl(page: Page, name: string): Promise<string | undefined> {
+  await visit(page, profileUrl(name));
+  const address = await readPage(page, (dom) => ({
+    chatUrl: dom.find('a[data-testid="private-chat-button"]')?.getAttribute('href'),
+    t2_id: dom.find('follow-button[redditor-id]')?.getAttribute('redditor-id'),
+  }));
+  return chatUrlOf(address);
 }
 
 /** Throws when there is no editor for this person. */

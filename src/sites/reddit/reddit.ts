@@ -16,6 +16,7 @@ export {
   type ChatAddress,
   chatUrlOf,
   conversationWith,
+  findChatUrl,
   openConversation,
   profileUrl,
 } from './chat.ts';
