@@ -28,6 +28,7 @@ import { createNorthwindRepository } from './feeds.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin.ts';
 import { addMessages } from './messages.ts';
 import { answer } from './model.ts';
+import { addPlans } from './plans.ts';
 import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
 
@@ -54,6 +55,7 @@ mkdirSync(repository);
 addSampleAgents(store, reddit.posts, createNorthwindRepository(repository));
 addRedditPosts(store, reddit, ACCOUNT);
 addDrafts(store, reddit.posts);
+addPlans(store);
 addMessages(userDataDir);
 // He takes messages only from people whom he follows; others in the queue take none.
 x.follows.add(`freelance_finn ${ACCOUNT}`);

@@ -145,7 +145,9 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     },
 
     'reschedule-scheduled-run'({ agentId, id, runAt }) {
-      if (!changeRun(store, agentId, id, { runAt, status: 'scheduled' })) return NOT_FOUND;
+      // One that has run before begins anew.
+      const afresh = { firedAt: undefined, completedAt: undefined, error: undefined, note: '' };
+      if (!changeRun(store, agentId, id, { ...afresh, runAt, status: 'scheduled' })) return NOT_FOUND;
       announce(agentId, `Rescheduled run id=${id} to ${dateAndTime(runAt)}`);
       return { ok: true };
     },

@@ -47,6 +47,14 @@ test('a run is planned, moved and taken away again', async () => {
   expect(sent('calendar-updated')).toEqual(Array(4).fill({ agentId: 'a' }));
 });
 
+test('a run that failed is planned anew as if it had never begun', async () => {
+  const failed = { status: 'failed', firedAt: 1, completedAt: 2, error: 'No login' } as const;
+  const { ask, runs } = automations(NOW, [agent()], { a: [planned('07:00', failed)] });
+  const runAt = at('2027-01-08T12:00');
+  await ask('reschedule-scheduled-run', { agentId: 'a', id: '07:00', runAt });
+  expect(runs()).toEqual([{ ...planned('07:00'), runAt }]);
+});
+
 test('a run that is due goes to the queue once, and what came of it is noted', async () => {
   const { fireRuns, runs, enqueueAgentRun, lastRuns, store } = automations(NOW, [agent()], {
     a: [planned('07:00'), planned('10:20', { posts: 3, error: 'run error' })],

@@ -45,12 +45,12 @@ function drawBand(band: Placed, day: number) {
           aria-label="Edit this schedule: ${name}"
           data-tip=${name}
           @click=${edit}
-        >${icon(isOnce ? 'clock' : 'refresh')}${isFirstDay(band, day) ? html`<span>${paceOf(band)}</span>` : nothing}</button>`
+        >${icon(isOnce ? 'clock' : 'refresh')}${columns === 1 && isFirstDay(band, day) ? html`<span>${paceOf(band)}</span>` : nothing}</button>`
       : nothing
   }`;
 }
 
-/** In words once a week; after that the sign is enough. */
+/** In words once a week, where there is room; after that the sign is enough. */
 function isFirstDay({ item, rule }: Placed, day: number): boolean {
   const first = shownDays().find((one) => segmentsForDay(item, one).some((segment) => segment.rule === rule));
   return first === day;

@@ -49,11 +49,13 @@ export function isMovable({ id, kind, status }: CalendarEvent): boolean {
   return kind.startsWith('scheduled-') && status === 'scheduled' && !view.posting.has(id);
 }
 
+/** `isEntry`: the Tab key stops here, and arrow keys lead on. */
 export function eventMark(
   event: CalendarEvent,
   minute: number,
   column: number,
   columns: number,
+  isEntry = false,
 ): TemplateResult {
   const { id, agentId, agentName, title, content, ts } = event;
   const [sign, look] = lookOf(event);
@@ -62,7 +64,7 @@ export function eventMark(
   return html`<button
     class="cal-event ${look} ${SIZES[columns - 1]} ${isCarried(event) ? 'left' : ''}"
     data-event=${id}
-    tabindex="-1"
+    tabindex=${isEntry ? 0 : -1}
     aria-label=${name}
     data-tip="${time} · ${agentName} · ${title}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
     style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"

@@ -18,6 +18,9 @@ const STEPS: Record<string, [days: number, hours: number]> = {
   ArrowDown: [0, 1],
 };
 
+/** Events, and the chips that lead to those that have no room. */
+const MARKS = '.cal-event, .cal-more-button';
+
 export function startKeys(): void {
   document.addEventListener('keydown', (event) => {
     if (take(event)) event.preventDefault();
@@ -43,7 +46,7 @@ function take(event: KeyboardEvent): boolean {
   }
   const step = STEPS[key];
   if (!step) return false;
-  if (target.matches('.cal-event')) return shiftKey ? carry(target, step) : toEvent(target, step);
+  if (target.matches(MARKS)) return shiftKey ? carry(target, step) : toEvent(target, step);
   if (target.matches('.cal-cell')) return shiftKey ? extend(target, step) : toSlot(target, step);
   if (step[0] === 0 || shiftKey) return false;
   turnWeek(step[0]);
@@ -87,7 +90,11 @@ function toSlot(slot: Element, [days, hours]: [number, number]): boolean {
 /** To the next one of the day, or the nearest in the next day that has any. */
 function toEvent(mark: Element, [days, hours]: [number, number]): boolean {
   const column = mark.closest('.cal-day') as Element;
-  const marks = (of: Element) => [...of.querySelectorAll<HTMLElement>('.cal-event')];
+  const place = (of: Element) => of.getBoundingClientRect();
+  const marks = (of: Element) =>
+    [...of.querySelectorAll<HTMLElement>(MARKS)].sort(
+      (a, b) => place(a).top - place(b).top || place(a).left - place(b).left,
+    );
   if (hours !== 0) {
     const all = marks(column);
     all[all.indexOf(mark as HTMLElement) + hours]?.focus();
@@ -96,7 +103,7 @@ function toEvent(mark: Element, [days, hours]: [number, number]): boolean {
   const side = days > 0 ? 'nextElementSibling' : 'previousElementSibling';
   let next = column[side];
   while (next && marks(next).length === 0) next = next[side];
-  const top = (of: HTMLElement) => Math.abs(of.offsetTop - (mark as HTMLElement).offsetTop);
+  const top = (of: HTMLElement) => Math.abs(place(of).top - place(mark).top);
   if (next) {
     marks(next)
       .reduce((best, one) => (top(one) < top(best) ? one : best))

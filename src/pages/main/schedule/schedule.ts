@@ -23,6 +23,7 @@ import { marks, nowLine, weekGrid } from './week.ts';
 import './schedule.css';
 
 const MORNING = 8 * 60;
+const LABEL_HEIGHT = 18;
 const MINUTE = 60_000;
 
 export const scheduleTab: MainTab = {
@@ -65,9 +66,9 @@ const failure = () => html`<p class="banner bad" role="alert">
   <button class="button small" @click=${calRefreshAll}>Try again</button>
 </p>`;
 
-/** A working day begins at eight, until the user scrolls. */
+/** A working day begins at eight, until the user scrolls. What stands above a band that begins then is seen as well. */
 function settle(grid?: Element): void {
-  queueMicrotask(() => grid?.scrollTo(0, topOf(MORNING)));
+  queueMicrotask(() => grid?.scrollTo(0, topOf(MORNING) - LABEL_HEIGHT));
 }
 
 function open({ target }: Event): void {

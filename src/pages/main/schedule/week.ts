@@ -25,6 +25,8 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 const dateOf = (day: number) => new Date(day * 86_400_000);
 const monthOf = (day: number) => MONTHS[dateOf(day).getUTCMonth()];
 
+const dayLabel = (day: number) => `${WEEKDAYS[weekdayOf(day)]} ${dateOf(day).getUTCDate()} ${monthOf(day)}`;
+
 /** "Sep 14 – Sep 20, 2026" */
 export function weekLabel(): string {
   const [first, last] = [shownWeek(), shownWeek() + 6];
@@ -45,7 +47,9 @@ export const weekGrid = region(() => {
     <div class="cal-hours" aria-hidden="true">${HOURS.map((hour) => html`<span>${hourLabel(hour)}</span>`)}</div>
     <div class="cal-days">
       ${shownDays().map(
-        (day) => html`<div class="cal-day ${day === today ? 'present' : ''}" data-day=${day}>
+        (
+          day,
+        ) => html`<div class="cal-day ${day === today ? 'present' : ''}" data-day=${day} role="group" aria-label=${dayLabel(day)}>
           ${HOURS.map((hour) => hourSlot(day, hour))} ${marks(day)} ${blockMark(day)}
           ${day === today ? nowLine() : nothing}
         </div>`,
@@ -58,7 +62,10 @@ export const marks = region((day: number) => {
   const rows = toRows(eventsOn(day), ({ ts }) => minuteOf(ts));
   const placed = rows.flatMap(({ minute, shown, hidden }) => {
     const columns = shown.length + (hidden.length > 0 ? 1 : 0);
-    return shown.map((event, column) => ({ event, place: [minute, column, columns] as const }));
+    return shown.map((event, column) => ({
+      event,
+      place: [minute, column, columns, event === rows[0].shown[0]] as const,
+    }));
   });
   return html`${bandsOn(day)}
     ${repeat(

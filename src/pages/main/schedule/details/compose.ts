@@ -1,7 +1,7 @@
 // A post that the user writes, or has written, for a time of his choice.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type LiveAgent } from '../../../../shared/shared.ts';
+import { answerTo } from '../../../../shared/shared.ts';
 import { dateTimeLabel, icon, type Overlay, workButton } from '../../../kit/kit.ts';
 import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
 import { state } from '../../state.ts';
@@ -36,7 +36,7 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
   let agentId = (agents.find(canPublishPost) ?? agents[0]).id;
   let problem = '';
   let isSaving = false;
-  const agent = () => state.agentsMap.get(agentId) as LiveAgent;
+  const agent = () => state.agentsMap.get(agentId);
   const editor = createTextEditor({
     text: unsent,
     agent,
@@ -47,7 +47,10 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
     },
     failed: (message) => (problem = message),
   });
-  const cannotPublish = () => (canPublishPost(agent()) ? '' : 'This agent cannot publish a written post.');
+  const cannotPublish = () => {
+    const by = agent();
+    return by && canPublishPost(by) ? '' : 'This agent cannot publish a written post.';
+  };
   const maySchedule = () => !isSaving && !cannotPublish() && editor.text.trim() !== '' && editor.fits();
 
   async function generate(): Promise<void> {

@@ -22,7 +22,7 @@ const OPENS: Opens = {
   'scheduled-email': openEmail,
   'scheduled-run'(run) {
     // Who publishes posts can be given one instead.
-    const takesPost = run.status === 'scheduled' && canPublishPost(run);
+    const takesPost = ['scheduled', 'paused'].includes(run.status) && canPublishPost(run);
     if (takesPost) openComposeModal({ at: run.ts, agentIds: [run.agentId], run });
     else openRun(run, openEvent);
   },
