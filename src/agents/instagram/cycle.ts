@@ -74,7 +74,7 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
       async onCandidate(candidate) {
         if (isOver() || !(await answer(work, pages, candidate))) return;
         written++;
-        if (isDone()) return;
+        if (isOver()) return;
         say(work, 'Waiting 30s between comments...');
         await rest(work, BETWEEN_MS);
       },
