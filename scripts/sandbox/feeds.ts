@@ -18,7 +18,10 @@ export function feedAgents(common: Partial<Agent>, githubRepoPath: string): Agen
   const onThreads = { ...common, threadsHandle: 'maya_builds', approvalMode: 'auto' } as const;
   const topics = ['invoices that nobody dares to ask about', 'what freelancers learn from late clients'];
   return [
-    { ...onX, id: 'agent-x-reply', platform: 'twitter-reply', personaName: 'Maya answers on X' },
+    {
+      ...{ ...onX, id: 'agent-x-reply', platform: 'twitter-reply' },
+      ...{ personaName: 'Maya answers on X', schedulerOn: true },
+    },
     { ...onX, id: 'agent-x-post', platform: 'twitter-post', personaName: 'Maya on X', topics },
     {
       ...{ ...onX, id: 'agent-x-github', platform: 'github-twitter', personaName: 'What Northwind ships' },
@@ -40,6 +43,11 @@ export function feedAgents(common: Partial<Agent>, githubRepoPath: string): Agen
 
 /** Undefined for what other agents ask. */
 export function answerForFeeds({ system, user }: ModelRequest): string | undefined {
+  if (user.includes('relevanceConfirmed')) {
+    const [, post = ''] = /^\[0\] @\w+: "(.{8,60})/m.exec(user) ?? [];
+    const reason = 'They wait for a client who pays late.';
+    return JSON.stringify({ pick: 0, reason, relevanceConfirmed: true, evidence: post.trim() });
+  }
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": "They ask what Maya has lived through."}';
   if (/Write (a reply|your reply to them)\./.test(user)) {
     return JSON.stringify({ reply: find(REPLIES, user), reason: '' });

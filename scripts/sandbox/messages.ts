@@ -3,6 +3,7 @@
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent, DmKey } from '../../src/shared/shared.ts';
 import { accountId } from '../../test/doubles/reddit/content.ts';
+import { FREELANCERS } from './people.ts';
 
 const MINUTE = 60_000;
 
@@ -11,7 +12,9 @@ export function messageAgents(common: Partial<Agent>): Agent[] {
   return [
     {
       ...{ ...shared, id: 'agent-x-dm', platform: 'twitter-dm' },
-      ...{ personaName: 'First hellos', twitterHandle: common.redditUsername },
+      ...{ personaName: 'First hellos', twitterHandle: common.redditUsername, icpProfile: FREELANCERS },
+      ...{ engageBeforeMessaging: true, followQualifiedProspects: true, schedulerOn: true },
+      linkedTwitterReplyAgentId: 'agent-x-reply',
     },
     {
       ...{ ...shared, id: 'agent-reddit-dm', platform: 'reddit-dm' },

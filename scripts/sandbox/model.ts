@@ -7,6 +7,7 @@ import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForInstagram } from './instagram.ts';
 import { answerForLinkedIn } from './linkedin.ts';
+import { answerForPeople } from './people.ts';
 import { answerForPosts } from './reddit-posts.ts';
 
 export function answer(request: ModelRequest): string {
@@ -16,6 +17,7 @@ export function answer(request: ModelRequest): string {
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
+    answerForPeople(request) ??
     answerForPosts(request) ??
     answerForInstagram(request) ??
     answerForFacebook(request) ??

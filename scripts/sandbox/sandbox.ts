@@ -39,6 +39,7 @@ const secrets = { available: false, seal: String, open: String };
 const store = createStore({ userDataDir, secrets });
 const reddit = createReddit();
 const x = createX();
+for (const fan of ['agency_arno', 'studio_lumen']) x.follows.add(`${fan} ${ACCOUNT}`);
 const threads = createThreads();
 const instagram = createInstagram();
 const linkedin = createLinkedIn();

@@ -185,7 +185,7 @@ export async function compose(surroundings: Surroundings) {
     activity.handlers,
     saving.handlers,
     createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
-    createTrials(host, { ...backlog, modules, browser, desk: engine, drafts: backlog }),
+    createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
     agentRequests(host, engine, pause),

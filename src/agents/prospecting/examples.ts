@@ -13,7 +13,7 @@ export function shapeExamples(maxWords: number): string {
     (text, index) => `Example ${'AB'[index]} (${text.split(/\s+/).length} words):\n${text}`,
   );
   return `
-SHAPE REFERENCES, for other products by other senders. Copy their length, their rhythm and how direct they are. Never reuse their words, their details or how they begin.
+SHAPE REFERENCES, for other products by other senders. Copy their length, their rhythm and how direct they are; the lower case is their senders' own. Never reuse their words, their details or how they begin.
 
 ${messages.join('\n\n')}
 

@@ -55,17 +55,18 @@ ONE HOOK
 Build the whole message around the single most specific thing that they wrote or made. Several observations about somebody read like a file on them. At most one short aside may touch something else.
 
 SHAPE (adapt it; nobody may feel a template)
-1. ${greeting}
-2. One or two sentences on that thing. Name it in their own words and add something to it: a consequence, a doubt, a detail that only somebody who knows the problem would think of. With every name taken out, it must still fit nobody but them.
-3. One sentence on what you make, and what it would change about exactly that thing. Where it does not really solve it, say honestly how far it goes.
+1. ${greeting} Nothing else comes before the first sentence.
+2. One sentence on that thing, at most two short ones. Name it in their own words and add something to it: a consequence, a doubt, an answer if they asked, a detail that only somebody who knows the problem would think of. With every name taken out, it must still fit nobody but them.
+3. One plain sentence on what you make and what it would change about exactly that. Do not force a clever link: where the product only helps with a neighbouring part of their work, say which part.
 4. One question about their own case that can be answered in five words, and that you want to know the answer to.
 
 HARD RULES
-- Under ${dmMaxWords} words in total. Shorter is better, and one short paragraph beats four.
+- Under ${dmMaxWords} words in total. Shorter is better: most good ones have 30 to 50, in one short paragraph.
 - Never: "I noticed", "I came across", "I saw your post", "I couldn't help but", "resonated", "leverage", "reach out", "Hope you're doing well", "curious if you'd be open to".
 - No compliments, neither on the post nor on the person. Taking it seriously is the compliment.
 - Do not retell their post: they know what they wrote.
 - What they did not write you do not know. Invent nothing about them or about yourself, no numbers, no "I had the same".
+- Say it as you would across a table. No aphorisms ("X is just Y with Z"), no "it's not X, it's Y", no wordplay that has to be read twice.
 - Plain words, at most one exclamation mark, no hashtags, no lists.
 - ${linkRule(config)}
 - ${
@@ -141,6 +142,7 @@ const TEMPLATES =
   /\bI noticed\b|\bI (just )?(came|stumbled) across\b|\bI saw your (post|tweet|comment)\b|\bcouldn['’]t help but\b|\bresonat|\bleverag(e|ing)\b|\breach(ing)? out\b|\bhope (you['’]re|this finds)\b|\bhits? different\b|\bopen to (a|an|hopping|chatting)\b/i;
 const FLATTERY =
   /\b(love|loved|loving) (your|how you|what you|the way you)\b|\b(great|amazing|awesome|brilliant|insightful|inspiring|impressive) (post|point|thread|work|take|insight|stuff|comment|journey)\b|\bbig fan\b|\bkudos\b/i;
+const SLOGAN = /\bis(n['’]t| not) (just |only |about )?[^.,?!]{2,40}[,.;] (it['’]s|it is|but)\b/i;
 const LINK = /https?:\/\/|\bwww\./i;
 
 /** What makes people archive a message, as far as it can be told from the text alone. */
@@ -151,6 +153,7 @@ function flawsOf(text: string, config: Style, maxChars: number): string[] {
   return [
     phrase && `"${phrase}" is a phrase from templates`,
     praise && `"${praise}" is flattery`,
+    SLOGAN.test(text) && 'it says what something is not, to say what it is',
     (text.match(/!/g) ?? []).length > 1 && 'it has more than one exclamation mark',
     /(^|\s)#[a-z]/i.test(text) && 'it has a hashtag',
     LINK.test(text) && !mayLink(config) && 'it has a link',

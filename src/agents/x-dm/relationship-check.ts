@@ -41,7 +41,14 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     } catch (error) {
       enterFailure(relationship, error);
     }
+    tell(relationship);
   };
+
+  function tell({ account, handle, agent_id: agentId }: XRelationship): void {
+    const { state, reason } = book().get(account, handle) ?? {};
+    const news = state === 'ready' ? 'takes messages from you now. Yours can go out.' : `${reason || state}.`;
+    tools.host.sendLog({ level: 'info', msg: `@${handle}: ${news}`, agentId });
+  }
 
   async function look(page: Page, relationship: XRelationship, isAllowed: () => boolean): Promise<void> {
     const { handle, agent_id: agentId } = relationship;

@@ -5,6 +5,7 @@
 import {
   type AgentModules,
   moduleFor,
+  type OutreachAgent,
   type PublishItem,
   type Target,
   type WorkDesk,
@@ -62,6 +63,20 @@ export interface TrialDesk {
     ob: OnboardingConfig,
     post: { announce(topic: string): string; otherwise: string },
   ): Promise<{ topic: string; options: string[] }>;
+  /** Looks for one person and drafts a first message; the lines of the search reach the agent's log. */
+  findPerson(
+    kind: PlatformKey,
+    ob: OnboardingConfig,
+    searching: string,
+  ): ReturnType<OutreachAgent<never>['findOne']>;
+  /** Another text for such a message. */
+  rewrite(
+    kind: PlatformKey,
+    ob: OnboardingConfig,
+    messageId: string | number,
+  ): ReturnType<OutreachAgent<never>['rewrite']>;
+  /** The agent as the user describes it now. */
+  describe(kind: PlatformKey, ob: OnboardingConfig): Agent;
   /** Brings out what the user approved, once, however often it is asked for. */
   publish(
     kind: PlatformKey,
@@ -128,7 +143,32 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
     return { ok: true as const };
   }
 
+  const outreachOf = (kind: PlatformKey) => {
+    const { outreach } = moduleOf(kind);
+    if (!outreach) throw new Error('This kind of agent cannot be tried out yet.');
+    return outreach;
+  };
+
   return {
+    describe,
+
+    async findPerson(kind, ob, searching) {
+      const emit: EmitAgentEvent = (event, line) => {
+        if (event !== 'log') return;
+        sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
+      };
+      emit('log', { level: 'info', msg: searching });
+      const options = { force: true, prospectsOverride: 1 };
+      return desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
+        ...{ emit, options, purpose: PURPOSE },
+      });
+    },
+
+    async rewrite(kind, ob, messageId) {
+      const work = desk.workFor(describe(kind, ob), { purpose: PURPOSE });
+      return outreachOf(kind).rewrite(work, messageId);
+    },
+
     async find(kind, ob, { searching, nothing, mustPick = false, skipped, onlyLatest }) {
       const ticket = (searches.get(onlyLatest ?? '') ?? 0) + 1;
       if (onlyLatest) searches.set(onlyLatest, ticket);

@@ -6,6 +6,7 @@ import type { Host } from '../../store/store.ts';
 import { facebookTrial } from './facebook.ts';
 import { instagramTrial } from './instagram.ts';
 import { linkedinTrial } from './linkedin.ts';
+import { type MessageTrialServices, messageTrial } from './messages.ts';
 import { type RedditPostTrialServices, redditPostTrial } from './reddit-post.ts';
 import { redditReplyTrial } from './reddit-reply.ts';
 import { threadsTrial } from './threads.ts';
@@ -14,7 +15,10 @@ import { xTrial } from './x.ts';
 
 export type { TrialServices } from './trial-desk.ts';
 
-export function createTrials(host: Host, services: TrialServices & RedditPostTrialServices): Handlers {
+export function createTrials(
+  host: Host,
+  services: TrialServices & RedditPostTrialServices & MessageTrialServices,
+): Handlers {
   const trial = createTrialDesk(host, services);
   return {
     ...redditReplyTrial(trial),
@@ -24,5 +28,6 @@ export function createTrials(host: Host, services: TrialServices & RedditPostTri
     ...instagramTrial(trial),
     ...facebookTrial(trial),
     ...linkedinTrial(trial, host),
+    ...messageTrial(trial, host, services),
   };
 }

@@ -1,0 +1,88 @@
+// Agents that write to people find their first person while they are set up. Nothing is sent: the draft waits in the
+// same queue as those of the agent's runs.
+
+import type { Outreach } from '../../outreach/outreach.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  answerTo,
+  type DmKey,
+  type Handlers,
+  messageOf,
+  normHandle,
+  type OnboardingConfig,
+  type OutreachMessage,
+  type PayloadOf,
+} from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { TrialDesk } from './trial-desk.ts';
+
+export interface MessageTrialServices {
+  outreach: Pick<Outreach, 'getMessage' | 'listMessages' | 'updateDraft'>;
+}
+
+const SITES: Record<DmKey, string> = {
+  'twitter-dm': 'X',
+  'instagram-dm': 'Instagram',
+  'reddit-dm': 'Reddit',
+  'linkedin-outreach': 'LinkedIn',
+};
+/** Lower than an agent's own, so that one try finds somebody. */
+const FIT = 45;
+const FIT_ON_LINKEDIN = 40;
+
+export function messageTrial(trial: TrialDesk, host: Host, { outreach }: MessageTrialServices): Handlers {
+  const kindOf = ({ platform }: OnboardingConfig): DmKey =>
+    Object.hasOwn(SITES, platform ?? '') ? (platform as DmKey) : 'twitter-dm';
+
+  /** The message, if it is this trial's to rewrite. */
+  function ownMessage(kind: DmKey, agent: Agent, messageId: number): number {
+    const message = outreach.getMessage(messageId);
+    if (!message) throw new Error('Draft not found');
+    if (message.agent_id !== agent.id || (message.platform || 'twitter-dm') !== kind) {
+      throw new Error('Draft does not belong to this agent.');
+    }
+    if (message.status !== 'pending_review' && message.status !== 'approved') {
+      throw new Error(`Draft is already ${message.status}`);
+    }
+    if (kind === 'instagram-dm' && normHandle(message.accountKey) !== normHandle(agent.instagramHandle)) {
+      throw new Error('The Instagram account changed. Find a fresh trial prospect for the active account.');
+    }
+    return message.id;
+  }
+
+  async function rewrite({
+    ob,
+    messageId,
+  }: PayloadOf<'regen-trial-dm'>): Promise<AnswerOf<'regen-trial-dm'>> {
+    const kind = kindOf(ob);
+    const id = ownMessage(kind, trial.describe(kind, ob), messageId);
+    const written = await trial.rewrite(kind, ob, id);
+    if (!written?.text) return { ok: false, error: 'Could not generate a new draft. Try again.' };
+    if (outreach.updateDraft(id, written.text) === 0) return { ok: false, error: 'Draft not found' };
+    host.trackEvent('dm_trial_draft_regenerated');
+    return { ok: true, draft: written.text };
+  }
+
+  return {
+    async 'find-trial-dm-prospect'(ob) {
+      const kind = kindOf(ob);
+      const wish = { ...ob, minFitScore: kind === 'linkedin-outreach' ? FIT_ON_LINKEDIN : FIT };
+      try {
+        const searching = `Searching ${SITES[kind]} for a prospect matching your ICP...`;
+        const found = await trial.findPerson(kind, wish, searching);
+        if (!found.ok) return found;
+        const { id: agentId } = trial.describe(kind, ob);
+        const message = outreach.listMessages(agentId).find(({ id }) => id === found.messageId);
+        if (!message) return { ok: false, error: 'Draft not found' };
+        const { score, dmOpen: dm_open } = message as OutreachMessage;
+        host.trackEvent('dm_trial_prospect_found', { score, dm_open });
+        return { ok: true, message };
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+    },
+
+    'regen-trial-dm': (wish) => answerTo(rewrite(wish)),
+  };
+}
