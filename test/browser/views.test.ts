@@ -226,6 +226,32 @@ test('a trial shows the agent page once it has the turn, and never longer', asyn
   setTrial(false);
 });
 
+test('the last picture stays when the browser is free again, and takes no input', async () => {
+  const surface = () =>
+    app.windowPage.evaluate(() => {
+      const { dataset, style } = document.documentElement.lastElementChild as HTMLElement;
+      return {
+        shown: 'shown' in dataset,
+        rests: 'rests' in dataset,
+        width: Number.parseInt(style.width, 10),
+      };
+    });
+  const rest = async () => {
+    await setBounds(BOUNDS);
+    await expect.poll(() => width(agentPage)).toBe(SHOWN);
+    await setBounds({ ...BOUNDS, rests: true });
+    return surface();
+  };
+  await expect.poll(rest, { message: 'once there was a picture' }).toEqual({
+    ...{ shown: true, rests: true, width: BOUNDS.width },
+  });
+  expect(await width(agentPage)).toBe(PARKED);
+  await agentPage.goto('https://x.com/next');
+  expect(await surface(), 'whoever works there now').toMatchObject({ rests: true });
+  await setBounds(null);
+  expect(await surface()).toMatchObject({ shown: false, rests: false });
+});
+
 test('two rebuilds at once give one new view, and whoever asks meanwhile gets that one', async () => {
   await setBounds(BOUNDS);
   const rebuilding = [browser.recycleView('stalled'), browser.recycleView('hard-cap')];

@@ -74,7 +74,7 @@ export type Post = (message: SurfaceMessage) => void;
 export const STYLE = `
 :host { all: initial; position: fixed; z-index: 1; display: none; font: 13px/1.5 'Inter Variable', system-ui, sans-serif; color: #eceef2; color-scheme: dark; }
 :host([data-shown]) { display: flex; flex-direction: column; }
-:host([data-rests]) { opacity: .45; pointer-events: none; }
+:host([data-rests]) { filter: brightness(.45); pointer-events: none; }
 .stage { position: relative; flex: 1; min-height: 0; background: #181b21; }
 canvas { position: absolute; inset: 0; width: 100%; height: 100%; outline: none; }
 textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0; pointer-events: none; resize: none; }

@@ -104,14 +104,16 @@ function buildSurface(
       top: screenY,
       visible: document.visibilityState === 'visible',
     }),
-    place(area, look) {
+    place(wanted, look) {
       const rests = look?.rests === true;
+      // Without a picture there is nothing that could stay.
+      const area = rests && lastDrawn === 0 ? null : wanted;
       host.toggleAttribute('data-rests', rests);
       if (!area || rests) {
         close();
         keys.blur();
       }
-      if (rests && lastDrawn > 0) canvas.style.opacity = '';
+      if (rests) canvas.style.opacity = '';
       if (!area) {
         host.removeAttribute('data-shown');
         // What stood here last must not show before the next picture has come.

@@ -40,19 +40,23 @@ export function stage(attempt: Attempt) {
   </div>`;
 }
 
+const RESTS = 'Another agent was using the browser that can be shown. Yours had one of its own.';
+
 function browserWindow(attempt: Attempt) {
-  const { found } = attempt.subject ?? {};
+  const { kind, phase, subject } = attempt;
+  const { found } = subject ?? {};
   const isAt = isLive(attempt);
+  const doing = phase === 'executing' ? kind.publishing?.doing('') : kind.searching;
   const address = found?.url?.replace(/^https?:\/\/(www\.)?/, '').replace(/\/$/, '');
   return html`<section class="window ${isAt ? 'live' : ''}" aria-label="The agent's browser">
     <header>
-      <b>${found?.headline ?? (isAt ? attempt.kind.searching : 'Nothing found yet')}</b>
+      <b>${found?.headline ?? (isAt ? doing : 'Nothing found yet')}</b>
       <span class="faint">${address}</span>
     </header>
     ${
       isAt
         ? browserFrame('trial-browser-host', { text: 'The browser shows here when no other agent uses it.' })
-        : html`${browserFrame('trial-browser-rest', { rests: true })}`
+        : html`${browserFrame('trial-browser-rest', { rests: true, text: found && RESTS })}`
     }
   </section>`;
 }
