@@ -61,6 +61,10 @@ async function open(events: CalendarEvent[], { agents = [poster, maya], answers 
       cancelScheduledItem: ({ itemId }) => remove(itemId),
       cancelScheduledRun: ({ id }) => remove(id),
       executeScheduledItemNow: ({ itemId }) => remove(itemId),
+      scheduleAgentRun: ({ runAt }) => ({
+        ok: true,
+        run: { id: 'new', runAt, createdAt: NOW, status: 'scheduled', note: '' },
+      }),
       updateScheduledItem({ id, content }) {
         for (const event of events) if (event.id === id) event.content = content;
         return { ok: true };
@@ -339,6 +343,19 @@ test('times are those of the place and the clock that the user has', async () =>
   await stands('p', 4, '0:30');
   await main.reads('.cal-hours span:last-child', '23:00');
   await session.detach();
+});
+
+test('from the card of an agent the way leads to its next free hour', async () => {
+  await open([planned('p', at(3, 9)), planned('m', at(3, 12), { agentId: 'maya' })]);
+  await main.click('nav button::-p-text(Agents)');
+  await main.click('#auto-menu-maya button');
+  await main.click('.menu button::-p-text(Open calendar…)');
+  await main.pass(0);
+  await main.reads('.cal-day .menu-head', 'Wed 12:00 PM');
+  await gone(mark('p'));
+  await main.page.keyboard.press('Enter');
+  await toast('Maya runs Wed, Sep 16, 12:00 PM.');
+  expect(await main.called('scheduleAgentRun')).toEqual([{ agentId: 'maya', runAt: at(2, 12) }]);
 });
 
 test('agents are taken off the calendar and painted anew', async () => {

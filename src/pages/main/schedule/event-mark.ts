@@ -32,6 +32,7 @@ export function lookOf({ id, kind, status, context }: CalendarEvent): [icon: Ico
 }
 
 export function eventText(event: CalendarEvent): string {
+  if (view.posting.has(event.id)) return 'Posting…';
   if (event.kind === 'scheduled-run') return `Run ${event.agentName}`;
   if (event.kind === 'outreach-run') return `${event.context.drafted || 0} drafted`;
   return event.content || event.title;
@@ -60,13 +61,13 @@ export function eventMark(
   const { id, agentId, agentName, title, content, ts } = event;
   const [sign, look] = lookOf(event);
   const time = momentLabel(ts);
-  const name = `${time}, ${agentName}: ${view.posting.has(id) ? 'Posting…' : title}`;
+  const what = look.includes('asks') ? `${title}, waits for your approval` : title;
   return html`<button
     class="cal-event ${look} ${SIZES[columns - 1]} ${isCarried(event) ? 'left' : ''}"
     data-event=${id}
     tabindex=${isEntry ? 0 : -1}
-    aria-label=${name}
-    data-tip="${time} · ${agentName} · ${title}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
+    aria-label="${time}, ${agentName}: ${view.posting.has(id) ? 'Posting…' : what}"
+    data-tip="${time} · ${agentName} · ${what}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
     style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"
   >${icon(sign)}${columns < 3 ? html`<b>${shortTime(ts)}</b>` : nothing}${
     columns === 1 ? html`<span>${shortText(event)}</span>` : nothing

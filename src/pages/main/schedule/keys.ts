@@ -30,6 +30,15 @@ export function startKeys(): void {
     dropEvent();
     dropBlock();
   });
+  // Whoever leaves the window does not say where he let go.
+  addEventListener('blur', () => {
+    if (openOverlays().length === 0) letGo();
+  });
+}
+
+function letGo(): void {
+  carryOff(null);
+  chooseBlock(null);
 }
 
 function take(event: KeyboardEvent): boolean {
@@ -40,8 +49,7 @@ function take(event: KeyboardEvent): boolean {
   if (!(target instanceof Element) || target.closest('input, textarea, select, [contenteditable]'))
     return false;
   if (key === 'Escape' && (view.carried || view.block)) {
-    carryOff(null);
-    chooseBlock(null);
+    letGo();
     return true;
   }
   const step = STEPS[key];

@@ -19,7 +19,7 @@ export function weekStart() {
     items: () =>
       FIRST_DAYS.map(([weekday, name]) => ({
         label: `Weeks begin on ${name}`,
-        icon: view.firstWeekday === weekday ? ('check' as const) : undefined,
+        mark: view.firstWeekday === weekday ? icon('check') : undefined,
         run() {
           setFirstWeekday(weekday);
           calendarChanged();

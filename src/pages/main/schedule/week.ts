@@ -7,7 +7,7 @@ import type { CalendarEvent } from '../../../shared/shared.ts';
 import { menuButton, momentLabel, region } from '../../kit/kit.ts';
 import { bandsOn } from './bands.ts';
 import { blockMark } from './block-mark.ts';
-import { dayOf, minuteOf, weekdayOf } from './days.ts';
+import { DAY_NAMES, dayOf, minuteOf, weekdayOf } from './days.ts';
 import { openEvent } from './details/details.ts';
 import { eventMark, eventText, hourLabel, isCarried, lookOf, placeStyle, topOf } from './event-mark.ts';
 import { toRows } from './rows.ts';
@@ -18,14 +18,14 @@ import './week.css';
 import './marks.css';
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
-const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
 /** In UTC, which has every day. */
 const dateOf = (day: number) => new Date(day * 86_400_000);
+const weekdayName = (day: number) => DAY_NAMES[weekdayOf(day)].slice(0, 3);
 const monthOf = (day: number) => MONTHS[dateOf(day).getUTCMonth()];
 
-const dayLabel = (day: number) => `${WEEKDAYS[weekdayOf(day)]} ${dateOf(day).getUTCDate()} ${monthOf(day)}`;
+const dayLabel = (day: number) => `${weekdayName(day)} ${dateOf(day).getUTCDate()} ${monthOf(day)}`;
 
 /** "Sep 14 – Sep 20, 2026" */
 export function weekLabel(): string {
@@ -40,7 +40,7 @@ export const weekGrid = region(() => {
       <div class="cal-corner">${weekStart()}</div>
       ${shownDays().map(
         (day) => html`<div class="cal-date" aria-current=${day === today ? 'date' : nothing}>
-          ${WEEKDAYS[weekdayOf(day)]}<b>${dateOf(day).getUTCDate()} ${monthOf(day)}</b>
+          ${weekdayName(day)}<b>${dateOf(day).getUTCDate()} ${monthOf(day)}</b>
         </div>`,
       )}
     </div>

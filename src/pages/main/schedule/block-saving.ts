@@ -1,0 +1,66 @@
+// Stores when an agent runs, in a way that can be taken back.
+
+import { type AnswerOf, answerTo, type LiveAgent } from '../../../shared/shared.ts';
+import { calRefreshAll } from './feed.ts';
+import { showCalendarToast } from './toasts.ts';
+import { view } from './view.ts';
+
+/** The catalogue is read anew with every change; an agent that runs continuously has a rule there as well. */
+export function currentRule(agent: LiveAgent | undefined) {
+  if (!agent) return null;
+  return scheduleOf(agent.id)?.recurring ?? agent.automationSchedule ?? null;
+}
+
+const scheduleOf = (agentId: string) => view.catalog?.items.find((item) => item.agentId === agentId);
+
+type Saved = { ok: true; undo(): unknown } | { ok: false; error?: string };
+type Input<Method extends 'saveRecurringAutomation' | 'saveTemporaryAutomation'> = Parameters<
+  (typeof tarvo)[Method]
+>[0]['schedule'];
+
+export async function saveWindow(
+  { id: agentId }: LiveAgent,
+  schedule: Input<'saveTemporaryAutomation'>,
+): Promise<Saved> {
+  const answer = await answerTo(
+    tarvo.saveTemporaryAutomation({ agentId, schedule: { ...schedule, enabled: true } }),
+  );
+  return answer.ok ? { ok: true, undo: () => cancel(agentId, answer.schedule) } : answer;
+}
+
+/** It takes the place of the agent's one rule, or of its steady cadence. */
+export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringAutomation'>): Promise<Saved> {
+  const { id: agentId } = agent;
+  const before = currentRule(agent);
+  const wasOn = scheduleOf(agentId)?.schedulerOn ?? agent.schedulerOn;
+  const expectedRevision = before?.type === 'recurring' ? before.revision : undefined;
+  const answer = await answerTo(
+    tarvo.saveRecurringAutomation({ agentId, schedule: { ...schedule, enabled: true }, expectedRevision }),
+  );
+  if (!answer.ok) return answer;
+  const undo = async () => {
+    if (before?.type === 'recurring') {
+      const { frequencyMinutes, daysOfWeek, startTime, endTime, enabled } = before;
+      const rule = { frequencyMinutes, daysOfWeek, startTime, endTime, enabled };
+      const { revision } = answer.schedule;
+      await say(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
+      if (!wasOn) await say(tarvo.stopScheduler(agentId));
+    } else {
+      await cancel(agentId, answer.schedule);
+      if (wasOn) await say(tarvo.startScheduler(agentId));
+    }
+    await calRefreshAll();
+  };
+  return { ok: true, undo };
+}
+
+async function cancel(agentId: string, { id, revision }: { id: string; revision: number }): Promise<void> {
+  const change = { agentId, scheduleId: id, action: 'cancel' as const, expectedRevision: revision };
+  await say(tarvo.mutateAutomationSchedule(change));
+  await calRefreshAll();
+}
+
+async function say(request: Promise<AnswerOf<'stop-scheduler'>>): Promise<void> {
+  const answer = await answerTo(request);
+  if (!answer.ok) showCalendarToast(answer.error || 'Could not undo this.');
+}
