@@ -5,6 +5,8 @@
 export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, permalink, postIdFromUrl, siteUrl } from './addresses.ts';
 export { executeComment, showsPost } from './comment.ts';
+export { openConversation } from './conversation.ts';
+export { MOST_IN_NOTE, openNote, sendInvitation } from './invitation.ts';
 export { isLoginPage, navigate, openFeed, RestrictionError, readRestriction } from './navigation.ts';
 export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';
@@ -16,3 +18,4 @@ export const postElement = [
   ...['main article', 'article', 'main'],
 ];
 export { canonicalPostUrl, normalizePeopleSearchUrl } from './search-links.ts';
+export { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';

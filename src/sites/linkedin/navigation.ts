@@ -68,5 +68,7 @@ export function demandLogin(page: Page): void {
 export async function readRestriction(page: Page, { everywhere = false } = {}): Promise<string | undefined> {
   const except = everywhere ? '' : WRITTEN_BY_PEOPLE;
   const text = await readPage(page, (dom, except) => dom.allText(undefined, except), except);
-  return RESTRICTIONS.exec(text)?.[0];
+  return restrictionIn(text);
 }
+
+export const restrictionIn = (text: string): string | undefined => RESTRICTIONS.exec(text)?.[0];

@@ -25,6 +25,10 @@ document.addEventListener('click', ({ target }) => {
   if ('moreActions' in control.dataset) openMoreActions(control);
 });
 
+document.addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') document.querySelector('[role="menu"]')?.remove();
+});
+
 const shell = document.querySelector<HTMLElement>('[data-invite]');
 if (shell) openInvitation(shell.dataset.invite ?? '', shell.dataset.name ?? '');
 if (settings.chat && settings.name) void openChat('pia-lindqvist', 'Pia Lindqvist');

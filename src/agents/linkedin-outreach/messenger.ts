@@ -1,0 +1,92 @@
+// How a reviewed message or invitation reaches a person on LinkedIn: a message goes to people to whom the user is
+// connected, an invitation with a note to everybody else.
+
+import type { Messenger, PageWork } from '../../engine/engine.ts';
+import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
+import { type LinkedinOutreachConfig, linkedinProfileUrl, linkedinSlug } from '../../shared/shared.ts';
+import { linkedin, readyForFirstMessage, SendError, sendMessage } from '../../sites/sites.ts';
+import { confirmAccount, heedLinkedIn } from '../common/common.ts';
+
+type Work = PageWork<LinkedinOutreachConfig>;
+
+const PASTE = 'Draft copied. Paste only when you are ready to send.';
+const MINUTE = 60_000;
+
+export function createMessenger({
+  outreach,
+}: {
+  outreach: Pick<Outreach, 'linkedinSafety' | 'getProspect'>;
+}): Messenger<LinkedinOutreachConfig> {
+  const account = outreach.linkedinSafety;
+  const isInvitation = ({ action_type }: StoredMessage) => action_type === 'connection_request';
+
+  function profileUrl({ profile_url, handle }: StoredMessage): string | undefined {
+    const stored = profile_url || outreach.getProspect(handle, 'linkedin-outreach')?.profile_url;
+    const slug = linkedinSlug(stored);
+    return slug && linkedinProfileUrl(slug);
+  }
+
+  function profileOf(message: StoredMessage): string {
+    const url = profileUrl(message);
+    if (!url) throw new SendError('LinkedIn profile URL is missing', 'no-address');
+    return url;
+  }
+
+  const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
+
+  return {
+    nameOf: ({ handle }) => linkedin.plainSlug(handle),
+    profileUrl,
+    doubt: "LinkedIn didn't confirm it. Check their profile.",
+
+    limit(agent, message, sent) {
+      const action = isInvitation(message) ? 'connection_request' : 'direct_message';
+      const { ok, reason = '', gate } = account.checkSend(action, agent, sent);
+      return ok ? undefined : { reason, onlyInvitations: gate === 'invitations' };
+    },
+    pauseAfter: (message) =>
+      isInvitation(message) ? between(2 * MINUTE, 5 * MINUTE) : between(1.5 * MINUTE, 4 * MINUTE),
+
+    flaw: (_agent, message, text) =>
+      isInvitation(message) && text.trim().length > linkedin.MOST_IN_NOTE
+        ? `LinkedIn connection notes must be 1 to ${linkedin.MOST_IN_NOTE} characters`
+        : undefined,
+
+    send: (work, message, { text, release }) =>
+      heedLinkedIn(account, async () => {
+        const url = profileOf(message);
+        const outgoing = {
+          text,
+          async release() {
+            await confirmSender(work);
+            await release();
+          },
+        };
+        if (isInvitation(message)) return linkedin.sendInvitation(work.page, url, outgoing);
+        return sendMessage(work.page, await linkedin.openConversation(work.page, url), outgoing);
+      }),
+
+    openComposer: (work, message) =>
+      heedLinkedIn(account, async () => {
+        const { page } = work;
+        const url = profileOf(message);
+        if (isInvitation(message)) {
+          await linkedin.openProfile(page, url);
+          await confirmSender(work);
+          await linkedin.openNote(page);
+          return { hint: `Connection note opened blank. ${PASTE}`, mode: 'connection_request' };
+        }
+        const conversation = await linkedin.openConversation(page, url);
+        await confirmSender(work);
+        await readyForFirstMessage(conversation, message.draft);
+        return { hint: `LinkedIn message composer opened blank. ${PASTE}`, mode: 'direct_message' };
+      }),
+
+    note(agent, message, event) {
+      if (event !== 'sent') return;
+      account.recordSend(isInvitation(message) ? 'connection_request' : 'direct_message', agent.id);
+    },
+  };
+}
+
+const between = (least: number, most: number) => least + Math.random() * (most - least);

@@ -1,0 +1,90 @@
+// What is called what on a person's profile, and what the site's signs say about an invitation. Pages only hand over
+// what stands there; everything that follows from it is decided here.
+
+import { siteUrl } from './addresses.ts';
+
+/** A control as the page shows it, and as it is called for screen readers. */
+export interface ControlLabel {
+  text?: string;
+  ariaLabel?: string;
+}
+
+/** How a control is called, as sources of patterns: page functions look for it, too. */
+export interface ControlName {
+  text: string;
+  ariaLabel: string;
+}
+
+const SEND = '^(send|send invitation|send now|send without a note)$';
+
+export const SEND_INVITE: ControlName = { text: SEND, ariaLabel: SEND };
+export const PENDING: ControlName = { text: '^pending$', ariaLabel: '^pending\\b' };
+export const CONNECT: ControlName = { text: '^connect$', ariaLabel: 'invite .+ to connect|connect with' };
+export const MORE_ACTIONS: ControlName = { text: '^more$', ariaLabel: '^more( actions| profile actions)?$' };
+export const MESSAGE: ControlName = { text: '^message$', ariaLabel: '^message ' };
+export const ADD_NOTE: ControlName = { text: 'add a note', ariaLabel: 'add a note' };
+
+export function isCalled(control: ControlLabel | undefined, { text, ariaLabel }: ControlName): boolean {
+  return fits(text, control?.text) || fits(ariaLabel, control?.ariaLabel);
+}
+
+const fits = (pattern: string, written = '') =>
+  new RegExp(pattern, 'i').test(written.replace(/\s+/g, ' ').trim());
+
+export interface ActionState {
+  connectAvailable: boolean;
+  pendingInvitation: boolean;
+  messageAvailable: boolean;
+}
+
+export function deriveActionState(labels: ControlLabel[]): ActionState {
+  const has = (name: ControlName) => labels.some((label) => isCalled(label, name));
+  return { connectAvailable: has(CONNECT), pendingInvitation: has(PENDING), messageAvailable: has(MESSAGE) };
+}
+
+export const isInviteSentNotice = (text: string): boolean =>
+  /invitation (was )?sent|your invitation|invite sent/i.test(text.replace(/\s+/g, ' '));
+
+/** Addresses that controls carry are followed only within the site. */
+export function isLinkedInNavTarget(href: string): boolean {
+  const url = URL.parse(href.trim());
+  const host = new URL(siteUrl).hostname.replace(/^www\./, '');
+  return (
+    url !== null &&
+    /^https?:$/.test(url.protocol) &&
+    (url.hostname === host || url.hostname.endsWith(`.${host}`))
+  );
+}
+
+/** A page that shows nothing but an invitation, and stays empty afterwards. */
+export const isInviteShellUrl = (url: string): boolean =>
+  URL.parse(url)?.pathname.toLowerCase().startsWith('/preload/') === true;
+
+/** What was seen after the click that sends an invitation. */
+export interface InviteSignals {
+  /** The button was used up by it. */
+  clickTookEffect?: boolean;
+  toastSeen?: boolean;
+  pendingSeen?: boolean;
+  dialogGone?: boolean;
+  /** Of the profile, loaded again. */
+  reloadedState?: Pick<ActionState, 'pendingInvitation' | 'connectAvailable'> | null;
+}
+
+export interface InviteVerdict {
+  verdict: 'confirmed' | 'sent-unconfirmed' | 'unsent';
+  by: 'toast' | 'pending' | 'dialog-closed' | 'reload' | 'click' | null;
+}
+
+/** The strongest sign decides. A dialog that closes proves nothing unless the click did something. */
+export function classifyInviteConfirmation(signals: InviteSignals): InviteVerdict {
+  const { clickTookEffect, toastSeen, pendingSeen, dialogGone, reloadedState } = signals;
+  const confirmed = (by: InviteVerdict['by']) => ({ verdict: 'confirmed' as const, by });
+  if (toastSeen) return confirmed('toast');
+  if (pendingSeen) return confirmed('pending');
+  if (dialogGone && clickTookEffect) return confirmed('dialog-closed');
+  if (reloadedState?.pendingInvitation || reloadedState?.connectAvailable === false) {
+    return confirmed('reload');
+  }
+  return clickTookEffect ? { verdict: 'sent-unconfirmed', by: 'click' } : { verdict: 'unsent', by: null };
+}

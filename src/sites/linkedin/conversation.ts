@@ -1,0 +1,106 @@
+// The conversation with one person, in a window of its own at the bottom of the page. Others may be open beside it.
+
+import type { Page } from 'puppeteer-core';
+import type { Conversation, ConversationView } from '../messages.ts';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { plainSlug } from './account.ts';
+import { MESSAGE } from './controls.ts';
+import { navigate, RestrictionError, readRestriction } from './navigation.ts';
+import { click, findOnCard, openProfile, readTopCard } from './top-card.ts';
+
+const PARTS = {
+  composer: '.msg-form__contenteditable[contenteditable="true"], div[contenteditable="true"][role="textbox"]',
+  messages: '.msg-s-message-list__event, .msg-s-event-listitem, [data-view-name="message-bubble"]',
+  /** What was said, without who said it and when. */
+  said: '.msg-s-event-listitem__body',
+  /** What holds one conversation and no other. */
+  around: '.msg-overlay-conversation-bubble, .msg-convo-wrapper, [class*="msg-thread"], [role="dialog"]',
+  send: '.msg-form__send-button:enabled',
+};
+
+interface Person {
+  /** As the site writes it on the profile. */
+  name: string;
+  /** Of the profile, in lower case. */
+  paths: string[];
+}
+
+/** From the person's profile. Throws when there is no editor for this person. */
+export async function openConversation(page: Page, profileUrl: string): Promise<Conversation> {
+  await openProfile(page, profileUrl);
+  const name = (await readTopCard(page))?.name ?? '';
+  const slug = plainSlug(profileUrl);
+  const person = { name, paths: [slug, encodeURIComponent(slug)].map((one) => `/in/${one}/`.toLowerCase()) };
+  await openChat(page, person);
+  const findEditor = () => findElement(page, editorFor, PARTS, person);
+  return {
+    person: name,
+    findEditor,
+    async read() {
+      const editor = await findEditor();
+      if (editor) return editor.evaluate(readChat, PARTS);
+      if (await readPage(page, (dom, { composer }) => dom.findAll(composer).some(dom.isVisible), PARTS)) {
+        throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
+      }
+      return undefined;
+    },
+    ways: [
+      async (page, editor) => {
+        // Some people have set it to send with Enter, and see no button.
+        if (!(await editor.evaluate(clickSend, PARTS))) await page.keyboard.press('Enter');
+      },
+    ],
+    async reload() {
+      await navigate(page, profileUrl);
+      await openChat(page, person);
+    },
+  };
+}
+
+async function openChat(page: Page, person: Person): Promise<void> {
+  const message = await findOnCard(page, MESSAGE);
+  if (!message) {
+    throw new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');
+  }
+  await click(message);
+  const editor = await waitFor(() => findElement(page, editorFor, PARTS, person), { ms: 12_000 });
+  const phrase = await readRestriction(page);
+  if (phrase) throw new RestrictionError(phrase);
+  if (!editor) throw new SendError('Could not place the LinkedIn message in the composer', 'no-composer');
+}
+
+/** The editor of the conversation that names the person or links to the profile. */
+function editorFor(dom: Dom, parts: typeof PARTS, { name, paths }: Person): HTMLElement | undefined {
+  const isTheirs = (composer: HTMLElement) => {
+    const around = dom.enclosing(parts.around, composer);
+    // Comments are written in editors of the same kind.
+    if (!around) return composer.matches('.msg-form__contenteditable');
+    const links = dom.findAll('a[href*="/in/"]', around) as HTMLAnchorElement[];
+    const title = dom.allText(around, `${parts.messages}, ${parts.composer}`);
+    return (
+      links.some(({ pathname }) => paths.includes(`${pathname.replace(/\/$/, '')}/`.toLowerCase())) ||
+      (name !== '' && title.includes(name))
+    );
+  };
+  return dom.findAll(parts.composer).filter(dom.isVisible).find(isTheirs);
+}
+
+function readChat(editor: Element, parts: typeof PARTS): ConversationView {
+  const textOf = (element: Element) => element.textContent.trim();
+  const around = editor.closest(parts.around) ?? document.body;
+  const events = [...around.querySelectorAll(parts.messages)].filter(
+    (event) => !event.parentElement?.closest(parts.messages),
+  );
+  return {
+    messages: events.map((event) => textOf(event.querySelector(parts.said) ?? event)).filter(Boolean),
+    written: textOf(editor),
+  };
+}
+
+function clickSend(editor: Element, parts: typeof PARTS): boolean {
+  const button = (editor.closest(parts.around) ?? document.body).querySelector<HTMLElement>(parts.send);
+  button?.click();
+  return button !== null;
+}

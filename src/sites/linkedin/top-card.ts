@@ -1,0 +1,150 @@
+// The card at the top of a profile, with what one can do with the person. Controls elsewhere on the page belong to
+// other people, and whoever takes one of them writes to the wrong person.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import {
+  type ActionState,
+  CONNECT,
+  type ControlLabel,
+  type ControlName,
+  deriveActionState,
+  isLinkedInNavTarget,
+  MORE_ACTIONS,
+} from './controls.ts';
+import { demandLogin, navigate, RestrictionError, readRestriction } from './navigation.ts';
+
+/** Where controls are looked for on a page. */
+interface Region {
+  /** The first of these that is there counts; `all`: every one of them. */
+  within: string[];
+  all?: boolean;
+  controls: string;
+}
+
+/** Names of classes change, the end of this id has not. */
+const CARD: Region = {
+  within: [...['main [id$="Topcard"]', '[id$="Topcard"]', 'main .pv-top-card'], ...['main section', 'main']],
+  controls: 'button, a, [role="button"]',
+};
+
+/** In a menu a control can be anything, and hold another one that does the work. */
+const MENU: Region = {
+  within: ['[role="menu"]', '.artdeco-dropdown__content', '[data-radix-menu-content]'],
+  all: true,
+  controls: '[role="menuitem"], [role="button"], button, a, .artdeco-dropdown__item, [tabindex], span, div',
+};
+
+export interface ProfileActionState extends ActionState {
+  degree: '1st' | '2nd' | '3rd' | 'out';
+}
+
+export interface TopCard extends ProfileActionState {
+  /** As the page shows it; conversations and invitations name the person the same way. */
+  name: string;
+}
+
+/** Loads a profile, and looks at it for as long as a reader would before doing anything. */
+export async function openProfile(page: Page, url: string): Promise<void> {
+  await navigate(page, url);
+  demandLogin(page);
+  await pause(6000 + Math.random() * 11_000);
+  const phrase = await readRestriction(page, { everywhere: true });
+  if (phrase) throw new RestrictionError(phrase);
+}
+
+/** Undefined when the page has no such card. */
+export async function readTopCard(page: Page): Promise<TopCard | undefined> {
+  const card = await readPage(page, region, CARD);
+  if (!card) return undefined;
+  const degree = /\b(1st|2nd|3rd)\b/.exec(card.text)?.[0] as TopCard['degree'] | undefined;
+  return { ...deriveActionState(card.labels), degree: degree ?? 'out', name: card.name };
+}
+
+/** Also looks into the menu where "Connect" hides for some people, and closes it again. */
+export async function readProfileActionState(page: Page): Promise<ProfileActionState> {
+  const card = await readTopCard(page);
+  if (!card) {
+    return { connectAvailable: false, pendingInvitation: false, messageAvailable: false, degree: 'out' };
+  }
+  const { name: _, ...state } = card;
+  if (state.connectAvailable || state.pendingInvitation || state.degree === '1st') return state;
+  const more = await findOnCard(page, MORE_ACTIONS);
+  if (!more) return state;
+  await click(more);
+  const look = async () => {
+    const menu = await readPage(page, region, MENU);
+    return menu && menu.labels.length > 0 && menu;
+  };
+  const menu = await waitFor(look, { ms: 3000 }).catch(() => undefined);
+  await page.keyboard.press('Escape').catch(() => {});
+  const { connectAvailable, pendingInvitation } = deriveActionState(menu?.labels ?? []);
+  return { ...state, connectAvailable, pendingInvitation };
+}
+
+export const findOnCard = (page: Page, name: ControlName): Promise<ElementHandle<Element> | null> =>
+  findElement(page, findControl, CARD, name);
+
+export const click = (control: ElementHandle<Element>): Promise<void> =>
+  control.evaluate((element) => (element as HTMLElement).click());
+
+/** On the card or in its menu. False when it is nowhere. */
+export async function clickLinkedInConnect(page: Page): Promise<boolean> {
+  const connect = (await findOnCard(page, CONNECT)) ?? (await findInMenu(page, CONNECT));
+  if (!connect) return false;
+  const link = await connect.evaluate((element) =>
+    element.hasAttribute('href') ? (element as HTMLAnchorElement).href : '',
+  );
+  await click(connect);
+  await pause(1500);
+  const hasDialog = await readPage(page, (dom) => dom.findAll('[role="dialog"]').some(dom.isVisible)).catch(
+    () => false, // the link is on its way
+  );
+  if (!hasDialog && isLinkedInNavTarget(link)) await navigate(page, link);
+  return true;
+}
+
+async function findInMenu(page: Page, name: ControlName): Promise<ElementHandle<Element> | undefined> {
+  const more = await findOnCard(page, MORE_ACTIONS);
+  if (!more) return undefined;
+  await click(more);
+  // Some layouts draw the menu into the card.
+  const look = async () =>
+    (await findElement(page, findControl, MENU, name)) ??
+    (await findElement(page, findControl, { ...CARD, controls: MENU.controls }, name));
+  return waitFor(look, { ms: 6000 });
+}
+
+/** What stands there. */
+function region(dom: Dom, { within, all, controls }: Region) {
+  const shown = within
+    .map((selector) => dom.findAll(selector).filter(dom.isVisible))
+    .filter(({ length }) => length > 0);
+  const roots = all ? shown.flat() : shown.slice(0, 1).map(([first]) => first);
+  const labels: ControlLabel[] = roots
+    .flatMap((root) => dom.findAll(controls, root))
+    .filter(dom.isVisible)
+    .map((control) => ({ text: dom.textOf(control), ariaLabel: control.ariaLabel ?? '' }));
+  const [root] = roots;
+  if (!root) return undefined;
+  return { labels, text: dom.textOf(root), name: dom.textOf(dom.find('h1', root) ?? dom.find('main h1')) };
+}
+
+function findControl(dom: Dom, { within, all, controls }: Region, name: ControlName): HTMLElement | null {
+  const shown = within
+    .map((selector) => dom.findAll(selector).filter(dom.isVisible))
+    .filter(({ length }) => length > 0);
+  const roots = all ? shown.flat() : shown.slice(0, 1).map(([first]) => first);
+  const fits = (pattern: string, text: string | null) =>
+    new RegExp(pattern, 'i').test((text ?? '').replace(/\s+/g, ' ').trim());
+  const found = roots
+    .flatMap((root) => dom.findAll(controls, root))
+    .filter((one) => dom.isVisible(one) && !one.matches(':disabled, [aria-disabled="true"]'))
+    .filter((one) => fits(name.text, dom.textOf(one)) || fits(name.ariaLabel, one.ariaLabel));
+  // What is around a link has the same text, and a click on it reaches nobody.
+  return (
+    found.find((one) => one.matches('button, a, [role="menuitem"], [role="button"]')) ?? found[0] ?? null
+  );
+}

@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { sendMessage, linkedin as site } from '../../src/sites/sites.ts';
+import { hurry } from '../doubles/hurry.ts';
+import type { Trouble } from '../doubles/linkedin/linkedin.ts';
+import { openLinkedIn, type Setup } from './linkedin-setup.ts';
+
+vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+let setup: Setup;
+beforeAll(async () => {
+  setup = await openLinkedIn();
+});
+afterAll(() => setup?.[Symbol.asyncDispose]());
+beforeEach(async () => {
+  hurry(setup.page);
+  const { linkedin } = setup;
+  linkedin.trouble = {};
+  linkedin.invitations.length = 0;
+  linkedin.messages.length = 0;
+  await setup.logIn();
+});
+
+const NOTE = 'Your reminders name a day. Mine never did, and I would like to hear what clients answer.';
+const address = (slug: string) => `https://www.linkedin.com/in/${slug}/`;
+const invite = (slug: string, release = async () => {}, text = NOTE) =>
+  site.sendInvitation(setup.page, address(slug), { text, release });
+const write = async (slug: string, text: string, release = async () => {}) =>
+  sendMessage(setup.page, await site.openConversation(setup.page, address(slug)), { text, release });
+const have = (trouble: Trouble) => Object.assign(setup.linkedin.trouble, trouble);
+
+test.each(['mila-kowalski', 'otto-brenner'])(
+  'an invitation with its note reaches %s, wherever the site hides "Connect", and once',
+  async (slug) => {
+    const release = vi.fn(async () => {});
+    expect(await invite(slug, release)).toEqual({ finalText: NOTE, conversationUrl: address(slug) });
+    expect(release).toHaveBeenCalledOnce();
+    expect(setup.linkedin.invitations).toEqual([{ from: 'ada', to: slug, note: NOTE }]);
+    expect(new URL(setup.page.url()).pathname).toBe(`/in/${slug}/`);
+    expect(await invite(slug, release)).toMatchObject({ alreadySent: true });
+    expect(release).toHaveBeenCalledOnce();
+    expect(setup.linkedin.invitations).toHaveLength(1);
+  },
+);
+
+test.each<[string, string, Trouble, string, boolean]>([
+  [
+    'a question that only the user can answer',
+    'mila-kowalski',
+    { invitation: 'asks-how' },
+    'LinkedIn asked how you know this person',
+    false,
+  ],
+  [
+    'an account that may add no notes',
+    'mila-kowalski',
+    { invitation: 'no-note' },
+    'Add a note is unavailable',
+    false,
+  ],
+  ['a person without "Connect"', 'henrik-aas', {}, 'Connect action is unavailable', false],
+  ['somebody who is connected by now', 'maya-brandt', {}, 'Prospect is now connected', false],
+  [
+    'a dead button',
+    'mila-kowalski',
+    { invitation: 'dead' },
+    'The LinkedIn Send button did not respond. Nothing was sent',
+    true,
+  ],
+  [
+    'a dead button in an empty page',
+    'otto-brenner',
+    { invitation: 'dead' },
+    'The LinkedIn Send button did not respond. Nothing was sent',
+    true,
+  ],
+  [
+    'a restriction',
+    'mila-kowalski',
+    { notice: 'Unusual activity' },
+    'LinkedIn safety stop: Unusual activity',
+    false,
+  ],
+])('after %s nothing is out, and the user hears why', async (_, slug, trouble, message, isSent) => {
+  have(trouble);
+  const release = vi.fn(async () => {});
+  const failure = await invite(slug, release).catch((error) => error);
+  expect(failure.message).toContain(message);
+  expect(release).toHaveBeenCalledTimes(isSent ? 1 : 0);
+  // Only this takes back that it was entered as sent.
+  if (isSent) expect(failure.isRefused).toBe(true);
+  expect(setup.linkedin.invitations).toEqual([]);
+});
+
+test('an invitation that the site answers with a limit stops everything, and is not tried again', async () => {
+  have({ afterInvitation: 'You have reached the weekly limit for invitations.' });
+  const failure = await invite('mila-kowalski').catch((error) => error);
+  expect(failure).toBeInstanceOf(site.RestrictionError);
+  expect(failure.message).toContain('weekly limit');
+});
+
+test('an invitation whose answer is lost is found on the profile', async () => {
+  have({ loses: 'answer' });
+  expect(await invite('mila-kowalski')).not.toHaveProperty('unconfirmed');
+  expect(setup.linkedin.invitations).toHaveLength(1);
+});
+
+test('an invitation that the site refuses without a reason is in doubt', async () => {
+  have({ refuses: true });
+  expect(await invite('mila-kowalski')).toMatchObject({ unconfirmed: true });
+});
+
+test('what must not go out does not stay in the field', async () => {
+  const refuse = async () => {
+    throw new Error('No.');
+  };
+  await expect(invite('mila-kowalski', refuse)).rejects.toThrow('No.');
+  expect(await setup.page.$eval('textarea', ({ value }) => value)).toBe('');
+  expect(setup.linkedin.invitations).toEqual([]);
+  await expect(invite('mila-kowalski', refuse, 'x'.repeat(201))).rejects.toThrow('1 to 200 characters');
+});
+
+test('a message reaches its person although another conversation is open, and once', async () => {
+  have({ chat: true });
+  const text = 'Nine years of invoices, Maya.\n\nWhich month was the worst?';
+  expect(await write('maya-brandt', text)).not.toHaveProperty('unconfirmed');
+  expect(setup.linkedin.messages).toEqual([{ from: 'ada', to: 'maya-brandt', text }]);
+  expect(await write('maya-brandt', text)).toMatchObject({ alreadySent: true });
+  await expect(write('maya-brandt', 'Something else, dear Maya, about your work.')).rejects.toThrow(
+    'written to each other before',
+  );
+  expect(setup.linkedin.messages).toHaveLength(1);
+});
+
+test('nobody gets a message through the button of somebody else', async () => {
+  await expect(write('mila-kowalski', 'Hello Mila.')).rejects.toThrow('no longer a messageable');
+  expect(setup.linkedin.messages).toEqual([]);
+});
+
+test('a profile tells how a person can be reached, also from its menu', async () => {
+  const read = async (slug: string) => {
+    await site.openProfile(setup.page, address(slug));
+    return site.readProfileActionState(setup.page);
+  };
+  const state = { connectAvailable: true, pendingInvitation: false, messageAvailable: false, degree: '2nd' };
+  expect(await read('otto-brenner')).toEqual(state);
+  expect(await setup.page.$('[role="menu"]')).toBeNull();
+  expect(await read('henrik-aas')).toEqual({ ...state, connectAvailable: false, degree: '3rd' });
+  expect(await read('maya-brandt')).toEqual({
+    ...{ connectAvailable: false, pendingInvitation: false, messageAvailable: true, degree: '1st' },
+  });
+});
