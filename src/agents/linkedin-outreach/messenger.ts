@@ -78,7 +78,7 @@ export function createMessenger({
         }
         const conversation = await linkedin.openConversation(page, url);
         await confirmSender(work);
-        await readyForFirstMessage(conversation, message.draft);
+        await readyForFirstMessage(page, conversation, message.draft);
         return { hint: `LinkedIn message composer opened blank. ${PASTE}`, mode: 'direct_message' };
       }),
 
