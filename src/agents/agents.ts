@@ -8,6 +8,7 @@ import type { Store } from '../store/store.ts';
 import { createFacebook } from './facebook/facebook.ts';
 import { createInstagram } from './instagram/instagram.ts';
 import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
+import { createLinkedInOutreach } from './linkedin-outreach/linkedin-outreach.ts';
 import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
 import { createOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditDm } from './reddit-dm/reddit-dm.ts';
@@ -52,5 +53,6 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     facebook: createFacebook({ chat: chatFor('facebook'), store }),
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
+    'linkedin-outreach': createLinkedInOutreach({ ...prospecting, store }),
   };
 }

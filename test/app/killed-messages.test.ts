@@ -6,15 +6,17 @@ import { expect, test, vi } from 'vitest';
 import type { OutreachMessage } from '../../src/shared/shared.ts';
 import { startMessages, type Writer } from './messages.ts';
 
-const KILLS = Number(process.env.KILLS || 4);
-const WRITERS: Writer[] = ['x', 'reddit'];
+const KILLS = Number(process.env.KILLS || 6);
+const WRITERS: Writer[] = ['x', 'reddit', 'linkedin'];
 const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
 
 test(
   `nobody gets a second message after ${KILLS} accidents at any moment of sending`,
   async () => {
-    const { start, logIn, draft, letters, connect, connection } = await startMessages({ pace: 0.03 });
-    const people = { x: [] as string[], reddit: [] as string[] };
+    const { start, logIn, draft, letters, linkedin, connect, connection, ...setup } = await startMessages({
+      pace: 0.03,
+    });
+    const people: Record<Writer, string[]> = { x: [], reddit: [], linkedin: [] };
 
     async function begin() {
       const app = await start();
@@ -29,12 +31,16 @@ test(
       );
 
     for (let round = 0; round < KILLS; round++) {
-      const agentId = WRITERS[round % 2];
+      const agentId = WRITERS[round % WRITERS.length];
       const accident = ACCIDENTS[Math.floor(Math.random() * ACCIDENTS.length)];
       const messageIds = ['a', 'b'].map((letter) => {
         const person = `p${round}${letter}`;
         people[agentId].push(person);
-        return draft(agentId, person, `Hello ${person}, how do you chase your unpaid invoices?`);
+        // On LinkedIn one of them is invited.
+        const isInvited = agentId === 'linkedin' && letter === 'b';
+        if (!isInvited) linkedin.introduce(`${person}: ${person}, 1st | Freelancer`);
+        const text = `Hello ${person}, how do you chase your unpaid invoices?`;
+        return draft(agentId, person, text, isInvited ? 'connection_request' : undefined);
       });
       await app.ask('approveOutreach', { agentId, messageIds });
       await app.ask('sendOutreachAll', { agentId });
@@ -58,13 +64,17 @@ test(
     await vi.waitFor(
       async () => {
         await logIn().catch(() => {});
+        setup.beginLinkedInDay();
         for (const agentId of WRITERS) await app.ask('sendOutreachAll', { agentId });
         expect((await waiting()).map(({ handle, lastError }) => `${handle}: ${lastError}`)).toEqual([]);
       },
       { timeout: 120_000 + KILLS * 3000, interval: 3000 },
     );
     for (const agentId of WRITERS) {
-      const received = people[agentId].map((person) => letters[agentId].to(person).length);
+      const invited = linkedin.invitations.map(({ to }) => to);
+      const received = people[agentId].map(
+        (person) => letters[agentId].to(person).length + invited.filter((to) => to === person).length,
+      );
       expect(Math.max(...received)).toBe(1);
       const { messages } = await app.ask('getOutreachQueue', { agentId });
       const doubtful = messages.filter(({ lastError }: OutreachMessage) => lastError).length;

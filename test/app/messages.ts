@@ -1,11 +1,17 @@
-// The whole application with agents that write to people on X and Reddit, as ada.
+// The whole application with agents that write to people on X, Reddit and LinkedIn, as ada.
 
 import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 import { openOutreach } from '../../src/outreach/outreach.ts';
-import type { Agent, OutreachMessage } from '../../src/shared/shared.ts';
+import {
+  type Agent,
+  linkedinProfileUrl,
+  type MessageActionType,
+  type OutreachMessage,
+} from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
+import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
 import { freePort } from '../doubles/port.ts';
 import { accountId } from '../doubles/reddit/content.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
@@ -14,13 +20,14 @@ import { createX } from '../doubles/x/x.ts';
 import { startApplication, temporaryUserData } from './application.ts';
 
 const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
-const WRITERS = { x: 'twitter-dm', reddit: 'reddit-dm' } as const;
+const WRITERS = { x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outreach' } as const;
 
 export type Writer = keyof typeof WRITERS;
 
 export async function startMessages({ pace = 0.02 } = {}) {
   const x = createX({ conversations: '', thinks: 30 });
   const reddit = createReddit({ threads: '', thinks: 30 });
+  const linkedin = createLinkedIn({ conversations: '', people: '', thinks: 30 });
   const connection = { isLost: false };
   /** What was on its way may arrive, and nobody hears of it. */
   const overLine =
@@ -30,7 +37,10 @@ export async function startMessages({ pace = 0.02 } = {}) {
       if (Math.random() < 0.5) await site(request);
       return new Promise(() => {});
     };
-  const sites = await serveSites({ 'x.com': overLine(x.site), 'reddit.com': overLine(reddit.site) });
+  const sites = await serveSites({
+    ...{ 'x.com': overLine(x.site), 'reddit.com': overLine(reddit.site) },
+    'linkedin.com': overLine(linkedin.site),
+  });
   onTestFinished(sites.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const secrets = { available: false, seal: String, open: String };
@@ -58,19 +68,26 @@ export async function startMessages({ pace = 0.02 } = {}) {
       timeout: 60_000,
     });
   return {
-    ...{ x, reddit, store, start, connect, connection },
-    letters: { x: x.letters, reddit: reddit.letters },
+    ...{ x, reddit, linkedin, store, start, connect, connection },
+    letters: { x: x.letters, reddit: reddit.letters, linkedin: linkedin.letters },
     async logIn() {
       const browser = await connect();
-      await browser.setCookie(...x.session('ada'), reddit.session('ada'));
+      await browser.setCookie(...x.session('ada'), reddit.session('ada'), ...linkedin.session('ada'));
       await browser.disconnect();
     },
+    /** What LinkedIn agents may send in a day is little. */
+    beginLinkedInDay() {
+      const { linkedinSafety } = openOutreach(userDataDir);
+      const state = linkedinSafety.load();
+      linkedinSafety.save({ ...state, sendsToday: 0, invitationsToday: 0, agents: {}, sendEvents: [] });
+    },
     /** What the agent would have drafted; gives the message's id. */
-    draft(agentId: Writer, handle: string, draft: string): number {
+    draft(agentId: Writer, handle: string, draft: string, actionType?: MessageActionType): number {
       const outreach = openOutreach(userDataDir);
       const platform = WRITERS[agentId];
-      outreach.upsertProspect({ handle, platform, profile: { t2_id: accountId(handle) } });
-      const id = outreach.insertDraft({ agentId, handle, platform, draft });
+      const profileUrl = agentId === 'linkedin' ? linkedinProfileUrl(handle) : undefined;
+      outreach.upsertProspect({ handle, platform, profile: { t2_id: accountId(handle) }, profileUrl });
+      const id = outreach.insertDraft({ agentId, handle, platform, draft, actionType });
       outreach.close();
       return id;
     },

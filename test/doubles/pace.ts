@@ -4,15 +4,19 @@
 // by itself some minutes after its start comes as much sooner.
 
 import { registerHooks } from 'node:module';
+import type { TimerOptions } from 'node:timers';
 import { setTimeout as pause } from 'node:timers/promises';
 
 export { setImmediate } from 'node:timers/promises';
 
 const PACE = Number(process.env.TARVO_PACE || 0.05);
 
+/** What can be called off is no pause but a limit, which a slow computer must be able to keep. */
+const LIMITS = Math.max(PACE, 0.1);
+
 /** In place of the function of this name in `node:timers/promises`. */
-export function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
-  return pause(ms * PACE, value);
+export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promise<T | undefined> {
+  return pause(ms * (options?.signal ? LIMITS : PACE), value, options);
 }
 
 const later = globalThis.setTimeout;

@@ -16,7 +16,7 @@ beforeEach(async () => {
   const { linkedin } = setup;
   linkedin.trouble = {};
   linkedin.invitations.length = 0;
-  linkedin.messages.length = 0;
+  linkedin.letters.all.length = 0;
   await setup.logIn();
 });
 
@@ -123,17 +123,17 @@ test('a message reaches its person although another conversation is open, and on
   have({ chat: true });
   const text = 'Nine years of invoices, Maya.\n\nWhich month was the worst?';
   expect(await write('maya-brandt', text)).not.toHaveProperty('unconfirmed');
-  expect(setup.linkedin.messages).toEqual([{ from: 'ada', to: 'maya-brandt', text }]);
+  expect(setup.linkedin.letters.all).toMatchObject([{ from: 'ada', to: 'maya-brandt', text }]);
   expect(await write('maya-brandt', text)).toMatchObject({ alreadySent: true });
   await expect(write('maya-brandt', 'Something else, dear Maya, about your work.')).rejects.toThrow(
     'written to each other before',
   );
-  expect(setup.linkedin.messages).toHaveLength(1);
+  expect(setup.linkedin.letters.all).toHaveLength(1);
 });
 
 test('nobody gets a message through the button of somebody else', async () => {
   await expect(write('mila-kowalski', 'Hello Mila.')).rejects.toThrow('no longer a messageable');
-  expect(setup.linkedin.messages).toEqual([]);
+  expect(setup.linkedin.letters.all).toEqual([]);
 });
 
 test('a profile tells how a person can be reached, also from its menu', async () => {

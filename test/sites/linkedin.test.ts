@@ -63,7 +63,7 @@ test.each([
   expect(postUrl).toBe(address(own));
   expect(hasPicture).toBe(true);
   expect(setup.linkedin.pictures.get(own.id)).toEqual(PICTURE);
-  expect(setup.linkedin.messages).toEqual([]);
+  expect(setup.linkedin.letters.all).toEqual([]);
 });
 
 test('a comment stands below its post and nowhere else', async () => {
@@ -74,7 +74,7 @@ test('a comment stands below its post and nowhere else', async () => {
     { text: TEXT, parent: posts[0].id },
     { text: 'Both "ways".', parent: posts[2].id },
   ]);
-  expect(setup.linkedin.messages).toEqual([]);
+  expect(setup.linkedin.letters.all).toEqual([]);
 });
 
 test.each<[string, () => unknown, () => Promise<unknown>, string]>([

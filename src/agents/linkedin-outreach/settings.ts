@@ -6,6 +6,7 @@ import {
   type Agent,
   type ContextPersona,
   type LinkedinOutreachConfig,
+  linkedinSources,
   readSettings,
 } from '../../shared/shared.ts';
 import { collectEngagedLinkedInProfiles, type Store } from '../../store/store.ts';
@@ -31,7 +32,7 @@ export function settings(
       ...config,
       ...{ agentId: agent.id, force, prospectsOverride },
       ...(prospectsOverride && { prospectsPerCycle: prospectsOverride }),
-      discoverySources: config.linkedinDiscoverySources,
+      discoverySources: linkedinSources(agent),
       ...onlySource(options),
       suppressedProfiles: suppressedSlugs(store.loadDefaults().linkedinSuppression),
       engagedLinkedInProfiles: collectEngagedLinkedInProfiles(store, agent.linkedinHandle ?? '', agent.id),

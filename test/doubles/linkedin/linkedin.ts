@@ -4,6 +4,7 @@
 
 import { readFileSync } from 'node:fs';
 import { cookie, createFeed, type Feed } from '../feed/feed.ts';
+import { createLetters, type Letters } from '../letters.ts';
 import type { Site } from '../sites.ts';
 import { type Person, readPeople, stranger } from './people.ts';
 import { serve } from './serve.ts';
@@ -18,12 +19,6 @@ export interface Invitation {
   note: string;
 }
 
-export interface Message {
-  from: string;
-  to: string;
-  text: string;
-}
-
 export interface LinkedInDouble extends Feed {
   /** For `serveSites({ 'linkedin.com': linkedin.site })`. */
   site: Site;
@@ -33,7 +28,7 @@ export interface LinkedInDouble extends Feed {
   introduce(people: string): void;
   people: Map<string, Person>;
   invitations: Invitation[];
-  messages: Message[];
+  letters: Letters;
   /** The pictures of posts, by their ids. */
   pictures: Map<string, Buffer>;
   /** How long the site thinks about what was sent, in milliseconds. */
@@ -96,7 +91,7 @@ export function createLinkedIn({
     },
     people: known,
     invitations: [],
-    messages: [],
+    letters: createLetters(),
     pictures: new Map(),
     thinks,
     trouble: {},

@@ -90,9 +90,7 @@ async function receive(
   }
   if (method === 'GET') {
     const other = url.searchParams.get('with') ?? '';
-    const said = linkedin.messages.filter(
-      ({ from, to }) => (from === visitor && to === other) || (from === other && to === visitor),
-    );
+    const said = linkedin.letters.between(visitor, other);
     return json(said.map(({ from, text }) => ({ name: linkedin.person(from).name, text })));
   }
   const sent = JSON.parse(body) as Record<string, string>;
@@ -118,7 +116,7 @@ async function receive(
         linkedin.invitations.push({ from: visitor, to, note: text });
         return {};
       default:
-        linkedin.messages.push({ from: visitor, to, text });
+        linkedin.letters.write(visitor, to, text);
         return {};
     }
   }
