@@ -12,10 +12,6 @@ import { changeState, loadState } from './state.ts';
 
 const MOST_CANDIDATES = 6;
 const GROUPS_PER_CYCLE = 3;
-/** So many make a search unnecessary. */
-const POOL_TARGET = 5;
-/** With fewer the home feed is read as well. */
-const FEWEST = 2;
 const GROUP_PAUSE_MS = 6000;
 const PAUSE_SPREAD_MS = 3000;
 
@@ -76,10 +72,10 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   }
   if (facebookGroups.length > 0 && !(await readGroups(discovery))) return 'needs-login';
 
-  const general = [...(keywords.length > 0 && candidates.length < POOL_TARGET ? [search] : []), readHomeFeed];
-  for (const read of general) {
+  // Without keywords nothing in a general list could be known to fit.
+  for (const { read, enough } of keywords.length > 0 ? GENERAL : []) {
     if (isStopped()) return undefined;
-    if (read === readHomeFeed && candidates.length >= FEWEST) break;
+    if (candidates.length >= enough) continue;
     // What was found in the groups is worth something all the same.
     if (!(await read(discovery))) return candidates.length === 0 ? 'needs-login' : undefined;
   }
@@ -87,6 +83,12 @@ async function discover(discovery: Discovery): Promise<'needs-login' | undefined
   say(work, `Discovery done: ${candidates.length} candidate(s).`);
   return undefined;
 }
+
+/** Where posts are looked for after the groups, unless so many were found already. */
+const GENERAL = [
+  { read: search, enough: 5 },
+  { read: readHomeFeed, enough: 2 },
+];
 
 const isFull = ({ candidates }: Discovery) => candidates.length >= MOST_CANDIDATES;
 
