@@ -28,5 +28,5 @@ export { type Place, readControls, showPost, viewPlace } from './post.ts';
 export * as reddit from './reddit/reddit.ts';
 export { showsText } from './shown-text.ts';
 export * as threads from './threads/threads.ts';
-export { type PublishingError, withDraftCleanup } from './unsent.ts';
+export type { PublishingError } from './unsent.ts';
 export * as x from './x/x.ts';

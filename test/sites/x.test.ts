@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { x as site, withDraftCleanup } from '../../src/sites/sites.ts';
+import { x as site } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
 import { openX, type Setup } from './x-setup.ts';
@@ -199,17 +199,3 @@ test.each([
   ['42', ''],
   ['%', ''],
 ])('the cookie %s names the account "%s"', (cookie, id) => expect(site.accountId(cookie)).toBe(id));
-
-test.each([
-  [0.5, true],
-  [0.4, false],
-])('a composer that holds %d of an unsent message is cleared: %s', async (share, isCleared) => {
-  const clear = vi.fn();
-  const error = new Error('No.');
-  const sending = withDraftCleanup(() => Promise.reject(error), {
-    ...{ draft: 'Hello', clear, readText: async () => 'Hello', overlap: () => share },
-  });
-  await expect(sending).rejects.toBe(error);
-  expect(clear).toHaveBeenCalledTimes(isCleared ? 1 : 0);
-  expect(error).toEqual(isCleared ? expect.objectContaining({ draftCleared: true }) : new Error('No.'));
-});

@@ -100,7 +100,10 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
 export async function findOne(work: XDmWork): Promise<number | undefined> {
   const budget = openBudget(work, TRIAL_PAGES);
   const own = counted(work, budget);
-  if (!(await enter(own))) return undefined;
+  await x.navigate(own.page, x.homeUrl);
+  // Nobody sees this page, so there is nothing to wait for.
+  if (x.isLoginPage(own.page)) throw new SendError('Log in to X first, then try again.', 'login_required');
+  await confirmOwner(own);
   const people = await findCandidates(own, budget);
   const judge = (person: (typeof people)[number]) => qualify(own, person, budget);
   const [message] = await takeOn(own, people, { target: 1, pagesLeft: budget.left, judge });
@@ -111,13 +114,17 @@ const TRIAL_PAGES = 10;
 
 /** False when nobody logged in; throws when somebody else did. */
 async function enter(work: XDmWork): Promise<boolean> {
-  const { page, persona } = work;
+  const { page } = work;
   await x.navigate(page, x.homeUrl);
   await pause(3000);
   if (!(await waitForLogin(work, 'twitter'))) return false;
+  await confirmOwner(work);
+  return true;
+}
+
+async function confirmOwner({ page, persona }: XDmWork): Promise<void> {
   const { handle } = await x.readAccount(page);
   if (!handle || handle !== normHandle(persona.twitterHandle)) {
     throw new SendError('Confirm the correct X account is logged in', 'other-account');
   }
-  return true;
 }

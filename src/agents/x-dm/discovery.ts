@@ -53,7 +53,8 @@ export async function findCandidates(work: XDmWork, budget: PageBudget): Promise
   for (let turn = 0; turn < places.length && tried < MOST_SOURCES && found.length < ENOUGH; turn++) {
     const { key, label, isFree, isUseful, find } = places[(start + turn) % places.length];
     if (isUseful?.(work.config) === false) continue;
-    if (work.config.shouldStop?.() || (!isFree && budget.left() <= 0)) break;
+    // Everybody who was found will take a page.
+    if (work.config.shouldStop?.() || (!isFree && budget.left() <= found.length)) break;
     tried++;
     say(work, `Prospecting via ${label}...`);
     found.push(...(await orNobody(search, `Discovery via ${key}`, find)));

@@ -26,7 +26,9 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   say(work, 'Checking people who already follow you...');
   let read: Awaited<ReturnType<typeof x.readFollowers>>;
   try {
-    read = await x.readFollowers(work.page, own, readTarget(followersOffset).readTo);
+    // Each scroll is a page; most of them are for looking at the people themselves.
+    const scrolls = Math.floor(budget.left() / 3);
+    read = await x.readFollowers(work.page, own, readTarget(followersOffset).readTo, scrolls);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     say(work, `Could not read your followers (${messageOf(error)}). Continuing with other sources.`, 'warn');

@@ -2,7 +2,7 @@
 // without being about them leaves them for another day.
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
-import type { PageBudget } from '../../outreach/outreach.ts';
+import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
 import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
 import { type MeteredPage, rest, say } from '../common/common.ts';
@@ -27,6 +27,7 @@ type CountedWork = XDmWork & { page: MeteredPage };
 export async function qualify(work: CountedWork, candidate: Candidate, budget: PageBudget): Promise<Verdict> {
   const { config, outreach } = work;
   const { handle } = candidate;
+  if (isOffLimits(work, handle)) return 'next';
   const profile = await profileOf(work, handle, budget);
   if (typeof profile === 'string') return profile;
   const { name, bio, location, websiteText, recentTweets, dmOpen } = profile;
@@ -81,6 +82,7 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
     judge(work, handle, 'scrape_failed', score);
     return 'next';
   }
+  if (isOffLimits(work, handle)) return 'next';
   return fileDraft(work, {
     ...{ handle, text, score, reasoning },
     more: { crossAgentWarning, sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
@@ -88,6 +90,14 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
       if (!dmOpen) beginGettingToKnow(work, handle, messageId);
     },
   });
+}
+
+/** The user may have put them on the list a moment ago. */
+function isOffLimits(work: CountedWork, handle: string): boolean {
+  if (!isXSuppressed(handle, work.store.loadDefaults().xSuppression)) return false;
+  judge(work, handle, 'suppressed');
+  say(work, `— @${handle}: on your do-not-contact list, skipping.`);
+  return true;
 }
 
 /** From the last days, or from their page. */

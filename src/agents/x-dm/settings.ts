@@ -17,7 +17,7 @@ export interface XDmServices extends ProspectingServices {
 }
 
 /** A run, or a search for one person. */
-export type XDmWork = Prospecting<XDmConfig>;
+export type XDmWork = Prospecting<XDmConfig> & Pick<XDmServices, 'store'>;
 
 export const MOST_PAGES_A_DAY = 70;
 

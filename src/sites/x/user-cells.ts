@@ -14,7 +14,7 @@ export interface UserCell {
   followsYou: boolean;
 }
 
-/** `mainOnly` leaves out what stands beside the list. */
+/** The first 25; with `mainOnly` all of the list, without what stands beside it. */
 export const readUserCells = (page: Page, { mainOnly = false } = {}): Promise<UserCell[]> =>
   readPage(page, userCells, mainOnly);
 
@@ -32,11 +32,15 @@ export function confirmedFollowers(rows: UserCell[]): UserCell[] {
 const ROWS_PER_SCREEN = 6;
 const MOST_STALE = 3;
 
-/** The first `count` followers, in the order of the page; `ended` when there are no more. */
+/**
+ * The first `count` followers, in the order of the page, as far as so many scrolls show them; `ended` when there are no
+ * more.
+ */
 export async function readFollowers(
   page: Page,
   own: string,
   count: number,
+  mostScrolls = Number.POSITIVE_INFINITY,
 ): Promise<{ rows: UserCell[]; ended: boolean }> {
   await navigate(page, `${profileUrl(own)}/followers`);
   await pause(2500 + Math.random() * 3000);
@@ -44,14 +48,14 @@ export async function readFollowers(
   // Rows that scroll out of view leave the page.
   const found = new Map<string, UserCell>();
   let stale = 0;
-  for (let reads = Math.ceil(count / ROWS_PER_SCREEN) + 4; reads > 0; reads--) {
+  for (let scrolls = Math.min(Math.ceil(count / ROWS_PER_SCREEN) + 3, mostScrolls); ; scrolls--) {
     const before = found.size;
     for (const row of confirmedFollowers(await readUserCells(page, { mainOnly: true }))) {
       const key = row.handle.toLowerCase();
       if (!found.has(key)) found.set(key, row);
     }
     stale = found.size > before ? 0 : stale + 1;
-    if (found.size >= count || stale >= MOST_STALE || reads === 1) break;
+    if (found.size >= count || stale >= MOST_STALE || scrolls <= 0) break;
     await actOnPage(page, scrollDown, 1100 + Math.floor(Math.random() * 300));
     await pause(1100 + Math.random() * 1000);
   }
@@ -68,7 +72,7 @@ function userCells(dom: Dom, mainOnly: boolean): UserCell[] {
   return dom
     .findAll('[data-testid="UserCell"]', column ?? document)
     .filter((cell) => !mainOnly || !cell.closest('[data-testid="sidebarColumn"], aside'))
-    .slice(0, 25)
+    .slice(0, mainOnly ? undefined : 25)
     .flatMap((cell) => {
       const lines = dom
         .linesOf(cell)

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { shortened } from '../../src/agents/prospecting/writing.ts';
+import { peopleQueries, postQueries } from '../../src/agents/x-dm/discovery.ts';
+import { slice } from '../../src/agents/x-dm/followers.ts';
+import type { IcpProfile } from '../../src/shared/shared.ts';
+
+const rows = (count: number) => Array.from({ length: count }, (_, place) => place);
+const all = (row: number) => row + 1; // 0 would count as nobody
+const nobody = () => undefined;
+
+test.each([
+  ['goes on where it was', 40, { accept: all }, 10, [11, 12, 13, 14, 15], 15, false],
+  [
+    'passes over those who are known',
+    40,
+    { accept: (row: number) => (row > 20 ? row : undefined) },
+    10,
+    [21, 22, 23, 24, 25],
+    26,
+    false,
+  ],
+  ['begins anew after two hundred', 200, { accept: all }, 195, [196, 197, 198, 199, 200], 0, true],
+  ['begins anew at the end of the list', 12, { accept: nobody, ended: true }, 5, [], 0, true],
+  ['waits for rows that were not loaded', 12, { accept: nobody }, 5, [], 12, false],
+  ['begins anew when the list has shrunk', 3, { accept: all, want: 1 }, 50, [1], 1, true],
+])('the window over followers %s', (_, count, options, offset, accepted, next, wrapped) => {
+  expect(slice(rows(count), offset, options)).toEqual({ accepted, next, wrapped });
+});
+
+test('the words of the user win over those that were worked out', () => {
+  const icpProfile = {
+    searchKeywords: ['worked out'],
+    peopleSearchQueries: ['designer'],
+    positiveSignals: [],
+  } as unknown as IcpProfile;
+  const description = 'Freelance designers with late invoices in Berlin';
+  const config = { icpDescription: description, icpProfile, dmKeywords: ['mine'], peopleSearchQueries: [] };
+  expect(postQueries(config)).toEqual(['mine']);
+  expect(postQueries({ ...config, dmKeywords: [] })).toEqual(['worked out']);
+  const plain = { ...config, icpProfile: null, dmKeywords: [] };
+  expect(postQueries(plain)).toEqual(['freelance designers', 'late invoices']);
+  expect(postQueries({ ...plain, icpDescription: 'Ärzte' })).toEqual(['Ärzte']);
+  expect(peopleQueries(config)).toEqual(['designer']);
+  expect(peopleQueries({ ...plain, dmKeywords: ['mine'] })).toEqual(['mine']);
+});
+
+test.each([
+  [700, 701],
+  [300, 900],
+])('a text of a thousand characters whose last sentence ends at %d keeps %d', (end, kept) => {
+  const text = `${'a'.repeat(end)}. ${'b'.repeat(998 - end)}`;
+  expect(shortened(text, 900)).toHaveLength(kept);
+});
