@@ -38,9 +38,6 @@ export function eventText(event: CalendarEvent): string {
   return event.content || event.title;
 }
 
-/** As much of it as an event has room for. */
-export const shortText = (event: CalendarEvent) => eventText(event).slice(0, SEEN_CHARS);
-
 /** It stands elsewhere for now, and this is where it was. */
 export const isCarried = (event: CalendarEvent) =>
   view.carried?.event.id === event.id && event.ts !== view.carried.to;
@@ -70,7 +67,7 @@ export function eventMark(
     data-tip="${time} · ${agentName} · ${what}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
     style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"
   >${icon(sign)}${columns < 3 ? html`<b>${shortTime(ts)}</b>` : nothing}${
-    columns === 1 ? html`<span>${shortText(event)}</span>` : nothing
+    columns === 1 ? html`<span>${eventText(event).slice(0, SEEN_CHARS)}</span>` : nothing
   }</button>`;
 }
 
@@ -85,7 +82,7 @@ export const topOf = (minute: number) => Math.round((minute / 60) * HOUR_HEIGHT)
 const hasTwelveHours = new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12;
 
 /** The column of hours tells morning from evening. */
-export function shortTime(at: number): string {
+function shortTime(at: number): string {
   const date = new Date(at);
   const hour = date.getHours();
   return `${hasTwelveHours ? hour % 12 || 12 : hour}:${String(date.getMinutes()).padStart(2, '0')}`;

@@ -13,25 +13,30 @@ export function calRefreshAll(): Promise<void> {
   isOutdated = true;
   // It is read when the user comes back to it.
   if (state.tab !== 'calendar') return Promise.resolve();
-  reading ??= readAll().finally(() => {
-    reading = undefined;
-  });
+  reading ??= readAll();
   return reading;
 }
 
 async function readAll(): Promise<void> {
-  while (isOutdated) {
-    isOutdated = false;
-    const week = shownWeek();
-    const [events, schedules] = await Promise.all([
-      tarvo.getCalendarEvents({ from: momentOn(week), to: momentOn(week + 7) - 1 }).catch(() => null),
-      answerTo(tarvo.getAutomationCatalog()),
-    ]);
-    view.hasFailed = events === null;
-    if (events) setEvents(week, events);
-    if (schedules.ok) view.catalog = schedules.catalog;
-    // The user may have turned the page meanwhile.
-    if (week !== shownWeek()) isOutdated = true;
-    calendarChanged();
+  try {
+    while (isOutdated) {
+      isOutdated = false;
+      await readWeek(shownWeek());
+    }
+  } finally {
+    reading = undefined;
   }
+}
+
+async function readWeek(week: number): Promise<void> {
+  const [events, schedules] = await Promise.all([
+    tarvo.getCalendarEvents({ from: momentOn(week), to: momentOn(week + 7) - 1 }).catch(() => null),
+    answerTo(tarvo.getAutomationCatalog()),
+  ]);
+  view.hasFailed = events === null;
+  if (events) setEvents(week, events);
+  if (schedules.ok) view.catalog = schedules.catalog;
+  // The user may have turned the page meanwhile.
+  if (week !== shownWeek()) isOutdated = true;
+  calendarChanged();
 }

@@ -8,17 +8,20 @@ import { calendarChanged, view } from './view.ts';
 
 const SECOND_THOUGHTS_MS = 5000;
 
-export async function postNow({ id, agentId, ts }: CalendarEvent): Promise<void> {
+export function postNow(event: CalendarEvent): void {
+  const { id, ts } = event;
   if (view.posting.has(id)) return;
-  const show = (isPosting: boolean) => {
-    if (isPosting) view.posting.add(id);
-    else view.posting.delete(id);
+  const posted = publish(event).finally(() => {
+    view.posting.delete(id);
     calendarChanged([dayOf(ts)]);
-  };
-  show(true);
-  if (await thinksBetter()) return show(false);
+  });
+  view.posting.set(id, posted);
+  calendarChanged([dayOf(ts)]);
+}
+
+async function publish({ id, agentId }: CalendarEvent): Promise<void> {
+  if (await thinksBetter()) return;
   const answer = await answerTo(tarvo.executeScheduledItemNow({ agentId, itemId: id }));
-  show(false);
   await calRefreshAll();
   if (!answer.ok) showCalendarToast(answer.error || 'Could not publish.');
   else if (answer.skipped) showCalendarToast('You had answered there yourself, so nothing was posted.');

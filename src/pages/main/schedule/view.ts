@@ -25,10 +25,12 @@ export const view = {
   carried: null as { event: CalendarEvent; to: number } | null,
   /** Hours of a day that are being chosen; the last one is part of it. */
   block: null as { day: number; first: number; last: number } | null,
-  /** Items that the user publishes right now. */
-  posting: new Set<string>(),
+  /** Items that the user publishes right now, until the calendar shows what came of it. */
+  posting: new Map<string, Promise<void>>(),
 };
 
+/** Who turns back to one of them sees it at once, before it is read again. */
+const MOST_WEEKS = 12;
 /** As they were read last, by the week in which they are, then by day. */
 const weeks = new Map<number, Map<number, CalendarEvent[]>>();
 
@@ -42,13 +44,12 @@ export function setFirstWeekday(weekday: number): void {
 }
 
 export function setEvents(week: number, events: CalendarEvent[]): void {
+  if (weeks.size > MOST_WEEKS) weeks.clear();
   weeks.set(
     week,
     Map.groupBy(events, ({ ts }) => dayOf(ts)),
   );
 }
-
-export const isRead = (week: number) => weeks.has(week);
 
 /** In the order of their times. */
 export function eventsOn(day: number): CalendarEvent[] {

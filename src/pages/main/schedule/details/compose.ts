@@ -54,8 +54,11 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
   const maySchedule = () => !isSaving && !cannotPublish() && editor.text.trim() !== '' && editor.fits();
 
   async function generate(): Promise<void> {
+    const before = [agentId, editor.text].join();
     const answer = await answerTo(tarvo.generateRunDraft({ agentId }));
-    if (answer.ok && answer.draft.content) {
+    if ([agentId, editor.text].join() !== before) {
+      problem = 'You went on writing, so the draft of the agent was left out.';
+    } else if (answer.ok && answer.draft.content) {
       editor.text = answer.draft.content;
       unsent = editor.text;
       problem = '';

@@ -16,7 +16,7 @@ import { platformCharLimit } from '../../text-length.ts';
 import { calRefreshAll } from '../feed.ts';
 import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
-import { view } from '../view.ts';
+import { findEvent, view } from '../view.ts';
 import { createAutosave } from './autosave.ts';
 import { type EventOf, openDetail, scheduledMeta } from './frame.ts';
 import { targetQuote } from './target-quote.ts';
@@ -81,7 +81,9 @@ export function openPost(event: Post): void {
 
   async function regenerate(): Promise<void> {
     const item = { id, type: asType(context.type), content: event.content, context };
+    const before = editor.text;
     const answer = await answerTo(tarvo.regenBacklogItem({ agentId, item }));
+    if (editor.text !== before) return autosave.fail('You went on writing, so the new draft was left out.');
     if (!answer.ok || !answer.content) {
       return autosave.fail((!answer.ok && answer.error) || 'Regeneration failed.');
     }
@@ -180,6 +182,7 @@ export function openPost(event: Post): void {
       },
     );
 
+  view.posting.get(id)?.then(() => (findEvent(id) ? modal.draw() : modal.close()));
   primeLearningMode(agentId).then(() => {
     teach = teachesByDefault(agentId);
     modal.draw();
