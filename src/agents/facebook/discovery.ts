@@ -161,7 +161,7 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
   const { work, keywords, candidates, seen } = discovery;
   discovery.own ??= await ownNames(work);
   const isSearch = keywords.includes(source);
-  const place = isSearch || source === 'reel' ? '' : ` (${source})`;
+  const place = isSearch ? '' : ` (${source})`;
   for (const post of posts) {
     if (isFull(discovery)) return;
     discovery.scraped++;
@@ -174,8 +174,8 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
     }
     seen.add(key);
     candidates.push({ ...post, key, source });
-    const who = source === 'reel' ? 'reel' : author;
-    say(work, `  ✓ keep ${who}${place} — "${text.slice(0, 60)}"`);
+    const [who, shown] = source === 'reel' ? ['reel', 50] : [author + place, 60];
+    say(work, `  ✓ keep ${who} — "${text.slice(0, shown)}"`);
   }
 }
 
