@@ -46,7 +46,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'twitter-reply': x,
     'github-twitter': x,
     'twitter-dm': createXDm({ ...prospecting, store, replies: xFeed }),
-    'reddit-dm': createRedditDm({ outreach, stateFileOf: (id) => store.getStateFile(id, 'reddit-dm') }),
+    'reddit-dm': createRedditDm({ ...prospecting, store }),
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),

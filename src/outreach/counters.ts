@@ -55,6 +55,13 @@ export function createCounters({ getDb }: Connection) {
     return row ?? { agent_id: agentId, date, prospects_added: 0, pages_visited: 0 };
   };
 
+  const visitsSince = (agents: string | string[], windowMs: number) =>
+    getDb().all<{ at: string }>(
+      'SELECT at FROM page_visits WHERE agent_id IN (SELECT value FROM json_each(?)) AND at > ? ORDER BY at',
+      JSON.stringify([agents].flat()),
+      isoTime(Date.now() - windowMs),
+    );
+
   return {
     countCreatedToday,
     countSentToday,
@@ -86,21 +93,12 @@ export function createCounters({ getDb }: Connection) {
       });
     },
 
-    /** Exact for windows of up to a day. */
-    pagesInWindow: (agentId: string, windowMs: number) =>
-      count(
-        'SELECT count(*) n FROM page_visits WHERE agent_id = ? AND at > ?',
-        agentId,
-        isoTime(Date.now() - windowMs),
-      ),
+    /** Exact for windows of up to a day. Of several agents the sum: sites count what an account loads. */
+    pagesInWindow: (agents: string | string[], windowMs: number) => visitsSince(agents, windowMs).length,
 
     /** When `need` more pages fit under `cap` again; null when they do now. */
-    pageBudgetFreeAt(agentId: string, windowMs: number, cap: number, need: number): string | null {
-      const visits = getDb().all<{ at: string }>(
-        'SELECT at FROM page_visits WHERE agent_id = ? AND at > ? ORDER BY at',
-        agentId,
-        isoTime(Date.now() - windowMs),
-      );
+    pageBudgetFreeAt(agents: string | string[], windowMs: number, cap: number, need: number): string | null {
+      const visits = visitsSince(agents, windowMs);
       const room = cap - visits.length;
       if (room >= need) return null;
       const lastToLeave = visits[need - room - 1] ?? visits.at(-1);

@@ -15,6 +15,7 @@ export { pickPost } from './picking.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
+export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';

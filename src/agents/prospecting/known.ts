@@ -20,6 +20,12 @@ export function noteUnread(work: Known, handle: string): void {
   judge(work, handle, outcomeOf(work, handle)?.outcome === UNREAD ? GIVEN_UP : UNREAD);
 }
 
+/** The person's page did not load today, and is tried once more on another day. */
+export function isPostponed(work: Known, handle: string): boolean {
+  const known = outcomeOf(work, handle);
+  return known?.outcome === UNREAD && todayKey(Date.parse(known.at)) === todayKey();
+}
+
 const outcomeOf = ({ agentId, outreach, kind, account }: Known, handle: string) =>
   outreach.evaluationOf(agentId, handle, kind.platform, account);
 
@@ -53,7 +59,7 @@ export function createFilter(
 
   const isJudged = (handle: string) => {
     const known = outcomeOf(work, handle);
-    return Boolean(known && (known.outcome !== UNREAD || todayKey(Date.parse(known.at)) === todayKey()));
+    return Boolean(known && (known.outcome !== UNREAD || isPostponed(work, handle)));
   };
 
   return {

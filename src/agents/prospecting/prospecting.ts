@@ -5,9 +5,10 @@
 export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
 export { askForFit, type Fit } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
-export { createFilter, judge, noteUnread, type PeopleFilter } from './known.ts';
+export { createFilter, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
 export { outreachOf } from './outreach-agent.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
+export { askWhomToKeep } from './shortlist.ts';
 export { takeOn, type Verdict } from './taking-on.ts';
 export { readWebsite } from './website.ts';
 export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';

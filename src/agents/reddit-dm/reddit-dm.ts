@@ -1,16 +1,59 @@
-// Writes to people on Reddit, one message at a time and only what the user has reviewed.
+// Finds people on Reddit by what they wrote, and drafts a first message to those who fit. Nothing leaves before the
+// user has reviewed it.
 
-import type { AgentModule, RunOptions } from '../../engine/engine.ts';
-import { type Agent, type RedditDmConfig, readSettings } from '../../shared/shared.ts';
-import { createMessenger, type MessengerServices } from './messenger.ts';
-import { loadState, type State, saveState } from './state.ts';
+import type { AgentModule, PageWork } from '../../engine/engine.ts';
+import type { Ms, RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
+import type { reddit } from '../../sites/sites.ts';
+import { outreachOf } from '../prospecting/prospecting.ts';
+import { activeBatch, closeBatch } from './batch.ts';
+import { findOne, runCycle } from './cycle.ts';
+import { createMessenger } from './messenger.ts';
+import { goOnWithThreads, unfinishedThread } from './resuming.ts';
+import { type RedditDmServices, type RedditDmWork, settings } from './settings.ts';
+import { kind, loadState, type State, saveState } from './state.ts';
+import { writeTo } from './writing.ts';
 
-export function createRedditDm(services: MessengerServices): AgentModule<RedditDmConfig, State> {
-  return { loadState, saveState, settings, messenger: createMessenger(services) };
-}
-
-function settings(agent: Agent, { force = false }: RunOptions) {
-  const { persona, config } = readSettings('reddit-dm', agent);
-  const met = { engagedRedditUsers: [], agentNames: {} };
-  return { persona, config: { ...config, ...met, agentId: agent.id, force } };
+export function createRedditDm(services: RedditDmServices): AgentModule<RedditDmConfig, State> {
+  const { outreach, store } = services;
+  const stateFileOf = (agentId: string) => store.getStateFile(agentId, kind.platform);
+  const own = (work: PageWork<RedditDmConfig>): RedditDmWork => ({ ...work, ...services, kind });
+  /** When agents were last at work; while they are, that lies ahead. */
+  const atWork = new Map<string, Ms>();
+  const finding = outreachOf<RedditDmConfig>(services, {
+    find: (work) => findOne(own(work)),
+    write(work, { handle }) {
+      const prospect = outreach.getProspect(handle, kind.platform);
+      const profile: Partial<reddit.RedditProfile & RedditDmCandidate> = JSON.parse(
+        prospect?.profile_json || '{}',
+      );
+      const { hook, hookRole, source, sourceContext } = profile;
+      const reasoning = prospect?.score_reasoning ?? '';
+      return writeTo(
+        { ...work, ...services },
+        { username: handle, profile, hook, hookRole, source, sourceContext, reasoning },
+      );
+    },
+  });
+  return {
+    ...{ loadState, saveState },
+    settings: (agent, options) => settings(store, agent, options),
+    async runCycle(work) {
+      atWork.set(work.agentId, Number.POSITIVE_INFINITY);
+      try {
+        await runCycle(own(work));
+      } finally {
+        atWork.set(work.agentId, Date.now());
+      }
+    },
+    outreach: {
+      ...finding,
+      // The people of a thread were asked for by number, and that number may be larger than what else may wait.
+      waitingForReview: (agentId) =>
+        activeBatch(loadState(stateFileOf(agentId))) ? 0 : finding.waitingForReview(agentId),
+      unfinished: (agentId, stateFile) => unfinishedThread(services, agentId, stateFile),
+      giveUp: (_, stateFile) => closeBatch(stateFile),
+    },
+    messenger: createMessenger({ outreach, stateFileOf }),
+    services: (tools) => ({ jobs: [goOnWithThreads(tools, services, (agentId) => atWork.get(agentId))] }),
+  };
 }

@@ -1,12 +1,44 @@
-// What the agent remembers from run to run.
+// Where the agent's searches go on, what it did today, and the thread that it works through.
 
 import { type RedditDmState, todayKey } from '../../shared/shared.ts';
-import { stateFile } from '../common/common.ts';
+import { stateFile, youngerThan } from '../common/common.ts';
+import type { ProspectingKind } from '../prospecting/prospecting.ts';
 
-export type State = RedditDmState;
+export type State = Required<RedditDmState>;
 
-export const { loadState, saveState, changeState } = stateFile<State>((stored) => ({
-  ...stored,
-  date: todayKey(),
-  log: stored.log ?? [],
-}));
+const THREADS_KEPT_MS = 45 * 24 * 60 * 60 * 1000;
+
+const file = stateFile<State>(asOfToday);
+export const { loadState, saveState, changeState } = file;
+
+export const kind: ProspectingKind<State> = {
+  ...file,
+  platform: 'reddit-dm',
+  nameOf: (handle) => `u/${handle}`,
+};
+
+function asOfToday(stored: Partial<State>): State {
+  const date = todayKey();
+  const isToday = stored.date === date;
+  const today: Partial<State> = isToday ? stored : {};
+  const { batch = null, minedThreadUrls = {} } = stored;
+  return {
+    date,
+    lastActionAt: today.lastActionAt ?? null,
+    // Every new day begins with the first keyword.
+    globalKeywordOffset: today.globalKeywordOffset ?? 0,
+    softLimitsToday: today.softLimitsToday ?? 0,
+    log: today.log ?? [],
+    securityThreats: today.securityThreats ?? [],
+
+    sourceOffset: stored.sourceOffset ?? 0,
+    subredditOffset: stored.subredditOffset ?? 0,
+    keywordOffset: stored.keywordOffset ?? 0,
+    rateLimitedUntil: stored.rateLimitedUntil ?? null,
+    firstSendAt: stored.firstSendAt ?? null,
+    accountCheck: stored.accountCheck ?? null,
+    minedThreadUrls: isToday ? minedThreadUrls : youngerThan(THREADS_KEPT_MS, minedThreadUrls),
+    // What the user asked for is done, also when the site wanted a rest over midnight.
+    batch: isToday || batch?.status !== 'done' ? batch : null,
+  };
+}

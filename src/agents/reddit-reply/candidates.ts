@@ -1,6 +1,6 @@
 // Which posts of a listing are worth opening, as far as the listing tells.
 
-import { KEYWORD_GATE, keywordScore, STOPWORDS } from '../../generation/generation.ts';
+import { KEYWORD_GATE, keywordScore } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
@@ -61,22 +61,6 @@ export function createSieve(
 /** Every post is on topic for an agent without keywords. */
 export function isOnTopic({ title, excerpt }: reddit.ListingRow, keywords: string[]): boolean {
   return keywordScore(`${title} ${excerpt}`, keywords) >= KEYWORD_GATE;
-}
-
-/**
- * Searches for a keyword, the most precise one first: Reddit matches several words loosely, and in one
- * community such a search often finds nothing.
- */
-export function searchVariants(keyword: string): string[] {
-  const words = keyword.split(/\s+/).filter(Boolean);
-  const phrase = words.join(' ');
-  if (words.length < 2) return words;
-  const telling = words
-    .filter((word) => word.length >= 3 && !STOPWORDS.has(lowerCase(word)))
-    .sort((one, other) => other.length - one.length)
-    .slice(0, 2);
-  const core = words.filter((word) => telling.includes(word)).join(' ');
-  return [`"${phrase}"`, phrase, ...(core && core !== phrase ? [core] : [])];
 }
 
 const lowerCase = (text: string) => text.toLowerCase();

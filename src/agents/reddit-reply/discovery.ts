@@ -2,8 +2,8 @@
 // a search has few of them, and what a listing already rules out is never opened.
 
 import { reddit } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
-import { createSieve, isOnTopic, type Sieve, searchVariants } from './candidates.ts';
+import { say, searchVariants } from '../common/common.ts';
+import { createSieve, isOnTopic, type Sieve } from './candidates.ts';
 import type { RedditWork } from './settings.ts';
 
 const MOST_PAGES = 18;

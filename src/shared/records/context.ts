@@ -300,6 +300,8 @@ export interface RedditDmConfig
     > {
   engagedRedditUsers: EngagedRedditUser[];
   agentNames: Record<string, string>;
+  /** Every agent that writes to people from this account, this one included. */
+  accountAgents: string[];
   /** One thread to find people in, how many, and the user's angle for the messages. */
   threadOverride?: string;
   threadSourceType?: string;

@@ -107,6 +107,8 @@ export interface ThreadBatch {
   requested: number;
   researched: number;
   note: string | null;
+  /** What the messages give as their source. */
+  sourceType?: string;
   collected: RedditDmCandidate[];
   startedAt: Iso;
   status: 'collecting' | 'researching' | 'done';

@@ -181,6 +181,8 @@ export interface RedditReplyState extends AgentState, Counts<'redditReplyCount'>
 
 export interface AccountCheck {
   at: Iso;
+  /** Whose account it was. */
+  name?: string;
   result: AccountEligibility;
 }
 

@@ -9,6 +9,7 @@ import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, userName } from './addresses.ts';
+import { isBlockText, SoftLimitError } from './blocks.ts';
 import { LOAD_MS, navigate, visit } from './navigation.ts';
 
 const CHAT = 'https://chat.reddit.com/';
@@ -53,6 +54,34 @@ export async function openConversation(page: Page, name: string, address: string
   throw isBlocked
     ? new SendError('Reddit blocked the request — try again later', 'rate-limited')
     : new SendError('chat composer did not load (their chat may be closed)', 'no-composer');
+}
+
+const LOOKS = 12;
+const CLOSED = /isn['’]?t accepting|not accepting chat|can['’]?t start (a )?chat|unable to (start|send)/i;
+
+/**
+ * Whether the person takes messages. Every profile has a button for them; only the editor that opens proves it. Throws
+ * when the page does not load, and a `SoftLimitError` for a block page.
+ */
+export async function takesMessages(page: Page, address: string): Promise<boolean> {
+  await navigate(page, address, { timeout: LOAD_MS });
+  await pause(1300 + Math.random() * 2400);
+  for (let look = 0; look < LOOKS; look++) {
+    if (look > 0) await pause(700);
+    const { hasEditor, notices } = await readPage(
+      page,
+      (dom, composer, messages) => ({
+        hasEditor: dom.find(composer) !== null,
+        notices: dom.allText(document.body, messages),
+      }),
+      COMPOSER,
+      MESSAGES,
+    );
+    if (hasEditor) return true;
+    if (isBlockText(notices)) throw new SoftLimitError('opening a chat');
+    if (CLOSED.test(notices)) return false;
+  }
+  return false;
 }
 
 export function conversationWith(page: Page, name: string, address: string): Conversation {

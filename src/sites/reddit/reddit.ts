@@ -5,6 +5,7 @@
 export { ACCOUNT_BARS, checkAccountEligibility, findAccount } from './account.ts';
 export {
   homeUrl,
+  isSamePost,
   normalizeRedditUrl,
   sameUser,
   subredditName,
@@ -12,6 +13,7 @@ export {
   subredditUrl,
   userName,
 } from './addresses.ts';
+export { detectBlockPage, SoftLimitError } from './blocks.ts';
 export {
   type ChatAddress,
   chatUrlOf,
@@ -19,6 +21,7 @@ export {
   findChatUrl,
   openConversation,
   profileUrl,
+  takesMessages,
 } from './chat.ts';
 export {
   commentHasOwnerReply,
@@ -59,6 +62,7 @@ export {
   scrapePostSignals,
   scrapeSubredditRules,
 } from './post.ts';
+export { type RedditProfile, readProfile } from './profile.ts';
 export {
   type CommentTargetRef,
   executeReply,

@@ -117,4 +117,4 @@ function depthOf({ comments }: Post, { parent }: Comment): number {
 }
 
 /** The site writes six decimals. */
-const stamp = (time: number) => new Date(time).toISOString().replace('Z', '000+0000');
+export const stamp = (time: number) => new Date(time).toISOString().replace('Z', '000+0000');

@@ -44,6 +44,11 @@ export interface Person {
   cakeDay: number;
   postKarma: number;
   commentKarma: number;
+  bio?: string;
+  /** The address of their web site. */
+  website?: string;
+  /** Why there is nobody (any more): the key of a notice in `pages.ts`. */
+  gone?: 'unknown' | 'banned' | 'suspended' | 'deleted';
 }
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;

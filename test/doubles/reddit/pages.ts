@@ -1,6 +1,6 @@
 // The stand-in's pages.
 
-import { age, avatar, commentList, count, postCard, type Votes, wholePost } from './cards.ts';
+import { age, avatar, commentList, count, postCard, stamp, type Votes, wholePost } from './cards.ts';
 import { type Community, communities } from './communities.ts';
 import { type Comment, type Person, type Post, postUrl, type Sort } from './content.ts';
 import { html, type Markup } from './markup.ts';
@@ -114,20 +114,38 @@ export function profilePage(
     ${written.map((item) =>
       'post' in item
         ? html`<shreddit-profile-comment class="card"><small>on <a href="${postUrl(item.post)}">${item.post.title}</a>
-            in r/${item.post.subreddit}, ${age(item.created)}</small><p>${item.text}</p></shreddit-profile-comment>`
+            in r/${item.post.subreddit}, <faceplate-timeago ts="${stamp(item.created)}">${age(item.created)}</faceplate-timeago></small>
+            <p>${item.text}</p></shreddit-profile-comment>`
         : postCard(item, visitor.votes),
     )}
     ${written.length === 0 && html`<p class="empty">u/${person.name} has not written anything yet.</p>`}`;
 }
 
-export function profilePanel({ id, name, cakeDay, postKarma, commentKarma }: Person): Markup {
+/** What stands where a profile would be. */
+export function nobody(why: NonNullable<Person['gone']>): Markup {
+  const notices = {
+    unknown: 'Sorry, nobody on Reddit goes by that name.',
+    banned: 'This account may have been banned or the username is incorrect.',
+    suspended: 'This account has been suspended.',
+    deleted: 'This user has deleted their account.',
+  };
+  return html`<h1>${notices[why]}</h1>`;
+}
+
+export const blockPage = `<!doctype html><title>Blocked</title><h1>Whoa there, pardner!</h1>
+  <p>You're doing that too much. Take a break for a couple of minutes.</p>`;
+
+export function profilePanel(person: Person): Markup {
+  const { id, name, cakeDay, postKarma, commentKarma, bio, website } = person;
   const day = new Date(cakeDay).toLocaleDateString('en-US', {
     year: 'numeric',
     month: 'short',
     day: 'numeric',
   });
   const fact = (what: string, value: string) => html`<div><dt>${what}</dt><dd>${value}</dd></div>`;
-  return html`<section class="panel"><h4>u/${name}</h4>
+  return html`<section class="panel" data-testid="profile-details-content-wrapper"><h4>u/${name}</h4>
+    ${bio && html`<p data-testid="profile-description">${bio}</p>`}
+    ${website && html`<p><a href="${website}" rel="nofollow">${URL.parse(website)?.host}</a></p>`}
     <follow-button redditor-id="${id}"></follow-button>
     <a class="button" data-testid="private-chat-button" href="https://chat.reddit.com/user/${id}">Start Chat</a><dl>
     ${fact('Post karma', postKarma.toLocaleString('en-US'))}

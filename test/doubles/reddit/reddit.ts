@@ -42,6 +42,8 @@ export interface RedditDouble {
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
+  /** Pages whose address holds this are replaced by the notice that the account reads too much. */
+  blocks?: string;
   chat?: ChatTrouble;
   /** Comments, posts and messages are refused because the account writes too many. */
   writesTooMuch?: boolean;

@@ -8,10 +8,12 @@ import { type Comment, type Post, type Sort, search } from './content.ts';
 import { html, type Markup } from './markup.ts';
 import {
   aboutPanel,
+  blockPage,
   communityPage,
   communityPanel,
   feed,
   loginPage,
+  nobody,
   otherPosts,
   page,
   postPage,
@@ -36,6 +38,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   const visitor = visitorOf(reddit, reddit.account(cookies.reddit_session));
   if (reddit.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(name);
+  if (place !== 'svc' && reddit.trouble.blocks && url.href.includes(reddit.trouble.blocks)) return blockPage;
   if (place === 'svc' && name === 'chat') return answerChat(reddit, request, visitor.name);
   if (place === 'svc') return answerScript(reddit, request, visitor);
   if (place === 'login' && method === 'POST') return logIn(reddit, form.get('username') ?? '');
@@ -61,6 +64,7 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
   if (place === 'user' && name === 'me') return redirect(visitor.name ? `/user/${visitor.name}/` : '/login/');
   if (place === 'user') {
     const person = reddit.person(name);
+    if (person.gone) return page(visitor, name, nobody(person.gone));
     const written = writtenBy(name, name === visitor.name ? reddit.posts : shown);
     const items = what === 'submitted' ? written.filter((item) => !('post' in item)) : written;
     return page(visitor, name, profilePage(person, items, visitor), profilePanel(person));

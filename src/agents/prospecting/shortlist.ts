@@ -1,0 +1,42 @@
+// One cheap question about many people, before anybody's profile is opened: who may be worth a closer look?
+
+import { isDailyLimit, material, type Prompt, readJsonObject } from '../../generation/generation.ts';
+import { normHandle } from '../../shared/shared.ts';
+import type { Prospecting } from './work.ts';
+
+/**
+ * `system` asks for JSON with the handles to `keep`; each person is a line of `text`. Empty when the model gives no
+ * clear answer: then nobody is ruled out.
+ */
+export async function askWhomToKeep(
+  { chat, config }: Pick<Prospecting, 'chat' | 'config'>,
+  system: Prompt['system'],
+  people: { handle: string; text: string }[],
+): Promise<string[]> {
+  if (people.length === 0) return [];
+  const { icpProfile, icpDescription } = config;
+  const { expandedDescription, negativeSignals = [] } = icpProfile ?? {};
+  const question = [
+    `ICP: ${expandedDescription || icpDescription}`,
+    ...(negativeSignals.length > 0 ? [`Clear disqualifiers: ${negativeSignals.join('; ')}`] : []),
+    'Candidates:',
+    material(people.map(({ text }, place) => `${place + 1}. ${text}`).join('\n')),
+  ];
+  try {
+    const answer = await chat(
+      [
+        { role: 'system', content: system },
+        { role: 'user', content: question.join('\n') },
+      ],
+      config,
+    );
+    const keep = readJsonObject(answer)?.keep;
+    const named = new Set(
+      Array.isArray(keep) ? keep.map((name) => normHandle(name).replace(/^u\//, '')) : [],
+    );
+    return people.map(({ handle }) => handle).filter((handle) => named.has(handle));
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    return [];
+  }
+}

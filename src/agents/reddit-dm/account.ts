@@ -1,0 +1,39 @@
+// Whether Reddit will bring this account's messages to anybody: those of new accounts end among the spam, and harm the
+// account.
+
+import { reddit } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import type { Pages } from './pages.ts';
+import type { RedditDmWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+export const ACCOUNT_CHECK_MS = 24 * 60 * 60 * 1000;
+
+/** Looked at once a day. */
+export async function isAccountReady(work: RedditDmWork, pages: Pages): Promise<boolean> {
+  const { persona, config, emit, stateFile } = work;
+  const { minAccountAgeDays, minCommentKarma } = config;
+  const name = reddit.userName(persona.redditUsername);
+  const known = loadState(stateFile).accountCheck;
+  const isFresh =
+    known && Date.now() - Date.parse(known.at) < ACCOUNT_CHECK_MS && (known.name ?? name) === name;
+  let result = isFresh ? known.result : undefined;
+  if (!result) {
+    result = await reddit.checkAccountEligibility(work.page, name, emit, {
+      minAccountAgeDays,
+      minCommentKarma,
+    });
+    pages.take();
+    const accountCheck = { at: new Date().toISOString(), name, result };
+    changeState(stateFile, (state) => {
+      state.accountCheck = accountCheck;
+    });
+  }
+  if (result.eligible) return true;
+  say(
+    work,
+    `Your Reddit account doesn't meet the DM safety bar yet (need ${minAccountAgeDays}+ days old and ${minCommentKarma}+ comment karma). Cold DMs from newer accounts get spam-filtered and can hurt your account. Build karma with the Reddit reply agent first.`,
+    'warn',
+  );
+  return false;
+}

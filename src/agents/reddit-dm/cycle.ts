@@ -1,0 +1,125 @@
+// One run: a few people who fit, each with a message that waits for the user.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { resetLlmStats } from '../../generation/generation.ts';
+import type { RedditDmCandidate } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { confirmAccount, say, waitForLogin } from '../common/common.ts';
+import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { isAccountReady } from './account.ts';
+import { activeBatch, batchPeople, changeBatch, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
+import { findCandidates } from './discovery.ts';
+import { openPages, type Pages, pageWindow } from './pages.ts';
+import { qualify } from './qualifying.ts';
+import { restAfterLimit, whyNotNow } from './resting.ts';
+import type { RedditDmWork } from './settings.ts';
+import { loadState } from './state.ts';
+
+const TRIAL_PAGES = 10;
+
+export async function runCycle(work: RedditDmWork): Promise<void> {
+  const { emit, config, stateFile } = work;
+  emit('status', 'running');
+  enterWish(work);
+  const batch = activeBatch(loadState(stateFile));
+  const room = roomForDrafts(work);
+  const reason = whyNotNow(work) ?? (batch ? undefined : room.fullQueue) ?? noPages(work);
+  if (reason) {
+    say(work, reason);
+    if (config.threadOverride) say(work, 'Your thread is next as soon as the agent may go on.');
+    return emit('status', 'idle');
+  }
+
+  let isComplete = false;
+  try {
+    const own = await enter(work);
+    const pages = openPages(work);
+    if (own && (await isAccountReady(own, pages))) {
+      resetLlmStats(config);
+      await findPeople(own, pages, room.waiting);
+      isComplete = true;
+    }
+  } catch (error) {
+    if (!(error instanceof reddit.SoftLimitError)) throw error;
+    restAfterLimit(work);
+    say(
+      work,
+      `${error.message}. Resting 30 min, then continuing automatically — this is not a ban, and your schedule is unchanged.`,
+      'warn',
+    );
+  } finally {
+    emit('status', 'idle');
+    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
+  }
+}
+
+async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Promise<void> {
+  const { agentId, config, emit, outreach, stateFile } = work;
+  if (!config.icpProfile) {
+    say(
+      work,
+      'No product analysis saved for this agent, so targeting is running on your ICP description alone. Re-run "Analyze my product" in the agent editor to sharpen it.',
+      'warn',
+    );
+  }
+  const batch = activeBatch(loadState(stateFile));
+  const target = Math.max(1, batch ? batch.requested - batch.researched : roomForDrafts(work).target);
+  say(
+    work,
+    `Looking for ${target} prospect${target === 1 ? '' : 's'} (${waiting} already waiting for review)...`,
+  );
+  const candidates = batch ? await batchPeople(work, pages) : await findCandidates(work, pages);
+  if (candidates.length === 0) {
+    say(work, batch ? nobodyInBatch(work) : NOBODY_NEW);
+    return;
+  }
+
+  say(work, `${candidates.length} candidates to research.`);
+  const drafts = await takeOn(work, candidates, {
+    ...{ target, pagesLeft: pages.left },
+    async judge(candidate: RedditDmCandidate) {
+      const verdict = await qualify(work, candidate, pages);
+      // Entered at once: whatever ends the run, nobody gets more people than asked for.
+      if (batch && typeof verdict === 'number') {
+        changeBatch(stateFile, (current) => void current.researched++);
+      }
+      return verdict;
+    },
+  });
+  if (batch) say(work, sumUpBatch(work));
+  const [today, goal] = [outreach.countCreatedToday(agentId), config.dailyProspectGoal];
+  say(
+    work,
+    `Cycle done — ${drafts.length} new draft${drafts.length === 1 ? '' : 's'} queued (${today}/${goal} today). Review them in the Outreach queue.`,
+  );
+  if (today >= goal && !batch) emit('goal-met', { goal });
+}
+
+const NOBODY_NEW = 'No new candidates surfaced this cycle — will try a different source next run.';
+
+/** One message to one person, for a trial. */
+export async function findOne(work: RedditDmWork): Promise<number | undefined> {
+  const own = await enter(work);
+  if (!own) return undefined;
+  const pages = openPages(work, TRIAL_PAGES);
+  const people = await findCandidates(own, pages);
+  const judge = (person: RedditDmCandidate) => qualify(own, person, pages);
+  const [message] = await takeOn(own, people, { target: 1, pagesLeft: pages.left, judge });
+  return message;
+}
+
+/** The same work as the account that is logged in; undefined when nobody is. Throws when it is somebody else. */
+async function enter(work: RedditDmWork): Promise<RedditDmWork | undefined> {
+  await reddit.navigate(work.page, reddit.homeUrl, { timeout: 30_000 });
+  await pause(3000);
+  if (!(await waitForLogin(work, 'reddit'))) return undefined;
+  const redditUsername = await confirmAccount(work, 'reddit', work.persona.redditUsername);
+  return { ...work, persona: { ...work.persona, redditUsername } };
+}
+
+function noPages({ outreach, config }: RedditDmWork): string | undefined {
+  const { used, most, isSpent, freeAt } = pageWindow(outreach, config.accountAgents, config.maxPagesPerCycle);
+  if (!isSpent) return undefined;
+  const minutes = freeAt && Math.max(1, Math.round((Date.parse(freeAt) - Date.now()) / 60_000));
+  return `Page budget spent (${used}/${most} in the last 3h) — resting${minutes ? ` ~${minutes} min` : ''} to stay under Reddit's radar.`;
+}

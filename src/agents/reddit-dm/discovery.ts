@@ -1,0 +1,188 @@
+// Finds people by what they wrote. Pages are few, so those whom the user's other agents met come first, and a good
+// part of the pages is kept for the people who are found: each costs one or two.
+
+import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { say, searchVariants } from '../common/common.ts';
+import { beginSearch, isUnfit, type Search } from './candidates.ts';
+import { keepingBack, type Pages } from './pages.ts';
+import type { RedditDmWork } from './settings.ts';
+import { shortlist } from './shortlist.ts';
+import { changeState, loadState } from './state.ts';
+import { endsSearch, mineEach, mineTopThreads, threadKey } from './threads.ts';
+
+const MOST_CANDIDATES = 8;
+const ENOUGH = 16;
+const MOST_KEYWORDS = 4;
+const THREADS_PER_RUN = 2;
+const LEAST_KEPT_BACK = 4;
+const SHARE_KEPT_BACK = 0.4;
+/** People answer for longer than a week. */
+const AGE = { maxPostAgeDays: 30 };
+
+/** At most eight, the warmest first. */
+export async function findCandidates(work: RedditDmWork, all: Pages): Promise<RedditDmCandidate[]> {
+  const { config } = work;
+  const keptBack = Math.max(LEAST_KEPT_BACK, Math.round(all.left() * SHARE_KEPT_BACK));
+  const pages = keepingBack(all, keptBack);
+  const search = beginSearch(work, pages);
+  const found: RedditDmCandidate[] = [];
+  const isOver = () => pages.left() <= 0 || config.shouldStop?.() === true;
+
+  if (config.engagedRedditUsers.length > 0) {
+    say(work, 'Prospecting via people your Reddit reply agent engaged with...');
+    found.push(...findMet(search));
+  }
+  if (found.length < MOST_CANDIDATES && config.keywords.length > 0 && !isOver()) {
+    say(work, 'Prospecting via all of Reddit...');
+    found.push(...(await orNobody(work, 'Site-wide discovery', () => searchEverywhere(search))));
+  }
+  if (found.length < MOST_CANDIDATES) {
+    const start = nextTurn(work, 'sourceOffset', SOURCES.length);
+    for (let turn = 0; turn < SOURCES.length && found.length < ENOUGH && !isOver(); turn++) {
+      const { key, label, list, find } = SOURCES[(start + turn) % SOURCES.length];
+      if (config[list].length === 0) continue;
+      say(work, `Prospecting via ${label}...`);
+      found.push(...(await orNobody(work, `Discovery via ${key}`, () => find(search))));
+    }
+  }
+
+  const promising = await shortlist(work, found);
+  const isNew = ({ source }: RedditDmCandidate) => Number(source !== 'engaged');
+  return promising
+    .toSorted((one, other) => isNew(one) - isNew(other) || other.h - one.h)
+    .slice(0, MOST_CANDIDATES);
+}
+
+interface Source {
+  key: string;
+  label: string;
+  list: 'threadUrls' | 'subreddits';
+  find(search: Search): Promise<RedditDmCandidate[]>;
+}
+
+const SOURCES: Source[] = [
+  {
+    ...{ key: 'thread', label: 'your source threads (commenters + OP)' },
+    ...{ list: 'threadUrls', find: readOwnThreads },
+  },
+  { key: 'subreddit', label: 'watched subreddits', list: 'subreddits', find: searchSubreddit },
+];
+
+async function orNobody(
+  work: RedditDmWork,
+  what: string,
+  find: () => Promise<RedditDmCandidate[]>,
+): Promise<RedditDmCandidate[]> {
+  try {
+    return await find();
+  } catch (error) {
+    if (endsSearch(error)) throw error;
+    say(work, `${what} failed: ${messageOf(error)}`, 'warn');
+    return [];
+  }
+}
+
+/** Where a rotation is; the next time it is one further. */
+function nextTurn(
+  { stateFile }: RedditDmWork,
+  cursor: 'sourceOffset' | 'subredditOffset' | 'keywordOffset' | 'globalKeywordOffset',
+  count: number,
+): number {
+  const turn = loadState(stateFile)[cursor] % count;
+  changeState(stateFile, (state) => {
+    state[cursor] = (turn + 1) % count;
+  });
+  return turn;
+}
+
+/** The latest first. Who was looked at before is passed over, so that the next runs go further back. */
+function findMet({ work, filter }: Search): RedditDmCandidate[] {
+  const found: RedditDmCandidate[] = [];
+  for (const { username: name, text, subreddit, url } of work.config.engagedRedditUsers) {
+    if (found.length >= MOST_CANDIDATES) break;
+    const username = isUnfit(text) ? undefined : filter.accept(name);
+    if (!username) continue;
+    const sourceContext = subreddit && `r/${subreddit}`;
+    found.push({
+      ...{ username, hook: text, hookRole: 'comment', source: 'engaged', h: 0 },
+      ...{ sourceUrl: url || null, sourceContext },
+    });
+  }
+  if (found.length > 0) {
+    const people = `warm prospect${found.length === 1 ? '' : 's'}`;
+    say(work, `${found.length} ${people} from past engagement (most recent first).`);
+  }
+  return found;
+}
+
+async function searchEverywhere(search: Search): Promise<RedditDmCandidate[]> {
+  const { work } = search;
+  const { keywords } = work.config;
+  const found: RedditDmCandidate[] = [];
+  for (let round = 0; round < Math.min(MOST_KEYWORDS, keywords.length); round++) {
+    if (search.pages.left() <= 0 || found.length >= MOST_CANDIDATES || work.config.shouldStop?.()) break;
+    const keyword = keywords[nextTurn(work, 'globalKeywordOffset', keywords.length)];
+    const people = () => searchAndMine(search, keyword);
+    found.push(...(await orNobody(work, 'Site-wide search', people)));
+  }
+  return found;
+}
+
+async function searchSubreddit(search: Search): Promise<RedditDmCandidate[]> {
+  const { work, pages } = search;
+  const { subreddits, keywords, shouldStop } = work.config;
+  const subreddit = subreddits[nextTurn(work, 'subredditOffset', subreddits.length)];
+  if (keywords.length === 0) {
+    say(work, `Browsing r/${subreddit}/new...`);
+    pages.take();
+    const rows = await reddit.browseSubreddit(work.page, subreddit);
+    return mineTopThreads(search, rows, `r/${subreddit}`);
+  }
+  const found: RedditDmCandidate[] = [];
+  for (let round = 0; round < Math.min(MOST_KEYWORDS, keywords.length); round++) {
+    if (pages.left() <= 0 || found.length >= MOST_CANDIDATES || shouldStop?.()) break;
+    const keyword = keywords[nextTurn(work, 'keywordOffset', keywords.length)];
+    try {
+      found.push(...(await searchAndMine(search, keyword, subreddit)));
+    } catch (error) {
+      if (endsSearch(error)) throw error;
+      say(work, `r/${subreddit} discovery failed: ${messageOf(error)}`, 'warn');
+      break;
+    }
+  }
+  return found;
+}
+
+/** The most precise wording that finds anything; each costs a page. */
+async function searchAndMine(
+  search: Search,
+  keyword: string,
+  subreddit?: string,
+): Promise<RedditDmCandidate[]> {
+  const { work, pages } = search;
+  const where = subreddit ? `r/${subreddit}` : 'all of Reddit';
+  const variants = searchVariants(keyword);
+  for (const [index, query] of variants.entries()) {
+    if (pages.left() <= 0 || work.config.shouldStop?.()) break;
+    say(work, `Searching ${where} for ${query}...`);
+    pages.take();
+    const rows = subreddit
+      ? await reddit.searchInSubreddit(work.page, subreddit, query, AGE)
+      : await reddit.searchAllReddit(work.page, query, AGE);
+    if (rows.length > 0) return mineTopThreads(search, rows, where);
+    // Nothing was found, or nothing more is to be read for now.
+    if (await reddit.detectBlockPage(work.page)) throw new reddit.SoftLimitError('searching');
+    const next = variants[index + 1];
+    if (next) say(work, `Nothing in ${where} for ${query}. Retrying with ${next}.`);
+  }
+  return [];
+}
+
+function readOwnThreads(search: Search): Promise<RedditDmCandidate[]> {
+  const { stateFile, config } = search.work;
+  const { minedThreadUrls } = loadState(stateFile);
+  const urls = config.threadUrls.flatMap((address) => reddit.normalizeRedditUrl(address) ?? []);
+  const fresh = urls.filter((url) => !(threadKey(url) in minedThreadUrls));
+  return mineEach(search, fresh.slice(0, THREADS_PER_RUN), ENOUGH);
+}

@@ -1,0 +1,57 @@
+// What this run may load. Reddit looks at the last hours of an account, and not at calendar days.
+
+import type { Outreach } from '../../outreach/outreach.ts';
+import type { Iso } from '../../shared/shared.ts';
+import type { RedditDmWork } from './settings.ts';
+
+const MOST_PAGES = 80;
+const WINDOW_MS = 3 * 60 * 60 * 1000;
+/** Less is not worth a run. */
+const LEAST_PAGES = 3;
+
+export interface Pages {
+  left(): number;
+  /** One page was loaded, or tried. */
+  take(): void;
+}
+
+export interface PageWindow {
+  used: number;
+  most: number;
+  isSpent: boolean;
+  /** When a whole run fits in again; null when one does now. */
+  freeAt: Iso | null;
+}
+
+export function pageWindow(
+  { pagesInWindow, pageBudgetFreeAt }: Pick<Outreach, 'pagesInWindow' | 'pageBudgetFreeAt'>,
+  agents: string[],
+  pagesPerRun: number,
+): PageWindow {
+  const used = pagesInWindow(agents, WINDOW_MS);
+  return {
+    ...{ used, most: MOST_PAGES, isSpent: MOST_PAGES - used < LEAST_PAGES },
+    freeAt: pageBudgetFreeAt(agents, WINDOW_MS, MOST_PAGES, pagesPerRun),
+  };
+}
+
+export function openPages(
+  { agentId, config, outreach }: RedditDmWork,
+  most = config.maxPagesPerCycle,
+): Pages {
+  const { used } = pageWindow(outreach, config.accountAgents, most);
+  let left = Math.min(most, MOST_PAGES - used);
+  return {
+    left: () => left,
+    take() {
+      left--;
+      outreach.bumpDaily(agentId, { pages: 1 });
+    },
+  };
+}
+
+/** The same pages without those that somebody needs later. */
+export const keepingBack = (pages: Pages, count: number): Pages => ({
+  left: () => pages.left() - count,
+  take: pages.take,
+});

@@ -1,0 +1,227 @@
+// One person at a time: whether they are there and take messages, how well they fit, and a message for those who do.
+// Requests that are ignored count against the account, so most people are left alone. Whatever fails on the way
+// without being about them leaves them for another day.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { hasSecurityThreat, isDailyLimit } from '../../generation/generation.ts';
+import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { rest, say } from '../common/common.ts';
+import {
+  earlierContact,
+  fileDraft,
+  judge,
+  noteUnread,
+  readWebsite,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
+import { noteFor } from './batch.ts';
+import type { Pages } from './pages.ts';
+import { dossier, scoreProspect } from './research.ts';
+import { restAfterLimit } from './resting.ts';
+import type { RedditDmWork } from './settings.ts';
+import { loadState } from './state.ts';
+import { type Recipient, writeTo } from './writing.ts';
+
+const DAY = 24 * 60 * 60 * 1000;
+const PROFILE_MS = 25_000;
+const CHAT_MS = 45_000;
+const OFFLINE = /net::ERR_(INTERNET|NAME|NETWORK|CONNECTION|ADDRESS|PROXY|TUNNEL)/;
+
+interface Known extends reddit.RedditProfile {
+  /** Their chat was opened, and told whether they take messages. */
+  dmProbed?: boolean;
+  dmOpen?: boolean;
+}
+
+export async function qualify(
+  work: RedditDmWork,
+  candidate: RedditDmCandidate,
+  pages: Pages,
+): Promise<Verdict> {
+  const { config, outreach, stateFile } = work;
+  const { username: handle, hook, hookRole, source, sourceType, sourceUrl, sourceContext } = candidate;
+  const person = { handle, platform: 'reddit-dm', displayName: handle };
+  const isStopped = () => config.shouldStop?.() === true;
+  const leave = (outcome: string, line: string, score?: number) => {
+    say(work, line);
+    judge(work, handle, outcome, score);
+    return 'next' as const;
+  };
+
+  const profile = await profileOf(work, handle, pages);
+  if (typeof profile === 'string') return profile;
+  const { bio, website, recentActivity, lastActiveAt, t2_id: accountId } = profile;
+  if (hasSecurityThreat([bio, website, ...recentActivity.map(({ text }) => text)].join('\n'))) {
+    return leave(
+      'prescreen_reject',
+      `u/${handle}: the profile talks to the agent instead of people — skipping.`,
+    );
+  }
+  const cannotBeWrittenTo = (line: string) => {
+    outreach.upsertProspect({ ...person, profile, dmOpen: false });
+    return leave('dm_closed', line);
+  };
+  if (!accountId) return cannotBeWrittenTo(`u/${handle} can't be messaged — skipping.`);
+  const idleMs = Date.now() - timeOf(lastActiveAt);
+  if (idleMs > config.maxInactiveDays * DAY) {
+    return leave(
+      'inactive',
+      `u/${handle} hasn't been active in ${Math.floor(idleMs / DAY)} days — skipping.`,
+    );
+  }
+  if (isStopped()) return 'stop';
+  const isOpen = await takesMessages(work, handle, profile, pages);
+  if (typeof isOpen === 'string') return isOpen;
+  if (!isOpen) return cannotBeWrittenTo(`u/${handle} doesn't accept chats — skipping.`);
+  if (isStopped()) return 'stop';
+
+  const excerpt = await websiteOf(work, handle, website);
+  if (isStopped()) return 'stop';
+  say(work, `Scoring u/${handle} against your ICP...`);
+  const fit = await scoreProspect(work, dossier(candidate, profile, excerpt));
+  if (fit === 'unavailable') return 'stop';
+  if (fit === 'unreadable') {
+    return leave('scrape_failed', `u/${handle}: the model gave no score that can be read — skipping.`);
+  }
+  const { score, reasoning, siteSummary } = fit;
+  outreach.upsertProspect({
+    ...{ ...person, score, scoreReasoning: reasoning, websiteSummary: siteSummary || null, dmOpen: true },
+    profile: { ...profile, hook, hookRole, source, sourceUrl, sourceContext },
+  });
+  if (score < config.minFitScore) {
+    const line = `u/${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`;
+    return leave('low_score', line, score);
+  }
+  say(work, `u/${handle}: ${score}/100 — good fit. ${reasoning}`);
+
+  const crossAgentWarning = earlierContact(work, handle);
+  if (isStopped()) return 'stop';
+  say(work, `Drafting a personalized DM for u/${handle}...`);
+  const note = noteFor(loadState(stateFile).batch, candidate);
+  const text = await draftTo(work, { ...candidate, profile, reasoning, note });
+  if (text === undefined) return 'stop';
+  if (!text) {
+    const line = `Couldn't draft a usable DM for u/${handle} — skipping despite a ${score}/100 fit.`;
+    return leave('scrape_failed', line, score);
+  }
+  return fileDraft(work, {
+    ...{ handle, text, score, reasoning, entry: { sourceUrl } },
+    more: {
+      ...{ crossAgentWarning, actionType: 'direct_message', profileUrl: reddit.profileUrl(handle) },
+      ...{ sourceType: sourceType ?? source, sourceUrl, sourceTweetUrl: sourceUrl },
+      sourceContext: sourceContext || null,
+    },
+  });
+}
+
+/** Undefined when the model does not answer, which says nothing about the person. */
+async function draftTo(work: RedditDmWork, recipient: Recipient): Promise<string | undefined> {
+  try {
+    return await writeTo(work, recipient);
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    say(work, `${messageOf(error)} Nobody is lost: the next run goes on from here.`, 'warn');
+    return undefined;
+  }
+}
+
+/** From the last days, or from their page. */
+async function profileOf(
+  work: RedditDmWork,
+  handle: string,
+  pages: Pages,
+): Promise<Known | Exclude<Verdict, number>> {
+  const { config, outreach, page } = work;
+  const known = outreach.cacheGet<Known>(keyOf(handle), config.researchCacheDays);
+  if (known) return known;
+  if (pages.left() <= 0) return 'stop';
+  say(work, `Visiting u/${handle}'s profile...`);
+  await rest(work, 2500 + Math.random() * 5000);
+  pages.take();
+  const read = () => reddit.readProfile(page, handle);
+  const profile = await orUnread(work, handle, inTime(read(), PROFILE_MS, `u/${handle} profile scrape`));
+  switch (profile) {
+    case 'gone':
+      say(work, `u/${handle} is suspended/banned — skipping.`);
+      judge(work, handle, 'banned');
+      return 'next';
+    case 'slow-down':
+      restAfterLimit(work);
+      say(work, 'Reddit is showing rate-limit signs — backing off 30 min.', 'warn');
+      return 'stop';
+    case 'empty':
+      say(work, `u/${handle}'s profile shows nothing — skipping.`);
+      noteUnread(work, handle);
+      return 'next';
+    case 'next':
+    case 'stop':
+      return profile;
+    default:
+      outreach.cacheSet(keyOf(handle), profile);
+      return profile;
+  }
+}
+
+/** Asked once for as long as the profile is remembered. */
+async function takesMessages(
+  work: RedditDmWork,
+  handle: string,
+  profile: Known,
+  pages: Pages,
+): Promise<boolean | Exclude<Verdict, number>> {
+  if (profile.dmProbed) return profile.dmOpen === true;
+  const address = reddit.chatUrlOf(profile);
+  if (!address) return false;
+  if (pages.left() <= 0) return 'stop';
+  say(work, `Checking whether u/${handle} accepts chats...`);
+  pages.take();
+  const look = inTime(reddit.takesMessages(work.page, address), CHAT_MS, `u/${handle} chat probe`);
+  const dmOpen = await orUnread(work, handle, look);
+  if (typeof dmOpen === 'string') return dmOpen;
+  Object.assign(profile, { dmProbed: true, dmOpen });
+  work.outreach.cacheSet(keyOf(handle), profile);
+  return dmOpen;
+}
+
+const keyOf = (handle: string) => `reddit-profile:${handle}`;
+
+async function websiteOf(work: RedditDmWork, handle: string, url: string): Promise<string> {
+  if (!work.config.fetchWebsite || !/^https?:\/\//i.test(url)) return '';
+  say(work, `Reading u/${handle}'s website...`);
+  return readWebsite(work, url);
+}
+
+/** What Reddit says to the account ends the run; a page that does not load is about this person, unless none does. */
+async function orUnread<T>(
+  work: RedditDmWork,
+  handle: string,
+  reading: Promise<T>,
+): Promise<T | 'next' | 'stop'> {
+  try {
+    return await reading;
+  } catch (error) {
+    if (error instanceof RateLimitError || error instanceof reddit.SoftLimitError) throw error;
+    const message = messageOf(error);
+    if (OFFLINE.test(message) || work.page.isClosed()) {
+      say(work, `${message}. Nobody is lost: the next run goes on from here.`, 'warn');
+      return 'stop';
+    }
+    say(work, `${message} — skipping u/${handle}.`, 'warn');
+    noteUnread(work, handle);
+    return 'next';
+  }
+}
+
+/** A step that hangs is left behind; what it still brings is not looked at. */
+function inTime<T>(step: Promise<T>, ms: number, label: string): Promise<T> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(new Error(`${label} timed out after ${ms / 1000}s`)), ms);
+  return Promise.race([step, late]).finally(() => clearTimeout(timer));
+}
+
+/** Reddit writes six decimals, more than a date is sure to be read with. People without a time are never too late. */
+function timeOf(stamp: string): number {
+  const time = Date.parse(stamp.replace(/(\.\d{3})\d+/, '$1'));
+  return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time;
+}

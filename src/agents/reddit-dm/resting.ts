@@ -1,0 +1,40 @@
+// When Reddit wants the account to read less, the agent rests for half an hour, and after the second time until
+// tomorrow. It is no ban, and the schedule stays as it is.
+
+import { type Ms, todayKey } from '../../shared/shared.ts';
+import { pauseNow } from '../prospecting/prospecting.ts';
+import type { RedditDmWork } from './settings.ts';
+import { changeState, loadState, type State } from './state.ts';
+
+const REST_MS = 30 * 60_000;
+const LIMITS_A_DAY = 2;
+
+export function restAfterLimit({ stateFile }: Pick<RedditDmWork, 'stateFile'>): void {
+  changeState(stateFile, (state) => {
+    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
+    state.softLimitsToday++;
+  });
+}
+
+/** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */
+export function whyNotNow({ stateFile, config }: RedditDmWork): string | undefined {
+  const state = loadState(stateFile);
+  if (isOverForToday(state)) {
+    return 'Reddit rate-limited this agent twice today — resting until tomorrow.';
+  }
+  return pauseNow(state, { force: config.force || state.batch?.status === 'researching' });
+}
+
+/** Undefined when the site did not object to anything. */
+export function restsUntil(state: State): Ms | undefined {
+  if (isOverForToday(state)) return tomorrow();
+  return state.rateLimitedUntil ? Date.parse(state.rateLimitedUntil) : undefined;
+}
+
+const isOverForToday = ({ softLimitsToday }: State) => softLimitsToday >= LIMITS_A_DAY;
+
+/** Just after midnight, when counts begin anew. */
+export function tomorrow(): Ms {
+  const midnight = new Date(`${todayKey()}T00:00:00`);
+  return midnight.setDate(midnight.getDate() + 1);
+}

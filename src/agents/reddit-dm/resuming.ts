@@ -1,0 +1,74 @@
+// What is left of a thread that the user asked for goes on by itself: from one run to the next, and after the
+// application was closed in the middle of it.
+
+import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
+import type { Agent, Ms } from '../../shared/shared.ts';
+import { findAgent } from '../../store/store.ts';
+import { ACCOUNT_CHECK_MS } from './account.ts';
+import { activeBatch, peopleLeft } from './batch.ts';
+import { pageWindow } from './pages.ts';
+import { restsUntil, tomorrow } from './resting.ts';
+import { type RedditDmServices, settings } from './settings.ts';
+import { kind, loadState, type State } from './state.ts';
+
+const MINUTE = 60_000;
+/** A run that has just ended has arranged for the next one. */
+const USUAL_REST = 15 * MINUTE;
+
+type Services = Pick<RedditDmServices, 'store' | 'outreach'>;
+
+export function unfinishedThread(
+  { store, outreach }: Services,
+  agentId: string,
+  stateFile: string,
+): UnfinishedTask | undefined {
+  const state = loadState(stateFile);
+  const batch = activeBatch(state);
+  const agent = findAgent(store, agentId);
+  if (!batch || !agent) return undefined;
+  const { persona, config } = settings(store, agent);
+  const { isSpent, freeAt } = pageWindow(outreach, config.accountAgents, config.maxPagesPerCycle);
+  const work = { agentId, outreach, kind, persona };
+  const isForTomorrow = batch.status === 'researching' && peopleLeft(work, batch).people.length === 0;
+  return {
+    ...{ done: batch.researched, wanted: batch.requested },
+    pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
+    rateLimitedUntil: latest(
+      restsUntil(state),
+      accountReadyAt(state),
+      isForTomorrow ? tomorrow() : undefined,
+    ),
+  };
+}
+
+function accountReadyAt({ accountCheck }: State): Ms | undefined {
+  return accountCheck?.result.eligible === false ? Date.parse(accountCheck.at) + ACCOUNT_CHECK_MS : undefined;
+}
+
+const latest = (...times: (Ms | undefined)[]) =>
+  Math.max(0, ...times.filter((time) => time !== undefined)) || undefined;
+
+/** `lastAtWork` tells when the agent's last run ended; nothing when there was none since the start. */
+export function goOnWithThreads(
+  tools: AgentTools,
+  services: Services,
+  lastAtWork: (agentId: string) => Ms | undefined,
+): TimedJob {
+  const { store } = services;
+  const mayWork = ({ id, platform, schedulerOn, onboardingComplete, rateLimitedUntil }: Agent) =>
+    platform === 'reddit-dm' &&
+    schedulerOn &&
+    onboardingComplete &&
+    Math.max(rateLimitedUntil ?? 0, (lastAtWork(id) ?? 0) + USUAL_REST) < Date.now();
+  return {
+    ...{ name: 'reddit-dm', at: '*/20 * * * *', firstAfter: 2 * MINUTE },
+    run() {
+      if (tools.isPaused()) return;
+      for (const { id, platform } of store.loadAgents().filter(mayWork)) {
+        const task = unfinishedThread(services, id, store.getStateFile(id, platform));
+        if (!task || Math.max(task.pagesFreeAt ?? 0, task.rateLimitedUntil ?? 0) > Date.now()) continue;
+        void tools.enqueueAgentRun(id, { triggerType: 'continuation' });
+      }
+    },
+  };
+}

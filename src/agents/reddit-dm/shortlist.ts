@@ -1,0 +1,50 @@
+// One question to the model about everybody who was found, by what they wrote. It saves up to two pages each, and so
+// it only drops those beyond doubt.
+
+import { oneLine } from '../../generation/generation.ts';
+import type { RedditDmCandidate } from '../../shared/shared.ts';
+import { say } from '../common/common.ts';
+import { askWhomToKeep, judge } from '../prospecting/prospecting.ts';
+import type { RedditDmWork } from './settings.ts';
+
+const MOST_AT_ONCE = 20;
+const HEAD = 320;
+const TAIL = 220;
+
+const SYSTEM = `You shortlist Reddit users who may be worth deeper research before somebody writes to them, from what they wrote. This is a cheap first pass, not the final score.
+Be inclusive: keep everybody whose words plausibly show the problem that the product solves, or that they match the ICP. Drop only clear mismatches: off-topic jokes, one-liners without any signal, moderators, and bots.
+Reply ONLY with a JSON object, no markdown: {"keep": ["username", "username"]}`;
+
+/** Without those whom the model rules out; all of them when it gives no clear answer. */
+export async function shortlist(
+  work: RedditDmWork,
+  found: RedditDmCandidate[],
+): Promise<RedditDmCandidate[]> {
+  const asked = work.config.icpProfile
+    ? found.filter(({ source, hook }) => source !== 'engaged' && hook)
+    : [];
+  const dropped = new Set<RedditDmCandidate>();
+  let screened = 0;
+  for (let from = 0; from < asked.length; from += MOST_AT_ONCE) {
+    const chunk = asked.slice(from, from + MOST_AT_ONCE);
+    const kept = await askWhomToKeep(
+      work,
+      SYSTEM,
+      chunk.map(({ username, hook }) => ({ handle: username, text: `u/${username} — ${excerpt(hook)}` })),
+    );
+    if (kept.length === 0) continue;
+    screened += chunk.length;
+    for (const person of chunk) if (!kept.includes(person.username)) dropped.add(person);
+  }
+  for (const { username } of dropped) judge(work, username, 'prescreen_reject');
+  if (screened > 0) {
+    say(work, `Pre-screen: ${screened - dropped.size}/${screened} comments look promising.`);
+  }
+  return found.filter((person) => !dropped.has(person));
+}
+
+/** People tell where they come from first, and what they want last. */
+function excerpt(hook: string): string {
+  const text = oneLine(hook);
+  return text.length > HEAD + TAIL ? `${text.slice(0, HEAD)} […] ${text.slice(-TAIL)}` : text;
+}

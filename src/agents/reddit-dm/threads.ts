@@ -1,0 +1,139 @@
+// Opens threads and finds out who speaks in them.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { RateLimitError } from '../../browser/browser.ts';
+import { isDailyLimit, material, oneLine, parseSelection } from '../../generation/generation.ts';
+import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { hasSecurityThreat, rest, say } from '../common/common.ts';
+import { fromComments, fromPost, type Search } from './candidates.ts';
+import type { RedditDmWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+const THREADS_PER_LIST = 2;
+const LEAST_COMMENTS = 3;
+
+/** What ends a search for people and not only one of its sources. */
+export const endsSearch = (error: unknown) =>
+  error instanceof RateLimitError || error instanceof reddit.SoftLimitError || isDailyLimit(error);
+
+/** One address for each thread, whatever a link to it says besides. */
+export const threadKey = (url: string) => reddit.canonicalThreadUrl(url) ?? url;
+
+/** The best threads of a listing. */
+export async function mineTopThreads(
+  search: Search,
+  rows: reddit.ListingRow[],
+  where: string,
+): Promise<RedditDmCandidate[]> {
+  const { work } = search;
+  const { minedThreadUrls } = loadState(work.stateFile);
+  const fresh = rows.filter(
+    ({ url, comments = LEAST_COMMENTS, title, excerpt }) =>
+      comments >= LEAST_COMMENTS &&
+      !(threadKey(url) in minedThreadUrls) &&
+      !search.read.has(threadKey(url)) &&
+      !hasSecurityThreat(`${title} ${excerpt}`),
+  );
+  if (fresh.length === 0) {
+    say(work, `No fresh threads in ${where} this cycle.`);
+    return [];
+  }
+  const picked = await pickThreads(work, fresh);
+  return mineEach(
+    search,
+    picked.map(({ url }) => url),
+  );
+}
+
+/** One after the other, as long as there are pages. */
+export async function mineEach(search: Search, urls: string[], enough = Number.POSITIVE_INFINITY) {
+  const found: RedditDmCandidate[] = [];
+  for (const url of urls) {
+    if (search.pages.left() <= 0 || found.length >= enough || search.work.config.shouldStop?.()) break;
+    found.push(...(await mineThread(search, url)));
+    await rest(search.work, 2500 + Math.random() * 5000);
+  }
+  return found;
+}
+
+async function mineThread(search: Search, address: string): Promise<RedditDmCandidate[]> {
+  const { work, pages } = search;
+  const { page, config, persona, stateFile } = work;
+  say(work, `Reading thread: ${address.slice(0, 90)}...`);
+  try {
+    await reddit.navigate(page, address, { timeout: 30_000 });
+  } catch (error) {
+    if (endsSearch(error)) throw error;
+    say(work, `Thread load failed: ${messageOf(error)}`, 'warn');
+    return [];
+  }
+  // A share link tells only now what it leads to.
+  const url = reddit.canonicalThreadUrl(page.url()) ?? address;
+  pages.take();
+  search.read.add(threadKey(url));
+  await pause(2000 + Math.random() * 3000);
+  if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
+  const isDone = () =>
+    changeState(stateFile, ({ minedThreadUrls }) => {
+      minedThreadUrls[threadKey(url)] = new Date().toISOString();
+    });
+
+  const post = await reddit.inspectPost(page, persona.redditUsername ?? '');
+  if (post.skip === 'no-post') {
+    say(work, 'Skipping thread (could not read the post).');
+    isDone();
+    return [];
+  }
+  const place = { url, context: contextOf(url, post) };
+  const author = config.sourceOriginalPosters && !post.skip ? fromPost(search, post, place) : undefined;
+  const comments = config.sourceCommenters
+    ? await reddit.scrapeComments(page, persona.redditUsername ?? '', config.keywords)
+    : [];
+  const commenters = fromComments(search, comments, { ...place, sourceType: 'thread' });
+  const found = [...(author ? [author] : []), ...commenters];
+  if (found.length === 0) isDone();
+  say(work, `${found.length} candidate${found.length === 1 ? '' : 's'} from this thread.`);
+  return found;
+}
+
+/** "[SaaS] How did you find your first customers?" */
+export const contextOf = (url: string, post: reddit.PostInspection) =>
+  `[${reddit.subredditOf(url) ?? 'reddit'}] ${post.skip ? '' : post.title}`;
+
+const PICKING = `You choose Reddit threads in which somebody will look for people who have a problem that a product solves.
+Good: people tell of the problem from their own life, ask how to solve it, or complain about what they use. A thread with many such voices beats one with a better title.
+Bad: news, jokes, adverts, lists of tools by their makers, and threads that only share a word with the product.`;
+
+/** Those that were found first when the model fails. */
+async function pickThreads(
+  { chat, config }: RedditDmWork,
+  rows: reddit.ListingRow[],
+): Promise<reddit.ListingRow[]> {
+  const { icpDescription, icpProfile, keywords, targetingContext } = config;
+  const question = [
+    `Whom we look for: ${icpDescription || icpProfile?.expandedDescription}`,
+    keywords.length > 0 && `Topics (by meaning, not by word): ${keywords.slice(0, 8).join(', ')}`,
+    targetingContext,
+    `Posts:\n${material(rows.map(describe).join('\n'))}`,
+    `Return the numbers of the threads worth reading, best first, comma-separated, at most ${THREADS_PER_LIST}. If none is, return "-1".`,
+  ];
+  try {
+    const answer = await chat(
+      [
+        { role: 'system', content: PICKING },
+        { role: 'user', content: question.filter(Boolean).join('\n\n') },
+      ],
+      config,
+    );
+    return parseSelection(answer, rows.length, THREADS_PER_LIST).map((place) => rows[place]);
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    return rows.slice(0, THREADS_PER_LIST);
+  }
+}
+
+function describe({ subreddit = '?', title, excerpt, comments }: reddit.ListingRow, place: number): string {
+  const count = comments === undefined ? '' : ` (${comments} comments)`;
+  return `${place}. [r/${subreddit}] ${oneLine(title)}${count}${excerpt && `: ${oneLine(excerpt).slice(0, 240)}`}`;
+}

@@ -1,0 +1,36 @@
+// The page that Reddit shows in place of another to an account that reads too much. It is no ban: after half an hour
+// everything is as before.
+
+import type { Page } from 'puppeteer-core';
+import { readPage } from '../page-functions.ts';
+
+const BLOCK_PHRASES =
+  /blocked by network security|whoa there,? pardner|you['’]?re doing that too much|take a break for a couple of minutes/i;
+/** People write these words too, but never a whole page of so few. */
+const BLOCK_PAGE_MAX_CHARS = 2000;
+
+const REDDIT_CONTENT_SELECTOR =
+  'shreddit-post, shreddit-comment, [data-testid="post-content"], [slot="text-body"], shreddit-profile-karma-item';
+
+export class SoftLimitError extends Error {
+  override name = 'SoftLimitError';
+  readonly where: string;
+
+  /** `where` completes "Reddit showed a block page while …". */
+  constructor(where: string) {
+    super(`Reddit showed a block page while ${where}`);
+    this.where = where;
+  }
+}
+
+export const isBlockText = (text: string) => text.length <= BLOCK_PAGE_MAX_CHARS && BLOCK_PHRASES.test(text);
+
+/** Whether the page shows nothing but that. Never fails. */
+export async function detectBlockPage(page: Page, content = REDDIT_CONTENT_SELECTOR): Promise<boolean> {
+  const shown = await readPage(
+    page,
+    (dom, selector) => ({ text: dom.linesOf(document.body), hasContent: dom.find(selector) !== null }),
+    content,
+  ).catch(() => undefined);
+  return shown !== undefined && !shown.hasContent && isBlockText(shown.text);
+}

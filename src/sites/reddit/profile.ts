@@ -1,0 +1,121 @@
+// What a person shows of themselves: who they are, what they wrote lately, and where one can write to them.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { readStanding } from './account.ts';
+import { isBlockText, SoftLimitError } from './blocks.ts';
+import { type ChatAddress, chatUrlOf, profileUrl } from './chat.ts';
+import { LOAD_MS, navigate } from './navigation.ts';
+
+const DRAWN = 'follow-button, shreddit-async-loader, [data-testid="profile-details-content-wrapper"]';
+const BIO = '[data-testid="profile-description"], [id*="description"]';
+const COMMENTS = 'shreddit-profile-comment, [data-testid="comment"]';
+const MOST_ACTIVITY = 5;
+const SHORTEST_COMMENT = 30;
+
+const GONE =
+  /account has been suspended|has deleted their account|nobody on Reddit goes by that name|this account may have been banned/i;
+const TOO_MUCH = /doing that too much|try again later/i;
+/** The site's own hosts, which every page links to. */
+const OF_THE_SITE = /(^|\.)(reddit(inc|help|static|media)?\.com|redd\.it)$/;
+
+export interface RedditProfile extends ChatAddress {
+  /** The site's own name for the account; empty when nobody can write to it. */
+  t2_id: string;
+  chatUrl: string;
+  commentKarma: number | null;
+  /** As the page writes it. */
+  cakeDay: string | null;
+  bio: string;
+  website: string;
+  recentActivity: { kind: 'post' | 'comment'; text: string; subreddit: string; at: string }[];
+  /** Empty when the page tells no time. */
+  lastActiveAt: string;
+}
+
+/**
+ * `gone`: there is no such account any more. `slow-down`: the site wants the account to read less. `empty`: nothing
+ * came, which says little about the person. Throws when the page does not load, and a `SoftLimitError` for a block
+ * page.
+ */
+export async function readProfile(
+  page: Page,
+  name: string,
+): Promise<RedditProfile | 'gone' | 'slow-down' | 'empty'> {
+  await navigate(page, profileUrl(name), { timeout: LOAD_MS });
+  await pause(2000 + Math.random() * 3000);
+  const early = await readNotices(page);
+  if (isBlockText(early)) throw new SoftLimitError('reading a profile');
+  if (GONE.test(early)) return 'gone';
+  await waitFor(() => readPage(page, (dom, drawn) => dom.find(drawn) !== null, DRAWN), { ms: 8000 });
+  await pause(800);
+
+  const { links, ...shown } = await readPage(page, read, { bio: BIO, comments: COMMENTS });
+  const notices = await readNotices(page);
+  if (TOO_MUCH.test(notices.slice(0, 800))) return 'slow-down';
+  if (!shown.t2_id && !shown.hasPosts && !/karma/i.test(notices)) return 'empty';
+  const { t2_id, chatLink, bio, posts, comments, times } = shown;
+  const karma = /(-?\d[\d,]*)\s*Karma/.exec(notices)?.[1].replaceAll(',', '');
+  return {
+    t2_id,
+    chatUrl: chatUrlOf({ chatUrl: chatLink, t2_id }) ?? '',
+    commentKarma: readStanding(notices).commentKarma ?? (karma ? Number.parseInt(karma, 10) : null),
+    cakeDay: /Cake day.{0,80}?\b([A-Z][a-z]+ \d{1,2}, \d{4})\b/.exec(notices)?.[1] ?? null,
+    bio: bio.slice(0, 300),
+    website: links.find((link) => !OF_THE_SITE.test(URL.parse(link)?.hostname ?? '')) ?? '',
+    recentActivity: [
+      ...posts.slice(0, MOST_ACTIVITY).map((post) => ({ kind: 'post' as const, ...post })),
+      ...comments
+        .filter(({ text }) => text.length >= SHORTEST_COMMENT)
+        .map((comment) => ({ kind: 'comment' as const, subreddit: '', ...comment })),
+    ]
+      .slice(0, MOST_ACTIVITY)
+      .map((item) => ({ ...item, text: item.text.slice(0, 200) })),
+    lastActiveAt: times.toSorted().at(-1) ?? '',
+  };
+}
+
+/** What the site itself says: people write about suspended accounts, too, and name themselves after them. */
+function readNotices(page: Page): Promise<string> {
+  return readPage(
+    page,
+    (dom, theirs) => {
+      const name = dom.find('follow-button[redditor-id]') ? ', h1' : '';
+      return dom.allText(document.body, `shreddit-post, ${theirs}${name}`);
+    },
+    `${BIO}, ${COMMENTS}`,
+  );
+}
+
+function read(dom: Dom, selectors: { bio: string; comments: string }) {
+  const link =
+    dom.find('[data-testid="private-chat-button"]') ?? dom.find('a[href*="chat.reddit.com/user/"]');
+  const chatLink = (link as HTMLAnchorElement | null)?.href ?? '';
+  const id = dom.find('follow-button')?.getAttribute('redditor-id');
+  const posts = dom.findAll('shreddit-post');
+  const comments = dom.findAll(selectors.comments);
+  const timeOf = (element: Element) => dom.find('faceplate-timeago[ts]', element)?.getAttribute('ts') ?? '';
+  // Whatever they link to in passing is somebody else's site.
+  const isInText = (element: Element) => dom.enclosing(`shreddit-post, ${selectors.comments}`, element);
+  const outside = dom.findAll('a[href^="http"]').filter((anchor) => !isInText(anchor));
+  return {
+    t2_id: id || (/user\/(t2_[a-z\d]+)/i.exec(chatLink)?.[1] ?? ''),
+    chatLink,
+    hasPosts: posts.length > 0,
+    bio: dom.textOf(dom.find(selectors.bio)),
+    posts: posts.flatMap((post) => {
+      const text =
+        post.getAttribute('post-title') || dom.textOf(dom.find('a[slot="title"], [slot="title"]', post));
+      const subreddit = (post.getAttribute('subreddit-prefixed-name') ?? '').replace(/^r\//, '');
+      return text ? [{ text, subreddit, at: post.getAttribute('created-timestamp') ?? '' }] : [];
+    }),
+    comments: comments.map((comment) => ({ text: dom.textOf(comment), at: timeOf(comment) })),
+    times: [
+      ...dom.findAll('faceplate-timeago[ts]').map((time) => time.getAttribute('ts') ?? ''),
+      ...posts.map((post) => post.getAttribute('created-timestamp') ?? ''),
+    ],
+    links: outside.map((anchor) => (anchor as HTMLAnchorElement).href),
+  };
+}
