@@ -5,7 +5,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../browser/browser.ts';
 import type { Engine, SendOutcome, SentNow, SharedPage } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import { type MessageStatus, messageOf, type OutreachSendProgress, quietly } from '../shared/shared.ts';
+import {
+  friendlySendError,
+  type MessageStatus,
+  messageOf,
+  type OutreachSendProgress,
+  quietly,
+} from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
 import { type Letter, type Letters, siteName } from './letters.ts';
@@ -172,7 +178,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   function enterFailure({ agent, message, messenger }: Letter, failure: unknown): undefined {
-    const error = messageOf(failure) || 'send failed';
+    const error = friendlySendError(messageOf(failure)) || 'send failed';
     const code = failure instanceof RateLimitError ? 'rate-limited' : (failure as { code?: string })?.code;
     const { id: messageId, handle } = message;
     const agentId = agent.id;

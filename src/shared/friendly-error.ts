@@ -9,6 +9,11 @@ export function friendlyBacklogError(message: unknown): string {
     : text;
 }
 
+/** What kept a message from going out. */
+export function friendlySendError(message: string): string {
+  return TAB_CLOSED.test(message) ? 'The browser lost its page before the message went out' : message;
+}
+
 /** A run loses its page when the computer sleeps, and when it hangs. */
 export function friendlyRunError(message: string): string {
   return TAB_CLOSED.test(message)

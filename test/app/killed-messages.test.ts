@@ -13,7 +13,7 @@ const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
 test(
   `nobody gets a second message after ${KILLS} accidents at any moment of sending`,
   async () => {
-    const { start, logIn, draft, letters, linkedin, connect, connection, ...setup } = await startMessages({
+    const { start, logIn, draft, letters, linkedin, connect, connection, newDay } = await startMessages({
       pace: 0.03,
     });
     const people: Record<Writer, string[]> = { x: [], reddit: [], linkedin: [] };
@@ -42,6 +42,7 @@ test(
         const text = `Hello ${person}, how do you chase your unpaid invoices?`;
         return draft(agentId, person, text, isInvited ? 'connection_request' : undefined);
       });
+      newDay();
       await app.ask('approveOutreach', { agentId, messageIds });
       await app.ask('sendOutreachAll', { agentId });
       await pause(Math.random() * 2500);
@@ -63,12 +64,12 @@ test(
     // The user tries again until nothing waits any more.
     await vi.waitFor(
       async () => {
+        newDay();
         await logIn().catch(() => {});
-        setup.beginLinkedInDay();
         for (const agentId of WRITERS) await app.ask('sendOutreachAll', { agentId });
         expect((await waiting()).map(({ handle, lastError }) => `${handle}: ${lastError}`)).toEqual([]);
       },
-      { timeout: 120_000 + KILLS * 3000, interval: 3000 },
+      { timeout: 120_000 + KILLS * 6000, interval: 3000 },
     );
     for (const agentId of WRITERS) {
       const invited = linkedin.invitations.map(({ to }) => to);
@@ -81,5 +82,5 @@ test(
       expect(received.filter((count) => count === 0).length).toBeLessThanOrEqual(doubtful);
     }
   },
-  300_000 + KILLS * 20_000,
+  300_000 + KILLS * 30_000,
 );

@@ -75,11 +75,16 @@ export async function startMessages({ pace = 0.02 } = {}) {
       await browser.setCookie(...x.session('ada'), reddit.session('ada'), ...linkedin.session('ada'));
       await browser.disconnect();
     },
-    /** What LinkedIn agents may send in a day is little. */
-    beginLinkedInDay() {
-      const { linkedinSafety } = openOutreach(userDataDir);
+    /** What was sent until now was sent long ago, and the day has room again. */
+    newDay(): void {
+      const outreach = openOutreach(userDataDir);
+      const { linkedinSafety } = outreach;
       const state = linkedinSafety.load();
       linkedinSafety.save({ ...state, sendsToday: 0, invitationsToday: 0, agents: {}, sendEvents: [] });
+      outreach
+        .getDb()
+        .run("UPDATE messages SET sent_at = '2026-01-01T00:00:00.000Z' WHERE sent_at IS NOT NULL");
+      outreach.close();
     },
     /** What the agent would have drafted; gives the message's id. */
     draft(agentId: Writer, handle: string, draft: string, actionType?: MessageActionType): number {
