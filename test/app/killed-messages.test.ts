@@ -10,6 +10,14 @@ const KILLS = Number(process.env.KILLS || 6);
 const WRITERS: Writer[] = ['x', 'reddit', 'linkedin'];
 const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
 
+/** At any time of sending, and as often right when a message has arrived and the page does not know it yet. */
+async function badMoment(received: unknown[]): Promise<void> {
+  const before = received.length;
+  const isLate = Math.random() < 0.5;
+  const end = Date.now() + (isLate ? 10_000 : Math.random() * 5000);
+  while (Date.now() < end && !(isLate && received.length > before)) await pause(5);
+}
+
 test(
   `nobody gets a second message after ${KILLS} accidents at any moment of sending`,
   async () => {
@@ -45,7 +53,7 @@ test(
       newDay();
       await app.ask('approveOutreach', { agentId, messageIds });
       await app.ask('sendOutreachAll', { agentId });
-      await pause(Math.random() * 2500);
+      await badMoment(letters[agentId].all);
       if (accident === 'kill') {
         await app.kill();
         app = await begin();
