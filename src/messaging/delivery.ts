@@ -106,7 +106,7 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
         throw error;
       }
       console.warn(`[messages] ${id} is out, as far as anybody can tell: ${messageOf(error)}`);
-      return { finalText: text, conversationUrl: '', unconfirmed: true };
+      return { finalText: text, conversationUrl: page.url(), unconfirmed: true };
     }
   }
 

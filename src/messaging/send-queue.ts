@@ -159,9 +159,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { finalText, conversationUrl, unconfirmed = false, alreadySent } = outcome;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
-    outreach.setStatus(messageId, 'sent', { finalText, conversationUrl: conversationUrl || null });
-    if (unconfirmed)
-      quietly('a message on file', () => outreach.setLastError(messageId, unconfirmedNote(messenger)));
+    if (unconfirmed) {
+      outreach.enterSending(messageId, { finalText, conversationUrl, note: unconfirmedNote(messenger) });
+    } else outreach.setStatus(messageId, 'sent', { finalText, conversationUrl });
     host.trackEvent('dm_sent', {
       ...{ agent_id: agentId, platform: agent.platform, detection: 'auto-send', confirmed: !unconfirmed },
     });
