@@ -275,6 +275,34 @@ describe('a planned text', () => {
     await main.page.waitForSelector(`${mark('p')}.planned`);
   });
 
+  test('moves with its date field; half a date that lies in the past publishes nothing', async () => {
+    await openPost();
+    const field = '#post-detail-modal [aria-label="Date and time"]';
+    const enter = async (value: string) => {
+      await main.page.focus(field);
+      await main.page.$eval(
+        field,
+        (element, value) => {
+          (element as HTMLInputElement).value = value;
+          element.dispatchEvent(new Event('change', { bubbles: true }));
+        },
+        value,
+      );
+    };
+    await enter('2026-09-02T09:00');
+    await enter('2026-09-28T09:00');
+    expect(await main.called('rescheduleScheduledItem')).toMatchObject([{ scheduledAt: at(14, 9) }]);
+    await enter('2026-09-02T09:00');
+    await main.page.focus('#scheduled-text');
+    await main.click('.question button:first-child');
+    await main.page.waitForFunction(
+      (selector) => (document.querySelector(selector) as HTMLInputElement).value === '2026-09-28T09:00',
+      {},
+      field,
+    );
+    expect(main.count('rescheduleScheduledItem')).toBe(1);
+  });
+
   test('that nobody has read waits for the user', async () => {
     await openPost({
       context: {

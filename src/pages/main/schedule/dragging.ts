@@ -17,14 +17,15 @@ interface Point {
 
 /** Near the edge the grid moves along. */
 const EDGE = 28;
-const SCROLL_STEP = 14;
+const SCROLL_STEP = 10;
+const SCROLL_MS = 25;
 
 export function startDrag(press: PointerEvent): void {
   const { target, currentTarget, pointerType, button } = press;
   // A finger scrolls.
   if (button !== 0 || pointerType === 'touch' || !(target instanceof Element)) return;
   const grid = currentTarget as HTMLElement;
-  const pointAt = (pointer: PointerEvent) => pointOn(grid.querySelector('.cal-days') as Element, pointer);
+  const pointAt = (pointer: PointerEvent) => pointOn(grid, pointer);
   const mark = target.closest<HTMLElement>('.cal-event');
   const event = mark && findEvent(mark.dataset.event ?? '');
   if (event) {
@@ -55,14 +56,23 @@ function follow(
 ): void {
   const listening = new AbortController();
   const { signal } = listening;
+  let last: PointerEvent | undefined;
   const onMove = (pointer: PointerEvent) => {
-    const { top, bottom } = grid.getBoundingClientRect();
-    if (pointer.clientY > bottom - EDGE) grid.scrollBy(0, SCROLL_STEP);
-    else if (pointer.clientY < top + EDGE + HOUR_HEIGHT) grid.scrollBy(0, -SCROLL_STEP);
+    last = pointer;
     move(pointer);
   };
+  /** Also while the pointer rests there. */
+  const scrolling = setInterval(() => {
+    if (!last) return;
+    const { top, bottom } = hoursIn(grid);
+    const step = last.clientY > bottom - EDGE ? SCROLL_STEP : last.clientY < top + EDGE ? -SCROLL_STEP : 0;
+    if (step === 0) return;
+    grid.scrollBy(0, step);
+    move(last);
+  }, SCROLL_MS);
   const end = (finish: () => void) => () => {
     listening.abort();
+    clearInterval(scrolling);
     finish();
   };
   document.addEventListener('pointermove', onMove, { signal });
@@ -88,12 +98,21 @@ function swallowClick(): void {
   setTimeout(() => document.removeEventListener('click', swallow, { capture: true }));
 }
 
-function pointOn(days: Element, { clientX, clientY }: PointerEvent): Point {
-  const { left, top, width } = days.getBoundingClientRect();
+/** What shows of the hours, below the days' names. */
+function hoursIn(grid: HTMLElement): { top: number; bottom: number } {
+  const { bottom } = grid.getBoundingClientRect();
+  return { top: grid.querySelector('.cal-head')?.getBoundingClientRect().bottom ?? 0, bottom };
+}
+
+/** Nobody drops what he does not see, wherever the pointer is. */
+function pointOn(grid: HTMLElement, { clientX, clientY }: PointerEvent): Point {
+  const { left, top, width } = (grid.querySelector('.cal-days') as Element).getBoundingClientRect();
+  const seen = hoursIn(grid);
+  const y = Math.min(Math.max(clientY, seen.top), seen.bottom - 1);
   const within = (value: number, most: number) => Math.min(Math.max(Math.floor(value), 0), most);
   return {
     day: shownDays()[within(((clientX - left) / width) * 7, 6)],
-    hour: within((clientY - top) / HOUR_HEIGHT, 23),
+    hour: within((y - top) / HOUR_HEIGHT, 23),
   };
 }
 

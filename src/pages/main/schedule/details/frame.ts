@@ -62,6 +62,7 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     const { value } = target as HTMLInputElement;
     if (!value) return;
     typed = value;
+    draw();
     const at = fromDatetimeInput(value);
     if (at > Date.now()) store(at);
   };
