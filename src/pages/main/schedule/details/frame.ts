@@ -47,7 +47,10 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }
 
-/** A time to come is stored at once; one in the past may be half of what is being typed, so it waits for the end. */
+/** What comes before this may be half of what is being typed, and would go out meanwhile: it waits for the end. */
+const SOON_MS = 2 * 60_000;
+
+/** A time to come is stored at once. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
   let typed = datetimeInput(event.ts);
   const store = async (to: number) => {
@@ -64,11 +67,11 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     typed = value;
     draw();
     const at = fromDatetimeInput(value);
-    if (at > Date.now()) store(at);
+    if (at > Date.now() + SOON_MS && value !== datetimeInput(event.ts)) store(at);
   };
   const leave = async () => {
     const at = fromDatetimeInput(typed);
-    if (typed === datetimeInput(event.ts) || at > Date.now()) return;
+    if (typed === datetimeInput(event.ts)) return;
     if (await agreesToTime(at)) return store(at);
     typed = datetimeInput(event.ts);
     draw();
