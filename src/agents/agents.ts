@@ -7,6 +7,7 @@ import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
 import { createFacebook } from './facebook/facebook.ts';
 import { createInstagram } from './instagram/instagram.ts';
+import { createInstagramDm } from './instagram-dm/instagram-dm.ts';
 import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
 import { createLinkedInOutreach } from './linkedin-outreach/linkedin-outreach.ts';
 import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
@@ -50,6 +51,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'threads-post': threads,
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
+    'instagram-dm': createInstagramDm({ ...prospecting, store }),
     facebook: createFacebook({ chat: chatFor('facebook'), store }),
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),

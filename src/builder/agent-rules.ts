@@ -9,7 +9,6 @@ import {
   type OnboardingConfig,
   type PlatformKey,
   platformFacts,
-  type WatchedHandle,
 } from '../shared/shared.ts';
 
 /** The first digits count; without any the fallback does. */
@@ -131,25 +130,6 @@ function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
 
 const hasOwnTerms = ({ instagramDiscoveryTerms }: Pick<Agent, 'instagramDiscoveryTerms'>) =>
   normalizeInstagramDiscoveryTerms(instagramDiscoveryTerms).length > 0;
-
-/** The profiles that an outreach agent watches: those of its account's comment agents, then its own. */
-export function mergeInstagramDmWatchlist(
-  watchlist: unknown,
-  seeds: unknown,
-  ownHandle: unknown,
-): WatchedHandle[] {
-  const own = normalizeInstagramHandle(ownHandle);
-  const kept = new Map<string, WatchedHandle>();
-  for (const entry of Array.isArray(watchlist) ? watchlist : []) {
-    const profile = copyOf<WatchedHandle>(entry);
-    const handle = normalizeInstagramHandle(profile ? profile.handle : entry);
-    if (handle && handle !== own) kept.set(handle, { ...profile, handle });
-  }
-  for (const handle of seedProfiles(seeds, own)) {
-    if (!kept.has(handle)) kept.set(handle, { handle, pinned: true, source: 'agent-seed' });
-  }
-  return [...kept.values()];
-}
 
 /**
  * The stored agent with what a page changed on its own, perhaps older, copy: only the fields that it names

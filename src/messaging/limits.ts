@@ -1,16 +1,8 @@
 // How many messages an agent may send in a day, and what becomes of those that must wait.
 
 import type { Messenger, SendLimit, SentNow } from '../engine/engine.ts';
-import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
+import { DM_SEND_DAILY_CAP, dmSendCapFor, type Outreach, type StoredMessage } from '../outreach/outreach.ts';
 import type { Agent } from '../shared/shared.ts';
-
-/** For every account, whatever its user wishes. */
-export const DM_SEND_DAILY_CAP = 25;
-
-export function dmSendCapFor({ dailyProspectGoal }: Pick<Agent, 'dailyProspectGoal'>): number {
-  const wish = Number(dailyProspectGoal);
-  return wish > 0 ? Math.min(wish, DM_SEND_DAILY_CAP) : DM_SEND_DAILY_CAP;
-}
 
 export function sentTodayBy(
   agent: Agent,

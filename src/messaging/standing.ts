@@ -2,11 +2,11 @@
 // used up. And its Stop button.
 
 import type { Engine } from '../engine/engine.ts';
-import type { Outreach } from '../outreach/outreach.ts';
+import { dmSendCapFor, type Outreach } from '../outreach/outreach.ts';
 import { type Agent, type Handlers, orRefusal } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { Letters } from './letters.ts';
-import { dmSendCapFor, sentTodayBy } from './limits.ts';
+import { sentTodayBy } from './limits.ts';
 
 export interface StandingServices {
   outreach: Outreach;

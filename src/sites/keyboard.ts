@@ -32,11 +32,15 @@ export async function deleteFocusedText(page: Page): Promise<void> {
  * Puts a text in at once, as an input method does, so that the page takes notice of it. Line breaks come
  * from their key: editors that build paragraphs themselves know no others.
  */
-export async function insertText(page: Page, text: string): Promise<void> {
+export async function insertText(
+  page: Page,
+  text: string,
+  { nextLine = () => page.keyboard.press('Enter') } = {},
+): Promise<void> {
   const session = await page.createCDPSession();
   try {
     for (const [index, line] of text.split('\n').entries()) {
-      if (index > 0) await page.keyboard.press('Enter');
+      if (index > 0) await nextLine();
       // After a name that is still open, Enter would take the site's suggestion.
       const closed = /(^|\s)[@#$]\w+$/.test(line) ? `${line} ` : line;
       if (line) await session.send('Input.insertText', { text: closed });

@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { dmTokenOverlap } from '../shared/shared.ts';
 import { type Editor, emptyEditor, readEditor } from './editor.ts';
-import { lettersOf } from './keyboard.ts';
+import { insertText, lettersOf } from './keyboard.ts';
 import { type Outgoing, SendError } from './outgoing.ts';
 import { waitFor } from './polling.ts';
 
@@ -62,7 +62,7 @@ export async function sendMessage(
 ): Promise<SentMessage> {
   const { text } = outgoing;
   for (const [tries, way] of conversation.ways.entries()) {
-    const before = await readSettled(page, conversation, { mustBeSure: tries > 0 });
+    const before = await settledView(page, conversation, { mustBeSure: tries > 0 });
     if (shows(before, text)) return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
     const editor = await fill(page, conversation, before.written, text);
@@ -72,7 +72,7 @@ export async function sendMessage(
     if (sent) return sent;
     await conversation.reload();
   }
-  const after = await readSettled(page, conversation, { mustBeSure: true });
+  const after = await settledView(page, conversation, { mustBeSure: true });
   if (shows(after, text)) return sentAs(page, text);
   const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
@@ -88,7 +88,7 @@ export async function readyForFirstMessage(
   text: string,
 ): Promise<number> {
   // The user waits, and sees the conversation himself.
-  const view = await readSettled(page, conversation, { patienceMs: 2000 });
+  const view = await settledView(page, conversation, { patienceMs: 2000 });
   if (shows(view, text)) {
     throw new SendError(
       `This message stands in the conversation with ${conversation.person} already. Mark it as sent.`,
@@ -100,7 +100,7 @@ export async function readyForFirstMessage(
 
 /** Gives what looks whether the user has sent the draft since the conversation held `count` messages. */
 export function watchForMessage(draft: string, count: number) {
-  return async (page: Page, conversation: Conversation): Promise<SentMessage | undefined> => {
+  return async (page: Page, conversation: Pick<Conversation, 'read'>): Promise<SentMessage | undefined> => {
     const view = await conversation.read();
     if (!view || view.messages.length <= count || view.written) return undefined;
     const newest = withoutStatus(view.messages.at(-1) ?? '');
@@ -117,11 +117,11 @@ export function watchForMessage(draft: string, count: number) {
  * Older messages load after the editor: once the page has all that it asked for, what is read twice alike is all
  * there is. `mustBeSure`: the text was sent, and a page that goes on loading does not prove that it is missing.
  */
-async function readSettled(
+export async function settledView<View extends ConversationView>(
   page: Page,
-  conversation: Conversation,
+  conversation: { read(): Promise<View | undefined> },
   { mustBeSure = false, patienceMs = 10_000 } = {},
-): Promise<ConversationView> {
+): Promise<View> {
   const isLoaded = await page.waitForNetworkIdle({ idleTime: 800, timeout: patienceMs }).then(
     () => true,
     () => false,
@@ -153,12 +153,14 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
     const error = 'Another unsent text stands in this conversation. Send or delete it first. Draft kept.';
     throw new SendError(error, 'not-empty');
   }
+  // A bare Enter would send the first line.
+  const nextLine = () => pressWith(page, 'Shift', 'Enter');
   const ways = [
-    () => page.keyboard.sendCharacter(text),
-    // A bare Enter would send the first line.
+    (isPlain: boolean) =>
+      isPlain ? page.keyboard.sendCharacter(text) : insertText(page, text, { nextLine }),
     async () => {
       for (const [index, line] of text.split('\n').entries()) {
-        if (index > 0) await pressWith(page, 'Shift', 'Enter');
+        if (index > 0) await nextLine();
         await page.keyboard.type(line, { delay: 15 });
       }
     },
@@ -171,7 +173,7 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
       await editor.click();
       await pause(500 + Math.random() * 400);
       await emptyEditor(page, editor);
-      await write();
+      await write(await editor.evaluate((element) => element instanceof HTMLTextAreaElement));
       await pause(900);
       const written = await readEditor(editor);
       if (written && lettersOf(written) === lettersOf(text)) return editor;
@@ -241,7 +243,8 @@ async function pressWith(page: Page, held: 'Shift', key: 'Enter'): Promise<void>
   }
 }
 
-const shows = ({ messages, thread = '' }: ConversationView, text: string) =>
+/** Whether the text stands in a conversation already. */
+export const shows = ({ messages, thread = '' }: ConversationView, text: string) =>
   messages.some((message) => isText(withoutStatus(message), text)) ||
   (lettersOf(text).length >= DISTINCT && isText(thread, text));
 

@@ -12,6 +12,7 @@ export {
   readyForFirstMessage,
   type SentMessage,
   sendMessage,
+  shows as showsMessage,
   watchForMessage,
 } from './messages.ts';
 export { type Outgoing, SendError } from './outgoing.ts';

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import {
   clampInt,
-  mergeInstagramDmWatchlist,
   mergeOnboardingAgent,
   normalizeAgentChatPatch,
   normalizeBuilderDraft,
@@ -74,15 +73,6 @@ test('a page that saves an older copy changes only the fields that it names', ()
   expect(save([])).toEqual(stored);
   expect(save(['dmKeywords'])).toMatchObject({ instagramDiscoveryTerms: ['new'], postFreqHrs: 4 });
   expect(mergeOnboardingAgent(stored, copy as never, { id: 'a' })).toMatchObject({ id: 'a', postFreqHrs: 1 });
-});
-
-test('watched profiles are listed once, the latest facts about each, and never the account itself', () => {
-  const watched = [{ handle: 'Ann', score: 3 }, 'me', { handle: '@ann', score: 9 }, 'bob'];
-  expect(mergeInstagramDmWatchlist(watched, ['ann', 'me', 'cat'], '@Me')).toEqual([
-    { handle: 'ann', score: 9 },
-    { handle: 'bob' },
-    { handle: 'cat', pinned: true, source: 'agent-seed' },
-  ]);
 });
 
 test('the revision tells whether settings changed, whatever their order', () => {

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { extractLoggedInHandle } from '../../src/sites/instagram/account.ts';
+import { classifyConversationSnapshot } from '../../src/sites/instagram/conversation.ts';
 import { understand } from '../../src/sites/instagram/post.ts';
 import { describe as describeProfile } from '../../src/sites/instagram/profile.ts';
 import { instagram, platformLogins } from '../../src/sites/sites.ts';
@@ -121,7 +123,14 @@ test('the stand-in keeps conversations, which begin on a profile', async () => {
   expect(setup.instagram.letters.to('mila')).toEqual(['I am.']);
 });
 
-const FACTS = { url: 'https://www.instagram.com/p/abc/', description: '', title: '', data: [], times: [] };
+const FACTS = {
+  links: [],
+  url: 'https://www.instagram.com/p/abc/',
+  description: '',
+  title: '',
+  data: [],
+  times: [],
+};
 const AT = '2026-12-30T10:00:00.000Z';
 const SECONDS = Date.parse(AT) / 1000;
 
@@ -138,6 +147,8 @@ test.each([
     { description: 'Nothing but words', title: 'Ann Lee on Instagram: words' },
     { author: 'Ann Lee', caption: 'Nothing but words', likes: null },
   ],
+  [{ title: 'Ann Lee (@ann.lee) on Instagram: words' }, { author: 'ann.lee' }],
+  [{ links: ['/p/abc/', '/explore/', '/ann/', '/bob/'], title: 'Bob on Instagram' }, { author: 'ann' }],
   [{ url: 'https://www.instagram.com/ann/reel/abc/' }, { author: 'ann', postedAt: null }],
   [{}, { author: '' }],
   [
@@ -154,7 +165,9 @@ test.each([
   ],
   ['1 Follower, 2 Following, 1 Post - See Instagram photos and videos from Ann (@ann)', 'Ann (@ann)'],
 ])('%j has the bio %j', (description, bio) =>
-  expect(describeProfile({ description, avatarUrl: '', isPrivate: false })).toMatchObject({ bio }),
+  expect(
+    describeProfile({ description, name: '', avatarUrl: '', isPrivate: false, isGone: false }),
+  ).toMatchObject({ bio }),
 );
 
 test.each([
@@ -170,3 +183,31 @@ test.each([
   ['https://www.instagram.com/tv/abc', 'abc'],
   ['https://www.instagram.com/ann/', undefined],
 ])('%s is the post %s', (url, id) => expect(instagram.postId(url)).toBe(id));
+
+test.each([
+  ['the own one', [{ label: 'Profile' }, { path: '/bob/', picture: "bob's profile picture" }], 'ann'],
+  ['the only one with a picture', [{ picture: "ann's profile picture" }], 'ann'],
+  ['two', [{ label: 'Profile' }, { path: '/bob', label: "bob's profile" }], ''],
+  ['a place of the site', [{ path: '/explore/', label: 'Profiles' }], ''],
+])('of links to %s the logged-in account is %j', (_, links, handle) =>
+  expect(
+    extractLoggedInHandle(links.map((link) => ({ path: '/Ann/', label: '', picture: '', ...link }))),
+  ).toBe(handle),
+);
+
+test.each([
+  ['', 'no_conversation', ''],
+  ['iiiiii', 'inbound_only', '1\n2\n3\n4\n5'],
+  ['iiuii', 'direction_ambiguous', ''],
+  ['iiioi', 'outbound_exists', ''],
+])('a conversation of %j is %s', (said, state, latestInboundText) => {
+  const directions = { i: 'inbound', o: 'outbound', u: 'unknown' } as const;
+  const bubbles = [...said].map((letter, index) => ({
+    text: String(index),
+    direction: directions[letter as keyof typeof directions],
+  }));
+  expect(classifyConversationSnapshot({ hasComposer: true, bubbles })).toMatchObject({
+    ...{ state, latestInboundText },
+  });
+  expect(classifyConversationSnapshot({ hasComposer: false, bubbles }).state).toBe('dm_unavailable');
+});

@@ -1,8 +1,16 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { type Conversation, reddit, type SentMessage, sendMessage, x } from '../../src/sites/sites.ts';
+import {
+  type Conversation,
+  instagram,
+  reddit,
+  type SentMessage,
+  sendMessage,
+  x,
+} from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { ChatTrouble, Letters } from '../doubles/letters.ts';
 import { accountId } from '../doubles/reddit/content.ts';
+import { openInstagram } from './instagram-setup.ts';
 import { openReddit } from './reddit-setup.ts';
 import { openX } from './x-setup.ts';
 
@@ -31,6 +39,22 @@ const sites = {
     const open = () => reddit.openConversation(setup.page, 'Mila', CHAT);
     return { ...setup, close: setup[Symbol.asyncDispose], site: setup.reddit as Site, open };
   },
+  Instagram: async () => {
+    const setup = await openInstagram('', 'mila, 90 followers: Waits for a client.');
+    const open = async () => {
+      await instagram.openPerson(setup.page, 'Mila');
+      const opened = await instagram.openConversation(setup.page, 'Mila');
+      if (typeof opened === 'string') throw new Error('access is unavailable');
+      return opened.conversation;
+    };
+    return { ...setup, close: setup[Symbol.asyncDispose], site: setup.instagram as Site, open };
+  },
+};
+
+const addresses: Record<string, string> = {
+  X: 'https://x.com/i/chat/mila',
+  Reddit: CHAT,
+  Instagram: 'https://www.instagram.com/mila/',
 };
 
 describe.each(Object.entries(sites))('on %s', (name, start) => {
@@ -51,7 +75,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     const released = vi.fn(async () => expect(setup.site.letters.all).toEqual([]));
     expect(await send(released)).toEqual({
       finalText: TEXT,
-      conversationUrl: name === 'X' ? 'https://x.com/i/chat/mila' : CHAT,
+      conversationUrl: addresses[name],
     });
     expect(released).toHaveBeenCalledOnce();
     expect(setup.site.letters.all).toMatchObject([{ from: 'ada', text: TEXT }]);
@@ -89,9 +113,10 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
 
   test('where a key does nothing the message goes out in another way, or the user hears that it did not', async () => {
     chat('key')(setup.site);
-    if (name === 'X') await expect(send()).rejects.toMatchObject({ isRefused: true });
-    else expect(await send()).toMatchObject({ finalText: TEXT });
-    expect(setup.site.letters.all).toHaveLength(name === 'X' ? 0 : 1);
+    const hasOtherWay = name === 'Reddit';
+    if (hasOtherWay) expect(await send()).toMatchObject({ finalText: TEXT });
+    else await expect(send()).rejects.toMatchObject({ isRefused: true });
+    expect(setup.site.letters.all).toHaveLength(hasOtherWay ? 1 : 0);
   });
 });
 

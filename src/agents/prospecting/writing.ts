@@ -103,7 +103,16 @@ const linkRule = (config: Style) =>
 export async function writeMessage(
   work: Writing,
   { system, user }: Prompt,
-  { recipient, maxChars }: { recipient: string; maxChars: number },
+  {
+    recipient,
+    maxChars,
+    forbidden = () => [],
+  }: {
+    recipient: string;
+    maxChars: number;
+    /** What is wrong with a text that must not be shown at all. */
+    forbidden?(text: string): string[];
+  },
 ): Promise<string> {
   const { chat, config } = work;
   const messages: ChatMessage[] = [
@@ -114,7 +123,7 @@ export async function writeMessage(
   const strange = strangeParts(work, messages, { maxChars: 2 * maxChars }, [productOf(work), recipient]);
   const read = (answer: string) => {
     const text = plainText(answer);
-    const unfit = text ? strange(text) : ['it is empty'];
+    const unfit = text ? [...strange(text), ...forbidden(text)] : ['it is empty'];
     return { text: unfit.length > 0 ? '' : text, flaws: [...unfit, ...flawsOf(text, config, maxChars)] };
   };
 

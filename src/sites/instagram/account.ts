@@ -1,18 +1,61 @@
+// Who is logged in, from the link to the own profile that belongs to the site's own menu.
+
 import type { Page } from 'puppeteer-core';
 import type { SiteAccount } from '../../browser/browser.ts';
+import { instagramHandle } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { personAt } from './addresses.ts';
 
-/** From the link to the own profile, which belongs to the site's own menu. */
+export interface ProfileLink {
+  path: string;
+  /** What it is called. */
+  label: string;
+  /** What the pictures in it show. */
+  picture: string;
+}
+
 export async function readAccount(page: Page): Promise<SiteAccount | undefined> {
-  const name = await readPage(page, readOwnProfile);
+  const name = extractLoggedInHandle(await readPage(page, readLinks));
   return name ? { name } : undefined;
 }
 
-function readOwnProfile(dom: Dom): string {
-  for (const link of dom.findAll('a[href]') as HTMLAnchorElement[]) {
-    const name = /^\/([\w.]+)\/?$/.exec(link.pathname)?.[1];
-    const isOwn = name && /profile/i.test(dom.labelOf(link)) && !link.closest('main');
-    if (isOwn && dom.isVisible(link)) return name;
+/** Whether the page belongs to this account; `actual` is empty while it does not tell. */
+export async function verifyLoggedInHandle(
+  page: Page,
+  expected: string,
+): Promise<{ ok: boolean; actual: string }> {
+  // The menu comes after the page.
+  const account = await waitFor(() => readAccount(page).catch(() => undefined), { ms: 5000, everyMs: 1000 });
+  const actual = account?.name ?? '';
+  return { ok: actual !== '' && actual === instagramHandle(expected), actual };
+}
+
+/**
+ * Pictures of other people are profile pictures as well, so what they say counts only where no link is called a
+ * profile. Empty when several accounts could be meant.
+ */
+export function extractLoggedInHandle(links: ProfileLink[]): string {
+  for (const evidence of ['label', 'picture'] as const) {
+    const named = links.filter((link) => /profile/i.test(link[evidence])).map(({ path }) => personAt(path));
+    const [handle = '', ...others] = new Set(named.filter(Boolean));
+    if (handle) return others.length > 0 ? '' : handle;
   }
   return '';
+}
+
+function readLinks(dom: Dom): ProfileLink[] {
+  const links = dom.findAll('a[href]') as HTMLAnchorElement[];
+  return links
+    .filter((link) => !link.closest('main') && dom.isVisible(link))
+    .map((link) => ({
+      path: link.pathname,
+      label: [link, ...dom.findAll('[aria-label]', link)]
+        .map((part) => `${part.ariaLabel ?? ''} ${part.title ?? ''}`)
+        .join(' '),
+      picture: dom
+        .findAll('img[alt]', link)
+        .map((picture) => picture.getAttribute('alt'))
+        .join(' '),
+    }));
 }

@@ -1,9 +1,18 @@
-// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, and commenting. Everything
-// works on the page it is given and neither opens nor closes pages. Whom to answer and what to write is
+// Instagram as a logged-in person uses it: what hashtags, profiles and posts show, commenting, and writing to people.
+// Everything works on the page it is given and neither opens nor closes pages. Whom to answer and what to write is
 // decided elsewhere.
 
-export { postId, profileUrl } from './addresses.ts';
+export { verifyLoggedInHandle } from './account.ts';
+export { homeUrl, postId, profileUrl } from './addresses.ts';
+export {
+  conversationWith,
+  type InstagramChat,
+  type InstagramConversation,
+  openConversation,
+  openPerson,
+} from './chat.ts';
 export { executeComment, findComment } from './comment.ts';
+export { type Bubble, classifyConversationSnapshot } from './conversation.ts';
 export { compactNumber } from './counts.ts';
 export type { GridPost } from './grid.ts';
 export { type InstagramPost, readPost } from './post.ts';

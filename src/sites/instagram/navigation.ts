@@ -15,7 +15,7 @@ export async function open(page: Page, url: string, drawMs: number): Promise<voi
   leaveWithoutAsking(page);
   await safeGoto(page, url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS }, 'instagram');
   await pause(drawMs);
-  if (pathOf(page).startsWith('/challenge')) {
+  if (/\/(challenge|checkpoint)/.test(pathOf(page))) {
     throw new RateLimitError('instagram', 'Instagram shows a challenge page');
   }
 }

@@ -5,6 +5,7 @@ import type { Iso } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { readSettled } from '../settled.ts';
+import { personAt } from './addresses.ts';
 import { compactNumber } from './counts.ts';
 import { isLoginPage, open, orNothing } from './navigation.ts';
 
@@ -20,6 +21,8 @@ export interface InstagramPost {
 /** What the page says about its post, as it says it. */
 export interface PostFacts {
   url: string;
+  /** In the post itself, its author's first. */
+  links: string[];
   description: string;
   title: string;
   /** Descriptions for search engines, as JSON. */
@@ -45,11 +48,13 @@ const COUNT = String.raw`[\d.,]+\s?[KMB]?`;
 const COUNTS = new RegExp(`(${COUNT})\\s+likes?,\\s*(${COUNT})\\s+comments?`, 'i');
 const AUTHOR = new RegExp(`^(?:${COUNT}\\s+likes?,\\s*${COUNT}\\s+comments?\\s+-\\s+)?(\\S+)\\s+on\\s`, 'i');
 
-export function understand({ url, description, title, data, times }: PostFacts): InstagramPost {
+export function understand({ url, links, description, title, data, times }: PostFacts): InstagramPost {
   const [, quoted] = /:\s*"(.*)$/s.exec(description) ?? [];
   const [, likes, comments] = COUNTS.exec(description) ?? [];
   const author =
+    links.map(personAt).find(Boolean) ??
     AUTHOR.exec(description)?.[1] ??
+    /\(@([\w.]+)\)\s+on Instagram/.exec(title)?.[1] ??
     /^(.+?)\s+on Instagram/.exec(title)?.[1] ??
     /instagram\.com\/(?!p\/|reel\/)([^/?#]+)\//.exec(url)?.[1] ??
     '';
@@ -113,7 +118,9 @@ function readFacts(dom: Dom): Omit<PostFacts, 'url'> {
       const date = /"(?:datePublished|uploadDate|date_created)"\s*:\s*"([^"]+)"/i.exec(text);
       return (date ?? /"taken_at(?:_timestamp)?"\s*:\s*"?(\d{10})(?!\d)/.exec(text))?.[1] ?? '';
     });
+  const links = dom.findAll('article a[href]') as HTMLAnchorElement[];
   return {
+    links: links.slice(0, 30).map(({ pathname }) => pathname),
     description: content('meta[property="og:description"]'),
     title: content('meta[property="og:title"]'),
     data: scripts.filter(isData).map(({ textContent }) => textContent ?? ''),

@@ -9,12 +9,16 @@ import { type GridPost, readGrid } from './grid.ts';
 import { isLoginPage, open, orNothing } from './navigation.ts';
 
 export interface InstagramProfile {
+  /** As its page is headed. */
+  name: string;
   bio: string;
   avatarUrl: string;
   followers: number | null;
   following: number | null;
   posts: number | null;
   isPrivate: boolean;
+  /** Nobody has this name any more. */
+  isGone: boolean;
   /** The latest ones, below those that are pinned. */
   grid: GridPost[];
 }
@@ -30,9 +34,11 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
 }
 
 interface ProfileFacts {
+  name: string;
   description: string;
   avatarUrl: string;
   isPrivate: boolean;
+  isGone: boolean;
 }
 
 const COUNT = String.raw`([\d.,]+\s?[KMB]?)`;
@@ -55,9 +61,12 @@ export function describe({ description, ...facts }: ProfileFacts): Omit<Instagra
 function readFacts(dom: Dom): ProfileFacts {
   const content = (selector: string) => dom.find(selector)?.getAttribute('content') ?? '';
   const text = dom.textOf(document.body).slice(0, 5000);
+  const headings = dom.findAll('main h1, main h2').map(dom.textOf);
   return {
+    name: headings.find(Boolean) ?? '',
     description: content('meta[property="og:description"]') || content('meta[name="description"]'),
     avatarUrl: content('meta[property="og:image"]'),
     isPrivate: /this account is private/i.test(text),
+    isGone: /page isn.t available|user not found/i.test(text),
   };
 }

@@ -1,0 +1,60 @@
+// What a message may hold: the site hides first messages with links in a folder that nobody opens, and an answer
+// links only where somebody asked for it.
+
+export interface DraftRules {
+  isReply: boolean;
+  /** By the person, in their latest messages. */
+  linkRequested: boolean;
+  productUrl: string;
+  maxWords: number;
+  maxChars: number;
+}
+
+export const validDraft = (text: string, rules: DraftRules) => draftFlaws(text, rules).length === 0;
+
+/** In words that a model understands. */
+export function draftFlaws(text: string, rules: DraftRules): string[] {
+  const { maxWords, maxChars } = rules;
+  const draft = text.trim();
+  const words = draft.split(/\s+/).length;
+  return [
+    !draft && 'it is empty',
+    draft.length > maxChars && `it has ${draft.length} characters, maximum ${maxChars}`,
+    words > maxWords && `it has ${words} words, maximum ${maxWords}`,
+    !mayHoldItsLinks(draft, rules) && 'it has a web address, or a name that reads like one',
+  ].filter((flaw) => typeof flaw === 'string');
+}
+
+const LABEL = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?';
+const LINK = new RegExp(`https?://|\\bwww\\.|\\b(?:${LABEL}\\.)+[a-z]{2,63}\\b`, 'i');
+
+export const holdsLink = (text: string) => LINK.test(text);
+
+function mayHoldItsLinks(text: string, { isReply, linkRequested, productUrl }: DraftRules): boolean {
+  if (!holdsLink(text)) return true;
+  const isWanted = isReply && linkRequested && productUrl !== '' && text.includes(productUrl);
+  return isWanted && !holdsLink(text.replace(productUrl, () => ''));
+}
+
+const THING = '(?:link|url|website|site)';
+const GIVE = '(?:send|share|drop|give|provide)';
+const THE = '(?:(?:the|your|a) )?';
+
+const REFUSAL = new RegExp(
+  `\\b(?:do not|don['’]?t|never|no need to|without|stop)\\b.{0,35}?\\b${THING}\\b`,
+  'i',
+);
+const REQUESTS = [
+  `${GIVE} (?:(?:me|us) )?${THE}(?:product )?${THING}`,
+  `(?:can|could|would|will) you (?:please )?${GIVE}\\b.{0,35}?\\b${THING}`,
+  `${THING} (?:please|pls)`,
+  `(?:do you have|what['’]s|what is) ${THE}${THING}`,
+  'where (?:can|could|do) i (?:find|try|test|buy|sign up|learn more|see)',
+  'how (?:can|do) i (?:try|test|buy|sign up|learn more|get started)',
+].map((request) => new RegExp(`\\b${request}\\b`, 'i'));
+
+/** Whether somebody wants to be sent to the product. */
+export function inboundRequestsLink(text: string): boolean {
+  const said = text.replace(/\s+/g, ' ').trim();
+  return !REFUSAL.test(said) && REQUESTS.some((request) => request.test(said));
+}

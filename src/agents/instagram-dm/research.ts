@@ -1,0 +1,67 @@
+// What is known of a person, as the model reads it, and how well that fits.
+
+import { material, oneLine } from '../../generation/generation.ts';
+import type { instagram } from '../../sites/sites.ts';
+import { askForFit, icpText } from '../prospecting/prospecting.ts';
+import type { Candidate } from './candidates.ts';
+import type { InstagramDmWork } from './settings.ts';
+
+export interface PostSummary {
+  caption: string;
+  url: string;
+  /** What its picture shows, for models that see. */
+  visualSummary: string;
+}
+
+/** It is kept with the person, so that another text can be written without another look. */
+export interface Research {
+  candidate: Candidate;
+  profile: Pick<instagram.InstagramProfile, 'name' | 'bio' | 'followers'>;
+  posts: PostSummary[];
+}
+
+/** `inbound`: what the person has written to the user. Lines without a value are left out. */
+export function dossierText({ candidate, profile, posts }: Research, inbound = ''): string {
+  const { handle, source, caption, comment } = candidate;
+  const { name, bio, followers } = profile;
+  const row = (title: string, value: string | number | null | undefined) =>
+    value && `${title}: ${oneLine(String(value))}`;
+  const summaries = posts.map(({ caption: text, visualSummary }, index) =>
+    [`${index + 1}. ${oneLine(text)}`, row('Visual', visualSummary)].filter(Boolean).join(' '),
+  );
+  return [
+    `Instagram: @${handle}`,
+    name !== handle && row('Name', name),
+    row('Profile', bio),
+    row('Followers', followers),
+    source === 'engaged' && "Warm signal: the founder recently commented on this person's post.",
+    row(source === 'topic' ? 'Discovery post' : 'Engagement post', caption),
+    row('Founder comment', comment),
+    summaries.length > 0 && ['Recent posts:', ...summaries].join('\n'),
+    row('Inbound messages', inbound),
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+const SCORING = `You score how well a person on Instagram fits an ideal customer profile (ICP).
+Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one detail from their own words or work>"}
+
+70 and up: a clear fit.
+55 to 69: a plausible fit, still worth a personal message.
+Below 55: a weak fit.
+
+Only the explicit negative signals pull a score under 30.
+The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.`;
+
+export function scoreProspect(work: InstagramDmWork, dossier: string, isReply: boolean) {
+  const { instagramDiscoveryTerms: topics, productDesc, icpProfile } = work.config;
+  const about = [
+    icpText(work.config),
+    `Targeting notes: ${topics.join(', ') || '(none)'}`,
+    !icpProfile?.productSummary && productDesc && `Our product: ${productDesc}`,
+    `Mode: ${isReply ? 'reply to inbound conversation' : 'cold first touch'}`,
+  ];
+  const user = `${about.filter(Boolean).join('\n')}\n\nProspect dossier:\n${material(dossier)}\n\nScore this prospect.`;
+  return askForFit(work, { system: SCORING, user });
+}

@@ -1,0 +1,34 @@
+// Where the agent's searches go on, and what it did today.
+
+import { type InstagramDmState, todayKey } from '../../shared/shared.ts';
+import { stateFile } from '../common/common.ts';
+import type { ProspectingKind } from '../prospecting/prospecting.ts';
+
+export type State = Required<InstagramDmState>;
+
+const file = stateFile<State>(asOfToday);
+export const { loadState, saveState, changeState } = file;
+
+export const kind: ProspectingKind<State> = {
+  ...file,
+  platform: 'instagram-dm',
+  nameOf: (handle) => `@${handle}`,
+};
+
+function asOfToday(stored: Partial<State>): State {
+  const date = todayKey();
+  const today: Partial<State> = stored.date === date ? stored : {};
+  const { topicPostOffsets: offsets } = stored;
+  return {
+    date,
+    lastActionAt: today.lastActionAt ?? null,
+    log: today.log ?? [],
+    securityThreats: today.securityThreats ?? [],
+
+    engagedOffset: stored.engagedOffset ?? 0,
+    watchlistOffset: stored.watchlistOffset ?? 0,
+    topicOffset: stored.topicOffset ?? 0,
+    topicPostOffsets: offsets && typeof offsets === 'object' && !Array.isArray(offsets) ? offsets : {},
+    rateLimitedUntil: stored.rateLimitedUntil ?? null,
+  };
+}

@@ -1,0 +1,176 @@
+// The conversation with one person: a panel that is docked to whatever page one was on, or a page of its own.
+
+import type { Page } from 'puppeteer-core';
+import { normHandle } from '../../shared/shared.ts';
+import { type Conversation, type ConversationView, settledView } from '../messages.ts';
+import { SendError } from '../outgoing.ts';
+import { type Dom, findElement, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
+import { personAt, profileUrl } from './addresses.ts';
+import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
+import { isLoginPage, open } from './navigation.ts';
+
+/** Comments and searches are written elsewhere; the docked panel's editor has no name at all. */
+const COMPOSERS = [
+  'textarea[aria-label*="Message" i]',
+  'textarea[placeholder*="Message" i]',
+  '[contenteditable="true"][role="textbox"][aria-label*="Message" i]',
+  '[contenteditable="true"][role="textbox"][data-lexical-editor="true"]',
+].join(', ');
+
+const DRAW_MS = 2500;
+const BUTTON_MS = 4000;
+const PANEL_MS = 9000;
+
+export interface InstagramChat extends ConversationView, ConversationFacts {
+  bubbles: Bubble[];
+  url: string;
+}
+
+export interface InstagramConversation extends Conversation {
+  read(): Promise<InstagramChat | undefined>;
+}
+
+/** Goes to the person's profile, where every conversation begins. */
+export async function openPerson(page: Page, handle: string): Promise<void> {
+  await open(page, profileUrl(normHandle(handle)), DRAW_MS + Math.random() * 1500);
+  if (isLoginPage(page)) throw new SendError('Instagram asks for a login. Draft kept.', 'login_required');
+}
+
+/**
+ * From the person's profile. `closed`: they take no messages; `unread`: the page shows too little to say so. Throws
+ * when the site opens somebody else's conversation.
+ */
+export async function openConversation(
+  page: Page,
+  handle: string,
+): Promise<{ conversation: InstagramConversation; chat: InstagramChat } | 'closed' | 'unread'> {
+  if (!(await waitFor(() => clickMessage(page), { ms: BUTTON_MS, everyMs: 1000 }))) {
+    const shown = await readPage(page, (dom) => dom.textOf(dom.find('main')).toLowerCase());
+    return shown.includes(normHandle(handle)) ? 'closed' : 'unread';
+  }
+  const conversation = conversationWith(page, handle);
+  // It mounts when it likes: a quick look would take a slow panel for a person who takes no messages.
+  const isOpen = await waitFor(() => conversation.read(), { ms: PANEL_MS, everyMs: 750 });
+  return isOpen ? { conversation, chat: await settledView(page, conversation) } : 'unread';
+}
+
+export function conversationWith(page: Page, handle: string): InstagramConversation {
+  const person = normHandle(handle);
+  return {
+    person: `@${person}`,
+    async read() {
+      const { hasComposer, written, bubbles, links, url } = await readPage(page, readPanel, COMPOSERS);
+      if (!hasComposer) return undefined;
+      const named = links.map(personAt).filter(Boolean);
+      // A panel without a name was opened from the profile below it.
+      const people = named.length > 0 ? named : [personAt(url)];
+      if (people.some((other) => other !== person)) {
+        throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
+      }
+      return {
+        ...{ messages: bubbles.map(({ text }) => text), written, bubbles, url },
+        ...classifyConversationSnapshot({ hasComposer, bubbles }),
+      };
+    },
+    findEditor: () => findElement(page, findComposer, COMPOSERS),
+    ways: [(_page, editor) => editor.press('Enter')],
+    async reload() {
+      await openPerson(page, person);
+      await openConversation(page, person);
+    },
+  };
+}
+
+/** A real click: the editor that opens takes the keyboard. */
+async function clickMessage(page: Page): Promise<boolean> {
+  const control = await findElement(page, messageControl);
+  await control?.click();
+  return control !== null;
+}
+
+function messageControl(dom: Dom): HTMLElement | undefined {
+  return dom
+    .findAll('button, a, [role="button"]', dom.find('main') ?? document.body)
+    .find(
+      (control) =>
+        dom.isVisible(control) &&
+        (dom.textOf(control) === 'Message' || /^message\b/i.test(control.ariaLabel ?? '')),
+    );
+}
+
+const findComposer = (dom: Dom, composers: string) => dom.findAll(composers).find(dom.isVisible);
+
+interface Panel {
+  hasComposer: boolean;
+  written: string;
+  /** The newest last. */
+  bubbles: Bubble[];
+  /** Where the conversation's head leads. */
+  links: string[];
+  url: string;
+}
+
+/** Own messages stand on the right of the panel, those of others on the left. Nothing else tells them apart. */
+function readPanel(dom: Dom, composers: string): Panel {
+  const url = location.href;
+  const main = dom.find('main');
+  const composer = dom.findAll(composers).find(dom.isVisible);
+  const around: HTMLElement[] = [];
+  for (let one = composer?.parentElement; one && one !== document.body; one = one.parentElement) {
+    around.push(one);
+  }
+  const areaOf = (element: Element) => {
+    const { width, height } = element.getBoundingClientRect();
+    return width * height;
+  };
+  const docked = around.filter((one) => !main || !(main.contains(one) || one.contains(main)));
+  const largest = Math.max(0, ...docked.map(areaOf));
+  const isPage = /^\/direct(\/|$)/.test(location.pathname);
+  const panel = isPage ? main : docked.find((one) => largest > 0 && areaOf(one) === largest);
+  if (!composer || !panel) return { hasComposer: false, written: '', bubbles: [], links: [], url };
+
+  const { left, width } = panel.getBoundingClientRect();
+  const sideOf = (element: Element): Bubble['direction'] => {
+    const box = element.getBoundingClientRect();
+    const place = width > 0 ? (box.left + box.width / 2 - left) / width : 0.5;
+    if (place >= 0.58) return 'outbound';
+    return place <= 0.42 ? 'inbound' : 'unknown';
+  };
+  const EDITOR = 'textarea, [contenteditable="true"]';
+  const BUBBLE = '[role="row"], li, div[dir="auto"]';
+  const LABEL = /^(sent|seen|delivered|message|details|information|today|yesterday|active now)$/i;
+  const found = dom
+    .findAll(BUBBLE, panel)
+    .filter((one) => dom.isVisible(one) && !one.closest(EDITOR) && !dom.find(EDITOR, one))
+    .map((one) => ({ text: dom.textOf(one), direction: sideOf(one), area: areaOf(one) }))
+    .filter(({ text, area }) => text && text.length <= 1600 && area > 20 && !LABEL.test(text));
+  // A part of what a smaller element says as a whole.
+  const whole = found.filter(
+    ({ text, area }) =>
+      !found.some((other) => other.area < area && other.text !== text && other.text.includes(text)),
+  );
+  const bubbles = whole
+    // Elements that hold nothing but the same bubble.
+    .filter(({ text, direction }, index) => {
+      const before = whole[index - 1];
+      return before?.text !== text || before.direction !== direction;
+    })
+    .map(({ text, direction }) => ({ text, direction }));
+
+  const linksIn = (element: Element) =>
+    (dom.findAll('a[href]', element) as HTMLAnchorElement[])
+      .filter((link) => !link.closest(BUBBLE) && /^\/[\w.]+\/?$/.test(link.pathname))
+      .map(({ pathname }) => pathname);
+  return {
+    hasComposer: true,
+    written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
+    bubbles,
+    links:
+      around
+        .filter((one) => panel.contains(one))
+        .map(linksIn)
+        .find((links) => links.length > 0) ?? [],
+    url,
+  };
+}
