@@ -317,6 +317,25 @@ describe('the trial', () => {
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
   });
 
+  test('tells a search in vain from one that failed', async () => {
+    const icpDescription = 'Freelance designers who wait for their money.';
+    await open({
+      agentBuilderChat: ({ history }) =>
+        history.length === 0 ? asks : proposes({ ...DRAFT, icpDescription }),
+      findTrialDmProspect: { ok: false, error: 'Reddit does not answer.' },
+    });
+    await toReview('reddit-dm');
+    await page.click('#ai-confirm-review');
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+    await page.reads('#trial-finding-text', 'Reddit does not answer.');
+    page.answers.findTrialDmProspect = { ok: false, error: 'Nobody', reason: 'no_match' };
+    await page.click('#btn-search-again');
+    await page.reads('#trial-nudge h2', 'No match in the first set of topics');
+    await page.click('#btn-change-search');
+    await shows('#ai-review-content');
+  });
+
   test('that never answers can be left after two minutes', async () => {
     await toTrial({ findTrialRedditPost: () => new Promise(() => {}) }, Date.UTC(2027, 0, 1));
     await shows('#trial-finding-text');

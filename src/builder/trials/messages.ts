@@ -71,7 +71,8 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
       try {
         const searching = `Searching ${SITES[kind]} for a prospect matching your ICP...`;
         const found = await trial.findPerson(kind, wish, searching);
-        if (!found.ok) return found;
+        // Looking in vain is no failure, and is told in another way.
+        if (!found.ok) return { reason: 'no_match', ...found };
         const { id: agentId } = trial.describe(kind, ob);
         const message = outreach.listMessages(agentId).find(({ id }) => id === found.messageId);
         if (!message) return { ok: false, error: 'Draft not found' };

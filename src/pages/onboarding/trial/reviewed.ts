@@ -67,8 +67,8 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
   async begin(skipped) {
     await persistOnboarding();
     const answer = await tarvo.findTrialDmProspect({ ...editor.agent });
-    if (!answer.ok) throw nobody(answer, skipped.length > 0);
-    const { message } = answer;
+    if (!answer.ok && answer.reason) throw nobody(answer, skipped.length > 0);
+    const { message } = sure(answer);
     const { id: messageId, agentId, handle, score, reasoning, profileUrl, draft } = message;
     const { engageBeforeMessaging, followQualifiedProspects } = editor.agent;
     const comesLater = engageBeforeMessaging || followQualifiedProspects;
