@@ -44,6 +44,9 @@ export interface Chat {
   focus(): void;
 }
 
+/** From then on three dots are not enough. */
+const SLOW_MS = 5000;
+
 interface Entry {
   key: number;
   template(): unknown;
@@ -58,6 +61,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   let chips: string[] = [];
   let typed = '';
   let pending = 0;
+  let isSlow = false;
   let lastKey = 0;
 
   const messages = region(
@@ -66,7 +70,7 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
       ({ key }) => key,
       ({ template }) => template(),
     )}
-    ${pending > 0 ? html`<p class="bubble typing" role="status" aria-label="Answering…"><i></i><i></i><i></i></p>` : nothing}
+    ${pending > 0 ? html`<p class="bubble typing" role="status" aria-label="Answering…"><i></i><i></i><i></i>${isSlow ? html`<span class="dim">Still thinking. A model on this computer may take a minute.</span>` : nothing}</p>` : nothing}
     ${
       chips.length > 0
         ? html`<p class="chips">${chips.map((text) => html`<button type="button" class="button small" @click=${() => tap(text)}>${text}</button>`)}</p>`
@@ -111,6 +115,10 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
   async function ask(text: string, otherwise: string, told?: (answer: Answer) => void): Promise<void> {
     pending++;
     draw();
+    const slow = setTimeout(() => {
+      isSlow = true;
+      draw();
+    }, SLOW_MS);
     try {
       const answer = await onSend(text, [...history]);
       keep({ role: 'assistant', content: answer.reply || otherwise });
@@ -119,6 +127,8 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
     } catch (error) {
       say({ role: 'assistant', content: `⚠ ${(error as Error)?.message || 'Something went wrong.'}` });
     } finally {
+      clearTimeout(slow);
+      isSlow = false;
       pending--;
       draw();
       if (pending === 0) chat.focus();
