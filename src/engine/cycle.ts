@@ -131,7 +131,7 @@ export function createCycle(host: Host, services: CycleServices) {
 
   /** The agent would find that out itself, but only after the browser was started and the queue held. */
   function fullQueue({ agent, module, options }: Cycle): string | undefined {
-    if (options.prospectsOverride) return undefined;
+    if (options.prospectsOverride || options.threadOverride) return undefined;
     const cap = draftsCap(agent);
     const waiting =
       quietly('drafts that wait for review', () => module.outreach?.waitingForReview?.(agent.id)) ?? 0;

@@ -40,6 +40,7 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
   const drafts: NewDraft[] = [];
   const runs: [string, RunOptions | undefined][] = [];
   const busy = new Set<string>();
+  const endings: ((answer?: object) => void)[] = [];
   const tools = {
     host,
     isPaused: () => false,
@@ -54,7 +55,9 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
       if (busy.has(id)) return { ok: false, deferred: true, reason: 'running' };
       busy.add(id);
       runs.push([id, options]);
-      return new Promise(() => {});
+      const { promise, resolve } = Promise.withResolvers();
+      endings.push(resolve);
+      return promise;
     },
     recordFeedback: vi.fn(),
     drafts: {
@@ -71,6 +74,12 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
   const [check, news] = jobs;
   return {
     ...{ agent, store, events, drafts, runs, busy, handlers, recordFeedback: tools.recordFeedback },
+    /** The run of the other agent ends. */
+    async endRun(answer: object | undefined = { ok: true }) {
+      busy.clear();
+      endings.pop()?.(answer);
+      await new Promise(setImmediate);
+    },
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
     check: async () => check.run(),
     news: async () => news.run(),

@@ -1,3 +1,4 @@
+import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
@@ -8,6 +9,8 @@ import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { caredFor, POST, redditPostAgent } from './reddit-post-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
+
+const HOUR = 3_600_000;
 
 const THREADS = `
 ## We asked our customers why they pay late
@@ -231,19 +234,31 @@ test('nothing is written for an agent that is deleted while its posts are looked
 test('people below two posts reach the linked agent one post after the other', async () => {
   const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
   const urls = [published(care, QUESTION).url, published(care, QUESTION).url];
+  const asked = () => care.runs.map(([, options]) => options?.threadOverride);
+  const batchOf = (status: string, url = urls[0]) =>
+    writeJson(care.store.getStateFile('dm', 'reddit-dm'), {
+      batch: { url, status, startedAt: new Date(Date.now() + 1).toISOString() },
+    });
   await care.check();
   await care.news();
-  expect(care.runs).toMatchObject([['dm', { threadOverride: urls[0] }]]);
-  care.busy.clear();
-  const batchOf = (status: string) =>
-    writeJson(care.store.getStateFile('dm', 'reddit-dm'), { batch: { url: urls[0], status } });
-  batchOf('researching');
+  expect(asked()).toEqual([urls[0]]);
+  // The run was left out, because nobody was logged in or it was night.
+  await care.endRun();
   await care.news();
-  expect(care.runs).toHaveLength(1);
+  expect(asked()).toHaveLength(1);
+  await later(HOUR);
+  await care.news();
+  expect(asked()).toEqual([urls[0], urls[0]]);
+  batchOf('researching');
+  await care.endRun();
+  await care.news();
+  expect(asked()).toHaveLength(2);
   batchOf('done');
   await care.news();
+  batchOf('done', urls[1]);
+  await care.endRun();
   await care.news();
-  expect(care.runs.map(([, options]) => options?.threadOverride)).toEqual(urls);
+  expect(asked()).toEqual([urls[0], urls[0], urls[1]]);
 });
 
 test('a removal for a missing link changes what is written there from then on', async () => {

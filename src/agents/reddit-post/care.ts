@@ -7,10 +7,12 @@ import {
   type Agent,
   draftsCap,
   type Handlers,
+  type Ms,
   type RedditDmState,
   type RedditPostConfig,
   type RedditRemoval,
 } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
 import { findAgent, readJson } from '../../store/store.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -19,6 +21,7 @@ import { lessonOf, nurtureDecision, resumeNurture, stopNurture } from './watch-s
 
 const MOST_PEOPLE = 100;
 const SOON_MS = 90_000;
+const HOUR = 60 * 60_000;
 const HAND_OFF_NOTE =
   'Warm commenter from my own Reddit post. Research fit first and reference only their comment if drafting a DM.';
 
@@ -26,6 +29,8 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   const { host, drafts } = tools;
   const { store } = host;
   const fileOf = ({ id, platform }: Agent) => store.getStateFile(id, platform);
+  /** Until when an agent that took nobody on is left alone. */
+  const waitUntil = new Map<string, Ms>();
   const postAgents = () => store.loadAgents().filter(({ platform }) => platform === 'reddit-post');
 
   async function checkAll(): Promise<void> {
@@ -109,23 +114,42 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
   }
 
-  /** One post at a time: the other agent finishes with its people before it takes on those of the next post. */
+  /**
+   * One post at a time: the other agent finishes with its people before it takes on those of the next post. They stay
+   * on file until that agent has them on its own: runs can be left out for many reasons.
+   */
   async function handOver(agent: Agent): Promise<void> {
     const linked = findAgent(store, agent.linkedRedditDmAgentId ?? '');
-    const isThere = linked?.platform === 'reddit-dm';
-    for (const [url, count] of Object.entries(loadState(fileOf(agent)).handOffs)) {
-      if (isThere) {
-        const { batch } = readJson<Partial<RedditDmState>>(fileOf(linked)) ?? {};
-        if (batch && batch.status !== 'done' && batch.url !== url) return;
-        const run = tools.enqueueAgentRun(linked.id, {
-          triggerType: 'reddit_post_nurture',
-          ...{ threadOverride: url, threadSourceType: 'owned-post-commenter' },
-          ...{ batchCount: Math.min(count, MOST_PEOPLE), batchNote: HAND_OFF_NOTE },
-        });
-        if (await isRefused(run)) return;
-      }
-      changeState(fileOf(agent), ({ handOffs }) => void delete handOffs[url]);
+    const [[url, count]] = Object.entries(loadState(fileOf(agent)).handOffs);
+    const isDone = () =>
+      changeState(fileOf(agent), ({ handOffs }) => {
+        handOffs[url] -= count;
+        if (!(handOffs[url] > 0)) delete handOffs[url];
+      });
+    if (linked?.platform !== 'reddit-dm') {
+      isDone();
+      return;
     }
+    const batchOf = () => readJson<Partial<RedditDmState>>(fileOf(linked))?.batch;
+    const batch = batchOf();
+    const isBusy = batch && batch.status !== 'done';
+    if (isBusy || (waitUntil.get(linked.id) ?? 0) > Date.now()) return;
+
+    const since = Date.now();
+    const run = tools.enqueueAgentRun(linked.id, {
+      triggerType: 'reddit_post_nurture',
+      ...{ threadOverride: url, threadSourceType: 'owned-post-commenter' },
+      ...{ batchCount: Math.min(count, MOST_PEOPLE), batchNote: HAND_OFF_NOTE },
+    });
+    if (await isRefused(run)) return;
+    waitUntil.set(linked.id, Number.POSITIVE_INFINITY);
+    void run.then((answer) => {
+      const taken = batchOf();
+      const isTaken = taken && Date.parse(taken.startedAt) >= since && reddit.isSamePost(taken.url, url);
+      // Without an answer the user stopped the run before it began.
+      if (isTaken || !answer) isDone();
+      waitUntil.set(linked.id, isTaken ? 0 : Date.now() + HOUR);
+    });
   }
 
   const handlers: Handlers = {
