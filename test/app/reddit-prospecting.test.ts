@@ -1,0 +1,141 @@
+import { writeFileSync } from 'node:fs';
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import { type Answerer, startLlm } from '../doubles/llm.ts';
+import { freePort } from '../doubles/port.ts';
+import { postUrl } from '../doubles/reddit/content.ts';
+import { createReddit } from '../doubles/reddit/reddit.ts';
+import { serveSites } from '../doubles/sites.ts';
+import { startApplication, temporaryUserData } from './application.ts';
+import { messageIn } from './messages.ts';
+
+const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
+const PEOPLE = Array.from({ length: 14 }, (_, at) => `person_${at}`);
+const THREAD = `
+## Who else waits for the money of a client?
+r/freelance by ada, 5h ago, 40 points
+
+Mine is at sixty days.
+
+${PEOPLE.map((name, at) => `- ${name}, 3h ago, ${at} points: Client number ${at} of mine has an invoice from last spring.`).join('\n')}
+`;
+
+const answer: Answerer = ({ system, user }) => {
+  if (system.includes('You shortlist')) return '{"keep": []}';
+  if (user.includes('Return the numbers')) return '0';
+  if (user.endsWith('Score this prospect.')) return '{"score": 81, "reasoning": "Waits for money."}';
+  const person = /Prospect: u\/(\w+)/.exec(user)?.[1];
+  return person ? `Last spring is long ago, ${person}. Do they still answer?` : 'From the second invoice on.';
+};
+
+async function prepare(...others: Partial<Agent>[]) {
+  const reddit = createReddit({ threads: THREAD, thinks: 30 });
+  const sites = await serveSites({ 'reddit.com': reddit.site });
+  onTestFinished(sites.close);
+  const llm = await startLlm(answer);
+  onTestFinished(llm.close);
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const common = {
+    ...{ personaName: 'Ada', redditUsername: 'ada', onboardingComplete: true, schedulerOn: true },
+    ...{ aiProvider: 'ollama', productDesc: 'Asks late clients for the money.', nextRunAt: Date.now() + 1e9 },
+  };
+  const finder = {
+    ...{ ...common, id: 'finder', platform: 'reddit-dm', keywords: ['money'], subreddits: ['freelance'] },
+    icpDescription: 'Freelancers with late clients.',
+  };
+  const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
+  store.saveAgents([finder, ...others.map((other) => ({ ...common, ...other }))] as Agent[]);
+  const port = String(await freePort());
+
+  async function start() {
+    const app = await startApplication({
+      userDataDir,
+      env: {
+        ...{ TARVO_DEBUG_PORT: port, TARVO_BROWSER_ARGS: sites.browserArgs, TARVO_PROVIDERS_URL: llm.url },
+        NODE_OPTIONS: `--import=${PACE}`,
+        TARVO_PACE: '0.02',
+      },
+    });
+    await app.signIn();
+    const browserURL = `http://127.0.0.1:${port}`;
+    const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
+    await browser.setCookie(reddit.session('ada'));
+    await browser.disconnect();
+    const drafts = async (): Promise<OutreachMessage[]> =>
+      (await app.ask('getOutreachQueue', { agentId: 'finder' })).messages;
+    return {
+      ...app,
+      drafts,
+      drafted: (count: number) =>
+        vi.waitFor(async () => expect((await drafts()).length).toBeGreaterThanOrEqual(count), {
+          ...{ timeout: 90_000, interval: 100 },
+        }),
+    };
+  }
+  return { reddit, store, finder, start, url: `https://www.reddit.com${postUrl(reddit.posts[0])}` };
+}
+
+test('a thread that the user names is worked through, also when the application ends in between', async () => {
+  const { reddit, url, start } = await prepare();
+  const first = await start();
+  expect(await first.ask('findProspectsFromThread', { agentId: 'finder', url, count: 14 })).toEqual({
+    ok: true,
+  });
+  await first.drafted(3);
+  await first.kill();
+
+  const { ask, drafted, drafts, output } = await start();
+  await drafted(12);
+  // What is left goes on by itself some minutes later, or when the user says so.
+  await vi.waitFor(
+    async () => {
+      await ask('runNow', { agentId: 'finder', waitUntilComplete: true });
+      expect(await drafts()).toHaveLength(PEOPLE.length);
+    },
+    { timeout: 60_000, interval: 500 },
+  );
+  const messages = await drafts();
+  expect(messages.map(({ handle }) => handle).sort()).toEqual(PEOPLE.toSorted());
+
+  const [one, other, left] = messages;
+  await ask('approveOutreach', { agentId: 'finder', messageIds: [one.id, other.id] });
+  await ask('sendOutreachAll', { agentId: 'finder' });
+  for (const { id } of [one, other]) await messageIn(ask, id, 'sent');
+  expect(reddit.letters.all.map(({ to, text }) => [to, text]).sort()).toEqual(
+    [one, other].map(({ handle, draft }) => [handle, draft]).sort(),
+  );
+  expect(left.status).toBe('pending_review');
+  expect(output()).not.toContain('Agent error');
+});
+
+test('who comments on a post of the user reaches the agent that writes messages', async () => {
+  const { url, store, start } = await prepare({
+    ...{ id: 'poster', platform: 'reddit-post', approvalMode: 'manual', linkedRedditDmAgentId: 'finder' },
+    subreddits: ['freelance'],
+  });
+  const post = { url, subreddit: 'freelance', title: 'Who else?', publishedAt: Date.now() - 3_600_000 };
+  const watched = { ...post, nurtureStatus: 'active', nextNurtureCheckAt: Date.now() };
+  writeFileSync(store.getStateFile('poster', 'reddit-post'), JSON.stringify({ publishedPosts: [watched] }));
+  const { drafted, drafts } = await start();
+  await drafted(5);
+  expect(await drafts()).toContainEqual(
+    expect.objectContaining({ sourceType: 'owned-post-commenter', status: 'pending_review' }),
+  );
+});
+
+test('an agent finds its first person while it is set up, and writes another text on request', async () => {
+  const { finder, reddit, start } = await prepare();
+  const { ask } = await start();
+  const ob = { ...finder, agentId: 'finder' } as unknown as OnboardingConfig;
+  const found = await ask('findTrialDmProspect', ob);
+  expect(found).toMatchObject({ ok: true, message: { status: 'pending_review', score: 81 } });
+  const { message } = found as { message: OutreachMessage };
+  expect(await ask('regenTrialDm', { ob, messageId: message.id })).toEqual({
+    ok: true,
+    draft: message.draft,
+  });
+  expect(reddit.letters.all).toEqual([]);
+});
