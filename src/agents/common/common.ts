@@ -11,6 +11,7 @@ export { enterTarget, type MetTarget } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
 export { askForReply, type Occasion } from './occasion.ts';
 export { cooldownLeft, postingPause, replyPause } from './pacing.ts';
+export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';

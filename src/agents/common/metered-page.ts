@@ -1,9 +1,10 @@
 // A page of X that keeps to what the account may still load. All its agents share one day's pages, and one rest after
 // the site has asked for it; nobody after this has to think of either.
 
-import type { Page } from 'puppeteer-core';
+import type { GoToOptions, Page, WaitForOptions } from 'puppeteer-core';
 import type { PageBudget, XRelationshipStore } from '../../outreach/outreach.ts';
 import { SendError } from '../../sites/sites.ts';
+import { pageWith } from './page-with.ts';
 
 const REST_MS = 30 * 60_000;
 
@@ -44,16 +45,9 @@ export function meteredPage(
     if (response?.status() === 429) store.backoff(account, store.clock() + REST_MS);
     return response;
   };
-  const own: Partial<MeteredPage> = {
+  return pageWith(page, {
     relationshipCharge: charge,
-    goto: (url, options) => load(() => page.goto(url, options)),
-    reload: (options) => load(() => page.reload(options)),
-  };
-  return new Proxy(page, {
-    get(_, name) {
-      if (Object.hasOwn(own, name)) return own[name as keyof MeteredPage];
-      const value: unknown = Reflect.get(page, name, page);
-      return typeof value === 'function' ? value.bind(page) : value;
-    },
-  }) as MeteredPage;
+    goto: (url: string, options?: GoToOptions) => load(() => page.goto(url, options)),
+    reload: (options?: WaitForOptions) => load(() => page.reload(options)),
+  });
 }

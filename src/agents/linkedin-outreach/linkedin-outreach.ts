@@ -1,17 +1,44 @@
-// Writes to people on LinkedIn, one at a time and only what the user has reviewed.
+// Finds people on LinkedIn who fit the user's ideal customer, and drafts a first message or an invitation to each.
+// Nothing leaves before the user has reviewed it.
 
-import type { AgentModule } from '../../engine/engine.ts';
+import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
+import { heedLinkedIn } from '../common/common.ts';
+import { outreachOf } from '../prospecting/prospecting.ts';
+import { findPeople, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
-import { type LinkedInOutreachServices, settings } from './settings.ts';
-import { loadState, type State, saveState } from './state.ts';
+import type { Profile } from './research.ts';
+import { type LinkedInOutreachServices, type OutreachWork, settings } from './settings.ts';
+import { kind, loadState, type State, saveState } from './state.ts';
+import { generateDraft } from './writing.ts';
 
 export function createLinkedInOutreach(
   services: LinkedInOutreachServices,
 ): AgentModule<LinkedinOutreachConfig, State> {
+  const { outreach, store } = services;
+  const account = outreach.linkedinSafety;
+  const own = (work: PageWork<LinkedinOutreachConfig>): OutreachWork => ({ ...work, ...services, kind });
   return {
     ...{ loadState, saveState },
-    settings: (agent, options) => settings(services.store, agent, options),
+    settings: (agent, options) => settings(store, agent, options),
+    runCycle: (work) => heedLinkedIn(account, () => runCycle(own(work))),
+    outreach: outreachOf<LinkedinOutreachConfig>(services, {
+      async find(work) {
+        const [message] = await heedLinkedIn(account, () => findPeople(own(work), 1));
+        return message;
+      },
+      async write(work, { handle, source_type, source_url, source_context }) {
+        const prospect = outreach.getProspect(handle, kind.platform);
+        const profile = JSON.parse(prospect?.profile_json || '{}') as Partial<Profile>;
+        const lead = {
+          ...{ key: handle, profileUrl: prospect?.profile_url ?? '', name: prospect?.display_name ?? '' },
+          ...{ headline: profile.headline ?? '', hook: source_context ?? '', sourceUrl: source_url },
+          sourceType: (source_type ?? 'search') as 'search',
+        };
+        const reasoning = prospect?.score_reasoning ?? '';
+        return (await generateDraft({ ...work, ...services }, { lead, profile, reasoning })).draft;
+      },
+    }),
     messenger: createMessenger(services),
   };
 }

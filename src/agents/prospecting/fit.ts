@@ -15,6 +15,8 @@ export interface Fit {
   siteSummary: string;
   /** The detail to build the message on, where it was asked for. */
   hook: string;
+  /** The whole of it, for what else was asked for. */
+  answer: Record<string, unknown>;
 }
 
 /**
@@ -50,6 +52,7 @@ function fitIn(answer: Record<string, unknown>): Fit {
   const textOf = (value: unknown, most: number) =>
     typeof value === 'string' ? value.trim().slice(0, most) : '';
   return {
+    answer,
     score: Math.min(Math.max(Number.parseInt(String(answer.score), 10) || 0, 0), 100),
     reasoning: textOf(answer.reasoning, 300),
     siteSummary: textOf(answer.site_summary, 300),

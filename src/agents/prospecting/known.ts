@@ -15,9 +15,11 @@ export function judge(work: Known, handle: string, outcome: string, score?: numb
   outreach.markEvaluated(agentId, handle, outcome, score, kind.platform, account);
 }
 
-/** The person's page showed nothing, which may be the page's fault. */
-export function noteUnread(work: Known, handle: string): void {
-  judge(work, handle, outcomeOf(work, handle)?.outcome === UNREAD ? GIVEN_UP : UNREAD);
+/** The person's page showed nothing, which may be the page's fault. True when it was the second time. */
+export function noteUnread(work: Known, handle: string): boolean {
+  const isSecond = outcomeOf(work, handle)?.outcome === UNREAD;
+  judge(work, handle, isSecond ? GIVEN_UP : UNREAD);
+  return isSecond;
 }
 
 /** The person's page did not load today, and is tried once more on another day. */

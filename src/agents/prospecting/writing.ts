@@ -85,7 +85,10 @@ ${
 }${buildDmContext(loadMemory(memoryFile), kind.platform)}`;
 }
 
-export function productOf({ config, persona }: Pick<Writing, 'config' | 'persona'>): string {
+export function productOf({
+  config,
+  persona,
+}: Pick<Writing, 'persona'> & { config: Pick<DmConfig, 'icpProfile'> }): string {
   return config.icpProfile?.productSummary || persona.productDesc || '';
 }
 

@@ -3,6 +3,8 @@
 export const siteUrl = 'https://www.linkedin.com/';
 export const feedUrl = `${siteUrl}feed/`;
 
+export const connectionsUrl = `${siteUrl}mynetwork/invite-connect/connections/`;
+
 /** The latest posts with these words. */
 export const contentSearchUrl = (keywords: string) =>
   `${siteUrl}search/results/content/?keywords=${encodeURIComponent(keywords)}&sortBy=%22date%22`;

@@ -6,8 +6,18 @@ export { isPerson, plainSlug, readAccount } from './account.ts';
 export { feedUrl, permalink, postIdFromUrl, siteUrl } from './addresses.ts';
 export { executeComment, showsPost } from './comment.ts';
 export { openConversation } from './conversation.ts';
+export { type Participant, readCommenters, readPostPeople } from './discussions.ts';
 export { MOST_IN_NOTE, openNote, sendInvitation } from './invitation.ts';
-export { isLoginPage, navigate, openFeed, RestrictionError, readRestriction } from './navigation.ts';
+export {
+  isLoginPage,
+  isObjection,
+  navigate,
+  openFeed,
+  RestrictionError,
+  readRestriction,
+  visit,
+} from './navigation.ts';
+export { type FoundPerson, readConnections, searchPeople } from './people.ts';
 export { resolvePermalink } from './permalink.ts';
 export { executePost } from './post.ts';
 export { type LinkedInSearchPost, postOf, searchPosts } from './results.ts';
@@ -17,5 +27,17 @@ export const postElement = [
   ...['.feed-shared-update-v2', '.fie-impression-container', 'div[data-urn*="activity"]'],
   ...['main article', 'article', 'main'],
 ];
-export { canonicalPostUrl, normalizePeopleSearchUrl } from './search-links.ts';
+export {
+  companySlug,
+  type LinkedInCompany,
+  type LinkedInProfile,
+  readCompany,
+  readProfile,
+} from './profile.ts';
+export {
+  buildPeopleSearchUrl,
+  canonicalPostUrl,
+  normalizePeopleSearchUrl,
+  peopleUrlWithPage,
+} from './search-links.ts';
 export { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
+import { RateLimitError, type SafeGotoOptions, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
 import { SendError } from '../outgoing.ts';
 import { readPage } from '../page-functions.ts';
@@ -29,6 +29,10 @@ export class RestrictionError extends Error {
   }
 }
 
+/** The site does not want to be read any more, whatever page it was. */
+export const isObjection = (error: unknown): boolean =>
+  error instanceof RestrictionError || error instanceof RateLimitError;
+
 /**
  * Loads a page and gives it time. Throws `RateLimitError` on status 429, `RestrictionError` when the site says that
  * it restricts the account, and every other failure as `safeGoto` does.
@@ -44,6 +48,16 @@ export async function navigate(
   // A login page may ask for the same: that is up to the user.
   const phrase = isLoginPage(page) ? undefined : await readRestriction(page);
   if (phrase) throw new RestrictionError(phrase);
+}
+
+/** Loads a page to read it, and takes the time that a reader would. */
+export async function visit(page: Page, url: string): Promise<void> {
+  await navigate(page, url, { settleMs: 9000 + Math.random() * 11_000 });
+  // Logging in leads over pages of that name, too.
+  if (/\/checkpoint\/(?!lg\/)/.test(page.url())) {
+    throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
+  }
+  demandLogin(page);
 }
 
 /** The feed, where posts are written. */

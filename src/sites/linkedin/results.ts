@@ -24,6 +24,7 @@ export interface LinkedInSearchPost {
   contentKey: string;
   /** Null: `resolvePermalink` may find it. */
   url: string | null;
+  comments: number;
 }
 
 /** What stands in a row; what follows from that is decided elsewhere. */
@@ -32,6 +33,7 @@ export interface ResultRow {
   author: string;
   slug: string;
   urn: string | null;
+  comments: number;
 }
 
 /** The latest posts first. `onProgress` hears how many there are whenever they got more. */
@@ -55,10 +57,10 @@ export async function searchPosts(
   return [...found.values()];
 }
 
-export function postOf({ text, author, slug, urn }: ResultRow): LinkedInSearchPost {
+export function postOf({ text, author, slug, urn, comments }: ResultRow): LinkedInSearchPost {
   const postId = urn ? postIdFromUrl(urn) : '';
   return {
-    ...{ text, postId, authorSlug: slug },
+    ...{ text, postId, comments, authorSlug: slug },
     author: author.replace(/•.*/s, '').trim() || slug || 'unknown',
     profileUrl: slug ? linkedinProfileUrl(decoded(slug)) : null,
     contentKey: postId ? `act:${postId}` : `c:${slug}:${text.slice(0, 80)}`.toLowerCase(),
@@ -101,6 +103,8 @@ export function readResults(dom: Dom, postUrn: string): ResultRow[] {
     ];
     const person = dom.find('a[href*="/in/"]', row);
     const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
-    return [{ text, author: dom.textOf(person), slug, urn }];
+    const [, count = '0'] = /([\d,]+)\s+comments?\b/i.exec(dom.textOf(row)) ?? [];
+    const comments = Number(count.replaceAll(',', ''));
+    return [{ text, author: dom.textOf(person), slug, urn, comments }];
   });
 }

@@ -11,6 +11,27 @@ export function normalizePeopleSearchUrl(pasted: string): string | undefined {
   return `${siteUrl}search/results/people/?${url.searchParams}`;
 }
 
+export interface PeopleSearch {
+  /** A job title, say. */
+  query: string;
+  /** How far from the user: "F", "S" and "O" for the first, the second and all further degrees. */
+  network: string[];
+  verified: boolean;
+  /** Empty for people of every language. */
+  profileLang: string;
+}
+
+export function buildPeopleSearchUrl({ query, network, verified, profileLang }: PeopleSearch): string {
+  const search = new URLSearchParams({ keywords: query, origin: 'FACETED_SEARCH' });
+  if (network.length > 0) search.set('network', JSON.stringify(network));
+  if (verified) search.set('isVerified', JSON.stringify(['true']));
+  if (profileLang) search.set('profileLanguage', JSON.stringify([profileLang]));
+  return `${siteUrl}search/results/people/?${search}`;
+}
+
+export const peopleUrlWithPage = (base: string, page: number): string =>
+  page > 1 ? `${base}${base.includes('?') ? '&' : '?'}page=${page}` : base;
+
 /** Undefined for anything but a post. */
 export function canonicalPostUrl(pasted: string): string | undefined {
   const url = onSite(pasted);

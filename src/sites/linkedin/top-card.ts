@@ -14,7 +14,7 @@ import {
   isLinkedInNavTarget,
   MORE_ACTIONS,
 } from './controls.ts';
-import { demandLogin, navigate, RestrictionError, readRestriction } from './navigation.ts';
+import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
 /** Where controls are looked for on a page. */
 interface Region {
@@ -46,11 +46,8 @@ export interface TopCard extends ProfileActionState {
   name: string;
 }
 
-/** Loads a profile, and looks at it for as long as a reader would before doing anything. */
 export async function openProfile(page: Page, url: string): Promise<void> {
-  await navigate(page, url);
-  demandLogin(page);
-  await pause(6000 + Math.random() * 11_000);
+  await visit(page, url);
   const phrase = await readRestriction(page, { everywhere: true });
   if (phrase) throw new RestrictionError(phrase);
 }

@@ -1,0 +1,13 @@
+// A page of which a few things work in another way, for whoever must not have to think of that.
+
+import type { Page } from 'puppeteer-core';
+
+export function pageWith<Own extends Partial<Page>>(page: Page, own: Own): Page & Own {
+  return new Proxy(page, {
+    get(_, name) {
+      if (Object.hasOwn(own, name)) return own[name as keyof Own];
+      const value: unknown = Reflect.get(page, name, page);
+      return typeof value === 'function' ? value.bind(page) : value;
+    },
+  }) as Page & Own;
+}

@@ -1,0 +1,173 @@
+// One run. Whoever was found earlier comes first: messages to those who fit, then a look at those who might, and only
+// when nobody is left a search for more.
+
+import { resetLlmStats } from '../../generation/generation.ts';
+import { linkedin, SendError } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { discoverCandidates } from './discovery.ts';
+import { draftQualified } from './drafting.ts';
+import { candidateFromPool, engagedLeads } from './leads.ts';
+import { onBudget, PageBudgetError } from './pages.ts';
+import { noteResearched } from './people-searches.ts';
+import { researchOne } from './research.ts';
+import type { OutreachWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+export async function runCycle(work: OutreachWork): Promise<void> {
+  const { emit } = work;
+  emit('status', 'running');
+  const { target, reason } = roomFor(work);
+  if (reason) say(work, reason);
+  try {
+    if (!reason) await findPeople(work, target);
+  } finally {
+    emit('status', 'idle');
+  }
+}
+
+/** Gives the messages that were drafted. */
+export async function findPeople(work: OutreachWork, target: number): Promise<number[]> {
+  const { agentId, outreach, config, emit } = work;
+  const drafts: number[] = [];
+  const run = beginRun(onBudget(work), target, drafts);
+  resetLlmStats(config);
+  outreach.refreshStaleLinkedInCandidates(agentId, config.researchCacheDays);
+  try {
+    if (!config.explicitSourceRun) run.loadWarm();
+    await run.draft();
+    if (config.explicitSourceRun) await run.search();
+    await run.research();
+    await run.draft();
+    if (!config.explicitSourceRun && run.wantsMore() && shouldReplenish(work)) {
+      await run.search();
+      await run.research();
+      await run.draft();
+    }
+  } catch (error) {
+    if (!(error instanceof PageBudgetError) || error.isPause) throw error;
+    say(work, `${error.message}. Remaining candidates stay saved for the next run.`, 'warn');
+    return drafts;
+  }
+  const candidatePool = outreach.linkedinCandidateStats(agentId);
+  emit('outreach-updated', { agentId, candidatePool });
+  const { usable } = candidatePool;
+  say(
+    work,
+    `LinkedIn outreach cycle complete. ${drafts.length} draft${s(drafts.length)} queued. ${usable} saved candidate${s(usable)} remain.`,
+  );
+  return drafts;
+}
+
+const s = (count: number) => (count === 1 ? '' : 's');
+
+/** How many messages may be drafted now, or why none. */
+function roomFor({ agentId, outreach, config }: OutreachWork): { target: number; reason?: string } {
+  const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle, dailyDraftGoal: goal } = config;
+  const { pending, approved } = outreach.stats(agentId);
+  const waiting = pending + approved;
+  const today = Math.max(0, goal - outreach.countCreatedToday(agentId));
+  const target = Math.min(cap - waiting, prospectsOverride || Math.min(prospectsPerCycle, today));
+  if (target > 0) return { target };
+  const isDone = waiting < cap && today === 0;
+  return {
+    target: 0,
+    reason: isDone
+      ? `Daily LinkedIn draft goal reached (${goal}).`
+      : `Review queue cap reached (${waiting}/${cap}).`,
+  };
+}
+
+/** Everybody in the pool is worked through, and the last search is some time ago. */
+export function shouldReplenish({ agentId, outreach, config, stateFile }: OutreachWork): boolean {
+  if (outreach.linkedinCandidateStats(agentId).usable > 0) return false;
+  const latest = outreach.latestLinkedInDiscoveryAt(agentId) ?? loadState(stateFile).lastTopicMinedAt;
+  return config.force || !latest || Date.now() - Date.parse(latest) >= config.miningCooldownMs;
+}
+
+function beginRun(work: OutreachWork, target: number, drafts: number[]) {
+  const { agentId, outreach, config, stateFile, emit } = work;
+  let profilesLeft = config.researchPerRun;
+  let isReady = false;
+  const mayGoOn = () => drafts.length < target && !config.shouldStop?.();
+  const enter = async () => {
+    isReady ||= await getReady(work);
+    return isReady;
+  };
+
+  return {
+    wantsMore: mayGoOn,
+
+    loadWarm(): void {
+      const leads = engagedLeads(work);
+      if (leads.length === 0) return;
+      outreach.saveLinkedInCandidates(agentId, leads);
+      say(
+        work,
+        `Loaded ${leads.length} warm LinkedIn prospect${s(leads.length)} from posts your comment agents engaged with. These profiles go before saved cold research.`,
+      );
+    },
+
+    async draft(): Promise<void> {
+      const people = outreach.listLinkedInCandidates(agentId, 'qualified', target);
+      for (const row of people) {
+        if (!mayGoOn()) return;
+        const messageId = await draftQualified(work, row);
+        if (messageId !== undefined) drafts.push(messageId);
+      }
+    },
+
+    async research(): Promise<void> {
+      if (!mayGoOn() || profilesLeft <= 0) return;
+      const people = outreach.listLinkedInCandidates(agentId, 'discovered', profilesLeft);
+      if (people.length === 0 || !(await enter())) return;
+      for (const row of people) {
+        if (profilesLeft <= 0 || config.shouldStop?.()) return;
+        const result = await researchOne(work, candidateFromPool(row));
+        // The model does not answer: everybody else would only cost pages.
+        if (!result) return;
+        if (row.source_type === 'search' && row.topic) {
+          noteResearched(work, row.topic, result === 'qualified');
+        }
+        profilesLeft--;
+      }
+    },
+
+    async search(): Promise<void> {
+      if (!mayGoOn() || !(await enter())) return;
+      const leads = await discoverCandidates(work);
+      const added = outreach.saveLinkedInCandidates(agentId, leads);
+      changeState(stateFile, (state) => {
+        state.lastTopicMinedAt = new Date().toISOString();
+      });
+      emit('yield', { scraped: leads.length, filtered: added });
+      say(work, `Saved ${added} new LinkedIn candidate${s(added)} for this and future runs.`);
+    },
+  };
+}
+
+/** Whether LinkedIn can be read now. Asked only when somebody needs it: messages to people in the pool do not. */
+async function getReady(work: OutreachWork): Promise<boolean> {
+  const { outreach, config, emit, page } = work;
+  const check = outreach.linkedinSafety.checkResearch(config);
+  if (!check.ok) {
+    const { pausedUntil } = check.state;
+    const end = pausedUntil
+      ? ` It clears by itself ${new Date(pausedUntil).toLocaleString()}; use "Resume now" on the agent card if you have already sorted it out.`
+      : '';
+    say(work, check.paused ? `${check.reason} — held from an earlier run.${end}` : check.reason, 'warn');
+    return false;
+  }
+  say(
+    work,
+    'Tarvo is browsing LinkedIn the way a person would — opening profiles and reading them one at a time, with natural pauses so the account stays safe. This takes a minute. Sit tight.',
+  );
+  try {
+    await linkedin.visit(page, linkedin.feedUrl);
+    return true;
+  } catch (error) {
+    if (!(error instanceof SendError && error.code === 'login_required')) throw error;
+    emit('status', 'needs-login');
+    say(work, 'Log in to LinkedIn in the Browser tab.', 'warn');
+    return false;
+  }
+}

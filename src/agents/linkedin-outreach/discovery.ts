@@ -1,0 +1,153 @@
+// A search for new people. Each costs pages, of which the account has few, so one place is looked at a time, and
+// whatever a list tells decides before anybody's profile is opened.
+
+import { linkedin } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { createFilter } from '../prospecting/prospecting.ts';
+import { findByTopic, findInPost } from './discussions.ts';
+import { engagedLeads, isOwn, type Lead, leadsFrom } from './leads.ts';
+import { nextSearch, noteFound, noteKept } from './people-searches.ts';
+import type { OutreachWork } from './settings.ts';
+import { shortlist } from './shortlist.ts';
+import { changeState, loadState, type State } from './state.ts';
+
+const ENOUGH = 16;
+const MOST_KEPT = 12;
+
+/** Undefined when there is nothing to search by. */
+type Source = (work: OutreachWork) => Promise<Lead[] | undefined>;
+
+const SOURCES: Record<string, Source> = {
+  async people(work) {
+    const search = await nextSearch(work);
+    if (!search) return undefined;
+    const { base, label, page } = search;
+    say(work, `Searching LinkedIn people${label && ` for “${label}”`}, page ${page}...`);
+    const url = linkedin.peopleUrlWithPage(base, page);
+    const people = await linkedin.searchPeople(work.page, url);
+    noteFound(work, base, people.length);
+    say(
+      work,
+      people.length === 0
+        ? 'No more results on that search, rotating to the next one.'
+        : `Found ${counted(people.length)} to look into.`,
+    );
+    return leadsFrom(people, {
+      ...{ sourceType: 'search', sourceRole: 'search', sourceUrl: url, topic: base },
+    });
+  },
+
+  async topics(work) {
+    const keyword = next(work, 'keywordOffset', work.config.keywords.filter(Boolean));
+    return keyword === undefined ? undefined : findByTopic(work, keyword);
+  },
+
+  async posts(work) {
+    const posts = work.config.postUrls.flatMap((url) => linkedin.canonicalPostUrl(url) ?? []);
+    const url = next(work, 'postOffset', posts);
+    return url === undefined ? undefined : findInPost(work, url);
+  },
+
+  async connections(work) {
+    const { stateFile, page } = work;
+    say(work, 'Reviewing existing LinkedIn connections...');
+    const { people, start, nextOffset } = await linkedin.readConnections(
+      page,
+      loadState(stateFile).connectionOffset,
+    );
+    changeState(stateFile, (state) => {
+      state.connectionOffset = nextOffset;
+    });
+    if (people.length > 0) {
+      const end = nextOffset === 0 ? ' (end of the list, starting over next time)' : '';
+      say(work, `Reading connections ${start + 1}-${start + people.length}${end}.`);
+    }
+    return people.flatMap((person) =>
+      leadsFrom([person], { sourceType: 'connections', sourceUrl: person.profileUrl }),
+    );
+  },
+};
+
+/** People whom the agent does not know yet, the warmest first. */
+export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
+  const { config } = work;
+  const warm = config.explicitSourceRun ? [] : engagedLeads(work);
+  if (warm.length > 0) {
+    say(
+      work,
+      `Found ${warm.length} warm LinkedIn prospect${warm.length === 1 ? '' : 's'} from posts your comment agents engaged with. Prioritizing ${warm.length === 1 ? 'this profile' : 'these profiles'} before cold discovery.`,
+    );
+  }
+  const found = [...warm];
+  const chosen = config.discoverySources.filter(Boolean);
+  const sources = chosen.length > 0 ? chosen : ['topics'];
+  if (found.length < ENOUGH) {
+    const first = sources.indexOf(next(work, 'sourceOffset', sources) ?? '');
+    for (const source of [...sources.slice(first), ...sources.slice(0, first)]) {
+      if (found.length >= ENOUGH || config.shouldStop?.()) break;
+      const leads = await SOURCES[source]?.(work);
+      if (!leads) continue;
+      found.push(...leads);
+      if (leads.some((lead) => isNew(work, lead))) break;
+    }
+  }
+  const kept = await shortlist(work, screened(work, found));
+  noteKept(work, kept);
+  return kept.toSorted((one, other) => warmth(other) - warmth(one));
+}
+
+const warmth = ({ sourceType }: Lead) => Number(sourceType === 'engaged');
+
+function isNew({ agentId, outreach, kind, config }: OutreachWork, lead: Lead): boolean {
+  return (
+    !isOwn(lead, config.linkedinHandle) &&
+    outreach.wasEvaluated(agentId, lead.key, kind.platform) === null &&
+    !outreach.hasContacted(agentId, lead.key, kind.platform)
+  );
+}
+
+/** Those whom the agent may write to, does not know, and can reach. */
+function screened(work: OutreachWork, found: Lead[]): Lead[] {
+  const { config } = work;
+  const filter = createFilter(work, {
+    own: linkedin.plainSlug(config.linkedinHandle),
+    isPerson: Boolean,
+    isSuppressed: (key) => config.suppressedProfiles.includes(key),
+  });
+  let strangers = 0;
+  const kept = found.filter((lead) => {
+    const written = `${lead.name}\n${lead.headline}\n${lead.hook}`;
+    if (isOwn(lead, config.linkedinHandle) || isSensitiveTopic(written) || hasSecurityThreat(written)) {
+      return false;
+    }
+    if (!filter.accept(lead.key)) return false;
+    const isStranger = !config.linkedinPremium && lead.degree !== undefined && lead.degree !== '1st';
+    if (isStranger) strangers++;
+    return !isStranger;
+  });
+  if (filter.suppressed() > 0) {
+    say(work, `Skipped ${counted(filter.suppressed())} on your suppression list.`);
+  }
+  if (strangers > 0) {
+    say(
+      work,
+      `Passed over ${counted(strangers)} you aren't connected to. Without LinkedIn Premium the agent can only message existing connections, so opening their profiles would spend the page budget for nothing. Turn Premium on in this agent's setup to reach them.`,
+    );
+  }
+  return kept.slice(0, MOST_KEPT);
+}
+
+const counted = (count: number) => `${count} ${count === 1 ? 'person' : 'people'}`;
+
+type Offset = 'sourceOffset' | 'keywordOffset' | 'postOffset';
+
+/** The next of these things, a run each; undefined when there are none. */
+function next({ stateFile }: OutreachWork, offset: Offset, list: string[]): string | undefined {
+  if (list.length === 0) return undefined;
+  let place = 0;
+  changeState(stateFile, (state: State) => {
+    place = state[offset] % list.length;
+    state[offset] = (place + 1) % list.length;
+  });
+  return list[place];
+}

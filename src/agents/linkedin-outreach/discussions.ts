@@ -1,0 +1,114 @@
+// People who talk about the user's subject. The model chooses the discussions worth opening, since each one costs pages.
+
+import { isDailyLimit, material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { icpText } from '../prospecting/prospecting.ts';
+import { type Lead, leadsFrom } from './leads.ts';
+import type { OutreachWork } from './settings.ts';
+
+const MOST_TO_CHOOSE_FROM = 24;
+const MOST_CHOSEN = 3;
+const FALLBACK = 2;
+
+/** The authors and commenters of the best posts about a keyword. */
+export async function findByTopic(work: OutreachWork, topic: string): Promise<Lead[]> {
+  const { page, config } = work;
+  say(work, `Searching LinkedIn posts for “${topic}”...`);
+  const found = await linkedin.searchPosts(page, topic);
+  const posts = found
+    .filter(({ text, authorSlug }) => authorSlug && !isSensitiveTopic(text) && !hasSecurityThreat(text))
+    .slice(0, MOST_TO_CHOOSE_FROM);
+  if (posts.length === 0) return [];
+  const chosen = await choose(work, posts);
+  say(
+    work,
+    `Drilling into ${chosen.length} promising LinkedIn discussion${chosen.length === 1 ? '' : 's'}...`,
+  );
+
+  const searchUrl = page.url();
+  const leads: Lead[] = [];
+  // Whoever is read on the page of the search comes first: it has to be loaded again after every other page.
+  for (const post of chosen.toSorted((one, other) => Number(Boolean(one.url)) - Number(Boolean(other.url)))) {
+    if (config.shouldStop?.()) break;
+    const people = post.url
+      ? await linkedin.readPostPeople(page, post.url, config.commentsPerPost)
+      : await linkedin.readCommenters(page, post, config.commentsPerPost);
+    leads.push(...fromDiscussion(people, { sourceType: 'topic', topic }, post.url ?? searchUrl));
+  }
+  return leads;
+}
+
+/** The same for one post that the user names. */
+export async function findInPost(work: OutreachWork, url: string): Promise<Lead[]> {
+  say(work, 'Reading the supplied LinkedIn post and its comments...');
+  const people = await linkedin.readPostPeople(work.page, url, work.config.commentsPerPost);
+  return fromDiscussion(people, { sourceType: 'post' }, url);
+}
+
+const fromDiscussion = (
+  people: linkedin.Participant[],
+  source: Pick<Lead, 'sourceType' | 'topic'>,
+  sourceUrl: string,
+): Lead[] =>
+  people.flatMap((person) => leadsFrom([person], { ...source, sourceRole: person.role, sourceUrl }));
+
+async function choose(
+  work: OutreachWork,
+  posts: linkedin.LinkedInSearchPost[],
+): Promise<linkedin.LinkedInSearchPost[]> {
+  const { config, chat } = work;
+  const most = Math.min(config.maxPostsToMine, posts.length);
+  say(work, `Supervisor is choosing which ${posts.length} search results to drill into...`);
+  const rows = posts.map(
+    ({ author, comments, text }, index) =>
+      `[${index}] ${oneLine(author)} | ${comments} comments\n${oneLine(text).slice(0, 500)}`,
+  );
+  const answer = await chat(
+    [
+      { role: 'system', content: instructions(most) },
+      {
+        role: 'user',
+        content: `${icpText(config)}\n\nSearch results:\n${material(rows.join('\n\n'))}`,
+      },
+    ],
+    config,
+  ).catch((error) => {
+    if (isDailyLimit(error)) throw error;
+    return '';
+  });
+  const { indices, reasoning } = parseSupervisorSelection(answer, posts.length);
+  if (indices.length > 0) {
+    if (reasoning) say(work, `Supervisor: ${reasoning}`);
+    return indices.slice(0, most).map((index) => posts[index]);
+  }
+  if (reasoning) {
+    say(
+      work,
+      `Supervisor found nothing worth opening here (${reasoning}); falling back to the most-discussed posts.`,
+    );
+  }
+  return posts.toSorted((one, other) => other.comments - one.comments).slice(0, FALLBACK);
+}
+
+const instructions = (
+  most: number,
+) => `You look for possible customers among people who discuss something on LinkedIn.
+Select 1 to ${most} of these posts whose author and commenters are worth a closer look.
+Prefer posts with comments, people who tell of a problem that the ICP has, discussions among founders or product owners that go into depth, and people who are no celebrities. A relevant post that people discuss is worth more than a perfect one without a comment.
+Avoid engagement bait, recruiters, agencies, influencers and general news.
+Answer ONLY with JSON: {"indices": [<numbers>], "reasoning": "<brief>"}`;
+
+export function parseSupervisorSelection(
+  answer: string,
+  count: number,
+): { indices: number[]; reasoning: string } {
+  const { indices, reasoning } = readJsonObject(answer) ?? {};
+  const chosen = (Array.isArray(indices) ? indices : [])
+    .map((index) => (typeof index === 'string' && !index.trim() ? Number.NaN : Number(index)))
+    .filter((index) => Number.isInteger(index) && index >= 0 && index < count);
+  return {
+    indices: [...new Set(chosen)].slice(0, MOST_CHOSEN),
+    reasoning: typeof reasoning === 'string' ? reasoning.trim().slice(0, 300) : '',
+  };
+}

@@ -1,0 +1,78 @@
+// A first message to somebody in the pool who fits.
+
+import { parseJson } from '../../generation/generation.ts';
+import type { LinkedInCandidate } from '../../outreach/outreach.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { fileDraft, judge } from '../prospecting/prospecting.ts';
+import { candidateFromPool } from './leads.ts';
+import type { Profile } from './research.ts';
+import type { OutreachWork } from './settings.ts';
+import { changeState } from './state.ts';
+import { generateDraft } from './writing.ts';
+
+/** The model found nothing to say to them; asked once more another time, and then no more. */
+const SPEECHLESS = 'no_message';
+
+/** Gives the message's id; undefined when the person gets none now. */
+export async function draftQualified(
+  work: OutreachWork,
+  row: LinkedInCandidate,
+): Promise<number | undefined> {
+  const { agentId, outreach, config, kind, stateFile } = work;
+  const lead = candidateFromPool(row);
+  const { key, name } = lead;
+  const become = outreach.updateLinkedInCandidate;
+  if (outreach.hasContacted(agentId, key, kind.platform)) {
+    become(agentId, key, 'contacted');
+    return undefined;
+  }
+  if (config.suppressedProfiles.includes(linkedin.plainSlug(key))) {
+    judge(work, key, 'suppressed');
+    become(agentId, key, 'rejected', { reasoning: 'On your suppression list', researched: true });
+    say(work, `— ${name || key}: on your suppression list, skipping.`);
+    return undefined;
+  }
+  if (outreach.findCrossAgentContact(key, agentId, kind.platform)) {
+    judge(work, key, 'already_contacted', row.score ?? undefined);
+    become(agentId, key, 'contacted');
+    say(work, `— ${name || key}: already contacted by another of your agents, skipping.`);
+    return undefined;
+  }
+
+  const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
+  const [score, reasoning] = [row.score ?? 0, row.score_reasoning ?? ''];
+  const { actionType, draft } = await generateDraft(work, { lead, profile, reasoning });
+  const displayName = profile.name || name;
+  if (!draft) {
+    const isSecond = outreach.wasEvaluated(agentId, key, kind.platform) === SPEECHLESS;
+    judge(work, key, SPEECHLESS, score);
+    if (isSecond) become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
+    say(
+      work,
+      `— ${displayName || key}: nothing specific to write to them about${isSecond ? ', skipping' : ''}.`,
+    );
+    return undefined;
+  }
+
+  const { degree, messageAvailable } = profile;
+  outreach.upsertProspect({
+    ...{ handle: key, prospectKey: key, platform: kind.platform, displayName, score },
+    ...{ profileUrl: lead.profileUrl, profile: { ...profile, sourceHook: lead.hook } },
+    ...{ scoreReasoning: reasoning, dmOpen: actionType === 'direct_message' },
+  });
+  const messageId = fileDraft(work, {
+    ...{ handle: key, text: draft, score, reasoning },
+    more: {
+      ...{ actionType, profileUrl: lead.profileUrl },
+      relationshipSnapshot: { degree, messageAvailable },
+      ...{ sourceType: lead.sourceType, sourceUrl: lead.sourceUrl, sourceContext: lead.hook },
+    },
+    entry: { displayName, actionType },
+    alsoEnter: (id) => outreach.markLinkedInCandidateDrafted(agentId, key, id),
+  });
+  changeState(stateFile, (state) => {
+    state.draftedToday++;
+  });
+  return messageId;
+}

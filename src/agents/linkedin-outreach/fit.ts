@@ -1,0 +1,31 @@
+// What a model's judgement of a person comes to: nobody fits who lacks what the user requires, however high the score.
+
+export interface IcpFitResult {
+  /** 0 to 100. */
+  score: number;
+  reasoning: string;
+  requiredEvidence: boolean;
+  disqualifierMatched: boolean | string;
+}
+
+const LONGEST = 300;
+const DISQUALIFIED = 39;
+const UNPROVEN = 49;
+
+/** Models write these where they mean false. */
+const NO_MATCH = /^\W*(none\b.*|no|false|null|n\/a)?\W*$/i;
+
+export function enforceIcpFit(answer: Record<string, unknown>): IcpFitResult {
+  const { disqualifierMatched: matched } = answer;
+  const disqualifier =
+    typeof matched === 'string' && !NO_MATCH.test(matched) ? matched.trim() : matched === true;
+  const requiredEvidence = answer.requiredEvidence !== false;
+  const most = disqualifier ? DISQUALIFIED : requiredEvidence ? 100 : UNPROVEN;
+  const score = Math.min(Math.max(Number(answer.score) || 0, 0), most);
+  const reasoning = typeof answer.reasoning === 'string' ? answer.reasoning.trim() : '';
+  const isTold = requiredEvidence || /required (icp )?evidence/i.test(reasoning);
+  return {
+    ...{ score, requiredEvidence, disqualifierMatched: disqualifier },
+    reasoning: (isTold ? reasoning : `Missing required ICP evidence. ${reasoning}`).slice(0, LONGEST),
+  };
+}

@@ -1,0 +1,48 @@
+// What a run may load. LinkedIn watches how much an account reads, so every page is taken from the account's own
+// allowance before it is loaded.
+
+import type { GoToOptions } from 'puppeteer-core';
+import type { PageCeiling } from '../../outreach/outreach.ts';
+import { pageWith } from '../common/common.ts';
+import type { OutreachWork } from './settings.ts';
+
+/** No more pages for now. Whoever was found waits in the pool. */
+export class PageBudgetError extends Error {
+  /** The site objected to something earlier. */
+  readonly isPause: boolean;
+
+  constructor(message: string, { isPause = false } = {}) {
+    super(message);
+    this.name = 'PageBudgetError';
+    this.isPause = isPause;
+  }
+}
+
+/** The same work on a page that keeps to it. */
+export function onBudget(work: OutreachWork): OutreachWork {
+  const { page, config, outreach } = work;
+  const budget = outreach.pageBudget({ site: 'linkedin', agent: config, run: config.maxPagesPerCycle });
+  return {
+    ...work,
+    page: pageWith(page, {
+      goto: async (url: string, options?: GoToOptions) => {
+        const ceiling = budget.take();
+        if (ceiling) throw errorFor(ceiling);
+        return page.goto(url, options);
+      },
+    }),
+  };
+}
+
+function errorFor({ limit, most, reason = '' }: PageCeiling): PageBudgetError {
+  switch (limit) {
+    case 'pause':
+      return new PageBudgetError(reason, { isPause: true });
+    case 'run':
+      return new PageBudgetError(`LinkedIn per-cycle page limit reached (${most})`);
+    default: {
+      const time = limit === 'window' ? 'per 3 hours' : 'a day';
+      return new PageBudgetError(`Tarvo safety ceiling: ${most} LinkedIn pages ${time} reached`);
+    }
+  }
+}

@@ -1,0 +1,77 @@
+// The first words to somebody on LinkedIn: a message to a connection, or the note of an invitation, which has room for
+// two sentences.
+
+import type { Work } from '../../engine/engine.ts';
+import { material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
+import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { introduction } from '../common/common.ts';
+import {
+  firstMessageRules,
+  type ProspectingServices,
+  productOf,
+  writeMessage,
+} from '../prospecting/prospecting.ts';
+import type { Lead } from './leads.ts';
+import { dossier, isMessageable, type Profile } from './research.ts';
+import { kind } from './state.ts';
+
+const MOST_IN_MESSAGE = 700;
+
+const MESSAGE = {
+  setting:
+    'You write a first message to one of your connections on LinkedIn, with whom you have never talked. They see its first line in a list of messages and decide whether to open it.',
+  greeting: '"Hi {their first name}", or no greeting at all.',
+  more: [
+    'The thing to begin with may also be what they build, what their company does, or how they do their job, where that touches what you make.',
+  ],
+};
+
+/** Empty when the model gives nothing usable; throws when it does not answer. */
+export async function generateDraft(
+  work: Work<LinkedinOutreachConfig> & Pick<ProspectingServices, 'chat'>,
+  { lead, profile, reasoning }: { lead: Lead; profile: Partial<Profile>; reasoning: string },
+): Promise<{ actionType: 'direct_message' | 'connection_request'; draft: string }> {
+  const isConnected = isMessageable(profile);
+  const style = { dmSignature: '', dmExample: '', productUrl: '', linkMode: 'earn' as const };
+  const own = { ...work, kind, config: { ...work.config, ...style, dmMaxWords: isConnected ? 80 : 34 } };
+  const known = material(`${dossier(lead, profile)}\nFit: ${reasoning}`);
+  const draft = await writeMessage(
+    own,
+    {
+      system: isConnected ? firstMessageRules(own, MESSAGE) : noteRules(own),
+      user: `${known}\n\nWrite the ${isConnected ? 'message' : 'connection note'}.`,
+    },
+    {
+      recipient: profile.name || lead.name,
+      maxChars: isConnected ? MOST_IN_MESSAGE : linkedin.MOST_IN_NOTE,
+    },
+  );
+  return { actionType: isConnected ? 'direct_message' : 'connection_request', draft };
+}
+
+const noteRules = ({ config, persona }: Pick<Work<LinkedinOutreachConfig>, 'config' | 'persona'>) =>
+  `${introduction(persona)}
+
+WHAT YOU MAKE
+${productOf({ config, persona }) || 'See who you are.'}
+This is the only truth about it. Never claim more.
+
+You invite somebody on LinkedIn to connect, and add a note. They read it beside your name and decide in two seconds.
+Tone: ${config.dmTone}. Write like one person to another.
+
+TWO SENTENCES
+1. The single most specific thing that they said, make or do, in their own words, with a thought of your own on it. With every name taken out, it must still fit nobody but them.
+2. The real reason why you want to know them: what you work on, and how it touches exactly that. No pitch, and no question that asks for a meeting.
+
+HARD RULES
+- At most ${linkedin.MOST_IN_NOTE} characters with spaces. 150 are better.
+- No compliments, no "I noticed", "I came across", "I saw your", "love to connect", "expand my network", "resonated", "leverage".
+- What is not written about them you do not know. Invent nothing, neither about them nor about yourself.
+- No links, no hashtags, no sign-off.
+- ${NO_EM_DASH_RULE}
+
+EXAMPLE, for another product by another sender; copy its length, never its words:
+Nine takes because the fridge kept humming, I felt that. I work on taking such a hum out of recordings, and collect the worst ones.
+
+If there is nothing about them that such a note could begin with, output only the word NOTHING. Else output only the note.`;

@@ -1,0 +1,121 @@
+// Who takes part in a discussion: the author of a post and those who commented on it.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { linkedinSlug } from '../../shared/shared.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { visit } from './navigation.ts';
+import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
+import type { LinkedInSearchPost } from './results.ts';
+
+export interface Participant extends FoundPerson {
+  role: 'author' | 'commenter';
+}
+
+const COMMENTS = [
+  '[componentkey^="CommentComponentReference_"]',
+  '.comments-comment-item, article.comments-comment-entity, [data-id*="comment"], [class*="comment-entity"]',
+];
+const SHORTEST_COMMENT = 20;
+
+/** Opens the post; the author comes first. */
+export async function readPostPeople(page: Page, url: string, most: number): Promise<Participant[]> {
+  await visit(page, url);
+  return readParticipants(page, '', most);
+}
+
+/** The same on the page of a search, for a post whose own address is not known. */
+export function readCommenters(page: Page, post: LinkedInSearchPost, most: number): Promise<Participant[]> {
+  return readParticipants(page, post.text.slice(0, 60), most);
+}
+
+async function readParticipants(page: Page, opening: string, most: number): Promise<Participant[]> {
+  for (const control of ['comments', 'more']) {
+    await actOnPage(page, showComments, opening, control);
+    await pause(1800 + Math.random() * 1500);
+  }
+  const found = await readPage(page, readDiscussion, COMMENTS, opening);
+  return found ? participantsIn(found, most) : [];
+}
+
+interface Discussion {
+  author: Said;
+  comments: Said[];
+}
+
+interface Said {
+  links: { href: string; text: string }[];
+  text: string;
+  headline: string;
+}
+
+export function participantsIn({ author, comments }: Discussion, most: number): Participant[] {
+  const people = new Map<string, Participant>();
+  const add = ({ links, text, headline }: Said, role: Participant['role']) => {
+    // Everybody who is mentioned comes after the person who writes.
+    const slug = linkedinSlug(links[0]?.href);
+    if (!slug || people.has(slug)) return;
+    const own = links.filter(({ href }) => linkedinSlug(href) === slug).map((link) => link.text);
+    people.set(slug, {
+      ...{ role, profileUrl: links[0].href, name: cleanName(own.find(Boolean) ?? '') },
+      ...{ headline: headline.split('\n')[0].slice(0, 200), hook: text.slice(0, 1200) },
+      degree: degreeFrom(own.join('\n')),
+    });
+  };
+  add(author, 'author');
+  for (const comment of comments.filter(({ text }) => text.length >= SHORTEST_COMMENT).slice(0, most)) {
+    add(comment, 'commenter');
+  }
+  return [...people.values()];
+}
+
+/** Clicks what shows the comments, or more of them. */
+const showComments: Action<[opening: string, what: string], void> = {
+  run(dom, opening, what) {
+    const rows = dom.findAll('main [role="listitem"], [data-testid="lazy-column"] > *');
+    const post = opening ? rows.find((row) => dom.textOf(row).includes(opening)) : document.body;
+    const isAsked = (control: HTMLElement) => {
+      const name = `${dom.textOf(control)} ${control.ariaLabel ?? ''}`;
+      return what === 'more'
+        ? /^see\b.*\bmore comments?/i.test(name)
+        : /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i.test(name);
+    };
+    const control = dom.findAll('button, [role="button"]', post).find(isAsked);
+    if (!post || !control) return;
+    control.scrollIntoView({ block: 'center', behavior: 'instant' });
+    control.click();
+  },
+};
+
+function readDiscussion(dom: Dom, comments: string[], opening: string): Discussion | undefined {
+  const texts =
+    '.update-components-text, .feed-shared-update-v2__description, [data-testid="expandable-text-box"]';
+  const rows = dom.findAll('main [role="listitem"], [data-testid="lazy-column"] > *');
+  const post = opening
+    ? rows.find((row) => dom.textOf(row).includes(opening))
+    : dom.find('[data-urn], .feed-shared-update-v2, main');
+  if (!post) return undefined;
+  const linksIn = (root: HTMLElement) =>
+    (dom.findAll('a[href*="/in/"]', root) as HTMLAnchorElement[]).map((link) => ({
+      href: link.href,
+      text: dom.linesOf(link),
+    }));
+  const around = opening ? post : document.body;
+  const found =
+    comments.map((selector) => dom.findAll(selector, around)).find(({ length }) => length > 0) ?? [];
+  const outermost = found.filter((one) => !found.some((other) => other !== one && other.contains(one)));
+  const [first] = linksIn(post);
+  return {
+    author: { links: first ? [first] : [], text: dom.textOf(dom.find(texts, post)), headline: '' },
+    comments: outermost.map((comment) => {
+      const said = '.comments-comment-item__main-content, .comments-comment-item-content-body';
+      const headline =
+        '.comments-comment-meta__description, .comments-post-meta__headline, [class*="headline"]';
+      return {
+        links: linksIn(comment),
+        text: dom.textOf(dom.find(said, comment) ?? comment),
+        headline: dom.linesOf(dom.find(headline, comment)),
+      };
+    }),
+  };
+}

@@ -1,0 +1,144 @@
+// People as lists of the site show them: results of a search for people, and the user's own connections. The page
+// gives the lines that stand in each row; which of them says what is decided here.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { linkedinSlug } from '../../shared/shared.ts';
+import { actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { connectionsUrl } from './addresses.ts';
+import { visit } from './navigation.ts';
+import { scrollDown } from './results.ts';
+
+export interface FoundPerson {
+  profileUrl: string;
+  name: string;
+  /** Below the name; empty where the list shows none. */
+  headline: string;
+  /** What is known of the person from there: what they wrote, or what they do. */
+  hook: string;
+  /** Undefined where the list does not say. */
+  degree?: '1st' | '2nd' | '3rd';
+}
+
+export interface ListedPerson {
+  href: string;
+  /** Of the link to the profile. */
+  link: string;
+  /** Of the whole row. */
+  lines: string[];
+}
+
+const MOST_FOUND = 12;
+const CONNECTIONS = 40;
+const MOST_STEPS = 14;
+
+const RESULT_ROW =
+  'li, [data-chameleon-result-urn], .reusable-search__result-container, [data-view-name*="search-entity-result"]';
+const CONNECTION_ROW = 'li, [data-view-name], .mn-connection-card';
+
+export async function searchPeople(page: Page, url: string): Promise<FoundPerson[]> {
+  await visit(page, url);
+  for (const by of [900 + Math.random() * 400, 900]) {
+    await actOnPage(page, scrollDown, by);
+    await pause(1400 + Math.random() * 900);
+  }
+  return peopleIn(await readPage(page, readRows, RESULT_ROW)).slice(0, MOST_FOUND);
+}
+
+/** The next of the user's connections, and where the next look goes on: at 0 after the last ones. */
+export async function readConnections(
+  page: Page,
+  offset: number,
+): Promise<{ people: FoundPerson[]; start: number; nextOffset: number }> {
+  await visit(page, connectionsUrl);
+  let found: FoundPerson[] = [];
+  for (let step = 0; step < MOST_STEPS; step++) {
+    await actOnPage(page, scrollDown, 1400);
+    await pause(1200 + Math.random() * 700);
+    const now = connectionsIn(await readPage(page, readRows, CONNECTION_ROW));
+    const isAll = now.length <= found.length;
+    found = now;
+    if (isAll || found.length >= offset + CONNECTIONS) break;
+  }
+  const { start, slice, nextOffset } = connectionWindow(found, offset);
+  return { people: slice, start, nextOffset };
+}
+
+export function connectionWindow<Row>(rows: Row[], offset: number) {
+  const start = offset < rows.length ? Math.max(0, offset) : 0;
+  const slice = rows.slice(start, start + CONNECTIONS);
+  const end = start + slice.length;
+  return { start, slice, nextOffset: end >= rows.length ? 0 : end };
+}
+
+/** The results of a search, each person once. */
+export function peopleIn(rows: ListedPerson[]): FoundPerson[] {
+  return once(rows, ({ link, lines, href }) => {
+    const name = cleanName(link).replace(/\s+View.*$/, '');
+    if (!name || name.length > 100 || /^linkedin member$/i.test(name)) return undefined;
+    const own = lines.findIndex((line) => line.startsWith(name));
+    const below = lines.slice(own + 1);
+    const headline = (below.find((line) => line.length > 1 && !FRAME.test(line)) ?? '').slice(0, 200);
+    const degree = degreeFrom([link, ...below].join('\n'));
+    return { profileUrl: href, name, headline, hook: headline, degree };
+  });
+}
+
+function connectionsIn(rows: ListedPerson[]): FoundPerson[] {
+  return once(rows, ({ href, link, lines }) => {
+    const [name = cleanName(link), headline = ''] = lines;
+    const hook = lines.slice(0, 3).join(' | ');
+    return name ? { profileUrl: href, name, headline, hook, degree: '1st' } : undefined;
+  });
+}
+
+function once(rows: ListedPerson[], read: (row: ListedPerson) => FoundPerson | undefined): FoundPerson[] {
+  const people = new Map<string, FoundPerson>();
+  for (const row of rows) {
+    const slug = linkedinSlug(row.href);
+    const person = slug && !people.has(slug) ? read(row) : undefined;
+    if (slug && person) people.set(slug, person);
+  }
+  return [...people.values()];
+}
+
+/** What stands in a row beside the person's own words. */
+const FRAME =
+  /^([•·]|(1st|2nd|3rd)\+?\b|status is|(message|connect|follow|following|pending)\b|view\b.*profile)/i;
+
+/** Links to people hold their badges, too. */
+export const cleanName = (link: string): string =>
+  link
+    .trim()
+    .split('\n')[0]
+    .replace(/\s+(premium|verified) profile.*$/i, '')
+    .replace(/\s+•\s*(1st|2nd|3rd\+?).*$/i, '')
+    .trim();
+
+const BADGES = [
+  /^[•·]?\s*(1st|2nd|3rd)\+?( degree( connection)?)?$/i,
+  /[•·]\s*(1st|2nd|3rd)\+?(?!\w)/i,
+  /\b(1st|2nd|3rd)\+?\s+degree\b/i,
+];
+
+/** How far a person is from the user. "1st time founder" says nothing of it. */
+export function degreeFrom(text: string): FoundPerson['degree'] {
+  for (const line of text.split('\n')) {
+    for (const badge of BADGES) {
+      const degree = badge.exec(line.trim())?.[1];
+      if (degree) return degree.toLowerCase() as FoundPerson['degree'];
+    }
+  }
+  return undefined;
+}
+
+function readRows(dom: Dom, rows: string): ListedPerson[] {
+  return dom.findAll('main a[href*="/in/"]').map((link) => {
+    const row = link.closest<HTMLElement>(rows) ?? link.parentElement;
+    const lines = dom
+      .linesOf(row)
+      .split('\n')
+      .map((line) => line.trim());
+    return { href: (link as HTMLAnchorElement).href, link: dom.linesOf(link), lines: lines.filter(Boolean) };
+  });
+}

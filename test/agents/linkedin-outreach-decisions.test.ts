@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
+import { enforceIcpFit } from '../../src/agents/linkedin-outreach/fit.ts';
+import { isOwn } from '../../src/agents/linkedin-outreach/leads.ts';
+import { peopleSources, titlesIn } from '../../src/agents/linkedin-outreach/people-searches.ts';
+import { settings } from '../../src/agents/linkedin-outreach/settings.ts';
+import type { RunOptions } from '../../src/engine/engine.ts';
+import { testHost } from '../shell/host.ts';
+import { finder } from './linkedin-outreach-setup.ts';
+
+test.each<[object, number, string]>([
+  [{ score: '72', reasoning: 'Fits.' }, 72, 'Fits.'],
+  [{ score: 140, reasoning: '' }, 100, ''],
+  [{ score: 'high' }, 0, ''],
+  [
+    { score: 80, requiredEvidence: false, reasoning: 'No evidence of a role.' },
+    49,
+    'Missing required ICP evidence. No evidence of a role.',
+  ],
+  [
+    { score: 80, requiredEvidence: false, reasoning: 'Lacks required evidence.' },
+    49,
+    'Lacks required evidence.',
+  ],
+  [
+    { score: 80, disqualifierMatched: 'recruiter', requiredEvidence: false, reasoning: 'Required evidence?' },
+    39,
+    'Required evidence?',
+  ],
+  [{ score: 80, disqualifierMatched: true, reasoning: '' }, 39, ''],
+  ...['', ' ', 'none', 'None.', 'false', 'N/A', 'null', 'No'].map(
+    (nothing) => [{ score: 80, disqualifierMatched: nothing }, 80, ''] as [object, number, string],
+  ),
+])('a judgement %o comes to %i', (answer, score, reasoning) => {
+  expect(enforceIcpFit(answer as Record<string, unknown>)).toMatchObject({ score, reasoning });
+});
+
+test.each<[string, number[]]>([
+  ['{"indices": [5, 1, 1, "x"], "reasoning": "Pain."}', [1]],
+  ['Well: {"indices": [2, 0, 1, 2]}', [2, 0, 1]],
+  ['{}', []],
+  ['I would open the first one.', []],
+])('of three posts, %s opens %j', (answer, indices) => {
+  expect(parseSupervisorSelection(answer, 3).indices).toEqual(indices);
+});
+
+test('titles are short, and each stands there once', () => {
+  const titles = ['Founder', ' founder ', 'x'.repeat(41), '', ...'abcdefghij'];
+  expect(titlesIn(JSON.stringify({ titles }))).toEqual(['founder', ...'abcdefg']);
+  expect(titlesIn('none')).toEqual([]);
+});
+
+test('searches that the user pasted replace those for titles, and keep what he set', () => {
+  const { config } = settings(testHost().store, finder);
+  const pasted = 'https://www.linkedin.com/search/results/people/?keywords=cfo&geoUrn=%5B1%5D';
+  const own = [`${pasted}&page=3`, pasted, 'https://example.com/'];
+  expect(peopleSources({ ...config, peopleSearchUrls: own }, ['founder'])).toEqual([
+    { base: `${pasted}&origin=FACETED_SEARCH`, label: '' },
+  ]);
+  expect(peopleSources(config, ['founder', ' founder', 'studio owner'])).toEqual([
+    {
+      base: 'https://www.linkedin.com/search/results/people/?keywords=founder&origin=FACETED_SEARCH&network=%5B%22S%22%2C%22O%22%5D&profileLanguage=%5B%22en%22%5D',
+      label: 'founder',
+    },
+    { base: expect.stringContaining('keywords=studio+owner'), label: 'studio owner' },
+  ]);
+});
+
+test.each<[RunOptions, object]>([
+  [{}, { discoverySources: ['topics', 'people', 'connections'], prospectsPerCycle: 2 }],
+  [{ prospectsOverride: 7 }, { prospectsOverride: 7, prospectsPerCycle: 7 }],
+  [{ linkedinPostOverride: 'p' }, { discoverySources: ['posts'], postUrls: ['p'], explicitSourceRun: true }],
+  [
+    { linkedinPeopleUrlOverride: 'u' },
+    { discoverySources: ['people'], peopleSearchUrls: ['u'], explicitSourceRun: true },
+  ],
+  [{ linkedinTopicOverride: true }, { discoverySources: ['topics'], explicitSourceRun: true }],
+])('a run that is asked for %o looks there', (options, config) => {
+  expect(settings(testHost().store, finder, options).config).toMatchObject(config);
+});
+
+test.each([
+  ['Ada Lovelace', true],
+  ['https://www.linkedin.com/in/Ada-L/', true],
+  ['ada-l', true],
+  ['', false],
+  ['Ada', false],
+])('the account "%s" is Ada Lovelace: %s', (own, is) => {
+  expect(isOwn({ key: 'ada-l', name: 'Ada Lovelace' }, own)).toBe(is);
+});
