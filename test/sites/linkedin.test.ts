@@ -148,7 +148,7 @@ test('a search gives every post of a list that forgets what is out of view, each
   expect(found[0]).toEqual({
     ...{ text: 'Customers of hour 0.', author: 'Mila Kowalski', authorSlug: 'mila-kowalski' },
     profileUrl: 'https://www.linkedin.com/in/mila-kowalski/',
-    ...{ postId: '', url: null, contentKey: 'c:mila-kowalski:customers of hour 0.' },
+    ...{ postId: '', url: null, comments: 0, contentKey: 'c:mila-kowalski:customers of hour 0.' },
   });
   setup.linkedin.trouble.nameless = false;
   const [named] = await site.searchPosts(setup.page, 'customers');
