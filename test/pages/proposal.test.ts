@@ -50,6 +50,17 @@ test.each<[SkillKey, object, object]>([
       ...{ dailyProspectGoal: 25, approvalMode: 'manual', productUrl: 'https://northwind.example/' },
     },
   ],
+  [
+    'reddit-post',
+    {
+      inspirationUrls: 'https://www.reddit.com/r/SaaS/comments/abc/x/?share=1, a post I liked',
+      postFreqHrs: 24,
+    },
+    {
+      inspirationUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
+      ...{ postFreqHrs: 24, approvalMode: 'manual' },
+    },
+  ],
   ['facebook', { facebookHandle: 'Ada / Bakery', includeReels: null }, { facebookHandle: 'Ada / Bakery' }],
   ['twitter-post', { postFreqHrs: 3, topics: 7, webResearchEnabled: true }, { webResearchEnabled: true }],
 ])('%s gets what can be understood of a proposal, and nothing else', (skill, proposed, expected) => {

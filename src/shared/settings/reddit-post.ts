@@ -5,6 +5,7 @@ import type { Agent } from '../records/records.ts';
 import { perDay } from './common.ts';
 import { identity } from './identity.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
+import { looksLikeRedditThread } from './reddit-dm.ts';
 import { REDDIT_ACCOUNT, SUBREDDITS } from './reddit-reply.ts';
 import { aside, list, number, text } from './setting.ts';
 
@@ -51,6 +52,7 @@ export const redditPost = asking(
       rows: 3,
       placeholder: 'https://www.reddit.com/r/SaaS/comments/…',
       hint: 'Use your own posts or posts you admire. Tarvo learns the structure and engagement pattern, never copies the wording.',
+      tidy: (links) => distinct(links.map((link) => link.replace(/\?.*/, '')).filter(looksLikeRedditThread)),
     },
     linkedRedditDmAgentId: {
       step: 'targeting',
