@@ -3,18 +3,28 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import { type InstagramDmConfig, instagramHandle } from '../../shared/shared.ts';
+import { outreachOf } from '../prospecting/prospecting.ts';
+import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
+import { recipientOf } from './recipient.ts';
 import { type InstagramDmServices, type InstagramDmWork, settings } from './settings.ts';
 import { kind, loadState, type State, saveState } from './state.ts';
+import { generateDm } from './writing.ts';
 
 export function createInstagramDm(services: InstagramDmServices): AgentModule<InstagramDmConfig, State> {
   const own = (work: PageWork<InstagramDmConfig>): InstagramDmWork => ({
     ...{ ...work, ...services, kind },
     account: instagramHandle(work.config.instagramHandle),
   });
+  const outreach = outreachOf<InstagramDmConfig>(services, {
+    find: (work) => findOne(own(work)),
+    write: (work, message) => generateDm({ ...work, ...services }, recipientOf(services, message)),
+  });
   return {
     ...{ loadState, saveState },
     settings: (agent, options) => settings(services.store, agent, options),
+    runCycle: (work) => runCycle(own(work)),
+    outreach,
     messenger: createMessenger(services, own),
   };
 }

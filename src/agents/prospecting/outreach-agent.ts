@@ -2,7 +2,7 @@
 
 import type { OutreachAgent, PageWork, Work } from '../../engine/engine.ts';
 import type { StoredMessage } from '../../outreach/outreach.ts';
-import type { OutreachConfig } from '../../shared/shared.ts';
+import type { FruitlessSearch, OutreachConfig } from '../../shared/shared.ts';
 import type { ProspectingServices } from './work.ts';
 
 const NOBODY =
@@ -11,8 +11,8 @@ const NOBODY =
 export function outreachOf<Config extends OutreachConfig>(
   { outreach }: Pick<ProspectingServices, 'outreach'>,
   agent: {
-    /** Looks for one person; gives the message that was drafted. */
-    find(work: PageWork<Config>): Promise<number | undefined>;
+    /** Looks for one person; gives the message that was drafted, or where it looked in vain if the site has names for that. */
+    find(work: PageWork<Config>): Promise<number | (FruitlessSearch & { error: string }) | undefined>;
     /** Another first message to somebody who was looked at before; empty when the model gives nothing usable. */
     write(work: Work<Config>, message: StoredMessage): Promise<string>;
   },
@@ -24,8 +24,10 @@ export function outreachOf<Config extends OutreachConfig>(
       return pending + approved;
     },
     async findOne(work) {
-      const messageId = await agent.find(work);
-      return messageId === undefined ? { ok: false, error: NOBODY } : { ok: true, messageId };
+      const found = await agent.find(work);
+      return typeof found === 'number'
+        ? { ok: true, messageId: found }
+        : { ok: false, error: NOBODY, ...found };
     },
     async rewrite(work, messageId) {
       const message = outreach.getMessage(Number(messageId));

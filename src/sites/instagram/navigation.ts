@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
+import { homeUrl } from './addresses.ts';
 
 const LOAD_MS = 30_000;
 
@@ -19,6 +20,8 @@ export async function open(page: Page, url: string, drawMs: number): Promise<voi
     throw new RateLimitError('instagram', 'Instagram shows a challenge page');
   }
 }
+
+export const openHome = (page: Page) => open(page, homeUrl, 3000);
 
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {

@@ -1,0 +1,20 @@
+// The agent works in one account alone: what it finds out about people holds for no other.
+
+import { instagram } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import type { InstagramDmWork } from './settings.ts';
+
+/** Whether the page belongs to it; the user hears why not. */
+export async function isOwnAccount(
+  work: Pick<InstagramDmWork, 'page' | 'account' | 'emit'>,
+): Promise<boolean> {
+  const { page, account } = work;
+  const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
+  if (!ok) {
+    const reason = actual
+      ? `Instagram account mismatch: signed in as @${actual}, expected @${account}.`
+      : `Instagram could not verify the signed-in account. Open Instagram and confirm @${account} is active.`;
+    say(work, reason, 'warn');
+  }
+  return ok;
+}

@@ -1,0 +1,102 @@
+// One run: a few people who fit, each with a message that waits for the user.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { resetLlmStats } from '../../generation/generation.ts';
+import type { PageBudget } from '../../outreach/outreach.ts';
+import type { FruitlessSearch } from '../../shared/shared.ts';
+import { instagram } from '../../sites/sites.ts';
+import { asksForLogin, say } from '../common/common.ts';
+import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
+import { isOwnAccount } from './account.ts';
+import { discoverCandidates } from './discovery.ts';
+import { openPages } from './pages.ts';
+import { qualify } from './qualifying.ts';
+import type { InstagramDmWork } from './settings.ts';
+import { changeState, loadState } from './state.ts';
+
+const REST_MS = 30 * 60_000;
+const TRIAL_PAGES = 10;
+
+const NO_PAGES =
+  '[Instagram DM] Not enough page budget to start. Limits are shared across Instagram agents: 300/day and 50 per rolling hour, with per-cycle and agent-share limits.';
+
+export async function runCycle(work: InstagramDmWork): Promise<void> {
+  const { emit, config, stateFile } = work;
+  emit('status', 'running');
+  const pages = openPages(work);
+  const { fullQueue, target } = roomForDrafts(work);
+  const reason =
+    pauseNow(loadState(stateFile), config) ?? fullQueue ?? (pages.left() < 2 ? NO_PAGES : undefined);
+  if (reason) {
+    say(work, reason);
+    return emit('status', 'idle');
+  }
+  try {
+    if (!(await enter(work, pages))) return;
+    resetLlmStats(config);
+    const { drafts } = await findPeople(work, pages, target);
+    const count = drafts.length;
+    say(work, `Instagram DM research complete: ${count} new draft${count === 1 ? '' : 's'}.`);
+  } catch (error) {
+    restAfter(error, work);
+    throw error;
+  } finally {
+    emit('status', 'idle');
+  }
+}
+
+async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
+  const people = await discoverCandidates(work, pages);
+  const drafts = await takeOn(work, people, {
+    target,
+    // Nobody can be judged from a single page.
+    pagesLeft: () => pages.left() - 1,
+    judge: (person) => qualify(work, person, pages),
+  });
+  return { people, drafts };
+}
+
+/** False when the agent's own account is not logged in. */
+async function enter(work: InstagramDmWork, pages: PageBudget): Promise<boolean> {
+  if (pages.take()) return false;
+  await instagram.openHome(work.page);
+  const isStranger = asksForLogin(work, 'instagram');
+  if (isStranger) say(work, 'Log in to Instagram before running this agent.', 'warn');
+  if (!isStranger && (await isOwnAccount(work))) return true;
+  work.emit('status', 'needs-login');
+  return false;
+}
+
+function restAfter(error: unknown, { stateFile }: InstagramDmWork): void {
+  if (!(error instanceof RateLimitError)) return;
+  changeState(stateFile, (state) => {
+    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
+  });
+}
+
+/** One message to one person, for a trial; else where it looked in vain. */
+export async function findOne(
+  work: InstagramDmWork,
+): Promise<number | (FruitlessSearch & { error: string })> {
+  const { engagedInstagramUsers, instagramWatchlist, instagramDiscoveryTerms } = work.config;
+  const sources = {
+    recentEngagement: engagedInstagramUsers.length,
+    curatedProfiles: instagramWatchlist.length,
+    discoveryTopics: instagramDiscoveryTerms.length,
+    candidates: 0,
+  };
+  if (Object.values(sources).every((count) => count === 0)) {
+    return { error: 'No Instagram discovery sources are configured.', reason: 'no_sources', sources };
+  }
+  const error = 'No eligible Instagram prospect was found from the configured sources on this pass.';
+  try {
+    const pages = openPages(work, TRIAL_PAGES);
+    if (!(await enter(work, pages))) return { error, reason: 'no_match', sources };
+    const { people, drafts } = await findPeople(work, pages, 1);
+    sources.candidates = people.length;
+    return drafts[0] ?? { error, reason: people.length > 0 ? 'no_match' : 'no_candidates', sources };
+  } catch (failure) {
+    restAfter(failure, work);
+    throw failure;
+  }
+}

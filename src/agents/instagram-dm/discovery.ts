@@ -1,0 +1,150 @@
+// Whom to look at: people whom the account has met, then those whom its agents watch, and always somebody new from a
+// hashtag, so that acquaintances who do not fit keep nobody else out.
+
+import type { PageBudget } from '../../outreach/outreach.ts';
+import { type Iso, instagramHandle, toInstagramHashtags } from '../../shared/shared.ts';
+import { instagram } from '../../sites/sites.ts';
+import { asksForLogin, say } from '../common/common.ts';
+import { createFilter, type PeopleFilter } from '../prospecting/prospecting.ts';
+import type { Candidate } from './candidates.ts';
+import { isUnsafe } from './safety.ts';
+import type { InstagramDmWork } from './settings.ts';
+import { changeState, kind, loadState } from './state.ts';
+
+const MOST_CANDIDATES = 8;
+const MOST_TAGS = 30;
+const MOST_VISITS = 4;
+const MOST_POST_DAYS = 7;
+/** A hashtag, a post, its author's profile, the way back to it, and the conversation. */
+const PAGES_FOR_TOPICS = 5;
+const PAGES_FOR_ONE = 3;
+const DAY = 86_400_000;
+
+interface Search {
+  work: InstagramDmWork;
+  pages: PageBudget;
+  filter: PeopleFilter;
+}
+
+export async function discoverCandidates(work: InstagramDmWork, pages: PageBudget): Promise<Candidate[]> {
+  const { config, account } = work;
+  const wish = Math.ceil(config.prospectsOverride ?? config.prospectsPerCycle);
+  const wanted = wish > 0 ? wish : 2;
+  const most = Math.min(2 * wanted, MOST_CANDIDATES);
+  const tags = toInstagramHashtags(config.instagramDiscoveryTerms).slice(0, MOST_TAGS);
+  const mostWarm = tags.length > 0 ? Math.min(wanted, most - 1) : most;
+  const filter = createFilter(work, {
+    own: account,
+    isPerson: (handle) => instagramHandle(handle) !== '' && refusalOf(work, handle) === undefined,
+    isSuppressed: () => false,
+  });
+
+  const { engagedInstagramUsers: engaged, instagramWatchlist: watched } = config;
+  const met = nextOnes(work, 'engagedOffset', engaged, mostWarm, ({ handle: name, ...occasion }) => {
+    const handle = filter.accept(name);
+    return handle ? { ...occasion, handle, source: 'engaged' as const } : undefined;
+  });
+  const known = nextOnes(
+    work,
+    'watchlistOffset',
+    watched,
+    mostWarm - met.length,
+    ({ handle: name, pinned }) => {
+      const handle = filter.accept(name);
+      return handle
+        ? { handle, source: pinned ? ('watchlist-pinned' as const) : ('watchlist' as const) }
+        : undefined;
+    },
+  );
+  const warm: Candidate[] = [...met, ...known];
+  const fresh = tags.length > 0 ? await findAuthors({ work, pages, filter }, tags, most - warm.length) : [];
+  const people = [...warm, ...fresh];
+  say(
+    work,
+    `Instagram: ${people.length} relationship-safe candidate(s), ordered by warm, curated, then topic discovery.`,
+  );
+  return people;
+}
+
+/** Why the account must not write to somebody, as far as it knows their conversation. */
+export function refusalOf({ outreach, account }: InstagramDmWork, identity: string): string | undefined {
+  const question = { platform: kind.platform, identity, accountKey: account, proposedAction: 'dm' };
+  const { allowed, reason } = outreach.social.checkRelationship(question);
+  return allowed ? undefined : reason;
+}
+
+/** Goes on in the list where the last run stopped. Looking costs nothing, so it goes on until there are enough. */
+function nextOnes<Known, Found>(
+  { stateFile }: InstagramDmWork,
+  cursor: 'engagedOffset' | 'watchlistOffset',
+  list: Known[],
+  most: number,
+  accept: (one: Known) => Found | undefined,
+): Found[] {
+  if (list.length === 0) return [];
+  const start = loadState(stateFile)[cursor] % list.length;
+  const found: Found[] = [];
+  let looked = 0;
+  for (; looked < list.length && found.length < most; looked++) {
+    const one = accept(list[(start + looked) % list.length]);
+    if (one) found.push(one);
+  }
+  changeState(stateFile, (state) => {
+    state[cursor] = (start + looked) % list.length;
+  });
+  return found;
+}
+
+/** Another hashtag each time, and in it other posts than the last time. */
+async function findAuthors(search: Search, tags: string[], most: number): Promise<Candidate[]> {
+  const { work, pages } = search;
+  const { page, stateFile, config } = work;
+  if (pages.left() < PAGES_FOR_TOPICS) {
+    say(work, 'Instagram: topic discovery deferred to preserve the qualification page budget.');
+    return [];
+  }
+  const { topicOffset, topicPostOffsets } = loadState(stateFile);
+  const tag = tags[topicOffset % tags.length];
+  const first = Object.hasOwn(topicPostOffsets, tag) ? topicPostOffsets[tag] : 0;
+  changeState(stateFile, (state) => {
+    state.topicOffset = (topicOffset + 1) % tags.length;
+  });
+  say(work, `Instagram: discovering recent authors from #${tag}.`);
+  if (pages.take()) return [];
+  const posts = await instagram.readTag(page, tag);
+  if (!posts) return [];
+  if (posts.length === 0) say(work, `Instagram: found no posts under #${tag}.`);
+
+  const found: Candidate[] = [];
+  let visits = 0;
+  while (visits < Math.min(MOST_VISITS, posts.length) && found.length < most) {
+    if (pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
+    const { url } = posts[(first + visits++) % posts.length];
+    const candidate = await readAuthor(search, tag, url);
+    if (candidate) found.push(candidate);
+    if (asksForLogin(work, 'instagram')) break;
+  }
+  changeState(stateFile, (state) => {
+    state.topicPostOffsets[tag] = posts.length > 0 ? (first + visits) % posts.length : 0;
+  });
+  return found;
+}
+
+async function readAuthor(
+  { work, filter }: Search,
+  hashtag: string,
+  postUrl: string,
+): Promise<Candidate | undefined> {
+  const post = await instagram.readPost(work.page, postUrl);
+  const author = instagramHandle(post?.author);
+  if (!post?.caption || !author || !isRecentTopicPost(post.postedAt)) return undefined;
+  const handle = filter.accept(author);
+  if (!handle || isUnsafe(work, handle, { topic_post: post.caption })) return undefined;
+  return { handle, source: 'topic', caption: post.caption.slice(0, 1200), postUrl, hashtag };
+}
+
+/** Clocks differ: what was posted tomorrow is new. */
+export function isRecentTopicPost(postedAt: Iso | null, days = MOST_POST_DAYS): boolean {
+  const age = Date.now() - Date.parse(postedAt ?? '');
+  return age >= -DAY && age <= days * DAY;
+}

@@ -1,0 +1,177 @@
+// One person at a time: who they are, whether the two have talked, how well they fit, and a message for those who do.
+// Whatever fails on the way without being about them leaves them for another day.
+
+import { RateLimitError, showsTarget } from '../../browser/browser.ts';
+import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { instagram } from '../../sites/sites.ts';
+import { asksForLogin, say } from '../common/common.ts';
+import { earlierContact, fileDraft, judge, noteUnread, type Verdict } from '../prospecting/prospecting.ts';
+import { isOwnAccount } from './account.ts';
+import type { Candidate } from './candidates.ts';
+import { enterConversation } from './conversation.ts';
+import { refusalOf } from './discovery.ts';
+import { PAGES_FOR_CONVERSATION, summarizePosts } from './posts.ts';
+import type { StoredProfile } from './recipient.ts';
+import { dossierText, type Research, scoreProspect } from './research.ts';
+import { isUnsafe } from './safety.ts';
+import type { InstagramDmWork } from './settings.ts';
+import { kind } from './state.ts';
+import { generateDm } from './writing.ts';
+
+const LATEST_POSTS = 3;
+
+export async function qualify(
+  work: InstagramDmWork,
+  candidate: Candidate,
+  pages: PageBudget,
+): Promise<Verdict> {
+  const { handle, caption, comment } = candidate;
+  if (isUnsafe(work, handle, { candidate_caption: caption, founder_comment: comment })) return 'next';
+  if (refusalOf(work, handle)) return 'next';
+  const research = await lookAtPerson(work, candidate, pages);
+  if (typeof research === 'string') return research;
+  const conversation = await lookAtConversation(work, handle, pages);
+  if (typeof conversation === 'string') return conversation;
+  return decide(work, research, conversation);
+}
+
+async function lookAtPerson(
+  work: InstagramDmWork,
+  candidate: Candidate,
+  pages: PageBudget,
+): Promise<Research | 'next' | 'stop'> {
+  const { page, config } = work;
+  const { handle, source, caption } = candidate;
+  const leave = (outcome: string, why: string) => {
+    say(work, `@${handle}: ${why} — skipping.`);
+    judge(work, handle, outcome);
+    return 'next' as const;
+  };
+  const postpone = () => {
+    say(work, `@${handle} could not be read — another day.`);
+    noteUnread(work, handle);
+    return 'next' as const;
+  };
+
+  if (pages.take(1, PAGES_FOR_CONVERSATION)) return 'stop';
+  say(work, `Visiting @${handle}'s profile...`);
+  const profile = await instagram.readProfile(page, handle);
+  if (profile === 'login') return askForLogin(work);
+  if (!profile) return postpone();
+  if (!(await isOwnAccount(work))) return 'stop';
+  const { isGone, isPrivate, name, bio, followers, grid } = profile;
+  if (isGone) return leave('scrape_failed', 'nobody has this name any more');
+  if (isPrivate) return leave('private_profile', 'the profile is private');
+  if (!name && !bio) return postpone();
+  if (isUnsafe(work, handle, { profile_bio: bio, profile_heading: name })) return 'next';
+
+  // The post that led to somebody stands for the others.
+  const most = source === 'topic' ? 0 : config.instagramDiscoveryTerms.length > 0 ? 1 : LATEST_POSTS;
+  const latest = grid.filter(({ pinned }) => !pinned);
+  const { summaries, hasFailed } = await summarizePosts(work, latest.slice(0, most), pages);
+  if (asksForLogin(work, 'instagram')) return askForLogin(work);
+  if (summaries.length === 0 && !caption) {
+    return hasFailed ? postpone() : leave('no_research_context', 'there is nothing to begin a message with');
+  }
+  return { candidate, profile: { name, bio, followers }, posts: summaries };
+}
+
+function askForLogin(work: InstagramDmWork): 'stop' {
+  work.emit('status', 'needs-login');
+  say(work, 'Log in to Instagram before running this agent.', 'warn');
+  return 'stop';
+}
+
+/** Whoever has heard from the account before gets no first message. */
+async function lookAtConversation(
+  work: InstagramDmWork,
+  handle: string,
+  pages: PageBudget,
+): Promise<SocialRelationship | 'next' | 'stop'> {
+  const { page, outreach, account, agentId } = work;
+  const isOnProfile = showsTarget(page.url(), instagram.profileUrl(handle));
+  if (pages.take(isOnProfile ? 1 : PAGES_FOR_CONVERSATION)) return 'stop';
+  let conversation: SocialRelationship;
+  try {
+    if (!isOnProfile) await instagram.openPerson(page, handle);
+    const opened = await instagram.openConversation(page, handle);
+    if (opened === 'unread') throw new Error('The conversation did not load.');
+    conversation = enterConversation(work, handle, opened === 'closed' ? opened : opened.chat);
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    say(work, `@${handle}: ${messageOf(error)} Another day.`);
+    noteUnread(work, handle);
+    return 'next';
+  }
+  const { state, latestInboundText } = conversation;
+  if (state === 'inbound_only' && isUnsafe(work, handle, { inbound_message: latestInboundText }))
+    return 'next';
+  const message = { agent_id: agentId, handle, platform: kind.platform, account_key: account };
+  const reason = outreach.wasWrittenTo(message) ? 'founder_already_messaged' : refusalOf(work, handle);
+  if (!reason) return conversation;
+  say(work, `@${handle}: ${WHY_NOT[reason] ?? reason} — skipping.`);
+  judge(work, handle, reason);
+  return 'next';
+}
+
+const WHY_NOT: Record<string, string> = {
+  founder_already_messaged: 'you have written to them before',
+  conversation_direction_unknown: 'who wrote in your conversation cannot be told',
+  dm_unavailable: 'they take no messages',
+};
+
+async function decide(
+  work: InstagramDmWork,
+  research: Research,
+  conversation: SocialRelationship,
+): Promise<Verdict> {
+  const { config, outreach, account, agentId } = work;
+  const { candidate, profile, posts } = research;
+  const { handle, source, postUrl } = candidate;
+  const { state, fingerprint, latestInboundText } = conversation;
+  const isReply = state === 'inbound_only';
+  say(work, `Scoring @${handle} against your ICP...`);
+  const fit = await scoreProspect(
+    work,
+    dossierText(research, isReply ? (latestInboundText ?? '') : ''),
+    isReply,
+  );
+  if (fit === 'unavailable') return 'stop';
+  if (fit === 'unreadable') {
+    noteUnread(work, handle);
+    return 'next';
+  }
+  const { score, reasoning, hook } = fit;
+  const stored: StoredProfile = { ...profile, posts, candidate, relationship: conversation };
+  const profileUrl = instagram.profileUrl(handle);
+  outreach.upsertProspect({
+    ...{ handle, platform: kind.platform, accountKey: account, agentId, displayName: profile.name || handle },
+    ...{ profile: stored, score, scoreReasoning: reasoning, dmOpen: true, profileUrl },
+  });
+  if (score < config.minFitScore) {
+    say(work, `@${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`);
+    judge(work, handle, 'low_score', score);
+    return 'next';
+  }
+  say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
+
+  const crossAgentWarning = earlierContact(work, handle);
+  say(work, `Drafting a personalized DM for @${handle}...`);
+  const text = await generateDm(work, { ...research, conversation, reasoning, hook });
+  if (!text) {
+    say(work, `Couldn't draft a usable DM for @${handle} — skipping despite a ${score}/100 fit.`, 'warn');
+    judge(work, handle, 'draft_invalid', score);
+    return 'next';
+  }
+  const actionType = isReply ? 'dm_reply' : 'direct_message';
+  const sourceUrl = postUrl ?? posts[0]?.url;
+  return fileDraft(work, {
+    ...{ handle, text, score, reasoning },
+    more: {
+      ...{ crossAgentWarning, actionType, profileUrl, sourceUrl, sourceType: source, sourceContext: hook },
+      relationshipSnapshot: { state, fingerprint, latestInboundText },
+    },
+    entry: { actionType, profileUrl, sourceUrl },
+  });
+}

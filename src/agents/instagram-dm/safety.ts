@@ -1,0 +1,29 @@
+// People whose words no model should read, and whom a business should not write to.
+
+import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { judge } from '../prospecting/prospecting.ts';
+import type { InstagramDmWork } from './settings.ts';
+import { changeState } from './state.ts';
+
+const KEPT = 50;
+
+/** `texts` by what they are, such as `profile_bio`. Whoever wrote an unsafe one is not looked at again. */
+export function isUnsafe(
+  work: InstagramDmWork,
+  handle: string,
+  texts: Record<string, string | null | undefined>,
+): boolean {
+  for (const [source, text] of Object.entries(texts)) {
+    const isThreat = hasSecurityThreat(text ?? '');
+    if (!isThreat && !isSensitiveTopic(text ?? '')) continue;
+    const reason = isThreat ? 'prompt_injection' : 'sensitive_content';
+    changeState(work.stateFile, (state) => {
+      const threat = { handle, reason, source, at: new Date().toISOString() };
+      state.securityThreats = [...state.securityThreats, threat].slice(-KEPT);
+    });
+    judge(work, handle, reason);
+    say(work, `Instagram: skipped @${handle}, unsafe ${source.replaceAll('_', ' ')}.`, 'warn');
+    return true;
+  }
+  return false;
+}
