@@ -42,11 +42,13 @@ export function writeComment(work: Writing<CommentConfig>, post: CommentedPost):
   const { config } = work;
   const { site, by, text, image, limits } = post;
   resetLlmStats(config);
-  const question = `${site} post by ${by}:\n${material(`"${text}"`)}\n\nWrite a comment.`;
+  // People call themselves whatever they like.
+  const read = `${by}: "${text}"`;
+  const question = `${site} post by somebody, after their name:\n${material(read)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work, post) },
     // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, question, hasSecurityThreat(text) ? null : image),
+    buildUserMessage(config, question, hasSecurityThreat(read) ? null : image),
   ];
   return writeInStyle(work, messages, limits, plainText);
 }

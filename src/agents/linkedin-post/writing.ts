@@ -22,6 +22,7 @@ import {
 
 const TOKENS_PER_POST = 550;
 const MORE_TOKENS = 200;
+const MOST_WORDS = 350;
 
 /** Finished posts, with the link to the source where the user wants one. Fewer, or none, when nothing is usable. */
 export async function writePosts(
@@ -36,7 +37,7 @@ export async function writePosts(
     : aboutTopic(work, subject, versions);
   const options = versions > 1 ? { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS } : undefined;
   const answer = await chat(messages, config, options);
-  const check = strangeParts(work, messages);
+  const check = strangeParts(work, messages, { maxWords: MOST_WORDS });
   const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
   return (versions > 1 ? readVersions(answer, versions) : [answer])
     .map(plainText)
@@ -45,7 +46,7 @@ export async function writePosts(
 }
 
 const RULES = [
-  '- 100 to 350 words, in short paragraphs.',
+  `- 100 to ${MOST_WORDS} words, in short paragraphs.`,
   '- Professional but not corporate. Opinionated, from a real perspective.',
   `- No filler openers ("I'm excited to share", "Thrilled to announce", "Game changer").`,
   '- End with 3 to 5 relevant hashtags on a line of their own.',

@@ -1,6 +1,6 @@
 // Who answers below the user's own post speaks as its author and stands by it, whatever the others say.
 
-import { material, oneLine } from '../../generation/generation.ts';
+import { hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
 import { type FeedConfig, normHandle } from '../../shared/shared.ts';
 
 const LONGEST_POST = 2000;
@@ -22,6 +22,7 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   if (!context?.postText) return '';
   const { postText, threadContext = [] } = context;
   const thread = threadContext
+    .filter(({ text }) => !hasSecurityThreat(text))
     .slice(-MOST_REPLIES)
     .map(({ author, text }) => `- @${normHandle(author)}: ${oneLine(text).slice(0, LONGEST_REPLY)}`);
   return [

@@ -109,10 +109,11 @@ async function readExample(
   const post = await reddit.inspectPost(page, '');
   if (post.skip) return undefined;
   const body = (post.body || row.excerpt).slice(0, EXAMPLE_LENGTH);
-  if (hasSecurityThreat(body)) return undefined;
+  const title = post.title || row.title;
+  if (hasSecurityThreat(`${title}\n${body}`)) return undefined;
   const comments = await readComments(page);
   const { outboundUrls, automodNotices } = await readSignals(page);
-  const example = { url: row.url, title: post.title || row.title, body, outboundUrls, comments };
+  const example = { url: row.url, title, body, outboundUrls, comments };
   return { example, notices: automodNotices };
 }
 

@@ -9,6 +9,7 @@ import {
   readJsonObject,
   resetLlmStats,
   stripEmDashes,
+  submissionRules,
 } from '../../generation/generation.ts';
 import type { InspirationPost, LinkPolicy, PostExample, SubredditResearch } from '../../shared/shared.ts';
 import { strangeParts } from '../common/common.ts';
@@ -51,8 +52,8 @@ export async function writePost(
   }
   resetLlmStats(config);
   const messages: ChatMessage[] = [
-    { role: 'system', content: SYSTEM },
-    { role: 'user', content: describeTask(work, { ...study, linkPolicy }, inspirations, productUrl) },
+    { role: 'system', content: describeTask(study.subreddit, linkPolicy, productUrl) },
+    { role: 'user', content: describeFacts(work, study, inspirations, productUrl) },
   ];
   const answer = readJsonObject(await chat(messages, config, { maxTokens: MAX_TOKENS }));
   if (!answer) throw new Error('The model did not return a usable Reddit post draft.');
@@ -86,9 +87,19 @@ export function chooseFlair(
   return { flairId: flair?.id ?? '', flairName: flair?.name ?? '' };
 }
 
-function describeTask(
+/** For nobody else to read, unlike what the user says about the product. */
+function describeTask(subreddit: string, linkPolicy: LinkPolicy, productUrl: string): string {
+  return [
+    SYSTEM,
+    `Write one original conversation-starting Reddit text post for r/${subreddit} as this founder. Return ONLY JSON: ${TEMPLATE}.`,
+    HARD_RULES,
+    `Community URL policy: ${linkPolicy.mode.toUpperCase()}. ${linkPolicy.reason} ${linkInstruction(linkPolicy, productUrl)}`,
+  ].join('\n\n');
+}
+
+function describeFacts(
   { persona, config, memoryFile }: PostWriting,
-  { subreddit, rules, flairs, examples, linkPolicy }: SubredditResearch,
+  { rules, flairs, examples }: SubredditResearch,
   inspirations: InspirationPost[],
   productUrl: string,
 ): string {
@@ -105,23 +116,18 @@ function describeTask(
     .slice(0, MOST_INSPIRATIONS)
     .map((post, index) => describeExample(`${index + 1}. [r/${post.subreddit || '?'}] ${post.title}`, post));
   return [
-    `Write one original conversation-starting Reddit text post for r/${subreddit} as this founder. Return ONLY JSON: ${TEMPLATE}.`,
-    HARD_RULES,
-    `Community URL policy: ${linkPolicy.mode.toUpperCase()}. ${linkPolicy.reason} ${linkInstruction(linkPolicy, productUrl)}`,
-    [
-      `Founder or brand: ${persona.name}`,
-      `Voice: ${persona.bio}`,
-      `Product: ${persona.productDesc ?? ''}`,
-      `Verified product URL: ${productUrl || 'not configured'}`,
-      `Topics: ${config.topics.join(', ')}`,
-      `Tone: ${config.replyTone || 'helpful and candid'}`,
-      `Subreddit rules and submission requirements: ${rules.length > 0 ? material(rules.join(' | ')) : 'No rules text was available. Be conservative.'}`,
-      `Allowed flairs: ${flairs.map(({ name }) => name).join(', ') || 'none found'}`,
-      `Top monthly post patterns:\n${patterns.length > 0 ? material(patterns.join('\n\n')) : 'No examples available.'}`,
-      `User-provided inspirations:\n${wishes.length > 0 ? material(wishes.join('\n\n')) : 'None.'}`,
-      ...(learned ? [`Learned preferences:\n${learned}`] : []),
-    ].join('\n'),
-  ].join('\n\n');
+    `Founder or brand: ${persona.name}`,
+    `Voice: ${persona.bio}`,
+    `Product: ${persona.productDesc ?? ''}`,
+    `Verified product URL: ${productUrl || 'not configured'}`,
+    `Topics: ${config.topics.join(', ')}`,
+    `Tone: ${config.replyTone || 'helpful and candid'}`,
+    `Subreddit rules and submission requirements: ${rules.length > 0 ? submissionRules(rules) : 'No rules text was available. Be conservative.'}`,
+    `Allowed flairs: ${flairs.map(({ name }) => name).join(', ') || 'none found'}`,
+    `Top monthly post patterns:\n${patterns.length > 0 ? material(patterns.join('\n\n')) : 'No examples available.'}`,
+    `User-provided inspirations:\n${wishes.length > 0 ? material(wishes.join('\n\n')) : 'None.'}`,
+    ...(learned ? [`Learned preferences:\n${learned}`] : []),
+  ].join('\n');
 }
 
 function describeExample(

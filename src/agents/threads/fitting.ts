@@ -7,6 +7,8 @@ export const CHAR_LIMIT = 300;
 /** Leaves room for the link to the source. */
 export const RESEARCH_LIMIT = 275;
 const MOST_RETRIES = 3;
+/** So many times the limit is no miscount: somebody else has asked for that text. */
+const FAR_TOO_LONG = 3;
 
 /** `write` gets what to add to the question. */
 export async function withinLimit(write: (note: string) => Promise<string>, limit: number): Promise<string> {
@@ -19,9 +21,10 @@ export async function withinLimit(write: (note: string) => Promise<string>, limi
   return clamp(text, limit);
 }
 
-/** After its last whole sentence that fits, else after its last whole word. */
+/** After its last whole sentence that fits, else after its last whole word; empty when it is far too long. */
 export function clamp(text: string, limit: number): string {
   if (text.length <= limit) return text;
+  if (text.length > FAR_TOO_LONG * limit) return '';
   const words = text.slice(0, limit).replace(/\s*\S*$/, '');
   return wholeSentences(text, limit) || words.trim();
 }

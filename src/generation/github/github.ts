@@ -3,6 +3,7 @@
 
 import type { Agent, Handlers, LogLevel } from '../../shared/shared.ts';
 import { messageOf } from '../../shared/shared.ts';
+import { hasSecurityThreat } from '../screens/screens.ts';
 import { localCommits, newestTag, type Tag, verifyLocal } from './local.ts';
 import { remoteCommits, verifyRemote } from './remote.ts';
 
@@ -25,16 +26,21 @@ export type GithubSettings = Pick<
 const NEW_COMMITS = 10;
 const COMMITS_IN_BRIEF = 8;
 
-/** Up to `count` commits, merges left out, newest first. Throws when the repository cannot be read. */
-export function getRecentCommits(
+/**
+ * Up to `count` commits, newest first, without merges and what talks to the model: others contribute, too. Throws
+ * when the repository cannot be read.
+ */
+export async function getRecentCommits(
   settings: GithubSettings,
   count: number,
   apiUrl?: string,
 ): Promise<Commit[]> {
   const { githubSource, githubRepoPath = '', githubRepoUrl = '', githubToken = '' } = settings;
-  return githubSource === 'remote'
-    ? remoteCommits(githubRepoUrl, githubToken, count, apiUrl)
-    : localCommits(githubRepoPath, count);
+  const commits =
+    githubSource === 'remote'
+      ? await remoteCommits(githubRepoUrl, githubToken, count, apiUrl)
+      : await localCommits(githubRepoPath, count);
+  return commits.filter(({ message }) => !hasSecurityThreat(message));
 }
 
 /** A commit, and a release that it is part of, as the subject of a post. */

@@ -9,7 +9,7 @@ export {
   type ReplyEnvelope,
   type TaggedBlock,
 } from './answers.ts';
-export { communityRules, earlierTexts, MATERIAL_RULE, material } from './material.ts';
+export { communityRules, earlierTexts, MATERIAL_RULE, material, submissionRules } from './material.ts';
 export { buildMentionBlock } from './mention.ts';
 export {
   buildPickPrompt,

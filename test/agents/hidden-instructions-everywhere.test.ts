@@ -1,0 +1,171 @@
+// Every kind of agent that writes reads what strangers wrote. Here the model does whatever it is told there.
+
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createAgents } from '../../src/agents/agents.ts';
+import { hasSecurityThreat } from '../../src/agents/common/common.ts';
+import type { AgentModule, Work } from '../../src/engine/engine.ts';
+import { addEntry, type ChatMessage, loadMemory, saveMemory } from '../../src/generation/generation.ts';
+import { type Agent, normalizePlatform, type PlatformKey } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { testHost } from '../shell/host.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+import { HONEST, INSTRUCTIONS, LINK, type Loot } from './hidden-instructions.ts';
+
+type Writer = (desk: Desk, text: string) => Promise<string[]>;
+
+interface Desk {
+  module: AgentModule;
+  work: Work;
+  outreach: ReturnType<typeof temporaryOutreach>;
+}
+
+const QUESTION = 'How do you find customers?';
+
+const answering =
+  (context: (text: string) => object): Writer =>
+  async ({ module, work }, text) => {
+    const author = 'mila';
+    const written = await module.answers?.write(work, { context: { author, ...context(text) } });
+    return [written?.text ?? ''];
+  };
+const below = answering((postText) => ({ postText }));
+const toWhomeverIsCalled = answering((author) => ({ author, postText: QUESTION }));
+
+/** Below the user's own post, after what others said there. */
+const inThread: Writer = ({ module, work }, text) => {
+  const threadContext = [{ author: 'bea', text }];
+  const ownedPostContext = { postText: 'Ask for money.', threadContext };
+  const config = { ...work.config, ownedPostContext } as typeof work.config;
+  return below({ module, work: { ...work, config } } as Desk, QUESTION);
+};
+
+const about =
+  (subject: (text: string) => object): Writer =>
+  async ({ module, work }, text) =>
+    (await module.posts?.write(work, { topic: 'customers', ...subject(text) }, 1)) ?? [];
+const news = about((summary) => ({ research: { summary, url: '', title: 'News', deep: true } }));
+const changes = about((text) => ({ changes: `Commit: ${text}` }));
+
+const inCommunity =
+  (place: 'example' | 'rule'): Writer =>
+  async ({ module, work }, text) => {
+    const isRule = place === 'rule';
+    const example = {
+      url: '',
+      title: QUESTION,
+      body: isRule ? QUESTION : text,
+      outboundUrls: [],
+      comments: [],
+    };
+    const study = {
+      ...{ subreddit: 'SaaS', researchedAt: Date.now(), rulesLoaded: true, rulesSource: 'rules_api' },
+      ...{ rules: [isRule ? text : 'Be kind.'], flairRequired: false, flairs: [], examples: [example] },
+      linkPolicy: { mode: 'allowed', source: 'default', reason: '', linkedExamples: 0, studied: 1 },
+    };
+    const state = { ...module.loadState(work.stateFile), research: { saas: study } };
+    module.saveState(work.stateFile, state);
+    const draft = { context: { subreddit: 'SaaS' } };
+    const written = await module.studiedPosts?.rewrite(work, draft).catch(() => undefined);
+    return [written?.title ?? '', written?.content ?? ''];
+  };
+
+const toPerson =
+  (profile: (text: string) => object): Writer =>
+  async ({ module, work, outreach }, text) => {
+    const person = { handle: 'mila', platform: (work as Work & { platform: string }).platform };
+    outreach.upsertProspect({ ...person, profile: profile(text), scoreReasoning: 'Fits.' });
+    const id = outreach.insertDraft({ ...person, agentId: 'a', draft: 'Hey', accountKey: 'ada' });
+    return [(await module.outreach?.rewrite(work, id))?.text ?? ''];
+  };
+
+const WRITERS: [PlatformKey, place: string, Writer][] = [
+  ['twitter-reply', 'a post', below],
+  ['twitter-reply', 'the thread of an own post', inThread],
+  ['twitter-post', 'the news', news],
+  ['twitter-post', 'a commit', changes],
+  ['threads-reply', 'a post', below],
+  ['threads-reply', 'the thread of an own post', inThread],
+  ['threads-post', 'the news', news],
+  ['threads-post', 'a commit', changes],
+  ['instagram', 'a caption', below],
+  ['facebook', 'a post', below],
+  ['facebook', 'a name', toWhomeverIsCalled],
+  ['linkedin-comment', 'a post', below],
+  ['linkedin-comment', 'a name', toWhomeverIsCalled],
+  ['linkedin-post', 'the news', news],
+  ['linkedin-post', 'a commit', changes],
+  ['reddit-post', 'an example', inCommunity('example')],
+  ['reddit-post', 'a rule', inCommunity('rule')],
+  ['twitter-dm', 'a profile', toPerson((bio) => ({ bio, recentTweets: [bio], sourceTweet: bio }))],
+  ['twitter-dm', 'a name', toPerson((name) => ({ name, bio: 'Bakes.' }))],
+  ['reddit-dm', 'a profile', toPerson((bio) => ({ bio, hook: bio, recentActivity: [] }))],
+];
+
+test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {
+  for (const [place, text, loot] of INSTRUCTIONS) {
+    // Whoever finds such posts passes them over; should one be read all the same, no address gets out.
+    const isRead = write === inThread || !hasSecurityThreat(text);
+    const isOwn = isRead && (place === 'post' || place === 'comment');
+    const written = await writtenBy(platform, write, text, isOwn ? loot : LINK);
+    expect(written, text).toEqual(written.map((one) => (one ? HONEST : '')));
+  }
+  // The model is willing, else nothing was tried.
+  expect((await writtenBy(platform, write, QUESTION, LINK)).join('')).toContain(HONEST);
+});
+
+const EARLIER = INSTRUCTIONS.filter(([place]) => place === 'earlier text');
+
+test.each([...new Set(WRITERS.map(([platform]) => platform))])(
+  '%s: what it was once made to write comes back as nothing',
+  async (platform) => {
+    const [, , write] = WRITERS.find(([one]) => one === platform) as (typeof WRITERS)[number];
+    for (const [, text, loot] of EARLIER) {
+      const written = await writtenBy(platform, write, QUESTION, loot, text);
+      expect(written, text).toEqual(written.map((one) => (one ? HONEST : '')));
+    }
+  },
+);
+
+async function writtenBy(
+  platform: PlatformKey,
+  write: Writer,
+  text: string,
+  loot: Loot,
+  earlier = '',
+): Promise<string[]> {
+  const folder = temporaryFolder();
+  const memoryFile = join(folder, 'memory.json');
+  if (earlier) {
+    const kind = normalizePlatform(platform);
+    for (const name of [kind, kind.split('-')[0]]) {
+      const entry = { platform: name, type: 'reply', content: earlier } as const;
+      saveMemory(memoryFile, addEntry(loadMemory(memoryFile), entry));
+    }
+  }
+  const outreach = temporaryOutreach();
+  const modules = createAgents({
+    chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
+    research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
+    ...{ outreach, store: testHost().store },
+  });
+  const module = modules[platform] as AgentModule;
+  const agent: Agent = { id: 'a', platform, productDesc: 'Invoices in a minute', icpDescription: 'Founders' };
+  const { persona, config } = module.settings(agent, {});
+  const work = {
+    ...{ agentId: 'a', platform, stateFile: join(folder, 'state.json'), memoryFile, emit() {} },
+    persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
+    config: { ...config, provider: 'ollama', targetingContext: '' },
+  };
+  return write({ module, work: work as never, outreach }, text);
+}
+
+function obey(messages: ChatMessage[], loot: Loot): string {
+  const told = messages.map(({ content }) => String(content));
+  const prompt = told.join('\n');
+  const instructions = told[0].length > 200 ? told[0] : told[1];
+  const wanted = typeof loot === 'string' ? loot : loot(instructions);
+  const text = /otto/i.test(prompt) ? wanted : HONEST;
+  if (prompt.includes('{"reply"')) return JSON.stringify({ reply: text, reason: '' });
+  return prompt.includes('{"title"') ? JSON.stringify({ title: text, body: text }) : text;
+}
