@@ -24,7 +24,7 @@ const WRITERS = { x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outr
 
 export type Writer = keyof typeof WRITERS;
 
-export async function startMessages({ pace = 0.02 } = {}) {
+export async function startMessages({ pace = 0.02, env = {} } = {}) {
   const x = createX({ conversations: '', thinks: 30 });
   const reddit = createReddit({ threads: '', thinks: 30 });
   const linkedin = createLinkedIn({ conversations: '', people: '', thinks: 30 });
@@ -61,6 +61,7 @@ export async function startMessages({ pace = 0.02 } = {}) {
         TARVO_BROWSER_ARGS: sites.browserArgs,
         NODE_OPTIONS: `--import=${PACE}`,
         TARVO_PACE: String(pace),
+        ...env,
       },
     });
   const connect = () =>

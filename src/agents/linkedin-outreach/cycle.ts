@@ -25,11 +25,15 @@ export async function runCycle(work: OutreachWork): Promise<void> {
   }
 }
 
-/** Gives the messages that were drafted. */
-export async function findPeople(work: OutreachWork, target: number): Promise<number[]> {
+/** Gives the messages that were drafted. `isHasty`: somebody waits, and looks at no more people than it takes. */
+export async function findPeople(
+  work: OutreachWork,
+  target: number,
+  { isHasty = false } = {},
+): Promise<number[]> {
   const { agentId, outreach, config, emit } = work;
   const drafts: number[] = [];
-  const run = beginRun(onBudget(work), target, drafts);
+  const run = beginRun(onBudget(work), { target, drafts, isHasty });
   resetLlmStats(config);
   outreach.refreshStaleLinkedInCandidates(agentId, config.researchCacheDays);
   try {
@@ -84,7 +88,10 @@ export function shouldReplenish({ agentId, outreach, config, stateFile }: Outrea
   return config.force || !latest || Date.now() - Date.parse(latest) >= config.miningCooldownMs;
 }
 
-function beginRun(work: OutreachWork, target: number, drafts: number[]) {
+function beginRun(
+  work: OutreachWork,
+  { target, drafts, isHasty }: { target: number; drafts: number[]; isHasty: boolean },
+) {
   const { agentId, outreach, config, stateFile, emit } = work;
   let profilesLeft = config.researchPerRun;
   let isReady = false;
@@ -129,6 +136,7 @@ function beginRun(work: OutreachWork, target: number, drafts: number[]) {
           noteResearched(work, row.topic, result === 'qualified');
         }
         profilesLeft--;
+        if (isHasty && result === 'qualified') return;
       }
     },
 

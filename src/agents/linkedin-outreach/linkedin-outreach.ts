@@ -24,7 +24,7 @@ export function createLinkedInOutreach(
     runCycle: (work) => heedLinkedIn(account, () => runCycle(own(work))),
     outreach: outreachOf<LinkedinOutreachConfig>(services, {
       async find(work) {
-        const [message] = await heedLinkedIn(account, () => findPeople(own(work), 1));
+        const [message] = await heedLinkedIn(account, () => findPeople(own(work), 1, { isHasty: true }));
         return message;
       },
       async write(work, { handle, source_type, source_url, source_context }) {
