@@ -2,6 +2,7 @@
 
 import type { Agent } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
+import { linkedinFinder } from './linkedin-people.ts';
 
 /** Logged in on the stand-in of the site. */
 export const LINKEDIN_ACCOUNT = 'maya-brandt';
@@ -19,6 +20,7 @@ export function linkedinAgents(common: Partial<Agent>): Agent[] {
       ...{ ...onLinkedIn, id: 'agent-linkedin-comment', platform: 'linkedin-comment' },
       ...{ personaName: 'Maya comments on LinkedIn', keywords: ['client', 'invoice', 'reminder'] },
     },
+    linkedinFinder(onLinkedIn),
   ];
 }
 

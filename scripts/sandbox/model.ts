@@ -7,6 +7,7 @@ import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForInstagram } from './instagram.ts';
 import { answerForLinkedIn } from './linkedin.ts';
+import { answerForLinkedInPeople } from './linkedin-people.ts';
 import { answerForPeople } from './people.ts';
 import { answerForPosts } from './reddit-posts.ts';
 
@@ -17,6 +18,7 @@ export function answer(request: ModelRequest): string {
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
+    answerForLinkedInPeople(request) ??
     answerForPeople(request) ??
     answerForPosts(request) ??
     answerForInstagram(request) ??
