@@ -149,7 +149,8 @@ const knowEachOther = ({ person }: Conversation) =>
 
 /** Only what an attempt of ours has left is ours to delete. */
 async function fill(page: Page, conversation: Conversation, left: string, text: string): Promise<Editor> {
-  if (left && dmTokenOverlap(text, left) < LIKE_DRAFT) {
+  const isOurs = lettersOf(text).startsWith(lettersOf(left)) || dmTokenOverlap(text, left) >= LIKE_DRAFT;
+  if (left && !isOurs) {
     const error = 'Another unsent text stands in this conversation. Send or delete it first. Draft kept.';
     throw new SendError(error, 'not-empty');
   }

@@ -111,6 +111,27 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     expect((await conversation.read())?.written).toBe('');
   });
 
+  test('what is left in the editor is replaced when it is ours, and left alone when it is not', async () => {
+    conversation = await setup.open();
+    // Reddit draws its editor anew once it is there.
+    const write = (text: string) =>
+      vi.waitFor(async () => {
+        const editor = await conversation.findEditor();
+        await editor?.click({ count: 3 });
+        await setup.page.keyboard.type(text);
+        await new Promise((drawn) => setTimeout(drawn, 100));
+        expect((await conversation.read())?.written).toBe(text);
+      });
+    const sending = () => sendMessage(setup.page, conversation, { text: TEXT, release: async () => {} });
+    await write('Dear Mila, about Sunday');
+    await expect(sending()).rejects.toThrow('Another unsent text stands in this conversation.');
+    expect((await conversation.read())?.written).toBe('Dear Mila, about Sunday');
+    conversation = await setup.open();
+    await write(TEXT.slice(0, 40));
+    expect(await sending()).toMatchObject({ finalText: TEXT });
+    expect(setup.site.letters.to('mila')).toEqual([TEXT]);
+  });
+
   test('where a key does nothing the message goes out in another way, or the user hears that it did not', async () => {
     chat('key')(setup.site);
     const hasOtherWay = name === 'Reddit';
