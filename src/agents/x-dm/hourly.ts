@@ -6,7 +6,10 @@ import { normalize } from '../../outreach/outreach.ts';
 import { messageOf } from '../../shared/shared.ts';
 import type { Relationships } from './relationships.ts';
 
-export function hourlyLook(tools: AgentTools, relationships: Pick<Relationships, 'dispatch'>): TimedJob {
+export function hourlyLook(
+  tools: AgentTools,
+  relationships: Pick<Relationships, 'dispatch' | 'isDue'>,
+): TimedJob {
   const { host, isPaused, enqueueBrowserJob } = tools;
   return {
     name: 'relationships',
@@ -15,7 +18,7 @@ export function hourlyLook(tools: AgentTools, relationships: Pick<Relationships,
       if (isPaused()) return;
       try {
         for (const account of accountsOf(tools)) {
-          if (minuteOf(account) !== new Date().getMinutes()) continue;
+          if (minuteOf(account) !== new Date().getMinutes() || !relationships.isDue(account)) continue;
           const result = await enqueueBrowserJob<{ ok: boolean; error?: string }>(
             `x-relationship-${account}`,
             async (browser) => {

@@ -20,6 +20,8 @@ export interface RelationshipServices extends Pick<XDmServices, 'outreach' | 'st
 export interface Relationships {
   /** Looks at those whose turn it is, at most once an hour for an account; with `messageId` at that person alone. */
   dispatch(account: string, page: Page, options?: { messageId?: number }): Promise<void>;
+  /** Somebody's turn has come. */
+  isDue(account: string): boolean;
   /** The user turned the message down. */
   stop(account: string, handle: string): XRelationship | null;
 }
@@ -77,6 +79,11 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
   const check = createCheck(tools, { ...services, mayGoOn });
 
   return {
+    isDue(account) {
+      book().migrate(store.loadAgents());
+      return book().due(account).length > 0;
+    },
+
     async dispatch(account, page, { messageId } = {}) {
       book().migrate(store.loadAgents());
       if (!book().claimDispatch(account)) return;
