@@ -31,7 +31,7 @@ test('followers are read as far as wanted, without those whom the site suggests'
 test('somebody is known by the address of their profile, whatever they call themselves', async () => {
   const { x, page } = setup;
   x.people = readPeople('- mila (@acme): Follows the rules of nobody.');
-  await site.navigate(page, site.peopleSearchUrl('rules'));
+  await site.searchPeople(page, 'rules');
   expect(await site.readUserCells(page, { mainOnly: true })).toEqual([
     { handle: 'mila', name: '@acme', bio: 'Follows the rules of nobody.', followsYou: false },
   ]);
@@ -48,7 +48,7 @@ test('what people write never passes for a notice of the site', async () => {
     slowDown: false,
     profile: { followers: '12 Followers' },
   });
-  expect(await site.readNotice(page)).toEqual({ slowDown: false, gone: false });
+  expect(await site.readNotice(page)).toEqual({ slowDown: false, gone: false, empty: false });
   x.trouble.slowDown = true;
   expect(await site.readProfile(page, 'mila')).toMatchObject({ slowDown: true });
 });

@@ -123,7 +123,7 @@ async function enter(work: XDmWork): Promise<boolean> {
 }
 
 async function confirmOwner({ page, persona }: XDmWork): Promise<void> {
-  const { handle } = await x.readAccount(page);
+  const { handle } = await x.awaitAccount(page);
   if (!handle || handle !== normHandle(persona.twitterHandle)) {
     throw new SendError('Confirm the correct X account is logged in', 'other-account');
   }

@@ -1,12 +1,11 @@
 // Finds people without opening their profiles: first among the user's followers, then in two of four places that take
 // turns. Whoever was judged or written to before costs nothing.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../../browser/browser.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { rest, say } from '../common/common.ts';
 import { icpTokens } from '../prospecting/prospecting.ts';
 import { beginSearch, type Candidate, fromCell, fromPost, type Search, type Source } from './candidates.ts';
 import { findFollowers } from './followers.ts';
@@ -117,16 +116,12 @@ async function searchEach(
     if (work.config.shouldStop?.() || budget.left() <= 0) return;
     try {
       await read(queries[(start + turn) % queries.length]);
+      await rest(work, 1000 + Math.random() * 3000);
     } catch (error) {
       if (error instanceof RateLimitError) throw error;
       say(work, `${failed}: ${messageOf(error)}`, 'warn');
     }
   }
-}
-
-async function open({ page }: XDmWork, url: string): Promise<void> {
-  await x.navigate(page, url);
-  await pause(2500 + Math.random() * 3000);
 }
 
 async function searchPeople(search: Search): Promise<Candidate[]> {
@@ -136,8 +131,7 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
     ...{ cursor: 'peopleOffset', failed: 'People search failed' },
     async read(query) {
       say(work, `Searching people whose bio says "${query}"...`);
-      await open(work, x.peopleSearchUrl(query));
-      const cells = await x.readUserCells(work.page);
+      const cells = await x.searchPeople(work.page, query);
       say(work, `Found ${cells.length} profiles`);
       found.push(...cells.flatMap((cell) => fromCell(search, cell, 'people') ?? []));
     },
@@ -151,8 +145,7 @@ async function searchPosts(search: Search): Promise<Candidate[]> {
   await searchEach(search, postQueries(work.config), {
     ...{ cursor: 'searchOffset', failed: 'Search failed' },
     async read(query) {
-      await open(work, x.searchUrl(query));
-      const cards = await x.readTweets(work.page, { limit: POSTS_A_PAGE });
+      const cards = await x.readSearch(work.page, x.searchUrl(query), POSTS_A_PAGE);
       say(work, `Found ${cards.length} tweets`);
       found.push(...cards.flatMap((card) => fromPost(search, card, 'keyword') ?? []));
     },
@@ -164,8 +157,10 @@ async function readTimeline(search: Search): Promise<Candidate[]> {
   const { work } = search;
   const { page } = work;
   // It is open since the login was looked at, unless somebody went elsewhere.
-  if (new URL(page.url()).pathname !== new URL(x.homeUrl).pathname) await open(work, x.homeUrl);
-  const cards = await x.readTweets(page, { limit: POSTS_A_PAGE });
+  const isOpen = new URL(page.url()).pathname === new URL(x.homeUrl).pathname;
+  const cards = isOpen
+    ? await x.readTweets(page, { limit: POSTS_A_PAGE })
+    : await x.readSearch(page, x.homeUrl, POSTS_A_PAGE);
   const cells = await x.readUserCells(page);
   say(work, `Timeline: ${cards.length} posts, ${cells.length} suggested profiles`);
   return [

@@ -1,7 +1,6 @@
 // One look at a person who is being won over. Whatever goes wrong is written down as the reason that the user reads
 // beside the message; nothing is done twice of which nobody knows whether it worked.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError } from '../../browser/browser.ts';
 import type { AgentTools } from '../../engine/engine.ts';
@@ -69,12 +68,12 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
   }
 
   async function open(page: Page, { account, handle }: XRelationship): Promise<void> {
-    await x.navigate(page, x.profileUrl(handle));
-    await pause(1500);
-    if ((await x.readAccount(page)).handle !== account) {
+    await x.openPerson(page, handle);
+    const { gone, slowDown, empty } = await x.readNotice(page);
+    if (empty) throw new SendError('The profile did not load', 'empty-page');
+    if ((await x.awaitAccount(page)).handle !== account) {
       throw new SendError('Confirm the correct X account is logged in', 'other-account');
     }
-    const { gone, slowDown } = await x.readNotice(page);
     if (gone || slowDown) {
       const error = 'Profile is private, unavailable, or temporarily limited';
       throw new SendError(error, gone ? 'unavailable' : 'rate-limited');

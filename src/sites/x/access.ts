@@ -42,6 +42,6 @@ export async function readAccess(
 
 /** The site shows nothing of this person, or wants to be left alone for a while. */
 async function isUnavailable(page: Page): Promise<boolean> {
-  const { gone, slowDown } = await readNotice(page);
-  return gone || slowDown;
+  const { gone, slowDown, empty } = await readNotice(page);
+  return gone || slowDown || empty;
 }

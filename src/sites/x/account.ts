@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { normHandle } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 
 export interface XAccount {
   /** Empty when the page does not show it, as the page for writing a post does on a small screen. */
@@ -19,6 +20,15 @@ export async function readAccount(page: Page): Promise<XAccount> {
     ({ name, domain }) => name === 'twid' && /(^|\.)(x|twitter)\.com$/.test(domain),
   );
   return { handle: normHandle(handle), id: accountId(selected?.value) };
+}
+
+/** Gives a slow page some time to show whose it is. */
+export async function awaitAccount(page: Page): Promise<XAccount> {
+  const look = async () => {
+    const account = await readAccount(page);
+    return account.handle !== '' && account;
+  };
+  return (await waitFor(look, { ms: 10_000, everyMs: 500 })) ?? readAccount(page);
 }
 
 export function accountId(cookie = ''): string {

@@ -11,6 +11,7 @@ import { waitFor } from '../polling.ts';
 import { profileUrl } from './addresses.ts';
 import { navigate } from './navigation.ts';
 import { profileFollowAction } from './people.ts';
+import { readNotice } from './site-words.ts';
 
 const COMPOSER =
   '[data-testid="dm-composer-textarea"], [data-testid="dm-composer-form"] [contenteditable="true"]';
@@ -39,6 +40,8 @@ export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMP
 export async function openPerson(page: Page, handle: string): Promise<void> {
   await navigate(page, profileUrl(normHandle(handle)));
   await pause(2500 + Math.random() * 1500);
+  // Slow pages draw the person late.
+  await waitFor(async () => !(await readNotice(page)).empty, { ms: 8000 });
 }
 
 /** From the person's profile, or from the conversation itself. Throws when there is no editor for this person. */

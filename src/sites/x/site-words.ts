@@ -21,11 +21,13 @@ export interface Notice {
   slowDown: boolean;
   /** It shows nothing of this person. */
   gone: boolean;
+  /** It has drawn nothing at all, which says nothing about anybody. */
+  empty: boolean;
 }
 
 export async function readNotice(page: Page): Promise<Notice> {
   const words = await readPage(page, siteWords, WRITTEN_BY_PEOPLE);
-  return { slowDown: words === null || SLOW_DOWN.test(words), gone: words !== null && GONE.test(words) };
+  return { slowDown: SLOW_DOWN.test(words ?? ''), gone: GONE.test(words ?? ''), empty: words === null };
 }
 
 function siteWords(dom: Dom, except: string): string | null {

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { profileUrl, siteUrl } from './addresses.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
@@ -18,8 +19,19 @@ export interface UserCell {
 export const readUserCells = (page: Page, { mainOnly = false } = {}): Promise<UserCell[]> =>
   readPage(page, userCells, mainOnly);
 
-/** The results for words in people's names and profiles. */
-export const peopleSearchUrl = (query: string) => `${siteUrl}search?q=${encodeURIComponent(query)}&f=user`;
+/** People in whose names and profiles the words stand; a search can find nobody. */
+export async function searchPeople(page: Page, query: string): Promise<UserCell[]> {
+  await navigate(page, `${siteUrl}search?q=${encodeURIComponent(query)}&f=user`);
+  await waitForPeople(page);
+  return readUserCells(page);
+}
+
+/** Lists are drawn late. Returns as well when nobody appears in time. */
+async function waitForPeople(page: Page): Promise<void> {
+  await pause(2500 + Math.random() * 3000);
+  const hasPeople = () => readPage(page, (dom) => dom.find('[data-testid="UserCell"]') !== null);
+  await waitFor(hasPeople, { ms: 8000, everyMs: 500 });
+}
 
 /**
  * Among a user's followers the site mixes suggestions, which have no such label. Where no row has one, the page speaks
@@ -43,7 +55,7 @@ export async function readFollowers(
   mostScrolls = Number.POSITIVE_INFINITY,
 ): Promise<{ rows: UserCell[]; ended: boolean }> {
   await navigate(page, `${profileUrl(own)}/followers`);
-  await pause(2500 + Math.random() * 3000);
+  await waitForPeople(page);
   if (isLoginPage(page)) throw new SendError('not logged in to X', 'login_required');
   // Rows that scroll out of view leave the page.
   const found = new Map<string, UserCell>();

@@ -3,7 +3,7 @@
 // what to write is decided elsewhere.
 
 export { readAccess } from './access.ts';
-export { accountId, readAccount, verifyAccount, type XAccount } from './account.ts';
+export { accountId, awaitAccount, readAccount, verifyAccount, type XAccount } from './account.ts';
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';
@@ -27,8 +27,8 @@ export { type Notice, readNotice } from './site-words.ts';
 export { readHomeTimeline, readSearch } from './timeline.ts';
 export {
   confirmedFollowers,
-  peopleSearchUrl,
   readFollowers,
   readUserCells,
+  searchPeople,
   type UserCell,
 } from './user-cells.ts';
