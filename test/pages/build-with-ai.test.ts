@@ -185,6 +185,15 @@ test('a voice that cannot be made is tried again, or done without', async () => 
   await type('[data-show="voice"] textarea', 'x');
   await page.click('[data-show="voice"] .button:not(.primary)');
   await page.reads('[data-show="voice"]', 'Plain words.');
+
+  // Looking back undoes nothing.
+  await page.click('[data-edit="personaName"]');
+  await replace('[data-show="personaName"] input', 'Eve');
+  await page.click('[data-show="personaName"] .primary');
+  await page.click('#ai-back-review');
+  await page.click('#ai-skip-to-review');
+  await page.reads('[data-show="personaName"]', 'Eve');
+  expect(page.count('generatePersona')).toBe(2);
 });
 
 test('a set-up that was left goes on where its agent is looked at', async () => {
@@ -231,7 +240,13 @@ describe('the trial', () => {
     await page.page.keyboard.press('Backspace');
     await shows('#btn-approve:disabled');
     await type('#trial-edit', 'Since it pays.');
-    await page.click('#btn-approve:enabled');
+    await page.page.focus('#btn-approve:enabled');
+    await page.page.keyboard.press('Enter');
+    await shows('#btn-execute-trial');
+    await page.page.keyboard.press('Tab');
+    expect(await page.page.evaluate(() => document.activeElement?.id), 'the way goes on').toBe(
+      'btn-execute-trial',
+    );
     expect(page.count('executeTrialRedditReply')).toBe(0);
     const out = Promise.withResolvers<{ ok: true }>();
     page.answers.executeTrialRedditReply = () => out.promise;

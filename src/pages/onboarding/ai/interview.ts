@@ -44,7 +44,15 @@ export function interviewStep(redraw: () => void): Step {
 const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').length ?? 0;
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 
+/** What the agent was made of last. */
+let taken: unknown[] = [];
+
+/** Whoever only looked back keeps what they changed on the review. */
 function review(): true {
+  const { scrapedSite, platform } = editor.agent;
+  const sources = [proposed, scrapedSite, platform];
+  if (taken.length > 0 && sources.every((source, index) => source === taken[index])) return true;
+  taken = sources;
   takeDraft(proposed);
   generate();
   return true;

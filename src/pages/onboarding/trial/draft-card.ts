@@ -21,7 +21,7 @@ export function draftCard(attempt: Attempt) {
   const { kind, subject, written, isWriting, typed, phase } = attempt;
   const { title, hint, badge } = kind.draft;
   const below = subject?.found?.comment ? 'replying to the comment above' : 'replying to the post above';
-  return html`<section class="card draft" id="trial-draft" aria-busy=${isWriting}>
+  return html`<section class="card draft" id="trial-draft" tabindex="-1" aria-busy=${isWriting}>
     <header>
       <h2>${title} <span class="faint">${hint ?? below}</span></h2>
       ${kind.namesModel ? html`<span class="badge" id="trial-model">${storedLabel(editor.agent)}</span>` : nothing}

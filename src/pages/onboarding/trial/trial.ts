@@ -34,6 +34,8 @@ export function trialStep(draw: () => void): Step {
     if (wasRunning && !running()) enterFinish();
     wasRunning = running() !== undefined;
     draw();
+    // The button that was pressed has gone, and the keyboard would begin at the top of the window.
+    if (document.activeElement === document.body) document.getElementById('trial-draft')?.focus();
   };
   startTrials(redraw);
   startFinish(draw);
