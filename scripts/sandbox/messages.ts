@@ -18,7 +18,9 @@ export function messageAgents(common: Partial<Agent>): Agent[] {
     },
     {
       ...{ ...shared, id: 'agent-reddit-dm', platform: 'reddit-dm' },
-      ...{ personaName: 'Hellos on Reddit', subreddits: ['SaaS', 'freelance'] },
+      ...{ personaName: 'Hellos on Reddit', subreddits: ['freelance', 'smallbusiness'], schedulerOn: true },
+      ...{ keywords: ['invoice paid', 'late clients'], icpProfile: FREELANCERS },
+      icpDescription: 'Freelancers and small studios who wait for the money of their clients.',
     },
   ];
 }

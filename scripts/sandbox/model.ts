@@ -10,6 +10,7 @@ import { answerForLinkedIn } from './linkedin.ts';
 import { answerForLinkedInPeople } from './linkedin-people.ts';
 import { answerForPeople } from './people.ts';
 import { answerForPosts } from './reddit-posts.ts';
+import { answerForRedditors } from './unpaid.ts';
 
 export function answer(request: ModelRequest): string {
   const { system, user } = request;
@@ -19,6 +20,7 @@ export function answer(request: ModelRequest): string {
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
     answerForLinkedInPeople(request) ??
+    answerForRedditors(request) ??
     answerForPeople(request) ??
     answerForPosts(request) ??
     answerForInstagram(request) ??

@@ -31,6 +31,7 @@ import { answer } from './model.ts';
 import { addPlans } from './plans.ts';
 import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
+import { UNPAID } from './unpaid.ts';
 
 const root = join(import.meta.dirname, '../..');
 loadEnvFile(join(root, '.env')); // may name the browser
@@ -38,6 +39,7 @@ const userDataDir = mkdtempSync(join(tmpdir(), 'tarvo-sandbox-'));
 const secrets = { available: false, seal: String, open: String };
 const store = createStore({ userDataDir, secrets });
 const reddit = createReddit();
+reddit.write(UNPAID);
 const x = createX();
 for (const fan of ['agency_arno', 'studio_lumen']) x.follows.add(`${fan} ${ACCOUNT}`);
 const threads = createThreads();

@@ -97,15 +97,22 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
 
 const NOBODY_NEW = 'No new candidates surfaced this cycle — will try a different source next run.';
 
-/** One message to one person, for a trial. */
+/** One message to one person, for a trial. What the site says to it counts for the agent's runs, too. */
 export async function findOne(work: RedditDmWork): Promise<number | undefined> {
+  const reason = whyNotNow(work) ?? noPages(work);
+  if (reason) throw new Error(reason);
   const own = await enter(work);
   if (!own) return undefined;
-  const pages = openPages(work, TRIAL_PAGES);
-  const people = await findCandidates(own, pages);
-  const judge = (person: RedditDmCandidate) => qualify(own, person, pages);
-  const [message] = await takeOn(own, people, { target: 1, pagesLeft: pages.left, judge });
-  return message;
+  try {
+    const pages = openPages(work, TRIAL_PAGES);
+    const people = await findCandidates(own, pages);
+    const judge = (person: RedditDmCandidate) => qualify(own, person, pages);
+    const [message] = await takeOn(own, people, { target: 1, pagesLeft: pages.left, judge });
+    return message;
+  } catch (error) {
+    if (error instanceof reddit.SoftLimitError) restAfterLimit(work);
+    throw error;
+  }
 }
 
 /** The same work as the account that is logged in; undefined when nobody is. Throws when it is somebody else. */

@@ -179,12 +179,23 @@ async function takesMessages(
   const look = inTime(reddit.takesMessages(work.page, address), CHAT_MS, `u/${handle} chat probe`);
   const dmOpen = await orUnread(work, handle, look);
   if (typeof dmOpen === 'string') return dmOpen;
+  if (dmOpen === undefined) {
+    say(work, `u/${handle}'s chat did not open — skipping.`);
+    noteUnread(work, handle);
+    return 'next';
+  }
   Object.assign(profile, { dmProbed: true, dmOpen });
   work.outreach.cacheSet(keyOf(handle), profile);
   return dmOpen;
 }
 
 const keyOf = (handle: string) => `reddit-profile:${handle}`;
+
+/** What was read of a person lately; nothing for others. */
+export const knownProfile = (
+  { cacheGet }: Pick<RedditDmWork['outreach'], 'cacheGet'>,
+  handle: string,
+): Partial<Known> => cacheGet<Known>(keyOf(handle), Number.POSITIVE_INFINITY) ?? {};
 
 async function websiteOf(work: RedditDmWork, handle: string, url: string): Promise<string> {
   if (!work.config.fetchWebsite || !/^https?:\/\//i.test(url)) return '';

@@ -3,11 +3,11 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { Ms, RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
-import type { reddit } from '../../sites/sites.ts';
 import { outreachOf } from '../prospecting/prospecting.ts';
 import { activeBatch, closeBatch } from './batch.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
+import { knownProfile } from './qualifying.ts';
 import { goOnWithThreads, unfinishedThread } from './resuming.ts';
 import { type RedditDmServices, type RedditDmWork, settings } from './settings.ts';
 import { kind, loadState, type State, saveState } from './state.ts';
@@ -21,16 +21,18 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
   const atWork = new Map<string, Ms>();
   const finding = outreachOf<RedditDmConfig>(services, {
     find: (work) => findOne(own(work)),
-    write(work, { handle }) {
+    write(work, { handle, source_context: sourceContext }) {
       const prospect = outreach.getProspect(handle, kind.platform);
-      const profile: Partial<reddit.RedditProfile & RedditDmCandidate> = JSON.parse(
-        prospect?.profile_json || '{}',
-      );
-      const { hook, hookRole, source, sourceContext } = profile;
-      const reasoning = prospect?.score_reasoning ?? '';
+      // Somebody on X can have the same name, and then only their profile is on file.
+      const isTheirs = prospect?.platform === kind.platform;
+      const known = isTheirs ? JSON.parse(prospect.profile_json || '{}') : knownProfile(outreach, handle);
+      const { hook, hookRole, source } = known as Partial<RedditDmCandidate>;
       return writeTo(
         { ...work, ...services },
-        { username: handle, profile, hook, hookRole, source, sourceContext, reasoning },
+        {
+          ...{ username: handle, profile: known, hook, hookRole, source },
+          ...{ sourceContext: sourceContext ?? '', reasoning: (isTheirs && prospect.score_reasoning) || '' },
+        },
       );
     },
   });

@@ -76,7 +76,8 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
   const isDone = () =>
     changeState(stateFile, ({ minedThreadUrls }) => {
-      minedThreadUrls[threadKey(url)] = new Date().toISOString();
+      // Under both addresses: a share link does not tell the next time either.
+      for (const one of [address, url]) minedThreadUrls[threadKey(one)] = new Date().toISOString();
     });
 
   const post = await reddit.inspectPost(page, persona.redditUsername ?? '');

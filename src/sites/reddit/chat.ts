@@ -60,10 +60,11 @@ const LOOKS = 12;
 const CLOSED = /isn['’]?t accepting|not accepting chat|can['’]?t start (a )?chat|unable to (start|send)/i;
 
 /**
- * Whether the person takes messages. Every profile has a button for them; only the editor that opens proves it. Throws
- * when the page does not load, and a `SoftLimitError` for a block page.
+ * Whether the person takes messages. Every profile has a button for them; only the editor that opens proves it.
+ * Undefined when neither comes, an editor or a refusal. Throws when the page does not load, and a `SoftLimitError` for
+ * a block page.
  */
-export async function takesMessages(page: Page, address: string): Promise<boolean> {
+export async function takesMessages(page: Page, address: string): Promise<boolean | undefined> {
   await navigate(page, address, { timeout: LOAD_MS });
   await pause(1300 + Math.random() * 2400);
   for (let look = 0; look < LOOKS; look++) {
@@ -81,7 +82,7 @@ export async function takesMessages(page: Page, address: string): Promise<boolea
     if (isBlockText(notices)) throw new SoftLimitError('opening a chat');
     if (CLOSED.test(notices)) return false;
   }
-  return false;
+  return undefined;
 }
 
 export function conversationWith(page: Page, name: string, address: string): Conversation {
