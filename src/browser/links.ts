@@ -1,11 +1,16 @@
 // A link that the user follows out of the application opens in this browser: there the user is logged in as the
 // agents are.
 
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
 import { type Handlers, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { InAppPages } from './in-app.ts';
+import { followAnswer } from './navigation.ts';
 
 const LOAD_MS = 20_000;
+/** What the site answered may become known after the load has failed. */
+const ANSWER_MS = 500;
 
 export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'showUserView'>): Handlers {
   return {
@@ -16,8 +21,12 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
       try {
         const page = await showUserView();
         host.showAgentBrowser(null, 'Browsing', { userView: true });
-        // A slow page is there to be looked at all the same.
-        await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS }).catch(() => {});
+        if (await leadsToFile(page, url)) {
+          return {
+            ok: false,
+            error: "This link leads to a file. Files can be downloaded in the browser's own window.",
+          };
+        }
         host.calLog(`open-in-app-browser → ${url}`);
         return { ok: true };
       } catch (error) {
@@ -26,4 +35,19 @@ export function linkRequests(host: Host, { showUserView }: Pick<InAppPages, 'sho
       }
     },
   };
+}
+
+/** Loads it. A page that is slow, or is not there, is shown as it is. */
+async function leadsToFile(page: Page, url: string): Promise<boolean> {
+  const answer = followAnswer(page);
+  try {
+    await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });
+    return false;
+  } catch (error) {
+    if (!messageOf(error).includes('net::ERR_ABORTED')) return false;
+    await pause(ANSWER_MS);
+    return answer.isFile();
+  } finally {
+    answer.forget();
+  }
 }

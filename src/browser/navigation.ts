@@ -138,7 +138,7 @@ const plainHost = (url: URL) => url.host.replace(/^www\./, '');
 const plainPath = (url: URL) => url.pathname.replace(/\/+$/, '');
 
 /** A load is given up as well when what came is no page: then the site has answered, and not with one. */
-function followAnswer(page: Page) {
+export function followAnswer(page: Page) {
   let last: HTTPResponse | undefined;
   const note = (response: HTTPResponse) => {
     if (response.request().isNavigationRequest() && response.frame() === page.mainFrame()) last = response;

@@ -40,13 +40,14 @@ export interface Reporting {
   report: RunReport;
   /** Anything but a complaint about a slow browser shows that the run goes on. */
   onProgress(): void;
-  onLoggedOut(): void;
+  /** The site showed the run that the user is logged out, or that they have logged in meanwhile. */
+  onLogin(isLoggedIn: boolean): void;
 }
 
 /** Counts what the run reports, and passes it on to the log and the window. */
 export function createEmit(
   host: Host,
-  { agentId, runId, report, onProgress, onLoggedOut }: Reporting,
+  { agentId, runId, report, onProgress, onLogin }: Reporting,
 ): EmitAgentEvent {
   const send = (event: EventName, data: object) =>
     host.emit(event, { ...data, agentId } as EventPayload<EventName>);
@@ -63,8 +64,8 @@ export function createEmit(
       const { status } = typeof data === 'string' ? { status: data } : data;
       if (status === 'needs-login') {
         report.loggedOut = true;
-        onLoggedOut();
-      }
+        onLogin(false);
+      } else if (status === 'running' && report.loggedOut) onLogin(true);
       send('status', { status });
     } else if (event === 'action') {
       if (data.type === 'post' || data.type === 'github-post') report.posts++;

@@ -118,9 +118,9 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       runId: context.runId,
       report,
       onProgress: life.progress,
-      onLoggedOut() {
+      onLogin(isLoggedIn) {
         const platform = loginPlatform(agent.platform);
-        if (platform) browser.persistPlatformLoginStatus(platform, false, { source: 'agent-run' });
+        if (platform) browser.persistPlatformLoginStatus(platform, isLoggedIn, { source: 'agent-run' });
       },
     });
     // Whoever deletes or pauses an agent, or switches it to review, is told that it is silent from then on.

@@ -176,6 +176,10 @@ test('a file is not downloaded, and is told from a page that cannot be left', as
     'https://x.com/file is a file to download, not a page.',
   );
   expect(app.sites.requests.filter(({ url }) => url.pathname === '/file')).toHaveLength(1);
+  const follow = browser.handlers['open-in-app-browser'];
+  expect(await follow?.({ url: 'https://x.com/file' }, { via: 'app' })).toMatchObject({
+    error: expect.stringContaining('This link leads to a file.'),
+  });
   expect(existsSync(join(app.userDataDir, 'Downloads'))).toBe(false);
 });
 

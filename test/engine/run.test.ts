@@ -237,6 +237,19 @@ test.each<[string, (service: ReturnType<typeof engine>) => unknown, string]>([
   expect(service.runs).toMatchObject([{ outcome }]);
 });
 
+test('who logs in while a run waits for it counts as logged in from then on', async () => {
+  const { engine: service, browser } = engine({
+    runCycle({ emit }) {
+      for (const status of ['running', 'needs-login', 'running', 'idle'] as const) emit('status', status);
+    },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(browser.persistPlatformLoginStatus.mock.calls).toEqual([
+    ['threads', false, { source: 'agent-run' }],
+    ['threads', true, { source: 'agent-run' }],
+  ]);
+});
+
 test('an agent that was paused can be started again before its run has ended', async () => {
   const started = Promise.withResolvers<void>();
   const { engine: service, runs } = engine({

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
+import { messageOf, quietly } from '../../shared/shared.ts';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
 import { sendInput } from './input.ts';
@@ -17,6 +18,19 @@ export type { MeasuredArea } from './placement.ts';
 
 const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
+/** How the browser says that there is nothing left to work on. */
+const GONE =
+  /closed|detached|destroyed|not attached|navigated|cannot find context|no (target|session|dialog)/i;
+
+/** That the page or the view has just gone is no failure; anything else leaves a trace. */
+function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
+  return work?.catch((error) => {
+    if (GONE.test(messageOf(error))) return;
+    quietly('view', () => {
+      throw error;
+    });
+  });
+}
 
 export interface ViewScreenOptions {
   /** Opens and leaves the browser's own window; absent when there is no display for one. */
@@ -82,8 +96,6 @@ export async function createViewScreen(
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
   }
-  /** For what may go wrong only because the page or the view has just gone. */
-  const quietly = (work: Promise<unknown> | undefined) => work?.catch(() => {});
 
   async function startShowing(view: View, measured: MeasuredArea): Promise<Shown> {
     const cast = await view.page.createCDPSession();
@@ -91,21 +103,21 @@ export async function createViewScreen(
     const next: Shown = { view, measured, cast, factor: 1, probe, crashed: view.isCrashed() };
     const setCrashed = (crashed: boolean) => {
       next.crashed = crashed;
-      if (shown === next) quietly(showAgain());
+      if (shown === next) unlessGone(showAgain());
     };
     cast.on('Inspector.targetCrashed', () => setCrashed(true));
     cast.on('Inspector.targetReloadedAfterCrash', () => setCrashed(false));
-    quietly(cast.send('Inspector.enable'));
+    unlessGone(cast.send('Inspector.enable'));
     cast.on('Page.javascriptDialogClosed', () => {
       if (!next.dialog) return;
       next.dialog = undefined;
-      quietly(call('ask', null));
+      unlessGone(call('ask', null));
     });
-    quietly(cast.send('Page.enable'));
+    unlessGone(cast.send('Page.enable'));
     cast.on('Page.screencastFrame', async ({ data, sessionId }) => {
-      if (shown === next) await quietly(call('draw', data));
+      if (shown === next) await unlessGone(call('draw', data));
       await pace.next();
-      quietly(cast.send('Page.screencastFrameAck', { sessionId }));
+      unlessGone(cast.send('Page.screencastFrameAck', { sessionId }));
     });
     return next;
   }
@@ -115,16 +127,16 @@ export async function createViewScreen(
     shown = null;
     if (!last) return;
     // Nobody has said yes.
-    quietly(last.dialog?.dismiss());
-    quietly(last.cast.detach());
-    quietly(last.view.layOut(PARKED_SIZE));
+    unlessGone(last.dialog?.dismiss());
+    unlessGone(last.cast.detach());
+    unlessGone(last.view.layOut(PARKED_SIZE));
   }
 
   async function bringBack(): Promise<void> {
     if (!away) return;
     away = false;
     // With the browser that window has gone too, and the view must leave the page all the same.
-    await quietly(ownWindow?.close());
+    await unlessGone(ownWindow?.close());
   }
 
   /** Lays the page out for the area on the screen and has pictures of just that size sent. */
@@ -138,11 +150,11 @@ export async function createViewScreen(
     const width = Math.max(1, Math.round(size.width * zoom));
     const height = Math.max(1, Math.round(size.height * zoom));
     // Not waited for: a page that does not answer is shown all the same.
-    quietly(view.layOut({ width, height, scale: 0 }));
+    unlessGone(view.layOut({ width, height, scale: 0 }));
     if (visible) {
       const maxWidth = Math.ceil(size.width * ratio);
       const maxHeight = Math.ceil(size.height * ratio);
-      quietly(
+      unlessGone(
         cast.send('Page.startScreencast', {
           format: 'jpeg',
           quality: 80,
@@ -164,7 +176,7 @@ export async function createViewScreen(
       const ask = lookUp;
       lookUp = null;
       const cursor = await ask().catch(() => undefined);
-      if (cursor) await quietly(call('setCursor', cursor));
+      if (cursor) await unlessGone(call('setCursor', cursor));
       await pause(CURSOR_MS, undefined, { ref: false });
     }
     following = false;
@@ -231,7 +243,7 @@ export async function createViewScreen(
   });
   client.on('Runtime.bindingCalled', (event) => {
     if (event.name === binding && event.executionContextId === world?.id) {
-      quietly(receive(JSON.parse(event.payload)));
+      unlessGone(receive(JSON.parse(event.payload)));
     }
   });
 
@@ -306,12 +318,12 @@ export async function createViewScreen(
     setHint(next) {
       if (hint === next) return;
       hint = next;
-      quietly(showAgain());
+      unlessGone(showAgain());
     },
     ask(view, dialog) {
       if (shown?.view !== view) return false;
       shown.dialog = dialog;
-      quietly(askUser());
+      unlessGone(askUser());
       return true;
     },
   };

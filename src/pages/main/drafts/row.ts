@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import { answerTo, type PendingDraft } from '../../../shared/shared.ts';
 import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { nowWith, type UnderWay, underWayWith } from './book.ts';
@@ -83,8 +84,7 @@ function loginButton({ agentId, draftId }: Chosen) {
 function viewPost(url: string) {
   const view = async (event: Event) => {
     event.stopPropagation();
-    const answer = await answerTo(tarvo.openInAppBrowser({ url }));
-    if (!answer.ok) showSimpleToast(answer.error || 'Could not open this post.');
+    await followLink(url);
   };
   return html`<button class="link view-post" @click=${view}>View post ${icon('external')}</button>`;
 }

@@ -3,7 +3,8 @@
 import { html, nothing } from 'lit-html';
 import type { LiveAgent, PublishedRedditPost } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
-import { change, openPost } from './requests.ts';
+import { followLink } from '../follow-link.ts';
+import { change } from './requests.ts';
 import { nurtureCheckText } from './texts.ts';
 
 const MOST_NURTURED = 2;
@@ -30,7 +31,7 @@ export function redditRemovedBanner(agent: LiveAgent) {
   const title = last.title || `A post in r/${last.subreddit || 'Reddit'}`;
   return html`<div class="banner waiting">
     <p><b>Post removed by Reddit</b> ${title}. Nurture stopped, and the outcome was saved for learning.</p>
-    <button class="button small" @click=${() => openPost(last.url || REDDIT, 'Could not open the removed post.')}>View post</button>
+    <button class="button small" @click=${() => followLink(last.url || REDDIT, 'Could not open the removed post.')}>View post</button>
   </div>`;
 }
 

@@ -3,14 +3,6 @@
 import { answerTo, type IpcResult } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { readAgent } from '../state.ts';
-import { activateTab } from '../tabs.ts';
-
-/** In the agents' browser. */
-export async function openPost(url: string, refusal: string): Promise<void> {
-  const answer = await answerTo(tarvo.openInAppBrowser({ url }));
-  if (answer.ok) activateTab('browser');
-  else showSimpleToast(answer.error || refusal);
-}
 
 export async function change(
   agentId: string,

@@ -10,8 +10,9 @@ import {
   watchedSite,
 } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
+import { followLink } from '../follow-link.ts';
 import { state } from '../state.ts';
-import { change, openPost } from './requests.ts';
+import { change } from './requests.ts';
 import { postAge, snippet, watchSummary } from './texts.ts';
 import './own-posts.css';
 
@@ -84,7 +85,7 @@ function watchedPost(agentId: string, { postId, postUrl, postText, publishedAt }
   return html`<div class="own-post">
     <p><span class="cut" data-tip=${postText || nothing}>${text ? `"${text}"` : 'your post'}</span>
       <small>${postAge(publishedAt, Date.now())}</small></p>
-    ${postUrl ? html`<button class="button quiet small" @click=${() => openPost(postUrl, NOT_OPENED)}>Open</button>` : nothing}
+    ${postUrl ? html`<button class="button quiet small" @click=${() => followLink(postUrl, NOT_OPENED)}>Open</button>` : nothing}
     ${workButton({ label: 'Stop watching', look: 'quiet small', run: stop })}
   </div>`;
 }
@@ -96,7 +97,7 @@ function waitingReply(agentId: string, { id: replyId, url, author, text, reason 
     });
   return html`<div class="banner waiting">
     <p><b>Waiting for you: @${author}</b> ${REASONS[reason] ?? 'needs your answer'} · "${text}"</p>
-    ${url ? html`<button class="button small" @click=${() => openPost(url, NOT_OPENED)}>Open</button>` : nothing}
+    ${url ? html`<button class="button small" @click=${() => followLink(url, NOT_OPENED)}>Open</button>` : nothing}
     ${workButton({ label: 'Done', look: 'small', run: dismiss })}
   </div>`;
 }

@@ -2,6 +2,7 @@
 
 import { answerTo, type ListedProfile } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
+import { followLink } from '../follow-link.ts';
 import { people, readPeople } from './book.ts';
 import { askProfileRemovalReason } from './removing.ts';
 
@@ -33,8 +34,5 @@ export async function removeChosen(shown: Person[]): Promise<void> {
   await readPeople();
 }
 
-export async function openProfile({ handle }: Person): Promise<void> {
-  const url = `https://www.instagram.com/${encodeURIComponent(handle)}/`;
-  const answer = await answerTo(tarvo.openInAppBrowser({ url }));
-  if (!answer.ok) showSimpleToast(answer.error || 'Could not open this profile.');
-}
+export const openProfile = ({ handle }: Person): Promise<void> =>
+  followLink(`https://www.instagram.com/${encodeURIComponent(handle)}/`, 'Could not open this profile.');

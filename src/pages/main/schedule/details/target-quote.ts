@@ -1,6 +1,7 @@
 // What a planned reply answers.
 
 import { html, nothing } from 'lit-html';
+import { followLink } from '../../follow-link.ts';
 import type { EventOf } from './frame.ts';
 
 type Context = EventOf<'scheduled-post'>['context'];
@@ -21,9 +22,7 @@ export function targetQuote(context: Context) {
   if (!text && !person) return nothing;
   return html`<section class="earlier quoted">
     <h4>Replying to ${person}${
-      url
-        ? html` · <button class="link" @click=${() => tarvo.openInAppBrowser({ url })}>view target ↗</button>`
-        : nothing
+      url ? html` · <button class="link" @click=${() => followLink(url)}>view target ↗</button>` : nothing
     }</h4>
     <p>${text}</p>
   </section>`;

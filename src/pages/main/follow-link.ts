@@ -1,0 +1,10 @@
+import { answerTo } from '../../shared/shared.ts';
+import { showSimpleToast } from '../kit/kit.ts';
+import { activateTab } from './tabs.ts';
+
+/** Opens a web page in the agents' browser, where the user is logged in; says so when it cannot. */
+export async function followLink(url: string, refusal = 'Could not open this post.'): Promise<void> {
+  const answer = await answerTo(tarvo.openInAppBrowser({ url }));
+  if (answer.ok) activateTab('browser');
+  else showSimpleToast(answer.error || refusal);
+}
