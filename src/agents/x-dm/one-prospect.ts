@@ -2,9 +2,18 @@
 // watch the whole way once, while all other automation is paused.
 
 import type { Page } from 'puppeteer-core';
-import type { AgentTools, SharedPage } from '../../engine/engine.ts';
-import type { Agent, AnswerOf, Handlers, PayloadOf } from '../../shared/shared.ts';
-import { normHandle } from '../../shared/shared.ts';
+import type { AgentTools, PageWork, SharedPage } from '../../engine/engine.ts';
+import {
+  type Agent,
+  type AgentEvents,
+  type AnswerOf,
+  type EventName,
+  type EventPayload,
+  type Handlers,
+  normHandle,
+  type PayloadOf,
+  type XDmConfig,
+} from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import { type RunHooks, runCycle } from './cycle.ts';
 import type { Relationships } from './relationships.ts';
@@ -18,7 +27,8 @@ type Answer = AnswerOf<'run-x-relationship-once'>;
 
 export interface OneProspectServices extends XDmServices {
   relationships: Relationships;
-  complete(work: Omit<XDmWork, 'kind' | 'chat' | 'outreach' | 'readSite'>): XDmWork;
+  /** Adds what the agent's own runs work with. */
+  complete(work: PageWork<XDmConfig>): XDmWork;
 }
 
 export function oneProspectRequest(tools: AgentTools, services: OneProspectServices): Handlers {
@@ -97,15 +107,12 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
       options: { force: true, prospectsOverride: 1 },
       shouldStop: () => isStopRequested(agentId),
       emit(event, data) {
-        if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
-        else
-          host.emit(
-            event as 'agent-status',
-            { ...(typeof data === 'string' ? { status: data } : (data as object)), agentId } as never,
-          );
+        const told = typeof data === 'string' ? { status: data } : data;
+        if (event === 'log') host.sendLog({ ...(told as AgentEvents['log']), agentId });
+        else host.emit(event as EventName, { ...(told as object), agentId } as EventPayload<EventName>);
       },
     });
-    await runCycle(complete({ ...work, page } as never), hooks);
+    await runCycle(complete({ ...work, page } as PageWork<XDmConfig>), hooks);
     const message = messageId === null ? null : outreach.getMessage(messageId);
     const { pages } = book().budget(account);
     return {
