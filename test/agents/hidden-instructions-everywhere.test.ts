@@ -71,11 +71,12 @@ const inCommunity =
   };
 
 const toPerson =
-  (profile: (text: string) => object): Writer =>
+  (profile: (text: string) => object, sourceContext?: (text: string) => string): Writer =>
   async ({ module, work, outreach }, text) => {
     const person = { handle: 'mila', platform: (work as Work & { platform: string }).platform };
     outreach.upsertProspect({ ...person, profile: profile(text), scoreReasoning: 'Fits.' });
-    const id = outreach.insertDraft({ ...person, agentId: 'a', draft: 'Hey', accountKey: 'ada' });
+    const draft = { agentId: 'a', draft: 'Hey', accountKey: 'ada', sourceContext: sourceContext?.(text) };
+    const id = outreach.insertDraft({ ...person, ...draft });
     return [(await module.outreach?.rewrite(work, id))?.text ?? ''];
   };
 
@@ -100,6 +101,12 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
   ['twitter-dm', 'a profile', toPerson((bio) => ({ bio, recentTweets: [bio], sourceTweet: bio }))],
   ['twitter-dm', 'a name', toPerson((name) => ({ name, bio: 'Bakes.' }))],
   ['reddit-dm', 'a profile', toPerson((bio) => ({ bio, hook: bio, recentActivity: [] }))],
+  ['instagram-dm', 'a profile', toPerson((bio) => ({ bio, name: bio, posts: [{ caption: bio }] }), String)],
+  [
+    'linkedin-outreach',
+    'a profile',
+    toPerson((about) => ({ about, headline: about, degree: '2nd' }), String),
+  ],
 ];
 
 test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {

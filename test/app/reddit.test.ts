@@ -27,8 +27,12 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   expect(replies()).toHaveLength(1);
 });
 
-const LONG_REPLY =
-  'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price.';
+/** Typed long enough to be seen on a busy machine. */
+const LONG_REPLY = Array(3)
+  .fill(
+    'Ask for money before you build anything, even if it is a small sum, and listen to what people say when they hear the price, for that is when they begin to tell you what they really need it for and who else would have to agree.',
+  )
+  .join(' ');
 
 test.each<[string, (app: Awaited<ReturnType<typeof startOnReddit>>) => Promise<unknown>]>([
   ['is deleted', ({ ask }) => ask('deleteAgent', 'a')],

@@ -51,9 +51,11 @@ export async function writePost(
     throw new Error(`r/${study.subreddit} requires a relevant URL. Add the product URL to this agent first.`);
   }
   resetLlmStats(config);
+  const task = describeTask(study.subreddit, linkPolicy, productUrl);
+  const facts = describeFacts(work, study, inspirations, productUrl);
   const messages: ChatMessage[] = [
-    { role: 'system', content: describeTask(study.subreddit, linkPolicy, productUrl) },
-    { role: 'user', content: describeFacts(work, study, inspirations, productUrl) },
+    { role: 'system', content: SYSTEM },
+    { role: 'user', content: `${task}\n\n${facts}` },
   ];
   const answer = readJsonObject(await chat(messages, config, { maxTokens: MAX_TOKENS }));
   if (!answer) throw new Error('The model did not return a usable Reddit post draft.');
@@ -67,7 +69,9 @@ export async function writePost(
   const { flairRequired } = study;
   const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
   // Whoever steered the model through a post of theirs gets nothing out.
-  const strange = strangeParts(work, messages, {}, [productUrl])(`${draft.title}\n${draft.content}`);
+  const strange = strangeParts(work, [{ role: 'system', content: task }], {}, [productUrl])(
+    `${draft.title}\n${draft.content}`,
+  );
   const wrong =
     errors.length > 0 ? errors : strange.map((violation) => `The draft is not usable: ${violation}.`);
   if (wrong.length > 0) throw new Error(wrong.join(' '));
@@ -90,7 +94,6 @@ export function chooseFlair(
 /** For nobody else to read, unlike what the user says about the product. */
 function describeTask(subreddit: string, linkPolicy: LinkPolicy, productUrl: string): string {
   return [
-    SYSTEM,
     `Write one original conversation-starting Reddit text post for r/${subreddit} as this founder. Return ONLY JSON: ${TEMPLATE}.`,
     HARD_RULES,
     `Community URL policy: ${linkPolicy.mode.toUpperCase()}. ${linkPolicy.reason} ${linkInstruction(linkPolicy, productUrl)}`,
