@@ -196,9 +196,25 @@ test('a voice that cannot be made is tried again, or done without', async () => 
   expect(page.count('generatePersona')).toBe(2);
 });
 
+test('what the conversation left to the review is asked for there, and may be left out', async () => {
+  const draft = { ...DRAFT, twitterHandle: 'ada', githubEnabled: true };
+  await open({
+    agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(draft)),
+    generatePersona: { ...voice, topics: ['invoices', 'clients', 'pricing'] },
+  });
+  await toReview('twitter-post');
+  await page.reads('[data-show="githubEnabled"]', 'No folder picked');
+  await page.click('#ai-confirm-review');
+  await page.reads('.flagged h3', 'GitHub releases');
+  await page.click('#ai-confirm-review');
+  await shows('#btn-open-browser');
+});
+
 test('a set-up that was left goes on where its agent is looked at', async () => {
-  await open();
+  const ai = { aiProvider: 'openai', apiKey: 'k', openaiModel: 'gpt-4o', openaiModelName: 'GPT-4o' } as const;
+  await open({ getDefaultAi: ai });
   await toReview();
+  await page.reads('[data-show="model"]', 'GPT-4o (OpenAI)');
   await page.click('#btn-back-to-agents');
   await page.called('openDashboard');
   const stored = (await page.called('saveOnboardingConfig')).at(-1);

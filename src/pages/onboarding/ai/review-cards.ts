@@ -20,10 +20,13 @@ export interface Card {
   value: unknown;
   /** Instead of what is not there. */
   missing?: string;
+  /** The agent can do without it. */
+  isAskedOnce?: true;
   isLocked?: true;
 }
 
-type Described = Omit<Card, 'key' | 'value' | 'names'> & {
+type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing'> & {
+  missing?: string | ((agent: OnboardingConfig) => string);
   names: SettingName[];
   show?(agent: OnboardingConfig): unknown;
   none?: string;
@@ -84,13 +87,14 @@ const SETTING_CARDS: Described[] = [
   },
   {
     title: 'GitHub releases',
+    missing: ({ githubSource }) => (githubSource === 'remote' ? 'No URL set' : 'No folder picked'),
+    isAskedOnce: true,
     names: ['githubEnabled', 'githubSource', 'githubRepoPath', 'githubRepoUrl', 'githubToken'],
     show({ githubEnabled, githubSource, githubRepoPath, githubRepoUrl }) {
       if (!githubEnabled) return dim('Off');
       const isRemote = githubSource === 'remote';
       const source = isRemote ? githubRepoUrl : githubRepoPath;
-      if (!source)
-        return html`<span class="remark bad">${isRemote ? 'No URL set' : 'No folder picked'}</span>`;
+      if (!source) return '';
       return html`${source} ${dim(isRemote ? '· on' : '(local) · on')}`;
     },
   },
@@ -119,13 +123,14 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   const { group, label } = SKILLS[skill];
   const account = platformFacts(skill)?.account;
   const handle = account && agent[account.setting];
-  const ofSetting = ({ show, none, ...card }: Described): Card[] => {
+  const ofSetting = ({ show, none, missing: lack, ...card }: Described): Card[] => {
     const [first] = card.names;
     const question = asked.find((one) => one.name === first);
     if (!question) return [];
     const title = TITLES[skill]?.[first] ?? card.title;
     const value = show ? show(agent) : shownOf(question, agent);
-    return [{ ...card, key: first, title, value: value || (card.missing ? '' : dim(none ?? '(none)')) }];
+    const missing = typeof lack === 'function' ? lack(agent) : lack;
+    return [{ ...card, missing, key: first, title, value: value || (missing ? '' : dim(none ?? '(none)')) }];
   };
   return [
     { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },

@@ -18,6 +18,7 @@ const HOURS = [1, 2, 4, 5, 24];
 
 /** Open editors, with what their settings were before. */
 const open = new Map<string, OnboardingConfig>();
+const asked = new Set<string>();
 /** Something is missing here. */
 let flagged = '';
 let unflagging: ReturnType<typeof setTimeout> | undefined;
@@ -54,7 +55,9 @@ export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOpt
 async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   const { agent } = editor;
   open.clear();
-  const incomplete = cardsOf(agent).find(({ missing, value }) => missing && !value);
+  const incomplete = cardsOf(agent).find(
+    ({ key, missing, value, isAskedOnce }) => missing && !value && !(isAskedOnce && asked.has(key)),
+  );
   const isOptional = incomplete?.key === 'subreddits' && (agent.useGlobalSearch || agent.threadUrls?.length);
   if (incomplete && !isOptional) {
     flag(incomplete);
@@ -67,6 +70,7 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
 }
 
 function flag(card: Card): void {
+  asked.add(card.key);
   flagged = card.key;
   clearTimeout(unflagging);
   unflagging = setTimeout(() => {
