@@ -48,8 +48,8 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
   return {
     async employ(agent, task, options = {}) {
       const job: Job = { agentId: agent.id, isCancelled: false };
-      const isCancelled = () => job.isCancelled;
-      const all = { ...options, shouldStop: () => job.isCancelled || (options.shouldStop?.() ?? false) };
+      const isCancelled = () => job.isCancelled || (options.shouldStop?.() ?? false);
+      const all = { ...options, shouldStop: isCancelled };
       jobs.add(job);
       try {
         return await task({
@@ -63,9 +63,9 @@ export function createAuthors({ modules, desk }: { modules: AgentModules; desk: 
               async (work) => {
                 job.page = work.page;
                 // A page that hangs keeps its search from noticing that the user has stopped the agent.
-                const look = setInterval(() => all.shouldStop() && cancel(job), LOOK_MS);
+                const look = setInterval(() => isCancelled() && cancel(job), LOOK_MS);
                 try {
-                  if (job.isCancelled) throw new Error('Cancelled.');
+                  if (isCancelled()) throw new Error('Cancelled.');
                   return await task(work);
                 } finally {
                   clearInterval(look);

@@ -4,7 +4,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModules, Engine, NewDraft } from '../engine/engine.ts';
 import {
-  type Agent,
   type AnswerOf,
   friendlyBacklogError,
   type Handlers,
@@ -47,14 +46,15 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   const store = (agentId: string, draft: NewDraft) =>
     persistDraft(agentId, draft, { event: 'backlog-item-ready' });
 
-  async function generate(agent: Agent, count: number, batch: { cancelled: boolean }): Promise<Answer> {
-    if (batch.cancelled) return { ok: true, cancelled: true };
+  /** With the agent's settings as they are by now; one that is gone has nothing to write. */
+  async function generate(agentId: string, count: number, batch: { cancelled: boolean }): Promise<Answer> {
+    const agent = findAgent(host.store, agentId);
+    const isOver = () => batch.cancelled || !findAgent(host.store, agentId);
+    if (!agent || isOver()) return { ok: true, cancelled: true };
     try {
-      return await authors.employ(agent, (author) => write(author, count), {
-        shouldStop: () => batch.cancelled,
-      });
+      return await authors.employ(agent, (author) => write(author, count), { shouldStop: isOver });
     } catch (error) {
-      if (batch.cancelled) return { ok: true, cancelled: true };
+      if (isOver()) return { ok: true, cancelled: true };
       return { ok: false, error: friendlyBacklogError(messageOf(error)) };
     }
   }
@@ -94,8 +94,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
 
   return {
     async 'generate-backlog'({ agentId, count }) {
-      const agent = findAgent(host.store, agentId);
-      if (!agent) return AGENT_NOT_FOUND;
+      if (!findAgent(host.store, agentId)) return AGENT_NOT_FOUND;
       if (batches.has(agentId)) return { ok: false, error: 'already_generating' };
       const batch = { cancelled: false };
       batches.set(agentId, batch);
@@ -105,7 +104,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
         batches.delete(agentId);
         tell(agentId, false);
       };
-      const job = () => generate(agent, count, batch).finally(end);
+      const job = () => generate(agentId, count, batch).finally(end);
       const capMs = DRAFT_MS * Math.max(1, count || 0);
       const answer = await engine.enqueueBrowserJob(agentId, job, { capMs, keepPage: true });
       if (answer.ok || !answer.deferred) return answer;
@@ -133,7 +132,8 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       if (modules[agent.platform]?.studiedPosts) return refused(STUDIES_FIRST);
       if (!Array.isArray(given) || given.length === 0) return refused('Provide at least one draft.');
       const createdItems: NewDraft[] = [];
-      for (const [number, { content, topic, sourceRef }] of given.slice(0, MOST_HANDED_IN).entries()) {
+      for (const [number, handedIn] of given.slice(0, MOST_HANDED_IN).entries()) {
+        const { content, topic, sourceRef } = handedIn ?? {};
         const text = String(content ?? '').trim();
         if (!text) return refused(`Draft ${number + 1} has no content.`);
         const draft: NewDraft = {

@@ -10,6 +10,7 @@ import type { ScheduledItems } from './lists.ts';
 import type { Outbox } from './outbox.ts';
 import { afterFailure } from './outcomes.ts';
 import { unclaimed } from './scheduled.ts';
+import { catchUp, gapBetween } from './times.ts';
 
 const MOST_REMEMBERED = 500;
 
@@ -26,7 +27,7 @@ export interface DueServices {
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
   const { items, outbox, underWay, books, canFind, isPaused } = services;
-  /** The day on which the user was last told that an item is held back. */
+  /** The day on which the log last told that an item is held back. */
   const told = new Map<string, string>();
 
   const isDue = ({ status, scheduledAt, awaitsApproval }: ScheduledItem) =>
@@ -81,25 +82,42 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const kinds = Map.groupBy(due, ({ type }) => type === 'post');
     return [...kinds.values()].flatMap((same) => {
       const cap = books.dailyCapFor(agent, same[0]);
-      if (!cap?.reached) return same.map((item) => ({ agent, item }));
+      if (!cap?.reached) return oneByOne(agent, same).map((item) => ({ agent, item }));
       const { count, limit, label } = cap;
       hold(agentId, same, `Daily limit reached (${count}/${limit} ${label}). They go out after the reset.`);
       return [];
     });
   }
 
-  /** Says so once a day for each item. */
+  /** Those that go out now. Where several are late, the others get new times. */
+  function oneByOne({ id: agentId, platform }: Agent, due: readonly ScheduledItem[]): ScheduledItem[] {
+    const now = Date.now();
+    const timed = catchUp(due, gapBetween(due[0].type, platform), now);
+    const later = timed.filter(({ scheduledAt }) => scheduledAt > now);
+    for (const item of later) {
+      const { scheduledAt = now } = due.find(({ id }) => id === item.id) ?? {};
+      const note = `Planned for ${timeOf(scheduledAt)}, when nothing could go out.`;
+      items.change(agentId, item.id, () => ({ ...item, note }));
+    }
+    if (later.length > 0) {
+      host.calLog(`${later.length} late item(s) go out one by one from now on.`, agentId);
+      host.broadcastCalendarUpdate({ agentId });
+    }
+    return timed.filter((item) => !later.includes(item));
+  }
+
+  /** Each item says why it waits; the log does once a day. */
   function hold(agentId: string, held: ScheduledItem[], why: string): void {
+    const untold = held.filter(({ note }) => note !== why);
+    for (const { id } of untold) items.change(agentId, id, (item) => ({ ...item, note: why }));
+    if (untold.length > 0) host.broadcastCalendarUpdate({ agentId });
+
     const today = todayKey();
     const fresh = held.filter(({ id }) => told.get(id) !== today);
     if (fresh.length === 0) return;
     if (told.size > MOST_REMEMBERED) told.clear();
-    for (const { id } of fresh) {
-      told.set(id, today);
-      items.change(agentId, id, (item) => ({ ...item, note: why }));
-    }
+    for (const { id } of fresh) told.set(id, today);
     host.calLog(`${fresh.length} scheduled item(s) held back. ${why}`, agentId);
-    host.broadcastCalendarUpdate({ agentId });
   }
 
   async function publish(agent: Agent, due: ScheduledItem): Promise<void> {

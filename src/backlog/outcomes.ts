@@ -8,6 +8,7 @@ const MOST_ATTEMPTS = 3;
 const RETRY_MS = 5 * 60_000;
 /** For a site that wants less from this account. */
 const SLOW_DOWN_MS = 30 * 60_000;
+const DAY_MS = 24 * 3_600_000;
 
 /** What only the user can mend, or has decided. */
 const FINAL = new Set([
@@ -32,20 +33,25 @@ export function afterFailure(
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error };
-  if (reason === 'daily_limit') return { item, lines: [`Scheduled ${label} held back. ${error}`] };
+  // The agent's own limit is looked at before every attempt.
+  if (reason === 'daily_limit' && failure.count !== undefined) {
+    return { item, lines: [`Scheduled ${label} held back. ${error}`] };
+  }
   if (reason === 'login_required') {
     return { item: failed, lines: [`Scheduled ${label} needs login: ${error}`] };
   }
   if (FINAL.has(reason)) return { item: failed, lines: [`Scheduled ${label} was not posted: ${error}`] };
 
-  const later = (ms: Ms) => {
-    const scheduledAt = now + ms;
-    const again = new Date(scheduledAt).toLocaleTimeString();
-    const note = `${error} Trying again at ${again}.`;
+  const waitUntil = (scheduledAt: Ms) => {
+    const again = new Date(scheduledAt).toLocaleString();
+    const note = `${error.replace(/[^.!?]$/, '$&.')} Trying again at ${again}.`;
     return { waiting: { ...item, scheduledAt, note }, line: `Retrying ${label} at ${again}.` };
   };
-  if (reason === 'rate-limited') {
-    const { waiting, line } = later(SLOW_DOWN_MS);
+  // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
+  const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY_MS) + 1) * DAY_MS;
+  const waits = { 'rate-limited': now + SLOW_DOWN_MS, daily_limit: tomorrow }[reason];
+  if (waits) {
+    const { waiting, line } = waitUntil(waits);
     return { item: waiting, lines: [`Scheduled ${label} held back: ${error}`, line] };
   }
 
@@ -56,6 +62,6 @@ export function afterFailure(
     lines.push(`Giving up on scheduled ${label} after ${_attempts} attempts — marking failed.`);
     return { item: { ...failed, _attempts }, lines };
   }
-  const { waiting, line } = later(RETRY_MS);
+  const { waiting, line } = waitUntil(now + RETRY_MS);
   return { item: { ...waiting, _attempts }, lines: [...lines, line] };
 }

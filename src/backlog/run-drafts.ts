@@ -59,6 +59,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
         return { ok: false, error: answers(agent) ? NO_POSTS : NOTHING_FOUND };
       }
       log(`drafted ${found.type} (${found.content.length} chars)`);
+      if (!findAgent(host.store, agent.id)) return AGENT_NOT_FOUND;
       if (!runId) return { ok: true, draft: found };
       const item = convert(agent.id, runId, found, scheduledAt, log);
       return { ok: true, draft: found, ...(item && { item }) };
@@ -98,7 +99,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
   return {
     'generate-run-draft'({ agentId, runId, scheduledAt = Date.now() }) {
       const agent = findAgent(host.store, agentId);
-      if (!agent) return { ok: false, error: 'Agent not found' };
+      if (!agent) return AGENT_NOT_FOUND;
       const name = `"${agent.personaName || agentId}" (${agent.platform})`;
       host.calLog(`generate-run-draft → discovering + drafting for ${name}`, agentId);
       const task = () => draft(agent, runId, scheduledAt);
@@ -109,6 +110,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
 
 const answers = ({ platform }: Agent) => platformFacts(platform)?.purpose === 'reply';
 
+const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;
 const NO_POSTS =
   'Didn’t find any suitable posts to reply to. Expand your search criteria (more hashtags/keywords) or try again after some time.';
 const NOTHING_FOUND = 'No suitable target or content found. Try again.';

@@ -5,7 +5,7 @@ import type { AnswerOf, Handlers, Ms, ScheduledItem } from '../shared/shared.ts'
 import { findAgent, type Host } from '../store/store.ts';
 import type { ScheduledItems } from './lists.ts';
 import { withChanges } from './pending.ts';
-import { gapBetween, moveToNow, nextSlot, spreadOverdue } from './times.ts';
+import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue } from './times.ts';
 
 export interface ScheduledServices {
   items: ScheduledItems;
@@ -54,7 +54,7 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
     },
 
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
-      const answer = change(agentId, id, cannotBe('rescheduled'), (item) => ({ ...item, scheduledAt }));
+      const answer = change(agentId, id, cannotBe('rescheduled'), (item) => moved(item, scheduledAt));
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
       return answer;

@@ -23,7 +23,7 @@ export function spreadOverdue(items: Items, now: Ms): ScheduledItem[] | undefine
   const spread = overdue.map((item, index) => {
     const before = overdue[index - 1];
     if (before) at += Math.max(item.scheduledAt - before.scheduledAt, APART_MS);
-    return { ...item, scheduledAt: at };
+    return moved(item, at);
   });
   return [...spread, ...items.filter((item) => !isOverdue(item))];
 }
@@ -35,9 +35,32 @@ export function moveToNow(items: Items, id: string, now: Ms): Items {
   if (delay <= 0) return items;
   return items.map((item, place) =>
     place === index || (place > index && item.scheduledAt < now)
-      ? { ...item, scheduledAt: item.scheduledAt + delay }
+      ? moved(item, item.scheduledAt + delay)
       : item,
   );
+}
+
+/** What was told about its old time no longer holds. */
+export function moved({ note, ...item }: ScheduledItem, scheduledAt: Ms): ScheduledItem {
+  return { ...item, scheduledAt };
+}
+
+/** Later than that an item was kept from going out, and not only by the one before it. */
+const LATE_MS = 10 * MINUTE;
+
+/**
+ * When due items of one kind go out after nothing could for a while, because the computer was off or the day's
+ * limit was reached: `gap` apart, unless they were planned closer. Whoever posts half a week within minutes is
+ * taken for a machine. The same list when none is that late.
+ */
+export function catchUp(due: Items, gap: Ms, now: Ms): Items {
+  if (!due.some(({ scheduledAt }) => now - scheduledAt > LATE_MS)) return due;
+  const inOrder = due.toSorted((a, b) => a.scheduledAt - b.scheduledAt);
+  let at = now;
+  return inOrder.map((item, index) => {
+    if (index > 0) at += Math.min(item.scheduledAt - inOrder[index - 1].scheduledAt, gap);
+    return at > now ? moved(item, at) : item;
+  });
 }
 
 const POST_GAP_MS = 60 * MINUTE;

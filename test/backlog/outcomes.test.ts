@@ -32,7 +32,12 @@ test.each<[string, Partial<Failure>, Partial<ScheduledItem>?, boolean?]>([
 });
 
 test.each<[string, Partial<Failure>, Partial<ScheduledItem>]>([
-  ['until the day’s limit begins anew', { reason: 'daily_limit' }, item],
+  ['until the day’s limit begins anew', { reason: 'daily_limit', count: 6 }, item],
+  [
+    'until tomorrow when its account may do no more',
+    { reason: 'daily_limit' },
+    { scheduledAt: item.scheduledAt + 24 * 60 * MINUTE },
+  ],
   ['half an hour for a site that wants less', { reason: 'rate-limited' }, { scheduledAt: now + 30 * MINUTE }],
   ['five minutes after any other failure', {}, { scheduledAt: now + 5 * MINUTE, _attempts: 1 }],
 ])('an item waits %s', (_how, failure, wanted) => {

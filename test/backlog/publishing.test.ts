@@ -248,6 +248,28 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
   expect(site.texts).toEqual(['Reply 1', 'Reply 2', 'Reply 3']);
 });
 
+test('after days without the computer posts go out an hour apart, and say why', async () => {
+  const { site, ask, tick, store } = backlogOf([replier('a', { platform: 'linkedin-post' })]);
+  for (const [id, days] of Object.entries({ 1: 3, 2: 2, 3: 1 })) {
+    await ask('save-scheduled-item', { agentId: 'a', item: planned(id, -days * DAY, { type: 'post' }) });
+  }
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
+  await tick();
+  await tick();
+  expect(site.texts).toEqual(['Reply 1']);
+  const note = expect.stringMatching(/^Planned for .+, when nothing could go out\.$/);
+  expect(store.loadScheduledBacklog().a).toMatchObject([
+    { id: '2', scheduledAt: now + DAY / 24, note },
+    { id: '3', scheduledAt: now + DAY / 12, note },
+  ]);
+  await ask('reschedule-scheduled-item', { agentId: 'a', id: '2', scheduledAt: now + DAY });
+  expect(store.loadScheduledBacklog().a[0]).not.toHaveProperty('note');
+  clock.mockReturnValue(now + DAY / 12);
+  await tick();
+  expect(site.texts).toEqual(['Reply 1', 'Reply 3']);
+});
+
 test('a browser that dies while it types gives the item back; one that sent it late ends the matter', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { backlog, site, ask } = backlogOf();

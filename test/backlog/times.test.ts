@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import { gapBetween, moveToNow, nextSlot, spreadOverdue } from '../../src/backlog/times.ts';
+import { catchUp, gapBetween, moveToNow, nextSlot, spreadOverdue } from '../../src/backlog/times.ts';
 import type { DraftType, ScheduledItem } from '../../src/shared/shared.ts';
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
 const now = 1_800_000_000_000;
 const at = (...times: number[]) =>
   times.map(
@@ -21,6 +22,17 @@ test('overdue items keep their distances, but for those that are closer than a m
     ['0', HOUR],
   ]);
   expect(spreadOverdue(at(HOUR), now)).toBeUndefined();
+});
+
+test('what could not go out for a while goes out at the usual pace; what is in time is left alone', () => {
+  expect(times(catchUp(at(-DAY, -2 * DAY, -DAY + 5 * MINUTE, -SECOND), HOUR, now))).toEqual([
+    ['1', -2 * DAY],
+    ['0', HOUR],
+    ['2', HOUR + 5 * MINUTE],
+    ['3', 2 * HOUR + 5 * MINUTE],
+  ]);
+  const inTime = at(-SECOND, -9 * MINUTE);
+  expect(catchUp(inTime, HOUR, now)).toBe(inTime);
 });
 
 test('an item moved to now takes the overdue ones after it along', () => {

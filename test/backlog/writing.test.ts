@@ -47,6 +47,17 @@ test('a batch that is cancelled keeps what it has, also one that still waits for
   expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
 });
 
+test('a batch ends with its agent', async () => {
+  const { site, ask, store } = backlogOf([poster({ topics: ['Pots'] })]);
+  site.write = vi.fn(() => {
+    store.saveAgents([]);
+    return 'Hello.';
+  });
+  expect(await ask('generate-backlog', { agentId: 'p', count: 5 })).toMatchObject({ cancelled: true });
+  expect(site.write).toHaveBeenCalledTimes(1);
+  expect(store.loadPendingBacklog()).toEqual({});
+});
+
 test('while runs are paused a batch is refused with a sentence, and leaves the agent free', async () => {
   const { site, pause, ask } = backlogOf();
   site.posts = posts(1);
