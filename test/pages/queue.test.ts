@@ -222,7 +222,9 @@ describe('a post with several versions', () => {
       await main.reads(`${current} .text`, left);
       await press('s');
       await main.page.waitForSelector('.schedule-panel input:focus');
-      await press('Enter');
+      // Held down: one post all the same.
+      for (let time = 0; time < 3; time++) await main.page.keyboard.down('Enter');
+      await main.page.keyboard.up('Enter');
       await main.called('saveScheduledItem', number + 1);
     }
     await main.reads('.queue .notice h2', 'No approvals waiting.');
@@ -239,7 +241,9 @@ test('agents have tabs, counts and caps of their own', async () => {
   const silent = agent('silent', { platform: 'threads-reply' });
   const capped: LiveAgent = { ...maya, reviewDraftCap: 2 };
   const drafts = { maya: [draft('d1'), draft('d2')], auto: [draft('d3')] };
-  await open(drafts, [capped, scout, auto, silent]);
+  await open(drafts, [capped, scout, auto, silent], {
+    applyAgentPatch: { ok: true, agent: capped, warning: null },
+  });
   const tabs = '.queue-tabs [role=tab]';
   await main.reads('#queue-count', '· 3 to review · 1 agent paused at cap');
   expect(

@@ -1,8 +1,8 @@
 // How many unread drafts an agent may pile up before it pauses drafting.
 
 import { html } from 'lit-html';
-import { draftsCap } from '../../../shared/shared.ts';
-import { icon } from '../../kit/kit.ts';
+import { answerTo, draftsCap } from '../../../shared/shared.ts';
+import { icon, showSimpleToast } from '../../kit/kit.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { drawQueueBar } from '../queue/queue.ts';
 import { isLiveAgent, patchAgent, state } from '../state.ts';
@@ -47,11 +47,14 @@ function toCap(text: string): number {
   return draftsCap({ reviewDraftCap: text as unknown as number });
 }
 
-/** The page follows the user; what was stored is read with the next change. */
 async function save(agentId: string, reviewDraftCap: number): Promise<void> {
-  typed = { agentId, text: String(reviewDraftCap) };
+  const entered = { agentId, text: String(reviewDraftCap) };
+  typed = entered;
   drawQueueBar();
-  await tarvo.applyAgentPatch({ agentId, patch: { reviewDraftCap } });
-  typed = undefined;
-  patchAgent(agentId, { reviewDraftCap });
+  const answer = await answerTo(tarvo.applyAgentPatch({ agentId, patch: { reviewDraftCap } }));
+  // The next press may have come before this answer.
+  if (typed === entered) typed = undefined;
+  if (answer.ok) return patchAgent(agentId, { reviewDraftCap });
+  drawQueueBar();
+  showSimpleToast(answer.error || 'Could not save this limit.');
 }

@@ -114,10 +114,10 @@ export function closePanel({ agentId, draftId }: Chosen): void {
 /** The post is left alone from now on, with or without a reason to learn from. */
 export async function rejectDraft({ agentId, draftId }: Chosen, note: string): Promise<void> {
   const draft = findDraft(agentId, draftId);
-  if (!draft) return;
+  if (!draft || underWayWith(agentId, draftId).work) return;
   const target = draftTarget(draft);
   decided(keyOf(agentId, draftId));
-  nowWith(agentId, draftId, { panel: undefined });
+  nowWith(agentId, draftId, { work: 'rejecting', panel: undefined });
   if (note) {
     const entry = { action: 'deleted' as const, original: draft.content, context: feedbackContext(draft) };
     saveDraftFeedback(agentId, { ...entry, note, teach: true, ...target });
@@ -130,7 +130,7 @@ export async function rejectDraft({ agentId, draftId }: Chosen, note: string): P
 
 /** What the page shows follows the user; what is stored is read again with the next change. */
 async function removeDraft({ agentId, draftId }: Chosen): Promise<void> {
-  await tarvo.deletePendingItem({ agentId, itemId: draftId });
+  await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
   dropDraft(agentId, draftId);
 }
 
@@ -140,14 +140,17 @@ export async function askWhen(chosen: Chosen): Promise<void> {
   const { agentId } = chosen;
   const slot = await answerTo(tarvo.getBacklogSlot({ agentId, type: draft.type }));
   const at = (slot.ok && slot.scheduledAt) || Date.now() + HOUR;
+  // The user may have decided otherwise before the answer came.
+  const { work, panel } = underWayWith(agentId, chosen.draftId);
+  if (work || panel) return;
   openPanel(chosen, { kind: 'schedule', at: fieldTime(nextMinute(at)) }, '.schedule-panel input');
 }
 
 /** Each version of a post can be scheduled in turn; the draft leaves the queue with its last one. */
 export async function scheduleDraft(chosen: Chosen, when: string): Promise<void> {
   const { agent, draft } = found(chosen) ?? {};
-  if (!agent || !draft) return;
   const { agentId, draftId } = chosen;
+  if (!agent || !draft || underWayWith(agentId, draftId).work) return;
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
   const scheduledAt = new Date(when).getTime();
@@ -156,9 +159,13 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
 
   const { options = [], selectedOption = 0, ...text } = draft;
   const item = { ...text, id: `${draftId}-opt-${Date.now()}`, scheduledAt, agentId };
+  nowWith(agentId, draftId, { work: 'scheduling' });
   const answer = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
   // Without this the text would be lost with the draft.
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not schedule this post.');
+  if (!answer.ok) {
+    nowWith(agentId, draftId, { work: undefined });
+    return showSimpleToast(answer.error || 'Could not schedule this post.');
+  }
   teachApproval(agentId, draft);
 
   const left = options.filter((_, index) => index !== selectedOption);
@@ -167,6 +174,7 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
     await removeDraft(chosen);
     return;
   }
+  nowWith(agentId, draftId, { work: undefined });
   closePanel(chosen);
   await patchDraft(chosen, { content: left[0], options: left, selectedOption: 0 });
 }

@@ -53,9 +53,10 @@ export function generateControls(agentId: string) {
   const look = isAtWork || draftsOf(agentId).length > 0 ? '' : 'primary';
   return html`<div class="generate-controls">
     ${countStepper('queue-count-drafts', drawQueueBar)}
-    <button class="button small ${look}" @click=${() => generate(agentId)}>${
-      isAtWork ? 'Stop' : label(agentId)
-    }</button>
+    <button class="button small ${look}" @click=${(event: MouseEvent) => {
+      // The second click of a double click would end what the first one began.
+      if (event.detail < 2) generate(agentId);
+    }}>${isAtWork ? 'Stop' : label(agentId)}</button>
   </div>`;
 }
 

@@ -5,7 +5,7 @@ import { skipPanel } from '../queue/queue.ts';
 import { nowWith, type UnderWay } from './book.ts';
 import { type Chosen, closePanel, rejectDraft, scheduleDraft } from './decisions.ts';
 
-export function panelOf(chosen: Chosen, { panel }: UnderWay) {
+export function panelOf(chosen: Chosen, { panel, work }: UnderWay) {
   if (!panel) return undefined;
   const draw = (changes: UnderWay = {}) => nowWith(chosen.agentId, chosen.draftId, changes);
   const cancel = () => closePanel(chosen);
@@ -26,7 +26,11 @@ export function panelOf(chosen: Chosen, { panel }: UnderWay) {
     <input class="input" type="datetime-local" aria-label="Date and time" .value=${panel.at} @input=${pick} />
     <span class="buttons">
       <button class="button small quiet" @click=${cancel}>Cancel</button>
-      <button class="button small primary" @click=${() => scheduleDraft(chosen, panel.at)}>Schedule post</button>
+      <button
+        class="button small primary"
+        aria-busy=${work === 'scheduling'}
+        @click=${() => scheduleDraft(chosen, panel.at)}
+      >Schedule post</button>
     </span>
     <p>Pick the exact date and time. After scheduling, this moves to Schedule.</p>
   </div>`;
