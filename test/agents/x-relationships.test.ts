@@ -149,6 +149,27 @@ test('those who have to be won over are few a day, and keep nobody else from a m
   expect(agent.drafts().filter(({ dmOpen }) => dmOpen)).toMatchObject([{ handle: 'open' }]);
   const left = names.filter((name) => agent.outreach.wasEvaluated('finder', name) === null);
   expect(left).toHaveLength(1);
+
+  // Who has to wait takes nobody's place, and comes back with the new day.
+  await pause(HOUR);
+  await agent.run(true);
+  expect(agent.lines()).toContain(
+    'No new candidates surfaced this cycle — will try a different search next run.',
+  );
+  await nextDay(agent);
+  expect(agent.drafts()).toHaveLength(5);
+});
+
+test('nobody is won over for an agent that is gone', async () => {
+  const agent = xFinder(setup, { followQualifiedProspects: true });
+  await agent.run();
+  agent.store.saveAgents([{ ...finder, id: 'other' }]);
+  await pause(25 * HOUR);
+  const minute = vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ada'));
+  await agent.jobs.find(({ name }) => name === 'relationships')?.run();
+  minute.mockRestore();
+  expect(agent.known('pia')).toMatchObject({ state: 'stopped', reason: 'Cancelled' });
+  expect(setup.x.isFollowing('ada', 'pia')).toBe(false);
 });
 
 test('each account is looked after at its own minute, unless automation is paused', async () => {

@@ -5,6 +5,7 @@ import { valid } from '../../outreach/outreach.ts';
 import type { x } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { createFilter, heuristicScore, icpTokens, type PeopleFilter } from '../prospecting/prospecting.ts';
+import { hasToWait } from './getting-to-know.ts';
 import type { XDmWork } from './settings.ts';
 import { changeState } from './state.ts';
 
@@ -38,7 +39,7 @@ export function beginSearch(work: XDmWork, budget: PageBudget): Search {
     ...{ work, budget },
     filter: createFilter(work, {
       own: persona.twitterHandle,
-      isPerson: valid,
+      isPerson: (handle) => valid(handle) && !hasToWait(work, handle),
       isSuppressed: (handle) => suppressed.has(handle),
     }),
     tokens: icpTokens({ ...config, keywords: config.dmKeywords }),

@@ -15,6 +15,7 @@ import {
   type Verdict,
 } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
+import { beginGettingToKnow, mayGetToKnow, profileKey } from './getting-to-know.ts';
 import { dossier, scoreProspect } from './research.ts';
 import type { XDmWork } from './settings.ts';
 import { changeState } from './state.ts';
@@ -107,7 +108,7 @@ async function profileOf(
   budget: PageBudget,
 ): Promise<site.XProfile | 'next' | 'stop'> {
   const { config, outreach, page, stateFile, persona } = work;
-  const key = `profile:${handle}`;
+  const key = profileKey(handle);
   const known = outreach.cacheGet<site.XProfile>(key, config.researchCacheDays);
   if (known) return known;
   if (budget.left() <= 0) return 'stop';
@@ -137,28 +138,4 @@ async function websiteOf(work: CountedWork, handle: string, url: string): Promis
   say(work, `Reading @${handle}'s website...`);
   work.page.relationshipCharge();
   return readWebsite(work, url);
-}
-
-/** People who take no messages are first answered and followed, as far as the account's allowance goes. */
-function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
-  const store = outreach.getStore();
-  const account = persona.twitterHandle ?? '';
-  const known = store.get(account, handle);
-  return known ? known.agent_id === agentId && known.state !== 'stopped' : store.mayStart(account);
-}
-
-function beginGettingToKnow(
-  { agentId, persona, config, outreach }: XDmWork,
-  handle: string,
-  messageId: number,
-): void {
-  const store = outreach.getStore();
-  const account = persona.twitterHandle ?? '';
-  const begun = store.start({
-    ...{ account, handle, agentId, messageId },
-    ...{ engage: config.engageBeforeMessaging, follow: config.followQualifiedProspects },
-  });
-  if (!begun) throw new Error('Relationship allowance reached. Existing relationships continue first.');
-  store.update(account, handle, { message_id: messageId });
-  outreach.setFollowWait(messageId);
 }

@@ -55,7 +55,8 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     const agent = findAgent(store, agentId);
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
-      if (tools.isStopRequested(agentId)) {
+      // For an agent that is gone nobody is won over; left open, it would take somebody else's place for good.
+      if (!agent || tools.isStopRequested(agentId)) {
         end(known, 'Cancelled');
         return false;
       }

@@ -1,0 +1,37 @@
+// People who take no messages from strangers. Only a few a day can be won over, and the others come later.
+
+import type { x } from '../../sites/sites.ts';
+import type { XDmWork } from './settings.ts';
+
+/** What is known of the person says that there is nothing to do today; asked before they take anybody's place. */
+export function hasToWait(work: XDmWork, handle: string): boolean {
+  const { outreach, config } = work;
+  const known = outreach.cacheGet<x.XProfile>(profileKey(handle), config.researchCacheDays);
+  return known?.dmOpen === false && !mayGetToKnow(work, handle);
+}
+
+export const profileKey = (handle: string) => `profile:${handle}`;
+
+/** People who take no messages are first answered and followed, as far as the account's allowance goes. */
+export function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
+  const store = outreach.getStore();
+  const account = persona.twitterHandle ?? '';
+  const known = store.get(account, handle);
+  return known ? known.agent_id === agentId && known.state !== 'stopped' : store.mayStart(account);
+}
+
+export function beginGettingToKnow(
+  { agentId, persona, config, outreach }: XDmWork,
+  handle: string,
+  messageId: number,
+): void {
+  const store = outreach.getStore();
+  const account = persona.twitterHandle ?? '';
+  const begun = store.start({
+    ...{ account, handle, agentId, messageId },
+    ...{ engage: config.engageBeforeMessaging, follow: config.followQualifiedProspects },
+  });
+  if (!begun) throw new Error('Relationship allowance reached. Existing relationships continue first.');
+  store.update(account, handle, { message_id: messageId });
+  outreach.setFollowWait(messageId);
+}
