@@ -54,6 +54,8 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
     },
 
     'delete-agent'(id) {
+      // Other programs than the pages ask as well, and nothing would be deleted.
+      if (typeof id !== 'string') return { ok: false, error: 'Name the agent by its id.' };
       automation.stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
       store.saveScheduledRuns(without(store.loadScheduledRuns(), id));

@@ -82,6 +82,7 @@ test('a deleted agent leaves no schedule and no drafts behind', async () => {
   const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false });
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
   expect(await ask(handlers, 'delete-agent', 'never there')).toEqual({ ok: true });
+  expect(await ask(handlers, 'delete-agent', { agentId: 'b' } as never)).toMatchObject({ ok: false });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
   expect(store.loadAgents()).toEqual([agent('b')]);
   for (const left of [store.loadPendingBacklog(), store.loadScheduledBacklog(), store.loadScheduledRuns()]) {

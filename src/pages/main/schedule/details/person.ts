@@ -30,7 +30,7 @@ export function personLine(handle: string, platform: PlatformKey, under: unknown
   return html`<header class="person">
     ${avatarFor(handle)}
     <div><b>${handle || '(unknown)'}</b><p>${under}</p></div>
-    ${brand.key ? html`<span class="badge">${logo(brand)} ${brand.name}</span>` : nothing}
+    ${brand.glyph ? html`<span class="badge">${logo(brand)} ${brand.name}</span>` : nothing}
   </header>`;
 }
 
