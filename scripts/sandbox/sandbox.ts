@@ -39,7 +39,6 @@ const userDataDir = mkdtempSync(join(tmpdir(), 'tarvo-sandbox-'));
 const secrets = { available: false, seal: String, open: String };
 const store = createStore({ userDataDir, secrets });
 const reddit = createReddit();
-reddit.write(UNPAID);
 const x = createX();
 for (const fan of ['agency_arno', 'studio_lumen']) x.follows.add(`${fan} ${ACCOUNT}`);
 const threads = createThreads();
@@ -60,6 +59,7 @@ addRedditPosts(store, reddit, ACCOUNT);
 addDrafts(store, reddit.posts);
 addPlans(store);
 addMessages(userDataDir);
+reddit.write(UNPAID);
 // He takes messages only from people whom he follows; others in the queue take none.
 x.follows.add(`freelance_finn ${ACCOUNT}`);
 await signInBeforehand(userDataDir);

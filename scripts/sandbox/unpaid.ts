@@ -286,6 +286,38 @@ Mine turned one year old on Monday. I bought it a cupcake.
 ${ROWS.map(([name, comment], place) => `- ${name}, ${1 + (place % 8)}h ago, ${212 - 5 * place} points: ${comment}`).join('\n')}
 `;
 
+/** People whom Maya has answered elsewhere, by what they said there. */
+const MET: Row[] = [
+  [
+    'saved_replies_sam',
+    'after the first invoice or after the third',
+    66,
+    'Knows that an invoice is where customers decide whether they stay.',
+    'Hey, we were both in that thread about churn. Since your question I wonder how many people leave because of the invoice, and how many because of the reminder. I make Northwind, which sees which invoices will be late and asks politely, so that it is at least not the reminder. First or third, which one is it at yours?',
+  ],
+  [
+    'studio_lena',
+    'friendly to the wrong person',
+    94,
+    'Her biggest client pays two months late, and she has run out of reminders.',
+    'Hey, we met below your question about the client who pays 60 days late. Three years of being friendly to the wrong person is a lot of chocolate. I make Northwind, which tells you when one of your invoices is about to lie around again, and asks politely. Have you found out who runs the payments there?',
+  ],
+  [
+    'words_by_wim',
+    'charge the legal late fee',
+    87,
+    'Does not dare to charge a late fee.',
+    'Hey, we were both in that thread about clients who pay two months late. Asking early ends fewer relationships than a fee does, I think, and so I make Northwind: it tells you who is going to be late, and asks them politely before it is about fees. Have you ever put one on an invoice?',
+  ],
+  [
+    'practical_pia',
+    'writing to old clients every quarter',
+    63,
+    'Lives on a few old clients, and writes to them herself.',
+    'Hey, we ran into each other below the question about finding work. That mail of one line to old clients, do those who still owe you something get it as well? I make Northwind, which takes over that half: it sees whose invoice will be late, and asks politely.',
+  ],
+];
+
 /** Undefined for what other agents ask. */
 export function answerForRedditors({ system, user }: ModelRequest): string | undefined {
   if (system.includes('You shortlist Reddit users')) {
@@ -298,7 +330,8 @@ export function answerForRedditors({ system, user }: ModelRequest): string | und
   }
   const name = /^(?:Reddit user|Prospect): u\/(\w+)/m.exec(user)?.[1];
   if (!name) return undefined;
-  const [, , score, why, message] = find(name) ?? [];
+  const met = MET.find(([known, words]) => known === name && user.includes(words));
+  const [, , score, why, message] = met ?? find(name) ?? [];
   if (user.endsWith('Score this prospect.')) {
     const unknown = 'Nothing here says that clients owe them money.';
     return JSON.stringify({ score: score ?? 30, reasoning: why ?? unknown, site_summary: '' });
