@@ -117,6 +117,7 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
     });
   }
 
+  await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, own);
   if (post.skip === 'no-post') return giveUp('Could not read a post at that URL.');
   if (post.skip === 'own-post') say(work, 'This is your own post — sourcing prospects from its commenters.');
@@ -132,6 +133,10 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   });
   const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MOST_PEOPLE);
   say(work, `Found ${pool.length} people in the thread — vetting against your ICP...`);
+  // What fails from here on is not the thread's fault.
+  change((current) => {
+    current.attempts = 0;
+  });
   const vetted = await shortlist(work, pool);
   const collected = vetted.toSorted((one, other) => other.h - one.h);
   changeState(stateFile, (state) => {

@@ -80,6 +80,7 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
       for (const one of [address, url]) minedThreadUrls[threadKey(one)] = new Date().toISOString();
     });
 
+  await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, persona.redditUsername ?? '');
   if (post.skip === 'no-post') {
     say(work, 'Skipping thread (could not read the post).');

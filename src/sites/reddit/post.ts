@@ -2,6 +2,7 @@
 
 import type { Page } from 'puppeteer-core';
 import { type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { isOnReddit, sameUser } from './addresses.ts';
 
 const MARKS = ['nsfw', 'locked', 'archived', 'stickied'] as const;
@@ -27,6 +28,13 @@ export type PostInspection =
       /** The title and the text below it, 800 characters in all. */
       body: string;
     };
+
+const DRAWN_MS = 8_000;
+
+/** Gives a slow page the time to show its post. */
+export async function waitForPost(page: Page): Promise<void> {
+  await waitFor(() => readPage(page, (dom, post) => dom.find(post) !== null, postElement), { ms: DRAWN_MS });
+}
 
 /** What the page says of its post. Throws when the page cannot be read. */
 export async function inspectPost(page: Page, ownUsername: string): Promise<PostInspection> {

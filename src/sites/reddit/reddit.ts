@@ -61,6 +61,7 @@ export {
   postElement,
   scrapePostSignals,
   scrapeSubredditRules,
+  waitForPost,
 } from './post.ts';
 export { type RedditProfile, readProfile } from './profile.ts';
 export {
