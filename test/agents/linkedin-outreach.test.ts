@@ -64,6 +64,13 @@ test.each<[LinkedinSource, string[]]>([
   },
 );
 
+test('people below a post are found on the page of the search when the post has no address there', async () => {
+  setup.linkedin.trouble.nameless = true;
+  const { run, drafts } = linkedinFinder(setup, lookAt('topics'));
+  await run();
+  expect(drafts()).toHaveLength(2);
+});
+
 test('without Premium only connections are looked at, and the others are not given up', async () => {
   const { run, drafts, outreach, lines } = linkedinFinder(setup, {
     ...lookAt('people'),

@@ -4,7 +4,8 @@ import { messageIn, startMessages } from './messages.ts';
 const PEOPLE = `
 maya: Maya Brandt, 1st | Founder at Northwind
 pia: Pia Lindqvist, 1st | Freelance illustrator
-otto: Otto Brenner, 2nd, menu | Head of Finance`;
+otto: Otto Brenner, 2nd, menu | Head of Finance
+rik: Rik Maas, 3rd, none | Sells bikes`;
 
 test('a message and an invitation reach people on LinkedIn, by the queue or by hand, and count', async () => {
   const { start, logIn, draft, linkedin, connect } = await startMessages();
@@ -35,6 +36,13 @@ test('a message and an invitation reach people on LinkedIn, by the queue or by h
   expect(await page?.$eval('.msg-form__contenteditable', ({ textContent }) => textContent)).toBe('');
   await browser.disconnect();
   await ask('markOutreachSent', { agentId, messageId: toPia });
+
+  const invite = (messageId: number) => ask('openProspectInBrowser', { agentId, messageId, target: 'dm' });
+  const toBea = draft(agentId, 'bea', 'Who writes the reminders?', 'connection_request');
+  expect(await invite(toBea)).toEqual({ ok: true, mode: 'connection_request', ready: true });
+  expect(await invite(draft(agentId, 'rik', 'Hello.', 'connection_request'))).toEqual({
+    ...{ ok: false, error: 'Connect is unavailable or an invitation is already pending' },
+  });
   const safety = await ask('getLinkedInSafety', { agentId });
   expect(safety).toMatchObject({ ok: true, sendsToday: 3, invitationsToday: 1 });
 });

@@ -48,6 +48,10 @@ export async function findPeople(
       await run.draft();
     }
   } catch (error) {
+    if (error instanceof linkedin.RestrictionError) {
+      const what = 'All LinkedIn automation is paused until you resolve it and resume.';
+      say(work, `${error.message}. ${what}`, 'error');
+    }
     if (!(error instanceof PageBudgetError) || error.isPause) throw error;
     say(work, `${error.message}. Remaining candidates stay saved for the next run.`, 'warn');
     return drafts;
@@ -95,6 +99,8 @@ function beginRun(
   const { agentId, outreach, config, stateFile, emit } = work;
   let profilesLeft = config.researchPerRun;
   let isReady = false;
+  /** Those about whom the model had nothing to say are not asked about twice. */
+  const asked = new Set<string>();
   const mayGoOn = () => drafts.length < target && !config.shouldStop?.();
   const enter = async () => {
     isReady ||= await getReady(work);
@@ -115,9 +121,10 @@ function beginRun(
     },
 
     async draft(): Promise<void> {
-      const people = outreach.listLinkedInCandidates(agentId, 'qualified', target);
-      for (const row of people) {
+      for (const row of outreach.listLinkedInCandidates(agentId, 'qualified')) {
         if (!mayGoOn()) return;
+        if (asked.has(row.prospect_key)) continue;
+        asked.add(row.prospect_key);
         const messageId = await draftQualified(work, row);
         if (messageId !== undefined) drafts.push(messageId);
       }

@@ -5,7 +5,7 @@ import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import { createFilter } from '../prospecting/prospecting.ts';
 import { findByTopic, findInPost } from './discussions.ts';
-import { engagedLeads, isOwn, type Lead, leadsFrom } from './leads.ts';
+import { engagedLeads, isNew, isOwn, type Lead, leadsFrom } from './leads.ts';
 import { nextSearch, noteFound, noteKept } from './people-searches.ts';
 import type { OutreachWork } from './settings.ts';
 import { shortlist } from './shortlist.ts';
@@ -97,14 +97,6 @@ export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
 }
 
 const warmth = ({ sourceType }: Lead) => Number(sourceType === 'engaged');
-
-function isNew({ agentId, outreach, kind, config }: OutreachWork, lead: Lead): boolean {
-  return (
-    !isOwn(lead, config.linkedinHandle) &&
-    outreach.wasEvaluated(agentId, lead.key, kind.platform) === null &&
-    !outreach.hasContacted(agentId, lead.key, kind.platform)
-  );
-}
 
 /** Those whom the agent may write to, does not know, and can reach. */
 function screened(work: OutreachWork, found: Lead[]): Lead[] {

@@ -32,18 +32,22 @@ export function leadsFrom(people: linkedin.FoundPerson[], source: Source): Lead[
 }
 
 /** Those to whom the user's comment agents have spoken in the last weeks, the latest first. */
-export function engagedLeads({ config, agentId, outreach, kind }: OutreachWork): Lead[] {
-  const leads = config.engagedLinkedInProfiles.flatMap(({ profileUrl, name, hook, sourceUrl }) =>
+export function engagedLeads(work: OutreachWork): Lead[] {
+  const leads = work.config.engagedLinkedInProfiles.flatMap(({ profileUrl, name, hook, sourceUrl }) =>
     leadsFrom([{ profileUrl, name: name.trim(), hook, headline: '' }], {
       ...{ sourceType: 'engaged', sourceRole: 'author', topic: 'past engagement' },
       sourceUrl: linkedin.canonicalPostUrl(sourceUrl ?? '') ?? null,
     }),
   );
-  return leads.filter(
-    (lead) =>
-      !isOwn(lead, config.linkedinHandle) &&
-      outreach.wasEvaluated(agentId, lead.key, kind.platform) === null &&
-      !outreach.hasContacted(agentId, lead.key, kind.platform),
+  return leads.filter((lead) => isNew(work, lead));
+}
+
+/** Whom the agent has neither judged nor written to. */
+export function isNew({ agentId, outreach, kind, config }: OutreachWork, lead: Lead): boolean {
+  return (
+    !isOwn(lead, config.linkedinHandle) &&
+    outreach.wasEvaluated(agentId, lead.key, kind.platform) === null &&
+    !outreach.hasContacted(agentId, lead.key, kind.platform)
   );
 }
 

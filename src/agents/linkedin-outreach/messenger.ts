@@ -1,7 +1,7 @@
 // How a reviewed message or invitation reaches a person on LinkedIn: a message goes to people to whom the user is
 // connected, an invitation with a note to everybody else.
 
-import type { Messenger, PageWork } from '../../engine/engine.ts';
+import type { Messenger, OpenComposer, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
 import { type LinkedinOutreachConfig, linkedinProfileUrl, linkedinSlug } from '../../shared/shared.ts';
 import { linkedin, readyForFirstMessage, SendError, sendMessage } from '../../sites/sites.ts';
@@ -11,6 +11,12 @@ type Work = PageWork<LinkedinOutreachConfig>;
 
 const PASTE = 'Draft copied. Paste only when you are ready to send.';
 const MINUTE = 60_000;
+
+/** For a user who is at the page himself. */
+const UNAVAILABLE: Record<string, string | undefined> = {
+  'no-connect': 'Connect is unavailable or an invitation is already pending',
+  'no-message': 'Message is unavailable for this LinkedIn profile',
+};
 
 export function createMessenger({
   outreach,
@@ -67,7 +73,7 @@ export function createMessenger({
       }),
 
     openComposer: (work, message) =>
-      heedLinkedIn(account, async () => {
+      heedLinkedIn<OpenComposer>(account, async () => {
         const { page } = work;
         const url = profileOf(message);
         if (isInvitation(message)) {
@@ -80,6 +86,9 @@ export function createMessenger({
         await confirmSender(work);
         await readyForFirstMessage(page, conversation, message.draft);
         return { hint: `LinkedIn message composer opened blank. ${PASTE}`, mode: 'direct_message' };
+      }).catch((error) => {
+        const reason = error instanceof SendError && UNAVAILABLE[error.code];
+        throw reason ? new SendError(reason, error.code) : error;
       }),
 
     note(agent, message, event) {
