@@ -119,6 +119,18 @@ test('what must not go out does not stay in the field', async () => {
   await expect(invite('mila-kowalski', refuse, 'x'.repeat(201))).rejects.toThrow('1 to 200 characters');
 });
 
+test('whoever takes the page elsewhere meanwhile stops the invitation', async () => {
+  const { page, linkedin } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() =>
+    addEventListener('click', ({ target }) => {
+      if ((target as Element).textContent === 'Add a note') history.pushState(0, '', '/in/bea-ferreira/');
+    }),
+  );
+  await expect(invite('mila-kowalski')).rejects.toThrow('taken elsewhere');
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect(linkedin.invitations).toEqual([]);
+});
+
 test('a message reaches its person although another conversation is open, and once', async () => {
   have({ chat: true });
   const text = 'Nine years of invoices, Maya.\n\nWhich month was the worst?';

@@ -2,11 +2,12 @@
 // Whatever fails on the way without being about them puts them back into the pool.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import { hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
-import type { CandidateStatus } from '../../outreach/outreach.ts';
+import { hasSecurityThreat, material } from '../../generation/generation.ts';
+import type { CandidateDetails, CandidateStatus } from '../../outreach/outreach.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { askForFit, icpText, judge, noteUnread } from '../prospecting/prospecting.ts';
+import { dossier, isMessageable, type Profile } from './dossier.ts';
 import { enforceIcpFit, type IcpFitResult } from './fit.ts';
 import type { Lead } from './leads.ts';
 import { PageBudgetError } from './pages.ts';
@@ -15,88 +16,45 @@ import type { OutreachWork } from './settings.ts';
 const COMPANY_DAYS = 14;
 const NO_FIT = 'Could not establish ICP fit';
 
-export type Profile = linkedin.LinkedInProfile & { companyInfo?: linkedin.LinkedInCompany };
+/** What a look at somebody came to. */
+interface Finding {
+  status: CandidateStatus;
+  /** How the person is remembered. */
+  outcome: string;
+  /** For the user. */
+  line: string;
+  details?: Pick<CandidateDetails, 'score' | 'reasoning' | 'actionType' | 'relationship'>;
+}
 
 /** What became of the person; undefined when nobody could tell today. */
 export async function researchOne(work: OutreachWork, lead: Lead): Promise<CandidateStatus | undefined> {
-  const { agentId, outreach, config } = work;
-  const who = lead.name || lead.key;
-  const become = (
-    status: CandidateStatus,
-    details: Parameters<typeof outreach.updateLinkedInCandidate>[3] = {},
-  ) => {
-    outreach.updateLinkedInCandidate(agentId, lead.key, status, details);
-    return status;
-  };
-  if (lead.sourceType === 'engaged') {
+  const { agentId, outreach, page } = work;
+  const { key, name, sourceType } = lead;
+  const who = name || key;
+  if (sourceType === 'engaged') {
     say(work, `Prioritizing ${who} because your LinkedIn comment agent recently engaged with their post.`);
   }
   say(work, `Reading ${who}'s profile...`);
-  become('researching');
-  let isRead = false;
+  const become = outreach.updateLinkedInCandidate;
+  become(agentId, key, 'researching');
+  let profile: Profile | undefined;
   try {
-    const profile = await linkedin.readProfile(work.page, lead.profileUrl);
-    isRead = true;
-    return await decide(profile);
-  } catch (error) {
-    // A profile that ends one run after the other would keep everybody behind it waiting.
-    const isLost = !isRead && isAboutPage(error) && noteUnread(work, lead.key);
-    become(isLost ? 'unreachable' : 'discovered', { researched: isLost });
-    throw error;
-  }
-
-  async function decide(profile: Profile): Promise<CandidateStatus | undefined> {
-    const { name, headline, about, roleDesc, degree } = profile;
-    const read = { profile: profile as Profile & Record<string, unknown>, researched: true };
-    if (hasSecurityThreat([name, headline, about, roleDesc].join('\n'))) {
-      say(work, `— ${who}: the profile talks to the agent instead of people, skipping.`, 'warn');
-      judge(work, lead.key, 'prescreen_reject');
-      return become('rejected', read);
-    }
-    if (profile.pendingInvitation) {
-      say(work, `— ${who}: connect invite already pending, skipping.`);
-      judge(work, lead.key, 'invite_pending');
-      return become('pending_invitation', read);
-    }
-    const isConnected = isMessageable(profile);
-    if (!isConnected && !(config.linkedinPremium && profile.connectAvailable)) {
-      const reason = config.linkedinPremium
-        ? 'no Connect button on this profile'
-        : 'not a connection and Premium is off';
-      say(work, `— ${who}: can't reach them (${reason}), skipping.`);
-      judge(work, lead.key, config.linkedinPremium ? 'connect_unavailable' : 'premium_required');
-      return become('unreachable', read);
-    }
-
-    profile.companyInfo = await companyOf(work, who, profile);
-    const fit = await scoreProspect(work, dossier(lead, profile));
-    if (fit === 'unavailable') {
-      become('discovered');
+    profile = await linkedin.readProfile(page, lead.profileUrl);
+    const finding = await decide(work, lead, profile);
+    if (!finding) {
+      become(agentId, key, 'discovered');
       return undefined;
     }
-    const { score, reasoning } = fit ?? { score: 0, reasoning: NO_FIT };
-    const size = profile.companyInfo?.size;
-    const at = profile.company && ` at ${profile.company}${size ? `, ${size}` : ''}`;
-    const scored = { ...read, score, reasoning: reasoning || NO_FIT };
-    if (!fit || score < config.minFitScore) {
-      say(work, `✗ ${who}${at} — ${score}/100, skipped. ${scored.reasoning}`);
-      judge(work, lead.key, 'low_score', score);
-      return become('rejected', scored);
-    }
-    if (outreach.findCrossAgentContact(lead.key, agentId, work.kind.platform)) {
-      say(work, `— ${who}: already contacted by another of your agents, skipping.`);
-      judge(work, lead.key, 'already_contacted', score);
-      return become('contacted', scored);
-    }
-    const what = isConnected ? 'a direct message' : 'a connection note';
-    say(work, `✓ ${who}${at} — ${score}/100, good fit. ${reasoning} Drafting ${what}.`);
-    judge(work, lead.key, 'qualified', score);
-    const { messageAvailable, connectAvailable } = profile;
-    return become('qualified', {
-      ...scored,
-      actionType: isConnected ? 'direct_message' : 'connection_request',
-      relationship: { degree, messageAvailable, connectAvailable },
-    });
+    const { status, outcome, line, details } = finding;
+    say(work, line);
+    judge(work, key, outcome, details?.score ?? undefined);
+    become(agentId, key, status, { ...details, profile: { ...profile }, researched: true });
+    return status;
+  } catch (error) {
+    // A profile that ends one run after the other would keep everybody behind it waiting.
+    const isLost = !profile && isAboutPage(error) && noteUnread(work, key);
+    become(agentId, key, isLost ? 'unreachable' : 'discovered', { researched: isLost });
+    throw error;
   }
 }
 
@@ -104,8 +62,51 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
 const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
-export const isMessageable = ({ degree, messageAvailable }: Partial<Profile>): boolean =>
-  degree === '1st' && messageAvailable === true;
+/** Undefined when the model does not answer. The company is read and the model asked only about people in reach. */
+async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise<Finding | undefined> {
+  const { agentId, outreach, config, kind } = work;
+  const who = lead.name || lead.key;
+  const { name, headline, about, roleDesc, degree, messageAvailable, connectAvailable } = profile;
+  if (hasSecurityThreat([name, headline, about, roleDesc].join('\n'))) {
+    const line = `— ${who}: the profile talks to the agent instead of people, skipping.`;
+    return { status: 'rejected', outcome: 'prescreen_reject', line };
+  }
+  if (profile.pendingInvitation) {
+    const line = `— ${who}: connect invite already pending, skipping.`;
+    return { status: 'pending_invitation', outcome: 'invite_pending', line };
+  }
+  const isConnected = isMessageable(profile);
+  if (!isConnected && !(config.linkedinPremium && connectAvailable)) {
+    const [outcome, reason] = config.linkedinPremium
+      ? ['connect_unavailable', 'no Connect button on this profile']
+      : ['premium_required', 'not a connection and Premium is off'];
+    return { status: 'unreachable', outcome, line: `— ${who}: can't reach them (${reason}), skipping.` };
+  }
+
+  profile.companyInfo = await companyOf(work, who, profile);
+  const fit = await scoreProspect(work, dossier(lead, profile));
+  if (fit === 'unavailable') return undefined;
+  const { score, reasoning } = { score: fit?.score ?? 0, reasoning: fit?.reasoning || NO_FIT };
+  const size = profile.companyInfo?.size;
+  const at = profile.company && ` at ${profile.company}${size ? `, ${size}` : ''}`;
+  if (!fit || score < config.minFitScore) {
+    const line = `✗ ${who}${at} — ${score}/100, skipped. ${reasoning}`;
+    return { status: 'rejected', outcome: 'low_score', line, details: { score, reasoning } };
+  }
+  if (outreach.findCrossAgentContact(lead.key, agentId, kind.platform)) {
+    const line = `— ${who}: already contacted by another of your agents, skipping.`;
+    return { status: 'contacted', outcome: 'already_contacted', line, details: { score, reasoning } };
+  }
+  const what = isConnected ? 'a direct message' : 'a connection note';
+  return {
+    ...{ status: 'qualified', outcome: 'qualified' },
+    line: `✓ ${who}${at} — ${score}/100, good fit. ${reasoning} Drafting ${what}.`,
+    details: {
+      ...{ score, reasoning, actionType: isConnected ? 'direct_message' : 'connection_request' },
+      relationship: { degree, messageAvailable, connectAvailable },
+    },
+  };
+}
 
 /** Many people share a company, so its page is kept for a while. A thin page is no reason to give a person up. */
 async function companyOf(
@@ -134,27 +135,6 @@ async function companyOf(
     say(work, `Couldn't read the company page for ${company || 'them'}; scoring on the profile alone.`);
     return undefined;
   }
-}
-
-/** What is known of a person, as the model reads it. Lines without a value are left out. */
-export function dossier(lead: Lead, profile: Partial<Profile>): string {
-  const { company, tenure, companyInfo } = profile;
-  const row = (title: string, value: string | undefined) => value && `${title}: ${oneLine(value)}`;
-  return [
-    `Name: ${oneLine(profile.name || lead.name)}`,
-    `Headline: ${oneLine(profile.headline || lead.headline)}`,
-    row('Current title', profile.title),
-    row('Current company', company && `${company}${tenure ? ` (${tenure})` : ''}`),
-    row('Company industry', companyInfo?.industry),
-    row('Company size', companyInfo?.size),
-    row('Role description', profile.roleDesc),
-    row('Location', profile.location),
-    row('About', profile.about),
-    row('Source role', lead.sourceRole),
-    row('Source context', lead.hook),
-  ]
-    .filter(Boolean)
-    .join('\n');
 }
 
 const SCORING = `You score how well a LinkedIn prospect fits an ideal customer profile (ICP), on explicit evidence only.

@@ -12,8 +12,8 @@ import {
   productOf,
   writeMessage,
 } from '../prospecting/prospecting.ts';
+import { dossier, isMessageable, type Profile } from './dossier.ts';
 import type { Lead } from './leads.ts';
-import { dossier, isMessageable, type Profile } from './research.ts';
 import { kind } from './state.ts';
 
 const MOST_IN_MESSAGE = 700;

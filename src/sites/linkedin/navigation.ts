@@ -52,12 +52,22 @@ export async function navigate(
 
 /** Loads a page to read it, and takes the time that a reader would. */
 export async function visit(page: Page, url: string): Promise<void> {
-  await navigate(page, url, { settleMs: 9000 + Math.random() * 11_000 });
+  await navigate(page, url);
   // Logging in leads over pages of that name, too.
   if (/\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
   demandLogin(page);
+  const place = page.url();
+  await pause(6000 + Math.random() * 11_000);
+  demandPlace(page, place);
+}
+
+/** Whoever watches may click on something meanwhile, and the page is somewhere else then. */
+export function demandPlace(page: Page, place: string): void {
+  const pathOf = (url: string) => new URL(url).pathname.replace(/\/+$/, '').toLowerCase();
+  if (pathOf(page.url()) === pathOf(place)) return;
+  throw new SendError('The page was taken elsewhere meanwhile. Nothing was done there.', 'other-page');
 }
 
 /** The feed, where posts are written. */

@@ -1,0 +1,32 @@
+// A person on LinkedIn, and what models read of them.
+
+import { oneLine } from '../../generation/generation.ts';
+import type { linkedin } from '../../sites/sites.ts';
+import type { Lead } from './leads.ts';
+
+export type Profile = linkedin.LinkedInProfile & { companyInfo?: linkedin.LinkedInCompany };
+
+/** Everybody else can only be invited. */
+export const isMessageable = ({ degree, messageAvailable }: Partial<Profile>): boolean =>
+  degree === '1st' && messageAvailable === true;
+
+/** Lines without a value are left out. */
+export function dossier(lead: Lead, profile: Partial<Profile>): string {
+  const { company, tenure, companyInfo } = profile;
+  const row = (title: string, value: string | undefined) => value && `${title}: ${oneLine(value)}`;
+  return [
+    `Name: ${oneLine(profile.name || lead.name)}`,
+    `Headline: ${oneLine(profile.headline || lead.headline)}`,
+    row('Current title', profile.title),
+    row('Current company', company && `${company}${tenure ? ` (${tenure})` : ''}`),
+    row('Company industry', companyInfo?.industry),
+    row('Company size', companyInfo?.size),
+    row('Role description', profile.roleDesc),
+    row('Location', profile.location),
+    row('About', profile.about),
+    row('Source role', lead.sourceRole),
+    row('Source context', lead.hook),
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
