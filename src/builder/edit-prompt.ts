@@ -8,6 +8,7 @@ import {
   providerOf,
   replaceableAddress,
   type ScheduleCatalog,
+  SEEING_PLATFORMS,
 } from '../shared/shared.ts';
 import { clampInt } from './agent-rules.ts';
 
@@ -123,10 +124,6 @@ function modelSwitch(provider: Agent['aiProvider']): string {
 }
 
 const SIGNS_MESSAGES: ReadonlySet<string> = new Set<PlatformKey>(['twitter-dm', 'instagram-dm', 'reddit-dm']);
-const SEES_POSTS: ReadonlySet<string> = new Set<PlatformKey>([
-  ...(['twitter-reply', 'threads-reply', 'linkedin-comment', 'reddit-reply'] as const),
-  ...(['instagram', 'facebook', 'instagram-dm'] as const),
-]);
 
 function kindRules({ platform, dmSignature }: Agent): string[] {
   const rules: string[] = [];
@@ -151,7 +148,7 @@ function kindRules({ platform, dmSignature }: Agent): string[] {
       "dmKeywords are user-editable cold-discovery topic phrases that also guide fit scoring. At run time they become instagramDiscoveryTerms, with the generated icpProfile.searchKeywords as the fallback when they are empty. Keep 3-6 useful human-readable phrases so discovery still works without recent engagement or curated profiles. instagramSeedProfiles is the agent's explicit curated fallback list (handles without the @, never invented). instagramHandle is the founder account the agent runs as. This agent is always review-first. Never patch approvalMode. Keep dailyProspectGoal between 1 and 25.",
     );
   }
-  if (SEES_POSTS.has(platform)) {
+  if (SEEING_PLATFORMS.has(platform)) {
     rules.push(
       'visionEnabled controls whether the agent screenshots each post and sends the image to the model before replying or drafting a DM. It works only on vision-capable models and uses more tokens when on. Patch it for wishes such as "turn off/on post images", "stop looking at images" or "use vision".',
     );

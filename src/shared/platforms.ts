@@ -261,6 +261,10 @@ export const RUNNABLE_PLATFORMS = where(() => true);
 export const REVIEW_ONLY_PLATFORMS = where((facts) => facts.reviewOnly === true);
 /** Public content: a run in review mode drafts through the backlog. */
 export const MATRIX_PLATFORMS = where((facts) => facts.purpose !== 'message');
+/** These can show their model a picture of each post before they answer it, or write to its author. */
+export const SEEING_PLATFORMS = where(
+  (facts) => facts.purpose === 'reply' || facts === PLATFORMS['instagram-dm'],
+);
 
 type Key = string | null | undefined;
 

@@ -210,6 +210,35 @@ test('what the conversation left to the review is asked for there, and may be le
   await shows('#btn-open-browser');
 });
 
+test('what is tried out on the review and given up again is not stored', async () => {
+  const draft = { ...DRAFT, keywords: ['late invoices'], facebookHandle: 'Northwind' };
+  await open({
+    agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(draft)),
+    testGemini: { ok: true, joke: 'A joke.' },
+  });
+  await toReview('facebook');
+  // The voice brings keywords too, but these were agreed on.
+  await page.reads('[data-show="keywords"]', 'late invoices');
+  await page.click('[data-edit="model"]');
+  const gemini = '.provider:has(input[value="gemini"])';
+  await page.click(`${gemini} > label input`);
+  await type(`${gemini} .key-field input`, 'secret-key');
+  await page.click(`${gemini} .button:enabled::-p-text(Test connection)`);
+  const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+  await expect.poll(stored).toMatchObject({ aiProvider: 'gemini', apiKey: 'secret-key' });
+  await page.click('[data-show="model"] footer .button:not(.primary)');
+  await expect.poll(stored).toMatchObject({ aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '' });
+});
+
+test('the address of a profile names the account', async () => {
+  await open({ agentBuilderChat: () => proposes({ ...DRAFT, twitterHandle: '' }) });
+  await toReview('twitter-reply');
+  await page.click('[data-edit="account"]');
+  await type('#ob-handle', 'https://x.com/ada?s=20');
+  await page.click('[data-show="account"] .primary');
+  await page.reads('[data-show="account"]', '@ada');
+});
+
 test('a set-up that was left goes on where its agent is looked at', async () => {
   const ai = { aiProvider: 'openai', apiKey: 'k', openaiModel: 'gpt-4o', openaiModelName: 'GPT-4o' } as const;
   await open({ getDefaultAi: ai });

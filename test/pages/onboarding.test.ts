@@ -313,7 +313,12 @@ describe('what is stored, and when', () => {
 
   test('looking at other skills converts no agent', async () => {
     await open({ platform: 'twitter-post' });
-    expect(await page.page.$$eval('input[name="platform"]:enabled', (all) => all.length)).toBe(1);
+    await page.click('input[value="facebook"]');
+    await page.reads('#skill-flow h2', 'Facebook agent');
+    expect(await typed('input[name="platform"]:checked')).toBe('twitter-post');
+    await page.click('#next-1');
+    await page.page.waitForSelector('#ob-handle');
+    expect(page.count('saveOnboardingConfig')).toBe(0);
     await page.close();
     await open({ platform: 'twitter-post', onboardingComplete: false, isDraft: true });
     await page.click('input[value="facebook"]');
@@ -327,6 +332,24 @@ describe('what is stored, and when', () => {
     await page.page.type('#ob-name', '!');
     const [{ _changedFields }] = await page.called('saveOnboardingConfig');
     expect(_changedFields).toEqual(['personaName']);
+  });
+
+  test('another skill begins with a mode and limits of its own', async () => {
+    await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona });
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+    await page.page.type('#ob-rd-post-subreddits', 'r/SaaS');
+    const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+    // As other agents are to find them.
+    await expect.poll(stored).toMatchObject({ subreddits: ['SaaS'] });
+    await page.click('#next-3');
+    await reads('How do you want to power the AI?');
+    await page.click('.step-row.done');
+    await page.click('input[value="threads-post"]');
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+    await page.reads('#th-post-limit-val', '4');
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    expect((await stored())?.approvalMode).not.toBe('manual');
   });
 
   test('a second click does not go two steps', async () => {
@@ -376,10 +399,11 @@ test('what another program changes is taken over, but for what the user changed'
     personaBio: 'Old',
     productDesc: 'P',
   };
-  const outside = { ...agent, personaBio: 'New', apiKey: 'k' };
+  const outside = { ...agent, personaName: 'Ada!', personaBio: 'New', apiKey: 'k' };
   await open(agent as Partial<Agent>, { getAgents: () => [outside as LiveAgent] });
   await page.click('#next-1');
   await page.page.type('#ob-name', '!');
+  await page.called('saveOnboardingConfig'); // what was typed a moment ago is still the user's
   await page.send('mcp-mutated', { path: '/v1/agents/other' });
   await page.send('mcp-mutated', { path: '/v1/agents/a/semantic/identity' });
   await page.page.waitForFunction(() => document.querySelector<HTMLInputElement>('#ob-bio')?.value === 'New');

@@ -1,6 +1,12 @@
 // The agent as the user is making it, and what the page knows about it besides.
 
-import { type OnboardingConfig, type Question, SETTINGS, type SettingFacts } from '../../shared/shared.ts';
+import {
+  NEW_AGENT,
+  type OnboardingConfig,
+  type Question,
+  SETTINGS,
+  type SettingFacts,
+} from '../../shared/shared.ts';
 import { type SettingName, skillOf } from './answers.ts';
 
 interface Editor {
@@ -67,12 +73,18 @@ export function entered(): OnboardingConfig {
   return typedAddress === undefined ? agent : { ...agent, productUrl: typedAddress };
 }
 
-/** Another skill has limits and tones of its own; those that the user chose stay. */
+/** Another skill has limits, tones and a mode of its own; those that the user chose stay. */
 export function takeSkill(platform: OnboardingConfig['platform']): void {
   const { agent, touched } = editor;
   if (platform !== agent.platform) {
-    for (const [name, { kind, ask }] of Object.entries<SettingFacts>(SETTINGS[skillOf(agent)])) {
-      if (ask && (kind === 'number' || ask.cards) && !touched.has(name)) delete agent[name];
+    const described = Object.entries<SettingFacts>(SETTINGS[skillOf(agent)]);
+    const own = described
+      .filter(([, { kind, ask }]) => kind === 'number' || ask?.cards)
+      .map(([name]) => name);
+    for (const name of [...own, 'approvalMode']) {
+      if (touched.has(name)) continue;
+      if (name in NEW_AGENT) agent[name] = (NEW_AGENT as OnboardingConfig)[name];
+      else delete agent[name];
     }
   }
   agent.platform = platform;

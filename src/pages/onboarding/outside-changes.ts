@@ -37,7 +37,7 @@ async function merge(stored: LiveAgent): Promise<boolean> {
     (name) => !IGNORED.has(name) && name in stored && !isSame(stored[name], baseline[name]),
   );
   if (names.length === 0) return false;
-  const own = new Set([...changedEditorFields(), ...unsettled()]);
+  const own = new Set([...changedEditorFields(), ...Object.keys(editor.typed), ...unsettled()]);
   const conflicts = names.filter((name) => own.has(name));
   const keepsOwn =
     conflicts.length > 0 &&
@@ -54,5 +54,6 @@ async function merge(stored: LiveAgent): Promise<boolean> {
   return true;
 }
 
+/** What is being typed is the user's, although it was stored a moment ago. */
 const unsettled = () =>
   editor.typedAddress === undefined || editor.typedAddress === editor.agent.productUrl ? [] : ['productUrl'];

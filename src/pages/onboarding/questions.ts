@@ -1,7 +1,7 @@
 // The questions of a step, drawn from the descriptions of the settings.
 
 import { html, nothing } from 'lit-html';
-import type { AskingStep, Paragraph, Question } from '../../shared/shared.ts';
+import { type AskingStep, type Paragraph, type Question, withoutEmpty } from '../../shared/shared.ts';
 import { choiceCards, listInput, signed, stepper } from '../kit/kit.ts';
 import { type Asked, questionsOf, type SettingName, shownValue } from './answers.ts';
 import { answer, editor, type } from './editor.ts';
@@ -101,8 +101,8 @@ function textBox({ name, facts, question }: Asked, shown: unknown) {
   const typed = ({ target }: InputEvent) => {
     const { value } = target as HTMLInputElement;
     if (facts.kind === 'list') {
-      const entries = value.split(isArea ? /\n|,\s*(?=https?:)/ : /[\n,]/).map((entry) => entry.trim());
-      type(name, value, entries.filter(Boolean));
+      const entries = withoutEmpty(value.split(isArea ? /\n|,\s*(?=https?:)/ : /[\n,]/));
+      type(name, value, withoutEmpty(entries.map(facts.clean ?? String)));
     } else type(name, value, facts.clean?.(value) ?? value.trim());
   };
   return isArea

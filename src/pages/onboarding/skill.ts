@@ -1,17 +1,18 @@
 // What the new agent shall be able to do.
 
 import { html, nothing } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { SKILLS, type Skill, type SkillKey } from '../../shared/shared.ts';
 import { logo, META, platformBrand, platformTile } from '../kit/kit.ts';
 import { skillOf } from './answers.ts';
 import { editor, takeSkill } from './editor.ts';
 import { preview } from './preview/preview.ts';
-import type { Step } from './steps.ts';
+import { currentPath, type Step } from './steps.ts';
 
 /** The card that was picked; the agent gets the skill when the user goes on. */
 let picked: SkillKey = 'twitter-post';
-/** Somebody looks at the card, and wants to know more. */
-let isLookedAt = false;
+/** Somebody wants to know more about it: the picked one, or for an agent that has its skill for life any. */
+let lookedAt: SkillKey | undefined;
 let draw = () => {};
 
 export function skillStep(redraw: () => void): Step {
@@ -21,7 +22,7 @@ export function skillStep(redraw: () => void): Step {
     title: () => 'Which skill would you like to give this agent?',
     subtitle: () =>
       editor.agent.onboardingComplete
-        ? 'An agent keeps its skill for life. Add another agent for another skill.'
+        ? 'An agent keeps its skill for life. Look at the others here, and add another agent for one of them.'
         : 'One skill per agent, so each one stays good at its job. Pick the one you need most.',
     body,
     next: {
@@ -33,7 +34,10 @@ export function skillStep(redraw: () => void): Step {
         return true;
       },
     },
-    enter: showPicked,
+    enter() {
+      showPicked();
+      lookedAt = picked;
+    },
   };
 }
 
@@ -56,12 +60,17 @@ export const aiSkillStep = (): Step => ({
 
 function showPicked(): void {
   picked = skillOf(editor.agent);
+  if (lookedAt) lookedAt = picked;
 }
 
 function pick(key: SkillKey): void {
-  picked = key;
-  isLookedAt = true;
-  tarvo.trackEvent({ event: 'onboarding_platform_selected', properties: { platform: key } });
+  lookedAt = key;
+  if (!editor.agent.onboardingComplete) {
+    picked = key;
+    if (currentPath() === 'manual') {
+      tarvo.trackEvent({ event: 'onboarding_platform_selected', properties: { platform: key } });
+    }
+  }
   draw();
   // The list beside the preview is a narrow one, and may have moved it away.
   document.querySelector('.skill:has(:checked)')?.scrollIntoView({ block: 'nearest' });
@@ -69,7 +78,7 @@ function pick(key: SkillKey): void {
 
 const GROUPS = Map.groupBy(Object.entries(SKILLS) as [SkillKey, Skill][], ([, { group }]) => group);
 
-const body = () => [picker(), isLookedAt ? preview(picked) : nothing];
+const body = () => [picker(), lookedAt ? preview(lookedAt) : nothing];
 
 const picker = () => html`<div class="skills" role="radiogroup" aria-label="Skill">
   ${[...GROUPS].map(
@@ -91,8 +100,7 @@ const card = (key: SkillKey, { label, about, isBeta }: Skill) => html`<label cla
     class="radio"
     name="platform"
     value=${key}
-    ?disabled=${editor.agent.onboardingComplete === true && key !== picked}
-    .checked=${key === picked}
+    .checked=${live(key === picked)}
     @change=${() => pick(key)}
   />
 </label>`;

@@ -1,5 +1,6 @@
 // The agent's voice, and what it may write about, worked out from the description of its company.
 
+import type { AgentConfigDraft } from '../../shared/shared.ts';
 import { skillOf } from './answers.ts';
 import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
@@ -7,12 +8,18 @@ import { change, editor } from './editor.ts';
 export interface VoiceWishes {
   /** The user asked for another voice, and keeps the lists that there are. */
   again?: boolean;
+  /** Lists that the conversation has settled stay as they are. */
+  settled?: AgentConfigDraft | null;
   /** Nobody waits for the answer any more. */
   isOver?(): boolean;
 }
 
 /** Throws when there is no voice, neither a new one nor that of the company. */
-export async function workOutVoice({ again = false, isOver = () => false }: VoiceWishes = {}): Promise<void> {
+export async function workOutVoice({
+  again = false,
+  settled,
+  isOver = () => false,
+}: VoiceWishes = {}): Promise<void> {
   const { agent } = editor;
   const { personaName = '', personaBio = '', productDesc = '', scrapedSite = null } = agent;
   const platform = skillOf(agent);
@@ -29,7 +36,7 @@ export async function workOutVoice({ again = false, isOver = () => false }: Voic
   // What was typed while the request ran is newer than its answer.
   const isNewer = (agent.productDesc ?? '') !== productDesc;
   const takes = (name: 'topics' | 'keywords', found: string[]) =>
-    found?.length > 0 && !(again && agent[name]?.length);
+    found?.length > 0 && !((again || settled?.[name]) && agent[name]?.length);
   change({
     ...(!keeps && { generatedPersona: persona }),
     ...(!keeps && answer.productDesc?.trim() && !isNewer && { productDesc: answer.productDesc.trim() }),

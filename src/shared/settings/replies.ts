@@ -48,6 +48,7 @@ export const REPLY_STRATEGY: Record<'agentGoal' | 'brandMentionMode' | 'mentionP
     label: 'How should the agent position your product?',
     intro: 'Controls how aggressively your product gets mentioned in replies.',
     start: 'relevant',
+    older: ({ productMentionEnabled }) => (productMentionEnabled ? 'relevant' : 'off'),
     brings: (mode) => ({ productMentionEnabled: mode !== 'off' }),
     cards: [
       {

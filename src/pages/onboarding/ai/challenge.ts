@@ -60,6 +60,11 @@ export function challengeStep(redraw: () => void): Step {
       'Pick the one that hurts most right now. It decides what your agent spends its time doing.',
     body,
     next: { label: () => 'Continue →', canPress: isAnswered, press },
+    // A set-up that was left knows it from before.
+    enter() {
+      chosen ||= editor.agent.agentGoalKey ?? '';
+      note ||= editor.agent.agentGoalText ?? '';
+    },
   };
 }
 

@@ -1,7 +1,7 @@
 // Between the conversation and the review: the voice, and for agents that write to people whom they look for.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
+import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
@@ -24,6 +24,7 @@ let state: State = { at: 'ready' };
 let turning: ReturnType<typeof setInterval> | undefined;
 /** Of attempts: only the newest counts. */
 let latest = 0;
+let settled: AgentConfigDraft | null = null;
 let draw = () => {};
 
 export function startGenerating(redraw: () => void): void {
@@ -44,7 +45,9 @@ const track = (what: string, more = {}) =>
     properties: { agent_id: editor.agent.agentId, ...more },
   });
 
-export async function generate(): Promise<void> {
+/** With what the conversation came to; without it, once more for the same. */
+export async function generate(draft = settled): Promise<void> {
+  settled = draft;
   const own = ++latest;
   const isOver = () => own !== latest;
   settle({ at: 'running', caption: 0 });
@@ -55,7 +58,7 @@ export async function generate(): Promise<void> {
   }, CAPTION_MS);
   track('started');
   try {
-    await workOutVoice({ isOver });
+    await workOutVoice({ settled, isOver });
     if (!isOver()) await findCustomers(isOver);
     if (isOver()) return;
     track('succeeded');
@@ -121,7 +124,7 @@ export function generating() {
     <p class="remark bad">${icon('warn')} We couldn't generate your voice profile. ${state.problem}</p>
     <p class="joined-row">
       <button type="button" class="button" id="ob-gen-skip" @click=${skip}>Use what we have</button>
-      <button type="button" class="button primary" id="ob-gen-retry" @click=${generate}>Try again</button>
+      <button type="button" class="button primary" id="ob-gen-retry" @click=${() => generate()}>Try again</button>
     </p>
     <p class="hint">You can always regenerate the voice profile later from the agent editor.</p>
   </div>`;

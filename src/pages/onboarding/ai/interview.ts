@@ -54,7 +54,7 @@ function review(): true {
   if (taken.length > 0 && sources.every((source, index) => source === taken[index])) return true;
   taken = sources;
   takeDraft(proposed);
-  generate();
+  generate(proposed);
   return true;
 }
 

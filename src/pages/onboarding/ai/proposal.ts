@@ -54,7 +54,7 @@ export function settingsOf(
     if (value !== undefined) changes[name] = value;
   }
   const account = facts?.account?.setting;
-  const handle = account && handleOf(draft[account], account === 'facebookHandle');
+  const handle = account && handleOf(draft[account], account);
   if (account && handle) changes[account] = known[account]?.clean?.(handle) || handle;
   if ('productUrl' in changes) {
     const address = webAddress(changes.productUrl);
@@ -78,9 +78,9 @@ const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
 /** The account's name, also out of the address of its profile. */
-export function handleOf(value: unknown, isName = false): string {
+export function handleOf(value: unknown, setting?: string): string {
   const text = textOf(value);
-  if (isName) return text;
+  if (setting === 'facebookHandle') return text; // the name of a page
   const path = text.replace(/[?#].*$/, '').replace(/\/+$/, '');
   return path.slice(path.lastIndexOf('/') + 1).replace(/^@+/, '');
 }

@@ -42,7 +42,7 @@ const ACCOUNTS = {
 } as const;
 
 const dim = (text: string) => html`<span class="dim">${text}</span>`;
-const WHOM = 'Not set — click Edit to add it (required)';
+const REQUIRED = 'Not set — click Edit to add it (required)';
 
 const SETTING_CARDS: Described[] = [
   {
@@ -51,8 +51,13 @@ const SETTING_CARDS: Described[] = [
     show: ({ twitterPremium }) =>
       twitterPremium ? html`✓ On ${dim('— ~400-char posts unlocked')}` : dim('Off — 280-char limit'),
   },
-  { title: 'Product URL', names: ['productUrl'], none: 'No address yet' },
-  { title: 'Ideal customer (ICP)', names: ['icpDescription'], missing: WHOM },
+  {
+    title: 'Product URL',
+    names: ['productUrl'],
+    missing: ({ platform }) => (platformFacts(platform)?.purpose === 'message' ? REQUIRED : ''),
+    none: 'None: drafts stay free of links',
+  },
+  { title: 'Ideal customer (ICP)', names: ['icpDescription'], missing: REQUIRED },
   { title: 'Search keywords', names: ['dmKeywords'] },
   { title: 'Source threads', names: ['threadUrls'], none: '(none — add later or rely on subreddits)' },
   { title: 'Subreddits', names: ['subreddits', 'useGlobalSearch'], missing: 'Add at least one subreddit' },
@@ -122,6 +127,7 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   const asked = askedOf(agent);
   const { group, label } = SKILLS[skill];
   const account = platformFacts(skill)?.account;
+  const channel = platformChannel(skill) as keyof typeof ACCOUNTS;
   const handle = account && agent[account.setting];
   const ofSetting = ({ show, none, missing: lack, ...card }: Described): Card[] => {
     const [first] = card.names;
@@ -142,9 +148,9 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
       ? [
           {
             key: 'account',
-            title: ACCOUNTS[platformChannel(skill) as keyof typeof ACCOUNTS],
+            title: ACCOUNTS[channel],
             names: [account.setting],
-            value: handle && `${account.prefix}${handle}`,
+            value: handle && `${channel === 'linkedin' ? 'linkedin.com/in/' : account.prefix}${handle}`,
             missing: 'Not set — click Edit to add it',
           },
         ]

@@ -3,14 +3,23 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { type OnboardingConfig, platformFacts, withoutEmpty } from '../../../shared/shared.ts';
+import {
+  MODEL_SETTINGS,
+  type OnboardingConfig,
+  platformFacts,
+  SETTINGS,
+  type SettingFacts,
+  withoutEmpty,
+} from '../../../shared/shared.ts';
 import { alertDialog, choiceCards, icon, storedLabel } from '../../kit/kit.ts';
-import { type SettingName, skillOf } from '../answers.ts';
+import { type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
+import { USUAL_HOURS } from '../finish/schedule.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
 import { type Step, settle } from '../steps.ts';
 import { generating, generatingTitle, isGenerated, startGenerating } from './generating.ts';
+import { handleOf } from './proposal.ts';
 import { askedOf, type Card, cardsOf } from './review-cards.ts';
 
 const FLAGGED_MS = 4000;
@@ -55,6 +64,7 @@ export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOpt
 async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   const { agent } = editor;
   open.clear();
+  settleAccount();
   const incomplete = cardsOf(agent).find(
     ({ key, missing, value, isAskedOnce }) => missing && !value && !(isAskedOnce && asked.has(key)),
   );
@@ -67,6 +77,15 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
     if (!(await settle(step))) return false;
   }
   return arrange();
+}
+
+/** People also paste the address of their profile. */
+function settleAccount(): void {
+  const { agent } = editor;
+  const { setting } = platformFacts(skillOf(agent))?.account ?? {};
+  const typed = setting && agent[setting];
+  const handle = handleOf(typed, setting);
+  if (setting && handle !== (typed ?? '')) change({ [setting]: handle });
 }
 
 function flag(card: Card): void {
@@ -82,8 +101,7 @@ function flag(card: Card): void {
 }
 
 function edit({ key, names }: Pick<Card, 'key' | 'names'>): void {
-  const { agent } = editor;
-  open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, agent[name]]))));
+  open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, presentValue(name)]))));
   if (key === 'model') {
     loadModel();
     model.enter?.();
@@ -92,11 +110,22 @@ function edit({ key, names }: Pick<Card, 'key' | 'names'>): void {
   document.querySelector<HTMLElement>(`[data-show="${key}"] :is(input, textarea, select, button)`)?.focus();
 }
 
+/**
+ * Never undefined: saves leave that out, and what was tried out in the meantime would stay stored after all.
+ */
+function presentValue(name: string): unknown {
+  const { agent } = editor;
+  const facts = (SETTINGS[skillOf(agent)] as Partial<Record<string, SettingFacts>>)[name];
+  if (agent[name] !== undefined) return agent[name];
+  return facts?.ask ? shownValue(agent, { name: name as SettingName, facts, question: facts.ask }) : '';
+}
+
 async function save({ key, names }: Pick<Card, 'key' | 'names'>): Promise<void> {
   if (key === 'model' && !(await model.next?.press())) {
     if (model.next?.canPress?.() === false) await alertDialog('Verify the connection before saving.');
     return;
   }
+  if (key === 'account') settleAccount();
   const { agent } = editor;
   const lists = askedOf(agent).filter(({ name }) => names.includes(name) && Array.isArray(agent[name]));
   for (const { name, facts, question } of lists) {
@@ -133,7 +162,7 @@ function cards() {
 function frequency(agent: OnboardingConfig): Card {
   const facts = platformFacts(skillOf(agent));
   const isPost = skillOf(agent) === 'reddit-post';
-  const hours = isPost ? 24 : agent.postFreqHrs || 4;
+  const hours = isPost ? 24 : agent.postFreqHrs || USUAL_HOURS;
   const every = hours === 24 ? 'Once daily' : `Every ${hours} hour${hours === 1 ? '' : 's'}`;
   const mode = agent.approvalMode === 'manual' ? 'Manual approval (backlog)' : 'Auto-post';
   return {
@@ -144,7 +173,7 @@ function frequency(agent: OnboardingConfig): Card {
 }
 
 const modelCard = (agent: OnboardingConfig): Card => ({
-  ...{ key: 'model', title: 'AI model', names: [] },
+  ...{ key: 'model', title: 'AI model', names: ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS] },
   value: storedLabel(agent),
 });
 
@@ -197,7 +226,12 @@ function frequencyControls() {
     name: value === 24 ? 'Once daily' : `Every ${value} hour${value === 1 ? '' : 's'}`,
   }));
   return html`${choiceCards({
-    ...{ name: 'ai-frequency', label: 'How often', cards: hours, chosen: String(agent.postFreqHrs || 4) },
+    ...{
+      name: 'ai-frequency',
+      label: 'How often',
+      cards: hours,
+      chosen: String(agent.postFreqHrs || USUAL_HOURS),
+    },
     choose: (value) => change({ postFreqHrs: Number(value) }),
   })}
   ${

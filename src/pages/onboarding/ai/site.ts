@@ -24,6 +24,10 @@ export function siteStep(redraw: () => void): Step {
       'Drop in your website and Tarvo reads the homepage to learn what you do. Everything after this gets shaped around it.',
     body,
     next: { label, canPress: () => !isReading, press },
+    // A set-up that was left knows it from before.
+    enter() {
+      address ||= editor.agent.scrapedSite?.requestedUrl ?? '';
+    },
   };
 }
 

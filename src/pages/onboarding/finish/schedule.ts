@@ -28,6 +28,9 @@ const CADENCES: [value: Cadence, name: string][] = [
   ['manual', 'Manual runs'],
 ];
 
+/** Until the user chooses. */
+export const USUAL_HOURS = 2;
+
 const isPost = ({ platform }: OnboardingConfig) => platform === 'reddit-post';
 
 /** Founder posts come out once a day at most. */
@@ -45,7 +48,7 @@ export function presentChoice(agent: OnboardingConfig): ScheduleChoice {
     const isWeekly = rule?.daysOfWeek?.length === 1;
     return { cadence: isWeekly ? '168' : '24', time: more.time, day: rule?.daysOfWeek?.[0] ?? 1 };
   }
-  const hours = postFreqHrs ?? 2;
+  const hours = postFreqHrs || USUAL_HOURS;
   // Four hours, say, have no choice of their own.
   const [cadence] = cadencesOf(agent).find(([value]) => Number(value) >= hours) ?? ['24'];
   return { cadence: cadence as Cadence, ...more };
@@ -59,7 +62,7 @@ export function scheduleSettings(
 ): Partial<Agent> {
   if (cadence === 'kept') return {};
   const isManual = cadence === 'manual';
-  const postFreqHrs = isManual ? 2 : Math.min(Number(cadence), 24);
+  const postFreqHrs = isManual ? USUAL_HOURS : Math.min(Number(cadence), 24);
   const settings: Partial<Agent> = { postFreqHrs, schedulerOn: !isManual };
   if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
   if (!isPost(agent)) {

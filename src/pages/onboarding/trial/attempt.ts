@@ -91,7 +91,8 @@ export function enterTrial(): void {
     show();
     return;
   }
-  track('started');
+  const { platform, buildMode = 'manual' } = editor.agent;
+  tarvo.trackEvent({ event: 'onboarding_trial_started', properties: { platform, build_mode: buildMode } });
   beginTrial();
 }
 
