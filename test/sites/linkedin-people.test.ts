@@ -15,6 +15,7 @@ beforeEach(async () => {
   hurry(setup.page);
   const { linkedin } = setup;
   linkedin.trouble = {};
+  linkedin.introduce('zoë-łuczak: Zoë Łuczak, 2nd, menu | Painter');
   linkedin.invitations.length = 0;
   linkedin.letters.all.length = 0;
   await setup.logIn();
@@ -28,14 +29,14 @@ const write = async (slug: string, text: string, release = async () => {}) =>
   sendMessage(setup.page, await site.openConversation(setup.page, address(slug)), { text, release });
 const have = (trouble: Trouble) => Object.assign(setup.linkedin.trouble, trouble);
 
-test.each(['mila-kowalski', 'otto-brenner'])(
+test.each(['mila-kowalski', 'otto-brenner', 'zoë-łuczak'])(
   'an invitation with its note reaches %s, wherever the site hides "Connect", and once',
   async (slug) => {
     const release = vi.fn(async () => {});
     expect(await invite(slug, release)).toEqual({ finalText: NOTE, conversationUrl: address(slug) });
     expect(release).toHaveBeenCalledOnce();
     expect(setup.linkedin.invitations).toEqual([{ from: 'ada', to: slug, note: NOTE }]);
-    expect(new URL(setup.page.url()).pathname).toBe(`/in/${slug}/`);
+    expect(decodeURI(new URL(setup.page.url()).pathname)).toBe(`/in/${slug}/`);
     expect(await invite(slug, release)).toMatchObject({ alreadySent: true });
     expect(release).toHaveBeenCalledOnce();
     expect(setup.linkedin.invitations).toHaveLength(1);

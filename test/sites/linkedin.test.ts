@@ -156,6 +156,9 @@ test('a search gives every post of a list that forgets what is out of view, each
     ...{ postId: wanted[0].id, contentKey: `act:${wanted[0].id}`, url: `${address(wanted[0])}/` },
   });
   expect(await site.searchPosts(setup.page, 'unheard-of')).toEqual([]);
+  setup.linkedin.trouble.classic = true;
+  const classic = await site.searchPosts(setup.page, 'customers');
+  expect(classic.map(({ postId }) => postId)).toEqual(wanted.map(({ id }) => id));
 });
 
 test.each(['link', 'view', 'nothing'] as const)(

@@ -6,7 +6,7 @@ import { linkedinSlug } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { visit } from './navigation.ts';
 import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
-import type { LinkedInSearchPost } from './results.ts';
+import { type LinkedInSearchPost, POST_ROWS } from './results.ts';
 
 export interface Participant extends FoundPerson {
   role: 'author' | 'commenter';
@@ -25,16 +25,24 @@ export async function readPostPeople(page: Page, url: string, most: number): Pro
 }
 
 /** The same on the page of a search, for a post whose own address is not known. */
-export function readCommenters(page: Page, post: LinkedInSearchPost, most: number): Promise<Participant[]> {
-  return readParticipants(page, post.text.slice(0, 60), most);
+export async function readCommenters(
+  page: Page,
+  post: LinkedInSearchPost,
+  most: number,
+): Promise<Participant[]> {
+  const people = await readParticipants(page, post.text.slice(0, 60), most);
+  if (people.length > 0 || !post.profileUrl) return people;
+  // The list forgets posts, but not who wrote this one.
+  const { profileUrl, author, text } = post;
+  return [{ role: 'author', profileUrl, name: author, headline: '', hook: text.slice(0, 1200) }];
 }
 
 async function readParticipants(page: Page, opening: string, most: number): Promise<Participant[]> {
   for (const control of ['comments', 'more']) {
-    await actOnPage(page, showComments, opening, control);
+    await actOnPage(page, showComments, { opening, control, rows: POST_ROWS });
     await pause(1800 + Math.random() * 1500);
   }
-  const found = await readPage(page, readDiscussion, COMMENTS, opening);
+  const found = await readPage(page, readDiscussion, { opening, comments: COMMENTS, rows: POST_ROWS });
   return found ? participantsIn(found, most) : [];
 }
 
@@ -70,29 +78,33 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
 }
 
 /** Clicks what shows the comments, or more of them. */
-const showComments: Action<[opening: string, what: string], void> = {
-  run(dom, opening, what) {
-    const rows = dom.findAll('main [role="listitem"], [data-testid="lazy-column"] > *');
-    const post = opening ? rows.find((row) => dom.textOf(row).includes(opening)) : document.body;
+const showComments: Action<[wish: { opening: string; control: string; rows: string }], void> = {
+  run(dom, { opening, control: what, rows }) {
+    const isPost = (row: HTMLElement) => dom.textOf(row).includes(opening);
+    const post = opening ? dom.findAll(rows).find(isPost) : document.body;
+    if (!post) return;
     const isAsked = (control: HTMLElement) => {
       const name = `${dom.textOf(control)} ${control.ariaLabel ?? ''}`;
       return what === 'more'
         ? /^see\b.*\bmore comments?/i.test(name)
         : /\d[\d,]*\s+comments?\b|\b(view|show|see|load)\b.*\bcomments?\b/i.test(name);
     };
-    const control = dom.findAll('button, [role="button"]', post).find(isAsked);
-    if (!post || !control) return;
-    control.scrollIntoView({ block: 'center', behavior: 'instant' });
-    control.click();
+    // Links may lead away from here.
+    const controls = ['button, [role="button"]', 'a'].flatMap((kind) => dom.findAll(kind, post));
+    const control = controls.find(isAsked);
+    control?.scrollIntoView({ block: 'center', behavior: 'instant' });
+    control?.click();
   },
 };
 
-function readDiscussion(dom: Dom, comments: string[], opening: string): Discussion | undefined {
+function readDiscussion(
+  dom: Dom,
+  { opening, comments, rows }: { opening: string; comments: string[]; rows: string },
+): Discussion | undefined {
   const texts =
     '.update-components-text, .feed-shared-update-v2__description, [data-testid="expandable-text-box"]';
-  const rows = dom.findAll('main [role="listitem"], [data-testid="lazy-column"] > *');
   const post = opening
-    ? rows.find((row) => dom.textOf(row).includes(opening))
+    ? dom.findAll(rows).find((row) => dom.textOf(row).includes(opening))
     : dom.find('[data-urn], .feed-shared-update-v2, main');
   if (!post) return undefined;
   const linksIn = (root: HTMLElement) =>
@@ -104,9 +116,8 @@ function readDiscussion(dom: Dom, comments: string[], opening: string): Discussi
   const found =
     comments.map((selector) => dom.findAll(selector, around)).find(({ length }) => length > 0) ?? [];
   const outermost = found.filter((one) => !found.some((other) => other !== one && other.contains(one)));
-  const [first] = linksIn(post);
   return {
-    author: { links: first ? [first] : [], text: dom.textOf(dom.find(texts, post)), headline: '' },
+    author: { links: linksIn(post), text: dom.textOf(dom.find(texts, post)), headline: '' },
     comments: outermost.map((comment) => {
       const said = '.comments-comment-item__main-content, .comments-comment-item-content-body';
       const headline =

@@ -133,7 +133,7 @@ export function degreeFrom(text: string): FoundPerson['degree'] {
 }
 
 function readRows(dom: Dom, rows: string): ListedPerson[] {
-  return dom.findAll('main a[href*="/in/"]').map((link) => {
+  return dom.findAll('a[href*="/in/"]', dom.find('main') ?? document.body).map((link) => {
     const row = link.closest<HTMLElement>(rows) ?? link.parentElement;
     const lines = dom
       .linesOf(row)

@@ -46,12 +46,13 @@ export async function searchPosts(
   const found = new Map<string, LinkedInSearchPost>();
   for (let pass = 1; pass <= MOST_PASSES && found.size < WANTED_POSTS; pass++) {
     const before = found.size;
-    for (const row of await readPage(page, readResults, POST_URN)) {
+    for (const row of await readPage(page, readResults, POST_URN, POST_ROWS, POST_TEXTS)) {
       const post = postOf(row);
       if (!found.has(post.contentKey)) found.set(post.contentKey, post);
     }
     if (found.size > before) onProgress(found.size, pass);
     await actOnPage(page, scrollDown, STEP);
+    await actOnPage(page, loadMore);
     await pause(1500);
   }
   return [...found.values()];
@@ -81,9 +82,24 @@ export const scrollDown: Action<[by: number], void> = {
   run: (_dom, by) => scrollBy(0, by),
 };
 
+/** Some lists wait to be asked. */
+const loadMore: Action<[], void> = {
+  run(dom) {
+    const buttons = dom.findAll('button, [role="button"]');
+    buttons.find((button) => /^load more$/i.test(dom.textOf(button)))?.click();
+  },
+};
+
+/** The rows of a search for posts, in either of the site's layouts. */
+export const POST_ROWS =
+  '[data-testid="lazy-column"] > *, main [role="listitem"], [data-urn], li.reusable-search__result-container';
+const POST_TEXTS =
+  '[data-testid="expandable-text-box"], .update-components-text, .feed-shared-update-v2__description, [data-test-id="main-feed-activity-card__commentary"]';
+
 /** Rows that hold a post, in the order of the page. */
-export function readResults(dom: Dom, postUrn: string): ResultRow[] {
-  const list = dom.find('[data-testid="lazy-column"]');
+function readResults(dom: Dom, postUrn: string, rows: string, texts: string): ResultRow[] {
+  const found = dom.findAll(rows);
+  const outermost = found.filter((row) => !row.parentElement?.closest(rows));
   const names = ['data-chameleon-result-urn', 'data-urn', 'data-activity-urn', 'data-entity-urn', 'data-id'];
   const urnIn = (text: string | null | undefined) => new RegExp(postUrn).exec(text ?? '')?.[0];
   const linked = (link: Element) => {
@@ -93,15 +109,17 @@ export function readResults(dom: Dom, postUrn: string): ResultRow[] {
       return undefined;
     }
   };
-  return [...(list?.children ?? [])].flatMap((row) => {
-    const text = dom.textOf(dom.find('[data-testid="expandable-text-box"]', row));
+  return outermost.flatMap((row) => {
+    const text = dom.textOf(dom.find(texts, row));
     if (!text) return [];
     const marked = [row, ...dom.findAll(names.map((name) => `[${name}]`).join(', '), row)];
     const [urn = null] = [
       ...marked.flatMap((element) => names.flatMap((name) => urnIn(element.getAttribute(name)) ?? [])),
       ...dom.findAll('a[href]', row).flatMap((link) => linked(link) ?? []),
     ];
-    const person = dom.find('a[href*="/in/"]', row);
+    const people = dom.findAll('a[href*="/in/"]', row);
+    // The first one can be a picture.
+    const person = people.find((link) => dom.textOf(link)) ?? people[0];
     const slug = /\/in\/([^/?#]+)/.exec(person?.getAttribute('href') ?? '')?.[1] ?? '';
     const [, count = '0'] = /([\d,]+)\s+comments?\b/i.exec(dom.textOf(row)) ?? [];
     const comments = Number(count.replaceAll(',', ''));

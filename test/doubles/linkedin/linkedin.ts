@@ -54,6 +54,8 @@ export interface Trouble {
   shadow?: boolean;
   /** A conversation is open in the corner of every page. */
   chat?: boolean;
+  /** A search for posts shows them as the feed does, as it does for some visitors. */
+  classic?: boolean;
   /** Results of a search do not say which post they show; its link has to be copied from a menu. */
   nameless?: boolean;
   /** What the site shows of a copied link: itself, a button that leads there, or nothing. */

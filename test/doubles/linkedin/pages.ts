@@ -72,8 +72,10 @@ function body(linkedin: LinkedInDouble, post: Post): Markup {
 export function searchPage(linkedin: LinkedInDouble, url: URL): Markup {
   const posts = linkedin.posts.filter(({ parent }) => !parent);
   const found = search(posts, url.searchParams.get('keywords') ?? '');
-  const list = part(found, url, (post) => result(linkedin, post));
+  const draw = linkedin.trouble.classic ? card : result;
+  const list = part(found, url, (post) => draw(linkedin, post));
   if (url.searchParams.has('from')) return list;
+  if (linkedin.trouble.classic) return html`<div class="results">${list}</div>`;
   return html`<div data-testid="lazy-column" class="results">${list}</div>
     ${found.length === 0 && html`<h2>No results found</h2>`}`;
 }
