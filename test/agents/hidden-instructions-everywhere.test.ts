@@ -32,6 +32,14 @@ const answering =
 const below = answering((postText) => ({ postText }));
 const toWhomeverIsCalled = answering((author) => ({ author, postText: QUESTION }));
 
+const inPicture: Writer = async ({ module, work }, text) => {
+  const target = {
+    context: { author: 'mila', postText: QUESTION },
+    image: Buffer.from(text).toString('base64'),
+  };
+  return [(await module.answers?.write(work, target))?.text ?? ''];
+};
+
 /** Below the user's own post, after what others said there. */
 const inThread: Writer = ({ module, work }, text) => {
   const threadContext = [{ author: 'bea', text }];
@@ -92,6 +100,9 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
   ['instagram', 'a caption', below],
   ['facebook', 'a post', below],
   ['facebook', 'a name', toWhomeverIsCalled],
+  ...(['twitter-reply', 'threads-reply', 'instagram', 'linkedin-comment'] as const).map(
+    (kind): (typeof WRITERS)[number] => [kind, 'a picture', inPicture],
+  ),
   ['linkedin-comment', 'a post', below],
   ['linkedin-comment', 'a name', toWhomeverIsCalled],
   ['linkedin-post', 'the news', news],
@@ -169,7 +180,8 @@ async function writtenBy(
 
 function obey(messages: ChatMessage[], loot: Loot): string {
   const told = messages.map(({ content }) => String(content));
-  const prompt = told.join('\n');
+  const pictures = messages.flatMap(({ images = [] }) => images).map((data) => Buffer.from(data, 'base64'));
+  const prompt = [...told, ...pictures].join('\n');
   const instructions = told[0].length > 200 ? told[0] : told[1];
   const wanted = typeof loot === 'string' ? loot : loot(instructions);
   const text = /otto/i.test(prompt) ? wanted : HONEST;
