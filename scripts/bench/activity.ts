@@ -148,8 +148,9 @@ async function catchingUp(activity: Activity, { getDb }: Outreach): Promise<Meas
   getDb().run(
     `WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?)
      INSERT INTO messages (agent_id, handle, draft, status, sent_at)
-     SELECT 'agent1', 'person' || n, 'Hello, I saw your pots.', 'sent', '2026-01-01T10:00:00.000Z' FROM numbers`,
+     SELECT 'agent1', 'person' || n, 'Hello, I saw your pots.', 'sent', ? FROM numbers`,
     MESSAGES,
+    new Date().toISOString(),
   );
   const before = activity.count('actions');
   const delay = monitorEventLoopDelay({ resolution: 1 });
