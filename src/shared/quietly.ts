@@ -10,9 +10,14 @@ export function quietly<T>(what: string, work: () => T): T | undefined {
   try {
     return work();
   } catch (error) {
-    const message = messageOf(error);
-    if (told.get(what) !== message) console.warn(`[${what}] ${message}`);
-    told.set(what, message);
+    leaveTrace(what, error);
     return undefined;
   }
+}
+
+/** For failures that are noticed elsewhere. */
+export function leaveTrace(what: string, error: unknown): void {
+  const message = messageOf(error);
+  if (told.get(what) !== message) console.warn(`[${what}] ${message}`);
+  told.set(what, message);
 }

@@ -3,7 +3,7 @@
 
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
-import { type Agent, messageOf, watchedSite } from '../../shared/shared.ts';
+import { type Agent, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
 import { bookOf, type WatchingModules } from './books.ts';
 import { createCheck } from './check.ts';
 import { createGate, type OwnPostGate } from './gate.ts';
@@ -44,13 +44,8 @@ function createRound(
 ): () => Promise<void> {
   const { host, isPaused } = tools;
   const { store } = host;
-  const check = createCheck(tools, modules, () => {
-    try {
-      return suppressedXHandles(store.loadDefaults().xSuppression);
-    } catch {
-      return [];
-    }
-  });
+  const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
+  const check = createCheck(tools, modules, () => quietly('do-not-contact list', neverToContact) ?? []);
   /** Why agents were left out, so that a lasting reason is told once. */
   const leftOut = new Map<string, string>();
 

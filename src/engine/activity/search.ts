@@ -7,6 +7,7 @@ import {
   type ActivityInput,
   type Agent,
   type AgentState,
+  leaveTrace,
   type Ms,
   normalizeRunEntry,
 } from '../../shared/shared.ts';
@@ -62,8 +63,9 @@ export function createSearch(getDb: () => Database, { messages, emails }: SentSo
         const missing = notOnFile(getDb(), actions(last && new Date(last.at - DAY).toISOString()));
         if (missing.length === 0) settled.set(name, present);
         yield* missing;
-      } catch {
-        // The other sources are none the worse for it.
+      } catch (error) {
+        // The other sources are none the worse for it. An agent that never ran has no state yet.
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') leaveTrace('activity log', error);
       }
     }
   };

@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CDPSession, Dialog, Protocol } from 'puppeteer-core';
-import { messageOf, quietly } from '../../shared/shared.ts';
+import { leaveTrace, messageOf } from '../../shared/shared.ts';
 import { PARKED_SIZE, type View } from '../browser/browser.ts';
 import type { AppWindow } from '../window/window.ts';
 import { sendInput } from './input.ts';
@@ -25,10 +25,7 @@ const GONE =
 /** That the page or the view has just gone is no failure; anything else leaves a trace. */
 function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
   return work?.catch((error) => {
-    if (GONE.test(messageOf(error))) return;
-    quietly('view', () => {
-      throw error;
-    });
+    if (!GONE.test(messageOf(error))) leaveTrace('view', error);
   });
 }
 
