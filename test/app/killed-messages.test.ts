@@ -6,8 +6,8 @@ import { expect, test, vi } from 'vitest';
 import type { OutreachMessage } from '../../src/shared/shared.ts';
 import { startMessages, type Writer } from './messages.ts';
 
-const KILLS = Number(process.env.KILLS || 6);
-const WRITERS: Writer[] = ['x', 'reddit', 'linkedin'];
+const KILLS = Number(process.env.KILLS || 8);
+const WRITERS: Writer[] = ['x', 'reddit', 'linkedin', 'instagram'];
 const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
 
 /** At any time of sending, and as often right when a message has arrived and the page does not know it yet. */
@@ -24,7 +24,7 @@ test(
     const { start, logIn, draft, letters, linkedin, connect, connection, newDay } = await startMessages({
       pace: 0.03,
     });
-    const people: Record<Writer, string[]> = { x: [], reddit: [], linkedin: [] };
+    const people: Record<Writer, string[]> = { x: [], reddit: [], linkedin: [], instagram: [] };
 
     async function begin() {
       const app = await start();

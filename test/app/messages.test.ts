@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
 import { messageIn, startMessages, type Writer } from './messages.ts';
 
-test.each<Writer>(['x', 'reddit'])(
+test.each<Writer>(['x', 'reddit', 'instagram'])(
   'a drafted message on %s is edited, approved and sent, by the queue or by hand',
   async (agentId) => {
     const { start, logIn, draft, letters, connect } = await startMessages();
@@ -24,14 +24,15 @@ test.each<Writer>(['x', 'reddit'])(
     await vi.waitFor(async () => expect(await open()).toEqual({ ok: true }), { timeout: 30_000 });
     const browser = await connect();
     const pages = await browser.pages();
-    const page = pages.find((one) => /\/i\/chat\/|chat\.reddit/.test(one.url()));
-    await page?.locator('>>> textarea:not([name="q"])').fill('Hello Otto, how are you?');
+    const page = pages.find((one) => /\/i\/chat\/|chat\.reddit|\/otto\//.test(one.url()));
+    await page?.locator('>>> :is(textarea:not([name="q"]), [data-lexical-editor])').click();
+    await page?.keyboard.type('Hello Otto, how are you?');
     await page?.keyboard.press('Enter');
     await browser.disconnect();
     await vi.waitFor(() => expect(letters[agentId].to('otto')).toEqual(['Hello Otto, how are you?']));
     if (agentId === 'reddit') await ask('markOutreachSent', { agentId, messageId: toOtto });
     const sent = await messageIn(ask, toOtto, 'sent');
-    expect(sent.finalSentText).toBe(agentId === 'x' ? 'Hello Otto, how are you?' : 'Hello Otto.');
+    expect(sent.finalSentText).toBe(agentId === 'reddit' ? 'Hello Otto.' : 'Hello Otto, how are you?');
     expect(output()).not.toContain('Error');
   },
 );

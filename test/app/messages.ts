@@ -1,4 +1,4 @@
-// The whole application with agents that write to people on X, Reddit and LinkedIn, as ada.
+// The whole application with agents that write to people on X, Reddit, LinkedIn and Instagram, as ada.
 
 import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
@@ -11,6 +11,7 @@ import {
   type OutreachMessage,
 } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
+import { createInstagram } from '../doubles/instagram/instagram.ts';
 import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
 import { freePort } from '../doubles/port.ts';
 import { accountId } from '../doubles/reddit/content.ts';
@@ -20,7 +21,9 @@ import { createX } from '../doubles/x/x.ts';
 import { startApplication, temporaryUserData } from './application.ts';
 
 const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
-const WRITERS = { x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outreach' } as const;
+const WRITERS = {
+  ...{ x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outreach', instagram: 'instagram-dm' },
+} as const;
 
 export type Writer = keyof typeof WRITERS;
 
@@ -28,6 +31,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
   const x = createX({ conversations: '', thinks: 30 });
   const reddit = createReddit({ threads: '', thinks: 30 });
   const linkedin = createLinkedIn({ conversations: '', people: '', thinks: 30 });
+  const instagram = createInstagram({ conversations: '', people: '', thinks: 30 });
   const connection = { isLost: false };
   /** What was on its way may arrive, and nobody hears of it. */
   const overLine =
@@ -39,7 +43,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
     };
   const sites = await serveSites({
     ...{ 'x.com': overLine(x.site), 'reddit.com': overLine(reddit.site) },
-    'linkedin.com': overLine(linkedin.site),
+    ...{ 'linkedin.com': overLine(linkedin.site), 'instagram.com': overLine(instagram.site) },
   });
   onTestFinished(sites.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
@@ -50,6 +54,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
     onboardingComplete: true,
     twitterHandle: 'ada',
     redditUsername: 'ada',
+    instagramHandle: 'ada',
   };
   store.saveAgents(Object.entries(WRITERS).map(([id, platform]) => ({ ...common, id, platform }) as Agent));
   const port = String(await freePort());
@@ -70,10 +75,14 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
     });
   return {
     ...{ x, reddit, linkedin, store, start, connect, connection },
-    letters: { x: x.letters, reddit: reddit.letters, linkedin: linkedin.letters },
+    letters: {
+      ...{ x: x.letters, reddit: reddit.letters },
+      ...{ linkedin: linkedin.letters, instagram: instagram.letters },
+    },
     async logIn() {
       const browser = await connect();
-      await browser.setCookie(...x.session('ada'), reddit.session('ada'), ...linkedin.session('ada'));
+      const others = [x, linkedin, instagram].flatMap((site) => site.session('ada'));
+      await browser.setCookie(reddit.session('ada'), ...others);
       await browser.disconnect();
     },
     /** What was sent until now was sent long ago, and the day has room again. */
@@ -93,7 +102,10 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       const platform = WRITERS[agentId];
       const profileUrl = agentId === 'linkedin' ? linkedinProfileUrl(handle) : undefined;
       outreach.upsertProspect({ handle, platform, profile: { t2_id: accountId(handle) }, profileUrl });
-      const id = outreach.insertDraft({ agentId, handle, platform, draft, actionType });
+      if (agentId === 'instagram') {
+        instagram.people.set(handle, { bio: 'Draws.', followers: '40', isPrivate: false });
+      }
+      const id = outreach.insertDraft({ agentId, handle, platform, draft, actionType, accountKey: 'ada' });
       outreach.close();
       return id;
     },
