@@ -3,6 +3,7 @@
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent, DmKey } from '../../src/shared/shared.ts';
 import { accountId } from '../../test/doubles/reddit/content.ts';
+import { instagramFinder } from './instagram-people.ts';
 import { FREELANCERS } from './people.ts';
 
 const MINUTE = 60_000;
@@ -22,6 +23,7 @@ export function messageAgents(common: Partial<Agent>): Agent[] {
       ...{ keywords: ['invoice paid', 'late clients'], icpProfile: FREELANCERS },
       icpDescription: 'Freelancers and small studios who wait for the money of their clients.',
     },
+    instagramFinder(shared),
   ];
 }
 

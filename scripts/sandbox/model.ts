@@ -6,6 +6,7 @@ import type { ModelRequest } from '../../test/doubles/llm.ts';
 import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForInstagram } from './instagram.ts';
+import { answerForInstagramPeople } from './instagram-people.ts';
 import { answerForLinkedIn } from './linkedin.ts';
 import { answerForLinkedInPeople } from './linkedin-people.ts';
 import { answerForPeople } from './people.ts';
@@ -21,6 +22,7 @@ export function answer(request: ModelRequest): string {
   const post =
     answerForLinkedInPeople(request) ??
     answerForRedditors(request) ??
+    answerForInstagramPeople(request) ??
     answerForPeople(request) ??
     answerForPosts(request) ??
     answerForInstagram(request) ??

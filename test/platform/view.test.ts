@@ -85,6 +85,11 @@ test('the view is seen exactly in its area, which it follows', async () => {
 });
 
 test('typing, composed text, pasting and editing reach the page, and nothing else', async () => {
+  await windowPage.evaluate(() => {
+    const keys: string[] = [];
+    Object.assign(globalThis, { keys });
+    document.addEventListener('keydown', ({ key }) => keys.push(key));
+  });
   await clickAt(100, 30);
   await windowPage.keyboard.type('Grüße ');
   const session = await windowPage.createCDPSession();
@@ -99,6 +104,7 @@ test('typing, composed text, pasting and editing reach the page, and nothing els
   await windowPage.keyboard.type('new');
   await expect.poll(() => inView('document.querySelector("#name").value')).toBe('new');
   expect(await windowPage.$eval('#field', (field) => (field as HTMLInputElement).value)).toBe('');
+  expect(await windowPage.evaluate('keys')).toEqual([]);
 
   await screen.hide();
   await windowPage.focus('#field');

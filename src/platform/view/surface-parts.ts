@@ -122,6 +122,8 @@ export function buildParts(style: string): Parts {
   };
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
+  // Letters typed here are shortcuts to the page around it, which cannot see into what field they go.
+  for (const type of ['keydown', 'keyup']) root.addEventListener(type, (event) => event.stopPropagation());
   const sheet = document.createElement('style');
   sheet.textContent = style;
   const stage = document.createElement('div');

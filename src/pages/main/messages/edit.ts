@@ -75,11 +75,24 @@ function about(message: OutreachMessage) {
       Company: companyOf(prospect),
       Location: location,
       Website: website || url,
-      Relationship: message.relationshipSnapshot || relationship,
+      Relationship: relationshipOf(message.relationshipSnapshot || relationship),
       Source: message.sourceType || source,
     })}
     ${contextSection('Signal that surfaced them', message.sourceContext || hook || prospect.sourceContext, 'quote')}
     ${contextSection('Previous contact warning', earlier ? contactText(earlier) : '', 'warning')}`;
+}
+
+const CONVERSATIONS: Record<string, string> = {
+  no_conversation: 'No messages between you yet.',
+  inbound_only: 'They wrote to you first.',
+  outbound_exists: 'You have written to them before.',
+};
+
+/** The conversation as the agent saw it, without what it needs to see changes. */
+function relationshipOf(known: unknown): unknown {
+  if (typeof known !== 'object' || !known) return known;
+  const { state, fingerprint: _, ...facts } = known as Record<string, unknown>;
+  return Object.hasOwn(CONVERSATIONS, String(state)) ? CONVERSATIONS[String(state)] : { state, ...facts };
 }
 
 function companyOf({ company, organization }: OutreachMessage['prospect']): unknown[] {
