@@ -1,6 +1,6 @@
 // What the user reads when a draft could not be written, or a run ended too early.
 
-const TAB_CLOSED = /detached frame|target closed|session closed|connection closed/i;
+const TAB_CLOSED = /detached frame|frame was detached|target closed|session closed|connection closed/i;
 
 export function friendlyBacklogError(message: unknown): string {
   const text = String(message ?? '');
