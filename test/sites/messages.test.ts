@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { emptyEditor } from '../../src/sites/editor.ts';
 import {
   type Conversation,
   instagram,
@@ -117,7 +118,8 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     const write = (text: string) =>
       vi.waitFor(async () => {
         const editor = await conversation.findEditor();
-        await editor?.click({ count: 3 });
+        await editor?.click();
+        if (editor) await emptyEditor(setup.page, editor);
         await setup.page.keyboard.type(text);
         await new Promise((drawn) => setTimeout(drawn, 100));
         expect((await conversation.read())?.written).toBe(text);
