@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { setTimeout as later } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -78,27 +79,25 @@ async function prepare(...others: Partial<Agent>[]) {
   return { reddit, store, finder, start, url: `https://www.reddit.com${postUrl(reddit.posts[0])}` };
 }
 
-test('a thread that the user names is worked through, also when the application ends in between', async () => {
+test('a thread that the user names is worked through, however often the application ends in between', async () => {
   const { reddit, url, start } = await prepare();
-  const first = await start();
-  expect(await first.ask('findProspectsFromThread', { agentId: 'finder', url, count: 14 })).toEqual({
-    ok: true,
+  let app = await start();
+  const wish = { agentId: 'finder', url, count: 11 };
+  expect(await app.ask('findProspectsFromThread', wish)).toEqual({ ok: true });
+  for (const count of [2, 5, 8]) {
+    await app.drafted(count);
+    await later(Math.random() * 500);
+    await app.kill();
+    app = await start();
+  }
+  const { ask, drafts, output } = app;
+  const batch = async () => (await ask('getAgents'))[0].state.batch;
+  await vi.waitFor(async () => expect(await batch()).toMatchObject({ status: 'done', researched: 11 }), {
+    ...{ timeout: 90_000, interval: 200 },
   });
-  await first.drafted(3);
-  await first.kill();
-
-  const { ask, drafted, drafts, output } = await start();
-  await drafted(12);
-  // What is left goes on by itself some minutes later, or when the user says so.
-  await vi.waitFor(
-    async () => {
-      await ask('runNow', { agentId: 'finder', waitUntilComplete: true });
-      expect(await drafts()).toHaveLength(PEOPLE.length);
-    },
-    { timeout: 60_000, interval: 500 },
-  );
   const messages = await drafts();
-  expect(messages.map(({ handle }) => handle).sort()).toEqual(PEOPLE.toSorted());
+  expect(messages).toHaveLength(11);
+  expect(new Set(messages.map(({ handle }) => handle)).size).toBe(11);
 
   const [one, other, left] = messages;
   await ask('approveOutreach', { agentId: 'finder', messageIds: [one.id, other.id] });

@@ -29,6 +29,15 @@ export function changeBatch(stateFile: string, change: (batch: ThreadBatch) => v
   });
 }
 
+/** The messages that are on file count, also when the application ended before it was entered here. */
+export function countDrafts({ agentId, outreach, stateFile }: RedditDmWork): void {
+  changeBatch(stateFile, (batch) => {
+    const isDrafted = ({ username }: RedditDmCandidate) =>
+      outreach.wasEvaluated(agentId, username, 'reddit-dm') === 'queued';
+    batch.researched = Math.max(batch.researched, batch.collected.filter(isDrafted).length);
+  });
+}
+
 /** Enters what the user asks for in this run, also when the agent has to rest first. */
 export function enterWish(work: RedditDmWork): void {
   const { threadOverride, threadSourceType: sourceType, batchCount = 1, batchNote } = work.config;

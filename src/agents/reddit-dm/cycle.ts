@@ -7,7 +7,7 @@ import { reddit } from '../../sites/sites.ts';
 import { confirmAccount, say, waitForLogin } from '../common/common.ts';
 import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isAccountReady } from './account.ts';
-import { activeBatch, batchPeople, changeBatch, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
+import { activeBatch, batchPeople, countDrafts, enterWish, nobodyInBatch, sumUpBatch } from './batch.ts';
 import { findCandidates } from './discovery.ts';
 import { openPages, type Pages, pageWindow } from './pages.ts';
 import { qualify } from './qualifying.ts';
@@ -20,6 +20,7 @@ const TRIAL_PAGES = 10;
 export async function runCycle(work: RedditDmWork): Promise<void> {
   const { emit, config, stateFile } = work;
   emit('status', 'running');
+  countDrafts(work);
   enterWish(work);
   const batch = activeBatch(loadState(stateFile));
   const room = roomForDrafts(work);
@@ -79,10 +80,8 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
     ...{ target, pagesLeft: pages.left },
     async judge(candidate: RedditDmCandidate) {
       const verdict = await qualify(work, candidate, pages);
-      // Entered at once: whatever ends the run, nobody gets more people than asked for.
-      if (batch && typeof verdict === 'number') {
-        changeBatch(stateFile, (current) => void current.researched++);
-      }
+      // Whatever ends the run, the user gets no more people than asked for.
+      if (batch && typeof verdict === 'number') countDrafts(work);
       return verdict;
     },
   });
