@@ -29,6 +29,9 @@ export function newStore(...agents: Agent[]) {
   return store;
 }
 
+/** Where the agents of a test keep their states. */
+const files = new Map<string, () => string>();
+
 export function redditFinder(
   { page }: Setup,
   settings: Partial<Agent> = {},
@@ -36,11 +39,12 @@ export function redditFinder(
 ) {
   const sites: Record<string, string> = {};
   const file = (): string => agent.work().stateFile;
+  files.set(settings.id ?? finder.id, file);
   const agent = putToWork({
     ...{ page, agent: { ...finder, ...settings } },
     create: ({ chat }) =>
       createRedditDm({
-        ...{ chat, outreach, store: { ...store, getStateFile: () => file() } },
+        ...{ chat, outreach, store: { ...store, getStateFile: (id) => files.get(id)?.() ?? '' } },
         async readSite(url) {
           if (!sites[url]) throw new Error('request timeout');
           return sites[url];

@@ -235,15 +235,25 @@ test('nobody gets two first messages, whichever agent finds them', async () => {
   expect(third.drafts()).toEqual([]);
 });
 
-test('the agents of an account share its pages, also after a restart', async () => {
+test('the agents of an account share its pages and its rests, also after a restart', async () => {
+  const { reddit } = setup;
+  reddit.write(ALONE);
   const outreach = temporaryOutreach();
-  const store = newStore(finder, { ...finder, id: 'second', redditUsername: 'ada' });
-  outreach.bumpDaily('finder', { pages: 78 });
-  const second = redditFinder(setup, { id: 'second', redditUsername: 'ada' }, { outreach, store });
+  const other = { ...finder, id: 'second', redditUsername: 'ada' };
+  const store = newStore(finder, other);
+  const first = redditFinder(setup, { keywords: ['invoice'] }, { outreach, store });
+  const second = redditFinder(setup, other, { outreach, store });
+  reddit.trouble.blocks = '/search/';
+  await first.run();
   await second.run();
-  expect(second.lines()).toEqual([
-    "Page budget spent (78/80 in the last 3h) — resting ~180 min to stay under Reddit's radar.",
-  ]);
+  expect(second.lines().at(-1)).toMatch(/^Backing off after rate-limit signs/);
+  await later(31 * MINUTE);
+  const used = outreach.pagesInWindow(['finder', 'second'], 3 * HOUR);
+  outreach.bumpDaily('finder', { pages: 78 - used });
+  await second.run();
+  expect(second.lines().at(-1)).toMatch(
+    /^Page budget spent \(78\/80 in the last 3h\) — resting ~1\d\d min to stay under Reddit's radar\.$/,
+  );
 });
 
 test('a thread that is asked for while the agent rests is next, also after a restart and tomorrow', async () => {

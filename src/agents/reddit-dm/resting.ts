@@ -9,11 +9,16 @@ import { changeState, loadState, type State } from './state.ts';
 const REST_MS = 30 * 60_000;
 const LIMITS_A_DAY = 2;
 
-export function restAfterLimit({ stateFile }: Pick<RedditDmWork, 'stateFile'>): void {
-  changeState(stateFile, (state) => {
-    state.rateLimitedUntil = new Date(Date.now() + REST_MS).toISOString();
-    state.softLimitsToday++;
-  });
+/** It holds for whoever works with the account; the day is only over for the agent that met it twice. */
+export function restAfterLimit({ stateFile, store, config }: RedditDmWork): void {
+  const until = new Date(Date.now() + REST_MS).toISOString();
+  const others = config.accountAgents.filter((id) => id !== config.agentId);
+  for (const file of [stateFile, ...others.map((id) => store.getStateFile(id, 'reddit-dm'))]) {
+    changeState(file, (state) => {
+      state.rateLimitedUntil = until;
+      if (file === stateFile) state.softLimitsToday++;
+    });
+  }
 }
 
 /** Why the agent does nothing for now, as a line for the user; undefined when it may begin. */

@@ -16,7 +16,7 @@ export interface RedditDmServices extends ProspectingServices {
 }
 
 /** A run, or a search for one person. */
-export type RedditDmWork = Prospecting<RedditDmConfig>;
+export type RedditDmWork = Prospecting<RedditDmConfig> & Pick<RedditDmServices, 'store'>;
 
 const USUAL_BATCH = 5;
 const LARGEST_BATCH = 100;

@@ -8,6 +8,7 @@ import { firstMessageRules, type ProspectingServices, writeMessage } from '../pr
 import { kind } from './state.ts';
 
 const MOST_CHARS = 900;
+const TELLING = 40;
 
 export interface Recipient
   extends Pick<RedditDmCandidate, 'username'>,
@@ -56,9 +57,7 @@ function approachTo({ source, sourceContext, note }: Recipient) {
 
 function question({ username, hook, hookRole, sourceContext, profile, reasoning }: Recipient): string {
   const { bio, recentActivity = [] } = profile;
-  const others = recentActivity.filter(
-    ({ text }) => !hook || !oneLine(hook).includes(oneLine(text).slice(0, 60)),
-  );
+  const others = recentActivity.filter(({ text }) => !hook || !isSame(oneLine(hook), oneLine(text)));
   const known = [
     `Prospect: u/${username}`,
     hook &&
@@ -75,3 +74,7 @@ function question({ username, hook, hookRole, sourceContext, profile, reasoning 
   ];
   return `${material(known.filter(Boolean).join('\n'))}\n\nWrite the DM.`;
 }
+
+/** Profiles show a comment behind the title of its thread, and cut it. */
+const isSame = (hook: string, shown: string) =>
+  shown.includes(hook.slice(0, TELLING)) || hook.includes(shown.slice(0, TELLING));
