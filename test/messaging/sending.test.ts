@@ -144,3 +144,33 @@ test('whoever is logged out sends nothing, and hears it once', async () => {
   expect(lines()).toContain('2 more drafts kept as well.');
   expect(site.received).toEqual([]);
 });
+
+test('nobody hears from an agent that was deleted while it was typing', async () => {
+  const { ask, draft, site, progress, store } = messagingOf([writer(), writer('b')]);
+  const [messageId] = draft(['mila']);
+  site.beforeSending = () => store.saveAgents([writer('b')]);
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await progress()).toEqual(['mila The agent that wrote this is gone.']);
+  expect(site.received).toEqual([]);
+});
+
+test('a page that hangs is given up, and what it does later sends nothing', async () => {
+  const { ask, draft, site, progress, browser, status } = messagingOf();
+  const later = globalThis.setTimeout;
+  const patience = 5 * 60_000;
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms?: number) =>
+    later(run, ms === patience ? 20 : ms)) as typeof setTimeout);
+  const [mila, otto] = draft(['mila', 'otto']);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  site.beforeSending = () => {
+    site.beforeSending = () => undefined;
+    return promise;
+  };
+  for (const messageId of [mila, otto]) await ask('outreach-send-now', { agentId: 'a', messageId });
+  expect(await progress()).toEqual(['mila The page stopped responding.', 'otto sent']);
+  expect(browser.recycleView).toHaveBeenCalledOnce();
+  resolve();
+  await new Promise((next) => later(next, 20));
+  expect(site.received).toEqual(['otto: Hello otto.']);
+  expect(status(mila)).toBe('pending_review');
+});
