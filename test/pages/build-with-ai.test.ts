@@ -1,5 +1,5 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
-import type { Agent, OnboardingConfig } from '../../src/shared/shared.ts';
+import type { Agent, LiveAgent, OnboardingConfig } from '../../src/shared/shared.ts';
 import { DRAFT } from '../doubles/interview.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
@@ -228,6 +228,31 @@ test('what is tried out on the review and given up again is not stored', async (
   await expect.poll(stored).toMatchObject({ aiProvider: 'gemini', apiKey: 'secret-key' });
   await page.click('[data-show="model"] footer .button:not(.primary)');
   await expect.poll(stored).toMatchObject({ aiProvider: 'tarvo-ai', apiKey: '', geminiModel: '' });
+});
+
+test('who replies to people before they get a message is chosen among the agents of the account', async () => {
+  const replying = { platform: 'twitter-reply', onboardingComplete: true, twitterHandle: '@Ada' };
+  const agents = ['one', 'two'].map((id) => ({ ...replying, id, personaName: id }));
+  await open({
+    getAgents: agents as LiveAgent[],
+    agentBuilderChat: ({ history }) =>
+      history.length === 0
+        ? asks
+        : proposes({
+            ...DRAFT,
+            twitterHandle: 'ada',
+            icpDescription: 'Freelance designers who wait for money',
+          }),
+    configureXRelationships: ({ agentId }) => ({ ok: true, created: false, agent: { id: agentId } as Agent }),
+  });
+  await toReview('twitter-dm');
+  await page.click('[data-edit="engageBeforeMessaging"]');
+  await page.click('#ob-x-engage');
+  await page.reads('#ob-x-reply-agent', /Select an X Reply agentone \(automatic, paused\)/);
+  await page.page.select('#ob-x-reply-agent', 'two');
+  await page.click('#ai-confirm-review');
+  const [wish] = await page.called('configureXRelationships');
+  expect(wish).toMatchObject({ engage: true, follow: false, linkedAgentId: 'two' });
 });
 
 test('the address of a profile names the account', async () => {

@@ -128,7 +128,7 @@ const ai = [
   challengeStep(draw),
   aiSkillStep(),
   interviewStep(draw),
-  reviewStep(draw, { modelStep: model, arrange }),
+  reviewStep(draw, { modelStep: model, enter: () => void loadCompanions(draw), arrange }),
 ];
 const REVIEW = ai.length;
 setSteps({ manual: [...manual, model, login, trial], ai: [...ai, login, trial] });

@@ -80,6 +80,15 @@ const SETTING_CARDS: Described[] = [
   { title: 'DM goal', names: ['messageGoal'], none: '(open a genuine conversation)' },
   { title: 'DM tone', names: ['dmTone'] },
   { title: 'Daily DM limit', names: ['dailyProspectGoal'] },
+  { title: 'Daily outreach limit', names: ['dailyOutreachGoal', 'connectionRequestDailyCap'] },
+  {
+    title: 'LinkedIn Premium',
+    names: ['linkedinPremium'],
+    show: ({ linkedinPremium }) =>
+      linkedinPremium
+        ? html`✓ On ${dim('— invitations with a note')}`
+        : dim('Off — writes to connections only'),
+  },
   { title: 'Reply tone', names: ['replyTone'] },
   { title: 'Mentions of your product', names: ['brandMentionMode', 'mentionPhrase'] },
   {
@@ -152,6 +161,8 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
             names: [account.setting],
             value: handle && `${channel === 'linkedin' ? 'linkedin.com/in/' : account.prefix}${handle}`,
             missing: 'Not set — click Edit to add it',
+            // The set-up by hand calls the name of a page optional too.
+            ...(account.setting === 'facebookHandle' && { isAskedOnce: true as const }),
           },
         ]
       : []),

@@ -37,11 +37,13 @@ let draw = () => {};
 export interface ReviewOptions {
   /** The step on which the agent's model is chosen. */
   modelStep: Step;
+  /** Looks who else there is to work with. */
+  enter(): void;
   /** Arranges with other agents what the user chose; false when that failed. */
   arrange(): Promise<boolean>;
 }
 
-export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOptions): Step {
+export function reviewStep(redraw: () => void, { modelStep, enter, arrange }: ReviewOptions): Step {
   draw = redraw;
   model = modelStep;
   startGenerating(redraw);
@@ -53,6 +55,7 @@ export function reviewStep(redraw: () => void, { modelStep, arrange }: ReviewOpt
         ? "Tweak anything below. When you're happy, we'll log into the platform and run a quick test."
         : undefined,
     body: () => (isGenerated() ? cards() : generating()),
+    enter,
     get next() {
       if (!isGenerated()) return undefined;
       const label = 'Looks good - log me in →';
