@@ -4,8 +4,10 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitWords } from '../../src/platform/browser/words.ts';
+import { browserSession } from '../../src/platform/browser-session.ts';
 import { createBackgroundBrowser, findBrowser } from '../../src/platform/platform.ts';
 import { freePort } from '../doubles/port.ts';
 
@@ -61,6 +63,18 @@ test('an application that leaves without a goodbye takes its browser with it', a
       () => false,
     );
   await expect.poll(answers).toBe(false);
+});
+
+test('other programs that leave the browser take nothing along', async () => {
+  const { open, port } = await place();
+  await open().start();
+  const connect = () => puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
+  const others = await Promise.all(Array.from({ length: 5 }, connect));
+  const ours = await connect();
+  onTestFinished(() => ours.disconnect());
+  for (const other of others) await other.disconnect();
+  const session = await browserSession(ours);
+  expect((await session.send('Browser.getVersion')).product).toContain('Chrome');
 });
 
 test('the browser that has the logins stays the one that is started', async () => {

@@ -4,6 +4,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, CDPSession, CookieData, Page, Protocol, Target } from 'puppeteer-core';
+import { browserSession } from '../browser-session.ts';
 import { type HostWindow, openHostWindow } from './host-window.ts';
 import { restrictPages, trustUser } from './permissions.ts';
 import { type BrowserProcess, endOrphan, type ProcessOptions, startProcess } from './process.ts';
@@ -91,7 +92,7 @@ export function createBackgroundBrowser(options: BackgroundBrowserOptions): Back
   }
 
   async function prepare(browser: Browser): Promise<Connection> {
-    const session = await browser.target().createCDPSession();
+    const session = await browserSession(browser);
     const current: Connection = { browser, session, host: null, views: new Map(), popups: new Set() };
     active = current;
     browser.once('disconnected', () => drop(current));

@@ -7,6 +7,7 @@ import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import puppeteer, { type Browser } from 'puppeteer-core';
+import { browserSession } from '../browser-session.ts';
 import { findBrowser, findDisplay, rootSwitches } from '../chromium.ts';
 import { freeProfile, POLITELY, profileOwner } from '../profile.ts';
 import { splitWords } from './words.ts';
@@ -155,7 +156,7 @@ async function connectTo(where: { browserURL: string } | { browserWSEndpoint: st
 }
 
 async function browserPid(browser: Browser): Promise<number | undefined> {
-  const session = await browser.target().createCDPSession();
+  const session = await browserSession(browser);
   const { processInfo } = await session.send('SystemInfo.getProcessInfo');
   return processInfo.find(({ type }) => type === 'browser')?.id;
 }
@@ -198,7 +199,7 @@ async function closeOver(where: Parameters<typeof connectTo>[0]): Promise<void> 
   const browser = await connectTo(where).catch(() => null);
   if (!browser) return;
   const gone = new Promise((resolve) => browser.once('disconnected', resolve));
-  const session = await browser.target().createCDPSession();
+  const session = await browserSession(browser);
   await session.send('Browser.close').catch(() => {});
   await within(END_MS, gone);
 }

@@ -2,6 +2,7 @@
 // the browser has a clipboard of its own.
 
 import type { Page } from 'puppeteer-core';
+import { browserSession } from '../browser-session.ts';
 
 export interface Clipboard {
   readText(): Promise<string>;
@@ -10,7 +11,7 @@ export interface Clipboard {
 
 export async function createClipboard(page: Page): Promise<Clipboard> {
   // The permission ends with this session.
-  const browser = await page.browser().target().createCDPSession();
+  const browser = await browserSession(page.browser());
   for (const name of ['clipboard-read', 'clipboard-write']) {
     await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
   }
