@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { messageIn, startMessages } from './messages.ts';
@@ -51,6 +51,22 @@ test('people on LinkedIn are found, scored, drafted to, reviewed and written to,
     ...{ sentToday: 2, linkedinSafety: { sendsToday: 2, invitationsToday: 1 } },
     candidatePool: { drafted: 2, usable: 0 },
   });
+
+  // The people below a post that the user names.
+  const [post] = linkedin.write(`
+- bea, 2h ago: Every invoice of ours has one page, and it gets paid sooner.
+  - maya, 1h ago: Ours have four pages, and they all get paid in the end.`);
+  const url = `https://www.linkedin.com/feed/update/urn:li:activity:${post.id}/?utm_source=share`;
+  expect(await ask('findProspectsFromLinkedInPost', { agentId, url, count: 5 })).toEqual({ ok: true });
+  const toBea = await vi.waitFor(
+    async () => {
+      const { messages: now } = await ask('getOutreachQueue', { agentId });
+      expect(now).toHaveLength(3);
+      return now.find(({ status }: OutreachMessage) => status === 'pending_review');
+    },
+    { timeout: 60_000, interval: 200 },
+  );
+  expect(toBea).toMatchObject({ handle: 'bea', sourceType: 'post', sourceUrl: url.replace(/\?.*/, '') });
   expect(output()).not.toContain('Agent error');
 });
 

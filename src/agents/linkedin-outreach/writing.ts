@@ -2,7 +2,7 @@
 // two sentences.
 
 import type { Work } from '../../engine/engine.ts';
-import { material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
+import { buildDmContext, loadMemory, material, NO_EM_DASH_RULE } from '../../generation/generation.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { introduction } from '../common/common.ts';
@@ -50,7 +50,7 @@ export async function generateDraft(
   return { actionType: isConnected ? 'direct_message' : 'connection_request', draft };
 }
 
-const noteRules = ({ config, persona }: Pick<Work<LinkedinOutreachConfig>, 'config' | 'persona'>) =>
+const noteRules = ({ config, persona, memoryFile }: Work<LinkedinOutreachConfig>) =>
   `${introduction(persona)}
 
 WHAT YOU MAKE
@@ -58,6 +58,7 @@ ${productOf({ config, persona }) || 'See who you are.'}
 This is the only truth about it. Never claim more.
 
 You invite somebody on LinkedIn to connect, and add a note. They read it beside your name and decide in two seconds.
+Goal: ${config.messageGoal || 'get to know somebody whom you can help'}
 Tone: ${config.dmTone}. Write like one person to another.
 
 TWO SENTENCES
@@ -74,4 +75,4 @@ HARD RULES
 EXAMPLE, for another product by another sender; copy its length, never its words:
 Nine takes because the fridge kept humming, I felt that. I work on taking such a hum out of recordings, and collect the worst ones.
 
-If there is nothing about them that such a note could begin with, output only the word NOTHING. Else output only the note.`;
+If there is nothing about them that such a note could begin with, output only the word NOTHING. Else output only the note.${buildDmContext(loadMemory(memoryFile), kind.platform)}`;

@@ -30,7 +30,9 @@ interface Person {
 /** From the person's profile. Throws when there is no editor for this person. */
 export async function openConversation(page: Page, profileUrl: string): Promise<Conversation> {
   await openProfile(page, profileUrl);
-  const name = (await readTopCard(page))?.name ?? '';
+  const { name = '', degree = 'out' } = (await readTopCard(page)) ?? {};
+  // To others the same button sells a message, or sends a paid one.
+  if (degree === '2nd' || degree === '3rd') throw notConnected();
   const slug = plainSlug(profileUrl);
   const person = { name, paths: [slug, encodeURIComponent(slug)].map((one) => `/in/${one}/`.toLowerCase()) };
   await openChat(page, person);
@@ -59,11 +61,12 @@ export async function openConversation(page: Page, profileUrl: string): Promise<
   };
 }
 
+const notConnected = () =>
+  new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');
+
 async function openChat(page: Page, person: Person): Promise<void> {
   const message = await findOnCard(page, MESSAGE);
-  if (!message) {
-    throw new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');
-  }
+  if (!message) throw notConnected();
   await click(message);
   const editor = await waitFor(() => findElement(page, editorFor, PARTS, person), { ms: 12_000 });
   const phrase = await readRestriction(page);
