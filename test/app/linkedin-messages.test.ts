@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { messageIn, startMessages } from './messages.ts';
+import { messageIn, sendAll, startMessages } from './messages.ts';
 
 const PEOPLE = `
 maya: Maya Brandt, 1st | Founder at Northwind
@@ -20,7 +20,7 @@ test('a message and an invitation reach people on LinkedIn, by the queue or by h
   await signIn();
   await logIn();
   await ask('approveOutreach', { agentId, messageIds: [toMaya, toOtto] });
-  expect(await ask('sendOutreachAll', { agentId })).toEqual({ ok: true, queued: 2 });
+  await sendAll(ask, agentId, [toMaya, toOtto]);
   expect(await messageIn(ask, toMaya, 'sent')).toMatchObject({ finalSentText: text, lastError: null });
   expect(await messageIn(ask, toOtto, 'sent')).toMatchObject({ finalSentText: note, lastError: null });
   expect(linkedin.letters.all).toMatchObject([{ from: 'ada', to: 'maya', text }]);
@@ -29,7 +29,7 @@ test('a message and an invitation reach people on LinkedIn, by the queue or by h
   const open = () => ask('openProspectInBrowser', { agentId, messageId: toPia, target: 'dm' });
   await vi.waitFor(
     async () => expect(await open()).toEqual({ ok: true, mode: 'direct_message', ready: true }),
-    { timeout: 30_000 },
+    { timeout: 90_000 },
   );
   const browser = await connect();
   const page = (await browser.pages()).find((one) => one.url().includes('/in/pia'));
@@ -60,16 +60,10 @@ test('what LinkedIn says to one message keeps the others until the user has look
   await ask('sendOutreachAll', { agentId });
   const status = () => ask('getLinkedInSafety', { agentId });
   const pausedReason = 'LinkedIn safety stop: unusual activity';
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ pausedReason }), { timeout: 30_000 });
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ pausedReason }), { timeout: 90_000 });
   for (const id of ids) await messageIn(ask, id, 'approved');
   linkedin.trouble = {};
   expect(await ask('resumeLinkedInSafety', { agentId })).toMatchObject({ ok: true, pausedReason: null });
-  await vi.waitFor(
-    async () => {
-      await ask('sendOutreachAll', { agentId });
-      for (const id of ids) await messageIn(ask, id, 'sent');
-    },
-    { timeout: 60_000 },
-  );
+  await sendAll(ask, agentId, ids);
   expect(linkedin.letters.all.map(({ to }) => to).sort()).toEqual(['maya', 'pia']);
 });

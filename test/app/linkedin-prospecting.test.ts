@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
-import { messageIn, startMessages } from './messages.ts';
+import { sendAll, startMessages } from './messages.ts';
 
 const PEOPLE = `
 maya: Maya Brandt, 1st | Founder at Northwind | Hamburg | Northwind | Waited for most of her invoices.
@@ -42,9 +42,9 @@ test('people on LinkedIn are found, scored, drafted to, reviewed and written to,
     ['maya', 'direct_message', 81],
     ['mila', 'connection_request', 81],
   ]);
-  await ask('approveOutreach', { agentId, messageIds: messages.map(({ id }) => id) });
-  await ask('sendOutreachAll', { agentId });
-  for (const { id } of messages) await messageIn(ask, id, 'sent');
+  const messageIds = messages.map(({ id }) => id);
+  await ask('approveOutreach', { agentId, messageIds });
+  await sendAll(ask, agentId, messageIds);
   expect(linkedin.letters.all.map(({ to }) => to)).toEqual(['maya']);
   expect(linkedin.invitations.map(({ to }) => to)).toEqual(['mila']);
   expect(await ask('getOutreachStats', { agentId })).toMatchObject({

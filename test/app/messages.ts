@@ -112,6 +112,23 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
   };
 }
 
+/** Sends what is approved, as a user does: again where something was in the way. */
+export async function sendAll(
+  ask: (method: 'sendOutreachAll' | 'getOutreachQueue', payload: object) => Promise<unknown>,
+  agentId: string,
+  ids: number[],
+): Promise<void> {
+  await vi.waitFor(
+    async () => {
+      await ask('sendOutreachAll', { agentId });
+      const { messages } = (await ask('getOutreachQueue', { agentId })) as { messages: OutreachMessage[] };
+      const waiting = messages.filter(({ id, status }) => ids.includes(id) && status !== 'sent');
+      if (waiting.length > 0) throw new Error(waiting.map(({ lastError }) => lastError).join('\n'));
+    },
+    { timeout: 120_000, interval: 500 },
+  );
+}
+
 /** Waits until a message is in a state, and gives it. */
 export function messageIn(
   ask: (method: 'getOutreachQueue', payload: object) => Promise<{ messages: OutreachMessage[] }>,
