@@ -1,7 +1,7 @@
 import { setTimeout as later } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { hurry } from '../doubles/hurry.ts';
-import { postUrl } from '../doubles/reddit/content.ts';
+import { postUrl, shareUrl } from '../doubles/reddit/content.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
 import { finder, newStore, redditFinder } from './reddit-dm-setup.ts';
@@ -263,7 +263,9 @@ test('a thread that is asked for while the agent rests is next, also after a res
   agent.change((state) => {
     state.rateLimitedUntil = new Date(Date.now() + 20 * MINUTE).toISOString();
   });
-  await agent.run({ threadOverride: `${addressOf(post)}/?share=1`, batchCount: 2, force: true });
+  const shared = `https://www.reddit.com${shareUrl(post)}`;
+  agent.outreach.recordThreadSource({ agentId: 'finder', url: shared, requested: 2 });
+  await agent.run({ threadOverride: shared, batchCount: 2, force: true });
   expect(agent.unfinished()).toMatchObject({ done: 0, wanted: 2, rateLimitedUntil: expect.any(Number) });
   agent.wakeUp();
   expect(agent.runs).toEqual([]);
@@ -279,7 +281,10 @@ test('a thread that is asked for while the agent rests is next, also after a res
   reddit.trouble = {};
   await later(31 * MINUTE);
   await agent.run();
-  expect(agent.drafts()).toHaveLength(2);
+  expect(agent.drafts()).toMatchObject([{ sourceUrl: addressOf(post) }, { sourceUrl: addressOf(post) }]);
+  expect(agent.outreach.listRecentThreads('finder')).toMatchObject([
+    { url: addressOf(post), title: post.title, found: 2 },
+  ]);
   expect(agent.unfinished()).toBeUndefined();
 });
 

@@ -125,6 +125,9 @@ export function postUrl({ subreddit, id, title }: Post): string {
   return `/r/${subreddit}/comments/${id}/${slug.replace(/^_|_$/g, '')}/`;
 }
 
+/** What the site gives people who want to share a post. */
+export const shareUrl = ({ subreddit, id }: Post) => `/r/${subreddit}/s/${id}Share`;
+
 /** The site's own name for an account, which never changes. */
 export const accountId = (name: string) => `t2_${Buffer.from(name.toLowerCase()).toString('hex')}`;
 

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { buildSync } from 'esbuild';
 import type { SiteAnswer, SiteRequest } from '../sites.ts';
 import { type Community, communities } from './communities.ts';
-import { type Comment, type Post, type Sort, search } from './content.ts';
+import { type Comment, type Post, postUrl, type Sort, search } from './content.ts';
 import { html, type Markup } from './markup.ts';
 import {
   aboutPanel,
@@ -69,6 +69,10 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     const items = what === 'submitted' ? written.filter((item) => !('post' in item)) : written;
     return page(visitor, name, profilePage(person, items, visitor), profilePanel(person));
   }
+  // Short links and shared ones lead to the post's own address.
+  const shared = place === 'comments' ? name : place === 'r' && what === 's' && id.replace(/Share$/, '');
+  const target = reddit.posts.find((post) => post.id === shared);
+  if (target) return redirect(postUrl(target));
   const community = place === 'r' && findCommunity(reddit, name);
   if (!community)
     return { status: 404, body: page(visitor, 'Not found', html`<p>There is nothing here.</p>`) };

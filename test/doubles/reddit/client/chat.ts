@@ -8,6 +8,14 @@ interface Said {
   text: string;
 }
 
+/** The site has several wordings for people who take no messages. */
+const CLOSED: ((person: string) => string)[] = [
+  (person) => `u/${person} isn't accepting messages.`,
+  (person) => `You can't start a chat with u/${person}.`,
+  (person) => `u/${person} is not accepting chat requests.`,
+  () => 'Unable to send messages to this account.',
+];
+
 const STYLE = '<link rel="stylesheet" href="/static/site.css">';
 
 export class ChatRoom extends HTMLElement {
@@ -20,7 +28,7 @@ export class ChatRoom extends HTMLElement {
       messages: Said[];
     };
     root.innerHTML = `${STYLE}<h1>${person}</h1><div class="timeline"></div>
-      ${isClosed ? `<p>u/${person} isn't accepting messages.</p>` : '<rs-message-composer></rs-message-composer>'}`;
+      ${isClosed ? `<p>${CLOSED[person.length % CLOSED.length](person)}</p>` : '<rs-message-composer></rs-message-composer>'}`;
     const list = root.querySelector('.timeline') as HTMLElement;
     const add = ({ id, from, text }: Said) => {
       const event = document.createElement('rs-timeline-event');
