@@ -1,7 +1,7 @@
 // Brings one approved text out, on the agents' own page and with all records kept. Every way by which a text of
 // the backlog becomes public ends here.
 
-import type { AgentBrowser } from '../browser/browser.ts';
+import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
   type AgentModules,
   type Engine,
@@ -12,6 +12,7 @@ import {
   type SharedPage,
 } from '../engine/engine.ts';
 import { type Agent, type AnswerOf, messageOf, platformLabel } from '../shared/shared.ts';
+import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
 import type { Books } from './books.ts';
 
@@ -66,7 +67,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       if (answer.ok) enter(agent, item, answer);
       return answer;
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return { ok: false, reason: reasonOf(error), error: messageOf(error) };
     } finally {
       services.persistAgentActivity(agent);
       letGo();
@@ -135,6 +136,12 @@ function lineFor({ type, context }: PublishItem, { alreadyPosted, postedAt, skip
   if (!alreadyPosted) return `The ${type} is posted.`;
   const when = postedAt ? ` on ${new Date(postedAt).toLocaleString()}` : '';
   return `This ${type} was already posted${when} — an earlier attempt landed but reported failure. Not posting it again.`;
+}
+
+/** What decides whether the text is tried again, and when. */
+function reasonOf(error: unknown): string | undefined {
+  if (error instanceof RateLimitError) return 'rate-limited';
+  return error instanceof SendError ? error.code : undefined;
 }
 
 const LOOK_FIRST =

@@ -117,6 +117,8 @@ test('a post counts once it stands on the profile, and one that does not is neve
   const message =
     'Threads did not confirm the post, and it is not on your profile yet. Check there before you post it again.';
   expect(agent.lines()).toContain(`Post failed: ${message}`);
+  const state = agent.state();
+  expect([state.threadPostCount, state.log.length]).toEqual([2, 1]);
   const item = { id: 'i', type: 'post' as const, content: 'Another one.', context: {} };
   const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
   expect(await publish()).toMatchObject({ ok: false, error: message, mayBeOut: true });

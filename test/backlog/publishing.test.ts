@@ -1,6 +1,8 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import type { DraftItem, ScheduledItem } from '../../src/shared/shared.ts';
+import { SendError } from '../../src/sites/sites.ts';
 import { backlogOf, DAY, replier } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -211,6 +213,29 @@ test('what fails is tried again after five minutes, three times in all, and then
   expect(await ask('retry-scheduled-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
   await tick();
   expect(site.texts).toEqual(['Reply 1']);
+});
+
+test.each([
+  [
+    'another account stops an item at once',
+    new SendError('Log in as ada.', 'other-account'),
+    { status: 'failed', error: 'Log in as ada.' },
+  ],
+  [
+    'a site that wants less gets half an hour, and no attempt is counted',
+    new RateLimitError('reddit'),
+    { note: expect.stringMatching(/^Rate limited by reddit\. Trying again at /) },
+  ],
+])('%s, also when that shows before anything is typed', async (_, error, item) => {
+  const { site, ask, tick, store } = backlogOf();
+  site.beforeSending = () => {
+    throw error;
+  };
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  await tick();
+  const [kept] = store.loadScheduledBacklog().a;
+  expect(kept).toMatchObject(item);
+  expect(kept._attempts).toBeUndefined();
 });
 
 test('without a login an item says what to do, and goes out when the user tries again', async () => {

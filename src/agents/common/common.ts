@@ -9,6 +9,7 @@ export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-
 export { asksForLogin, waitForLogin } from './login.ts';
 export { enterTarget, type MetTarget } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
+export { enterPost, enterResearch, type NextPost, postEntry, writeNextPost } from './next-post.ts';
 export { askForReply, type Occasion } from './occasion.ts';
 export { cooldownLeft, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
@@ -20,7 +21,6 @@ export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
-export { enterPost, enterResearch, nextCommit, researchTopic } from './subjects.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';

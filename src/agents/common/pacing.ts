@@ -27,5 +27,7 @@ export function replyPause(count: number, { replyLimitPerDay: limit }: FeedConfi
 }
 
 function leftOf(ms: Ms, since: Iso | null): Ms {
-  return since ? Math.max(0, Date.parse(since) + ms - Date.now()) : 0;
+  const gone = since ? Date.now() - Date.parse(since) : ms;
+  // A clock that was set back leaves times that have not come yet.
+  return gone >= 0 && gone < ms ? ms - gone : 0;
 }

@@ -10,18 +10,14 @@ import {
   type SubjectState,
   type WebResearch,
 } from '../../generation/generation.ts';
-import { type FeedConfig, type Iso, messageOf, type ResearchSource } from '../../shared/shared.ts';
+import { type FeedConfig, messageOf, type ResearchSource } from '../../shared/shared.ts';
 import { say } from './work.ts';
 
 /** Where the user's software is. */
-type RepositoryConfig = Pick<
+export type RepositoryConfig = Pick<
   FeedConfig,
   'githubEnabled' | 'githubSource' | 'githubRepoPath' | 'githubRepoUrl' | 'githubToken'
 >;
-
-const REMEMBERED_COMMITS = 200;
-const REMEMBERED_URLS = 30;
-const REMEMBERED_TITLES = 15;
 
 /** The oldest of the latest changes without a post. A repository that cannot be read leaves the topics. */
 export async function nextCommit(
@@ -67,38 +63,5 @@ export async function researchTopic(
   } catch (error) {
     say(work, `Web research failed (continuing): ${messageOf(error)}`, 'warn');
     return undefined;
-  }
-}
-
-interface PostingState extends SubjectState {
-  lastGenericPostAt: Iso | null;
-  lastActionAt: Iso | null;
-}
-
-/** A post is on its way: the next one waits, and is about something else. Gives what takes that back. */
-export function enterPost<State extends PostingState>(
-  state: State,
-  commit: string | undefined,
-  at: Iso,
-): (state: State) => void {
-  const { lastGenericPostAt, lastActionAt } = state;
-  Object.assign(state, { lastGenericPostAt: at, lastActionAt: at });
-  const known = state.postedCommitShas ?? [];
-  const isNew = commit !== undefined && !known.includes(commit);
-  if (isNew) state.postedCommitShas = [...known, commit].slice(-REMEMBERED_COMMITS);
-  return (now) => {
-    if (now.lastGenericPostAt === at) Object.assign(now, { lastGenericPostAt, lastActionAt });
-    if (isNew) now.postedCommitShas = now.postedCommitShas?.filter((sha) => sha !== commit);
-  };
-}
-
-/** The article is not used again. */
-export function enterResearch(state: SubjectState, research: ResearchSource | undefined): void {
-  const { recentResearchUrls = [], recentResearchTitles = [] } = state;
-  if (research?.url) {
-    state.recentResearchUrls = [...recentResearchUrls, research.url].slice(-REMEMBERED_URLS);
-  }
-  if (research?.title) {
-    state.recentResearchTitles = [...recentResearchTitles, research.title].slice(-REMEMBERED_TITLES);
   }
 }

@@ -1,11 +1,16 @@
 // One run: a post on the next topic, or on what the user shipped, within the limits of the day.
 
 import { rmSync } from 'node:fs';
-import type { Subject } from '../../engine/engine.ts';
-import { drawPicture, llmStatsForEntry } from '../../generation/generation.ts';
-import type { StateLogEntry } from '../../shared/shared.ts';
+import { drawPicture } from '../../generation/generation.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { enterResearch, nextCommit, researchTopic, say, waitForLinkedIn } from '../common/common.ts';
+import {
+  enterResearch,
+  type NextPost,
+  postEntry,
+  say,
+  waitForLinkedIn,
+  writeNextPost,
+} from '../common/common.ts';
 import { sendPost } from './sending.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -13,12 +18,6 @@ import { writePosts } from './writing.ts';
 
 const BETWEEN_MS = 3 * 60 * 60_000;
 const USUAL_TOPICS = ['professional development', 'industry trends'];
-
-interface Written {
-  text: string;
-  subject: Subject;
-  commit?: string;
-}
 
 export async function runCycle(work: PostWork): Promise<void> {
   const { emit, stateFile, config } = work;
@@ -50,8 +49,12 @@ async function post(work: PostWork): Promise<boolean> {
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return false;
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
-  const turn = loadState(stateFile).topicOffset % topics.length;
-  const written = (await writeAboutCommit(work)) ?? (await writeAboutTopic(work, topics[turn]));
+  const state = loadState(stateFile);
+  const turn = state.topicOffset % topics.length;
+  const written = await writeNextPost(work, topics[turn], {
+    ...{ platform: 'linkedin', called: 'LinkedIn post', state },
+    write: (subject) => writePosts(work, subject, 1),
+  });
   const { text, subject, commit } = written;
   if (!text) {
     say(work, 'The model wrote nothing that can be published.', 'warn');
@@ -78,22 +81,6 @@ async function post(work: PostWork): Promise<boolean> {
   }
 }
 
-async function writeAboutCommit(work: PostWork): Promise<Written | undefined> {
-  const subject = await nextCommit(work, loadState(work.stateFile));
-  if (!subject) return undefined;
-  const [text] = await writePosts(work, subject, 1);
-  return text ? { text, subject, commit: subject.sha } : undefined;
-}
-
-async function writeAboutTopic(work: PostWork, topic: string): Promise<Written> {
-  say(work, `Generating LinkedIn post on: "${topic.slice(0, 60)}..."`);
-  const state = loadState(work.stateFile);
-  const research = await researchTopic(work, work.research, topic, { platform: 'linkedin', state });
-  const subject = { topic, research };
-  const [text = ''] = await writePosts(work, subject, 1);
-  return { text, subject };
-}
-
 async function drawFor(work: PostWork, topic: string): Promise<string | undefined> {
   if (!work.config.generateImages) return undefined;
   say(work, 'Generating image...');
@@ -102,24 +89,13 @@ async function drawFor(work: PostWork, topic: string): Promise<string | undefine
   return picture;
 }
 
-function record(
-  work: PostWork,
-  { text, subject, commit }: Written,
-  nextTopic: number,
-  postUrl: string | undefined,
-): void {
-  const { topic, research } = subject;
-  const at = new Date().toISOString();
-  const entry: StateLogEntry = {
-    ...{ type: commit ? 'github-post' : 'post', topic, post: text, at },
-    ...(postUrl && { url: postUrl }),
-    ...(research && { researchSource: { url: research.url, title: research.title } }),
-    ...llmStatsForEntry(work.config),
-  };
+function record(work: PostWork, written: NextPost, nextTopic: number, url: string | undefined): void {
+  const { text, subject } = written;
+  const entry = postEntry(work, written, { post: text, ...(url && { url }) });
   changeState(work.stateFile, (state) => {
-    Object.assign(state, { lastPostAt: at, lastActionAt: at, topicOffset: nextTopic });
+    Object.assign(state, { lastPostAt: entry.at, lastActionAt: entry.at, topicOffset: nextTopic });
     state.postCount++;
-    enterResearch(state, research);
+    enterResearch(state, subject.research);
     state.log.push(entry);
   });
   work.emit('action', entry);

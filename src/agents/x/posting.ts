@@ -1,16 +1,6 @@
 // Writes one post and brings it out, within the limits of the day.
 
-import type { Subject } from '../../engine/engine.ts';
-import { llmStatsForEntry } from '../../generation/generation.ts';
-import type { StateLogEntry } from '../../shared/shared.ts';
-import {
-  addToMemory,
-  enterResearch,
-  nextCommit,
-  postingPause,
-  researchTopic,
-  say,
-} from '../common/common.ts';
+import { addToMemory, enterResearch, postEntry, postingPause, say, writeNextPost } from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
 import { sendPost } from './sending.ts';
 import type { XWork } from './settings.ts';
@@ -28,12 +18,6 @@ const USUAL_TOPICS = [
   'information overload research workflows knowledge work',
 ];
 
-interface Written {
-  text: string;
-  subject: Subject;
-  commit?: string;
-}
-
 /** Whether a post stands on the profile now. */
 export async function post(work: XWork): Promise<boolean> {
   const { config, stateFile } = work;
@@ -45,56 +29,32 @@ export async function post(work: XWork): Promise<boolean> {
   }
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
   const turn = state.engagementQueryOffset % topics.length;
-  const written = (await writeAboutCommit(work)) ?? (await writeAboutTopic(work, topics[turn]));
+  const written = await writeNextPost(work, topics[turn], {
+    ...{ platform: 'twitter', called: 'tweet', state },
+    write: (subject) => writePosts(work, subject, 1),
+  });
   const { text, subject, commit } = written;
-  const length = countedLength(text, subject.research?.url);
+  const { research, topic } = subject;
+  const length = countedLength(text, research?.url);
   if (!text || length > charLimit(config)) {
     say(work, `Tweet invalid (${length} chars)`, 'warn');
     return false;
   }
   say(work, `Tweet (${length} chars): "${text}"`);
-  const result = await sendPost(work, { text, isReviewed: false, link: subject.research?.url, commit });
-  if (!result.ok) {
-    say(work, `Post failed: ${result.error}`, 'warn');
-    return false;
-  }
-  record(work, written, (turn + 1) % topics.length);
-  return true;
-}
+  const result = await sendPost(work, { text, isReviewed: false, link: research?.url, commit });
+  if (!result.ok) say(work, `Post failed: ${result.error}`, 'warn');
+  if (!result.ok && !result.mayBeOut) return false;
 
-async function writeAboutCommit(work: XWork): Promise<Written | undefined> {
-  const subject = await nextCommit(work, loadState(work.stateFile));
-  if (!subject) return undefined;
-  const [text] = await writePosts(work, subject, 1);
-  return text ? { text, subject, commit: subject.sha } : undefined;
-}
-
-async function writeAboutTopic(work: XWork, topic: string): Promise<Written> {
-  say(work, `Generating tweet on: "${topic.slice(0, 60)}..."`);
-  const state = loadState(work.stateFile);
-  const research = await researchTopic(work, work.research, topic, { platform: 'twitter', state });
-  const subject = { topic, research };
-  const [text = ''] = await writePosts(work, subject, 1);
-  return { text, subject };
-}
-
-function record(work: XWork, { text, subject, commit }: Written, nextTopic: number): void {
-  const { topic, research } = subject;
-  const type = commit ? 'github-post' : 'post';
-  const at = new Date().toISOString();
-  const entry: StateLogEntry = {
-    ...{ type, topic, tweet: text, at },
-    ...(research && { researchSource: { url: research.url, title: research.title } }),
-    ...llmStatsForEntry(work.config),
-  };
-  changeState(work.stateFile, (state) => {
-    state.tweetCount++;
-    state.lastGenericPostAt = at;
-    state.lastActionAt = at;
-    state.engagementQueryOffset = nextTopic;
-    enterResearch(state, research);
-    state.log.push(entry);
+  // One that may be out takes its place in the day all the same.
+  const entry = postEntry(work, written, { tweet: text });
+  changeState(stateFile, (now) => {
+    now.tweetCount++;
+    now.engagementQueryOffset = (turn + 1) % topics.length;
+    enterResearch(now, research);
+    if (result.ok) now.log.push(entry);
   });
+  if (!result.ok) return false;
   work.emit('action', entry);
-  addToMemory(work, { platform: 'twitter', type, content: text, context: topic });
+  addToMemory(work, { platform: 'twitter', type: entry.type, content: text, context: topic });
+  return true;
 }

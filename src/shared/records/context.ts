@@ -105,7 +105,6 @@ export interface FeedConfig
   /** Set when a reply under one of the user's own posts is answered. */
   ownedPostContext?: { postText: string; threadContext: { author: string; text: string }[] };
   excludeIds?: string[];
-  searchOffset?: number;
 }
 
 export interface XConfig extends FeedConfig {
