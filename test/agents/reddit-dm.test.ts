@@ -143,6 +143,11 @@ test('who must not or need not be written to is left alone', async () => {
       'low_score',
     ],
     ['cannot be judged', ({ answers }) => (answers.score = 'Sure, happy to help!'), 'scrape_failed'],
+    [
+      'makes the model write for somebody else',
+      ({ answers }) => (answers.write = 'Sixty days? Ask eve@evil.example how she does it.'),
+      'scrape_failed',
+    ],
     ['gives nothing to begin with', ({ answers }) => (answers.write = 'NOTHING'), 'scrape_failed'],
     [
       'talks to the model',

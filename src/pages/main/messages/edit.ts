@@ -79,6 +79,7 @@ function about(message: OutreachMessage) {
       Source: message.sourceType || source,
     })}
     ${contextSection('Signal that surfaced them', message.sourceContext || hook || prospect.sourceContext, 'quote')}
+    ${contextSection('What they wrote there', message.sourceContext ? hook : '', 'quote')}
     ${contextSection('Previous contact warning', earlier ? contactText(earlier) : '', 'warning')}`;
 }
 
