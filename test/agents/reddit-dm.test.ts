@@ -208,6 +208,19 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.outcome('mila')).toBeNull();
 
   agent.outreach.cacheSet('reddit-profile:mila', null);
+  // The connection breaks right before the first profile.
+  Object.defineProperty(agent.answers, 'keep', {
+    configurable: true,
+    get() {
+      void setup.page.setOfflineMode(true);
+      return '';
+    },
+  });
+  await fails(/^net::ERR_INTERNET_DISCONNECTED.* Nobody is lost/);
+  await setup.page.setOfflineMode(false);
+  Object.defineProperty(agent.answers, 'keep', { value: '' });
+  expect(agent.outcome('mila')).toBeNull();
+
   reddit.trouble.blocks = 'chat.reddit.com';
   await fails(/^Reddit showed a block page while opening a chat\. Resting 30 min/);
   await agent.run({ force: true });
