@@ -1,11 +1,33 @@
-// Whom and what an agent has answered, as agents on feeds remember it.
+// Whom and what an agent on a feed has answered, and how long it remembers that.
 
-import type { Iso } from '../../shared/shared.ts';
+import type { Work } from '../../engine/engine.ts';
+import { llmStatsForEntry } from '../../generation/generation.ts';
+import type { Iso, StateLogEntry, ThreadsState, XState } from '../../shared/shared.ts';
+import { youngerThan } from './state-file.ts';
 
-interface Met {
-  interactedUsers: string[];
-  interactedUsersAt: Record<string, Iso>;
-  repliedPostIds: Record<string, Iso>;
+const DAY = 24 * 60 * 60_000;
+const REPLIED_KEPT_MS = 30 * DAY;
+/** So long an author is left alone. */
+const INTERACTED_KEPT_MS = 7 * DAY;
+const QUOTED_LENGTH = 1000;
+
+type Shared = Exclude<keyof XState & keyof ThreadsState, 'date' | 'securityThreats' | Research>;
+type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
+type FeedState = Required<Pick<XState, Shared>>;
+
+/** What agents on X and Threads remember alike; `today` is empty on another day than that of the file. */
+export function feedState(stored: Partial<FeedState>, today: Partial<FeedState>): FeedState {
+  return {
+    lastActionAt: today.lastActionAt ?? null,
+    lastGenericPostAt: today.lastGenericPostAt ?? null,
+    interactedUsers: today.interactedUsers ?? [],
+    log: today.log ?? [],
+
+    replySearchOffset: stored.replySearchOffset ?? 0,
+    repliedPostIds: youngerThan(REPLIED_KEPT_MS, stored.repliedPostIds),
+    interactedUsersAt: youngerThan(INTERACTED_KEPT_MS, stored.interactedUsersAt),
+    ownedPosts: Array.isArray(stored.ownedPosts) ? stored.ownedPosts : [],
+  };
 }
 
 export interface MetTarget {
@@ -18,7 +40,12 @@ export interface MetTarget {
  * The post is not offered again, neither today, for which `engaged` stands, nor later; its author is left alone
  * for a while.
  */
-export function enterTarget(state: Met, engaged: string[], { id, author }: MetTarget, at: Iso): void {
+export function enterTarget(
+  state: Pick<FeedState, 'interactedUsers' | 'interactedUsersAt' | 'repliedPostIds'>,
+  engaged: string[],
+  { id, author }: MetTarget,
+  at: Iso,
+): void {
   if (id) {
     if (!engaged.includes(id)) engaged.push(id);
     state.repliedPostIds[id] = at;
@@ -27,4 +54,18 @@ export function enterTarget(state: Met, engaged: string[], { id, author }: MetTa
   if (!handle) return;
   if (!state.interactedUsers.includes(handle)) state.interactedUsers.push(handle);
   state.interactedUsersAt[handle] = at;
+}
+
+/** What the log holds of a reply. */
+export function replyEntry(
+  work: Pick<Work, 'config'>,
+  { url, author, text }: { url: string; author: string; text: string },
+  reply: string,
+): StateLogEntry {
+  const targetText = text.slice(0, QUOTED_LENGTH);
+  return {
+    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText, at: new Date().toISOString() },
+    thread: [{ role: 'parent', author, text: targetText }],
+    ...llmStatsForEntry(work.config),
+  };
 }

@@ -4,9 +4,11 @@ import type { FeedConfig, Iso, Ms } from '../../shared/shared.ts';
 
 const COOLDOWN_MS = 2 * 60_000;
 
-/** Runs that follow each other closely look like a machine. */
-export function cooldownLeft({ lastActionAt }: { lastActionAt: Iso | null }): Ms {
-  return leftOf(COOLDOWN_MS, lastActionAt);
+/** Why a run has to wait after the one before it; undefined when it may begin. */
+export function cooldown({ lastActionAt }: { lastActionAt: Iso | null }): string | undefined {
+  // Runs that follow each other closely look like a machine.
+  const left = leftOf(COOLDOWN_MS, lastActionAt);
+  return left > 0 ? `Cooldown: ${Math.round(left / 1000)}s remaining` : undefined;
 }
 
 /** Why no post is written now; undefined when one may be. */

@@ -5,6 +5,7 @@ import { drawPicture } from '../../generation/generation.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import {
   enterResearch,
+  followRun,
   type NextPost,
   postEntry,
   say,
@@ -19,21 +20,9 @@ import { writePosts } from './writing.ts';
 const BETWEEN_MS = 3 * 60 * 60_000;
 const USUAL_TOPICS = ['professional development', 'industry trends'];
 
-export async function runCycle(work: PostWork): Promise<void> {
-  const { emit, stateFile, config } = work;
-  emit('status', 'running');
-  const reason = pauseReason(loadState(stateFile), config.postLimitPerDay);
-  if (reason) {
-    say(work, reason);
-    return emit('status', 'idle');
-  }
-  let isPublished = false;
-  try {
-    isPublished = await post(work);
-  } finally {
-    emit('status', 'idle');
-    say(work, isPublished ? 'Cycle complete.' : 'Cycle ended early.');
-  }
+export function runCycle(work: PostWork): Promise<void> {
+  const reason = pauseReason(loadState(work.stateFile), work.config.postLimitPerDay);
+  return followRun(work, reason, () => post(work));
 }
 
 function pauseReason({ postCount, lastPostAt }: State, limit: number): string | undefined {

@@ -1,14 +1,8 @@
 // Answers one post of somebody else.
 
-import {
-  capturePostImage,
-  llmStatsForEntry,
-  scrapeEngagement,
-  visionEnabled,
-} from '../../generation/generation.ts';
-import type { StateLogEntry } from '../../shared/shared.ts';
+import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import { threads } from '../../sites/sites.ts';
-import { replyPause, say } from '../common/common.ts';
+import { replyEntry, replyPause, say } from '../common/common.ts';
 import { findPost } from './discovery.ts';
 import { sendReply } from './sending.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -38,22 +32,13 @@ export async function answer(work: ThreadsWork): Promise<void> {
   else say(work, `Reply submit failed: ${result.error}`, 'warn');
 }
 
-function record(
-  work: ThreadsWork,
-  { id, url, author, text: targetText }: threads.ThreadsPost,
-  reply: string,
-) {
-  const at = new Date().toISOString();
-  const text = targetText.slice(0, 1000);
-  const entry: StateLogEntry = {
-    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText: text, at },
-    thread: [{ role: 'parent', author, text }],
-    ...llmStatsForEntry(work.config),
-  };
+function record(work: ThreadsWork, post: threads.ThreadsPost, reply: string): void {
+  const { id, author } = post;
+  const entry = replyEntry(work, post, reply);
   changeState(work.stateFile, (state) => {
     state.threadReplyCount++;
-    enterTarget(state, { id, author }, at);
-    state.lastActionAt = at;
+    enterTarget(state, { id, author }, entry.at);
+    state.lastActionAt = entry.at;
     state.log.push(entry);
   });
   work.emit('action', entry);

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { threads } from '../../sites/sites.ts';
-import { confirmAccount, cooldownLeft, rest, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, cooldown, followRun, rest, say, waitForLogin } from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -10,21 +10,10 @@ import { loadState } from './state.ts';
 
 const BETWEEN_MS = 45_000;
 
-export async function runCycle(work: ThreadsWork): Promise<void> {
-  const { config, emit, stateFile } = work;
-  emit('status', 'running');
-  const left = config.force ? 0 : cooldownLeft(loadState(stateFile));
-  if (left > 0) {
-    say(work, `Cooldown: ${Math.round(left / 1000)}s remaining`);
-    return emit('status', 'idle');
-  }
-  let isComplete = false;
-  try {
-    isComplete = await workOnThreads(work);
-  } finally {
-    emit('status', 'idle');
-    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
-  }
+/** The user may ask for a run at any time. */
+export function runCycle(work: ThreadsWork): Promise<void> {
+  const reason = work.config.force ? undefined : cooldown(loadState(work.stateFile));
+  return followRun(work, reason, () => workOnThreads(work));
 }
 
 /** False when nobody logged in. */

@@ -1,14 +1,8 @@
 // Answers one post of somebody else: the one that the model chose, or the next one where it has nothing to say.
 
-import {
-  capturePostImage,
-  llmStatsForEntry,
-  scrapeEngagement,
-  visionEnabled,
-} from '../../generation/generation.ts';
-import type { StateLogEntry } from '../../shared/shared.ts';
+import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import { x } from '../../sites/sites.ts';
-import { addToMemory, replyPause, say } from '../common/common.ts';
+import { addToMemory, replyEntry, replyPause, say } from '../common/common.ts';
 import { type Candidate, findCandidates } from './discovery.ts';
 import { sendReply } from './sending.ts';
 import type { XWork } from './settings.ts';
@@ -91,20 +85,16 @@ async function writeToFirst(
   return undefined;
 }
 
-function record(work: XWork, { id, url, author, text: targetText }: Candidate, reply: string): void {
-  const at = new Date().toISOString();
-  const text = targetText.slice(0, 1000);
-  const entry: StateLogEntry = {
-    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText: text, at },
-    thread: [{ role: 'parent', author, text }],
-    ...llmStatsForEntry(work.config),
-  };
+function record(work: XWork, candidate: Candidate, reply: string): void {
+  const { id, author } = candidate;
+  const entry = replyEntry(work, candidate, reply);
   changeState(work.stateFile, (state) => {
     state.twitterReplyCount++;
-    enterReply(state, { id, author }, at);
-    state.lastActionAt = at;
+    enterReply(state, { id, author }, entry.at);
+    state.lastActionAt = entry.at;
     state.log.push(entry);
   });
   work.emit('action', entry);
-  addToMemory(work, { platform: 'twitter', type: 'reply', content: reply, context: text.slice(0, 80) });
+  const context = candidate.text.slice(0, 80);
+  addToMemory(work, { platform: 'twitter', type: 'reply', content: reply, context });
 }

@@ -1,9 +1,16 @@
 // One run: a post, a reply, or both, once the user is logged in.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Ms } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-import { confirmAccount, cooldownLeft, meteredPage, rest, say, waitForLogin } from '../common/common.ts';
+import {
+  confirmAccount,
+  cooldown,
+  followRun,
+  meteredPage,
+  rest,
+  say,
+  waitForLogin,
+} from '../common/common.ts';
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { XWork } from './settings.ts';
@@ -11,31 +18,16 @@ import { loadState } from './state.ts';
 
 const BETWEEN_MS = 45_000;
 
-export async function runCycle(work: XWork): Promise<void> {
-  const { emit, stateFile } = work;
-  emit('status', 'running');
-  const left = cooldownLeft(loadState(stateFile));
-  if (left > 0) {
-    say(work, `Cooldown: ${Math.round(left / 1000)}s remaining`);
-    return emit('status', 'idle');
-  }
-  const backoff = restOf(work);
-  if (backoff > 0) {
-    say(work, `X asked this account to slow down. Going on in ${Math.ceil(backoff / 60_000)} min.`);
-    return emit('status', 'idle');
-  }
-  let isComplete = false;
-  try {
-    isComplete = await workOnX(work);
-  } finally {
-    emit('status', 'idle');
-    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
-  }
+export function runCycle(work: XWork): Promise<void> {
+  return followRun(work, cooldown(loadState(work.stateFile)) ?? resting(work), () => workOnX(work));
 }
 
 /** All agents of an account rest together. */
-function restOf({ persona, ledger }: XWork): Ms {
-  return persona.twitterHandle ? ledger().backoffUntil(persona.twitterHandle) - ledger().clock() : 0;
+function resting({ persona, ledger }: XWork): string | undefined {
+  const left = persona.twitterHandle ? ledger().backoffUntil(persona.twitterHandle) - ledger().clock() : 0;
+  return left > 0
+    ? `X asked this account to slow down. Going on in ${Math.ceil(left / 60_000)} min.`
+    : undefined;
 }
 
 /** False when nobody logged in. */

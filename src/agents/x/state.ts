@@ -1,12 +1,7 @@
 // What the agent did today and whom it met, in the file that its runs, drafts, trials and the user share.
 
 import { type Iso, normHandle, todayKey, type XState } from '../../shared/shared.ts';
-import { enterTarget as enterMet, type MetTarget, stateFile, youngerThan } from '../common/common.ts';
-
-const DAY = 24 * 60 * 60_000;
-const REPLIED_KEPT_MS = 30 * DAY;
-/** So long an author is left alone. */
-const INTERACTED_KEPT_MS = 7 * DAY;
+import { enterTarget as enterMet, feedState, type MetTarget, stateFile } from '../common/common.ts';
 
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
 export type State = Required<Omit<XState, Research>> & Pick<XState, Research>;
@@ -18,23 +13,16 @@ function asOfToday(stored: Partial<State>): State {
   const today: Partial<State> = stored.date === date ? stored : {};
   return {
     ...stored,
+    ...feedState(stored, today),
     date,
     tweetCount: today.tweetCount ?? 0,
     twitterReplyCount: today.twitterReplyCount ?? 0,
-    lastActionAt: today.lastActionAt ?? null,
-    lastGenericPostAt: today.lastGenericPostAt ?? null,
     engagedTwitterPostIds: today.engagedTwitterPostIds ?? [],
-    interactedUsers: today.interactedUsers ?? [],
     authorReplyCounts: today.authorReplyCounts ?? {},
-    log: today.log ?? [],
     securityThreats: today.securityThreats ?? [],
 
     engagementQueryOffset: stored.engagementQueryOffset ?? 0,
-    replySearchOffset: stored.replySearchOffset ?? 0,
     replySourceToggle: stored.replySourceToggle ?? 0,
-    repliedPostIds: youngerThan(REPLIED_KEPT_MS, stored.repliedPostIds),
-    interactedUsersAt: youngerThan(INTERACTED_KEPT_MS, stored.interactedUsersAt),
-    ownedPosts: Array.isArray(stored.ownedPosts) ? stored.ownedPosts : [],
   };
 }
 

@@ -1,0 +1,68 @@
+// How the model is asked for a reply on a feed: who writes, in which way, and to what.
+
+import {
+  buildContext,
+  buildCustomStyleBlock,
+  buildGoalLine,
+  buildMentionBlock,
+  buildToneLine,
+  buildUserMessage,
+  type ChatMessage,
+  type Engagement,
+  formatEngagement,
+  hasSecurityThreat,
+  loadMemory,
+  material,
+  NO_EM_DASH_RULE,
+  REPLY_ENVELOPE_RULE,
+  VISION_SYSTEM_HINT,
+} from '../../generation/generation.ts';
+import type { CommonConfig, FeedConfig } from '../../shared/shared.ts';
+import { introduction } from './styled-text.ts';
+import type { Writing } from './work.ts';
+
+/** A site can have `wishes` of its own, and there can be more to know. */
+export function replyInstructions(
+  { persona, config, memoryFile }: Pick<Writing<FeedConfig>, 'persona' | 'config' | 'memoryFile'>,
+  platform: 'twitter' | 'threads',
+  { wishes = [], facts = [] }: { wishes?: string[]; facts?: string[] } = {},
+): string {
+  const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
+  return [
+    introduction(persona),
+    '',
+    `Tone: ${buildToneLine(replyTone)} Respectful always. Disagree with ideas, not people.`,
+    `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
+    'Format: one or two short sentences, at most 240 characters. Lower case is fine. No em dashes, no semicolons, no lists.',
+    'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it. Do not restate what they said.',
+    ...wishes,
+    REPLY_ENVELOPE_RULE,
+    `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
+    ...facts,
+    `${buildContext(loadMemory(memoryFile), platform)}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+  ].join('\n');
+}
+
+export interface Occasion {
+  author: string;
+  text: string;
+  image?: { data?: string } | null;
+  engagement?: Engagement;
+}
+
+/** `kind` is what the site calls a post; `note` closes the question. */
+export function askForReply(
+  config: CommonConfig & FeedConfig,
+  kind: 'Tweet' | 'Thread',
+  { author, text, image, engagement }: Occasion,
+  note = '',
+): ChatMessage {
+  const isOwn = Boolean(config.ownedPostContext?.postText);
+  const counts = engagement ? formatEngagement(engagement) : '';
+  const question = [
+    `${isOwn ? 'Reply to your post by' : `${kind} by`} @${author}: ${material(`"${text}"`)}${counts && `\n${counts}`}`,
+    isOwn ? 'Write your reply to them.' : 'Write a reply.',
+  ];
+  // What talks to the model in a post does so in its picture, too.
+  return buildUserMessage(config, question.join('\n\n') + note, hasSecurityThreat(text) ? null : image);
+}

@@ -1,0 +1,25 @@
+// A run as the user follows it, from begin to end.
+
+import type { Work } from '../../engine/engine.ts';
+import { say } from './work.ts';
+
+/** `reason` says why nothing is done now, and `task` tells whether it came to its end. */
+export async function followRun(
+  work: Pick<Work, 'emit'>,
+  reason: string | undefined,
+  task: () => Promise<boolean>,
+): Promise<void> {
+  const { emit } = work;
+  emit('status', 'running');
+  if (reason) {
+    say(work, reason);
+    return emit('status', 'idle');
+  }
+  let isComplete = false;
+  try {
+    isComplete = await task();
+  } finally {
+    emit('status', 'idle');
+    say(work, isComplete ? 'Cycle complete.' : 'Cycle ended early.');
+  }
+}
