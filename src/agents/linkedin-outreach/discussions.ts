@@ -19,7 +19,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
   const posts = found
     .filter(({ text, authorSlug }) => authorSlug && !isSensitiveTopic(text) && !hasSecurityThreat(text))
     .slice(0, MOST_TO_CHOOSE_FROM);
-  if (posts.length === 0) return [];
+  if (posts.length === 0 || config.shouldStop?.()) return [];
   const chosen = await choose(work, posts);
   say(
     work,

@@ -21,7 +21,7 @@ const UNAVAILABLE: Record<string, string | undefined> = {
 export function createMessenger({
   outreach,
 }: {
-  outreach: Pick<Outreach, 'linkedinSafety' | 'getProspect'>;
+  outreach: Pick<Outreach, 'linkedinSafety' | 'getProspect' | 'replaceDraftContext'>;
 }): Messenger<LinkedinOutreachConfig> {
   const account = outreach.linkedinSafety;
   const isInvitation = ({ action_type }: StoredMessage) => action_type === 'connection_request';
@@ -36,6 +36,12 @@ export function createMessenger({
     const url = profileUrl(message);
     if (!url) throw new SendError('LinkedIn profile URL is missing', 'no-address');
     return url;
+  }
+
+  /** Nobody can be invited who is connected by now. The words are there, and the user looks at them again. */
+  function turnIntoMessage({ id, draft }: StoredMessage): void {
+    const relationshipSnapshot = { degree: '1st', messageAvailable: true };
+    outreach.replaceDraftContext(id, { draft, actionType: 'direct_message', relationshipSnapshot });
   }
 
   const confirmSender = (work: Work) => confirmAccount(work, 'linkedin', work.config.linkedinHandle);
@@ -68,7 +74,12 @@ export function createMessenger({
             await release();
           },
         };
-        if (isInvitation(message)) return linkedin.sendInvitation(work.page, url, outgoing);
+        if (isInvitation(message)) {
+          return linkedin.sendInvitation(work.page, url, outgoing).catch((error) => {
+            if (error instanceof SendError && error.code === 'connected') turnIntoMessage(message);
+            throw error;
+          });
+        }
         return sendMessage(work.page, await linkedin.openConversation(work.page, url), outgoing);
       }),
 
