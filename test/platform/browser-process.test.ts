@@ -69,7 +69,7 @@ test('other programs that leave the browser take nothing along', async () => {
   const { open, port } = await place();
   await open().start();
   const connect = () => puppeteer.connect({ browserURL: `http://127.0.0.1:${port}` });
-  const others = await Promise.all(Array.from({ length: 5 }, connect));
+  const others = await Promise.all(Array.from({ length: 20 }, connect));
   const ours = await connect();
   onTestFinished(() => ours.disconnect());
   for (const other of others) await other.disconnect();
