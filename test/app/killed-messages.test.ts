@@ -3,6 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { browserSession } from '../../src/platform/browser-session.ts';
 import type { OutreachMessage } from '../../src/shared/shared.ts';
 import { startMessages, type Writer } from './messages.ts';
 
@@ -59,7 +60,7 @@ test(
         app = await begin();
       } else if (accident === 'crash') {
         const browser = await connect();
-        const session = await browser.target().createCDPSession();
+        const session = await browserSession(browser);
         await Promise.race([session.send('Browser.crash').catch(() => {}), pause(1000)]);
         await browser.disconnect().catch(() => {});
       } else {
