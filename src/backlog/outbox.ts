@@ -86,16 +86,18 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   }
 
   /** What the user looked at is what goes out, unless somebody changed or rejected it while it waited. */
-  function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
+  async function postDraft(agentId: string, item: PublishItem): Promise<Posted> {
     const { id, content } = item;
     const stored = drafts.find(agentId, id);
+    // Rejected, or out since before the last start.
+    if (!stored) return GONE;
     return post({
       ...{ agentId, id, content },
       take() {
         const now = drafts.find(agentId, id);
-        if (stored && !now) return REJECTED;
-        if (stored?.content !== now?.content) return CHANGED;
-        return { ...item, _firstAttemptAt: now?._firstAttemptAt ?? item._firstAttemptAt };
+        if (!now) return REJECTED;
+        if (stored.content !== now.content) return CHANGED;
+        return { ...item, _firstAttemptAt: now._firstAttemptAt ?? item._firstAttemptAt };
       },
       note: (_firstAttemptAt) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
       leave() {
@@ -158,6 +160,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 
 const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
 const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';
+const GONE = {
+  ok: false,
+  error: 'This draft no longer waits for your review. Nothing was posted.',
+} as const;
 const REJECTED = {
   ok: false,
   error: 'This draft was rejected before its turn. Nothing was posted.',

@@ -16,6 +16,9 @@ import { writeProgram } from '../platform/temporary.ts';
 
 const MAIN = join(import.meta.dirname, '../../src/shell/main.ts');
 
+/** For what may take a while, and on a busy machine takes much longer. */
+export const PATIENCE = { timeout: 200_000, interval: 50 };
+
 export interface StartOptions {
   /** That of an earlier start; a new one otherwise. */
   userDataDir?: string;

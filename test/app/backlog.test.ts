@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { PendingDraft } from '../../src/shared/shared.ts';
+import { PATIENCE } from './application.ts';
 import { REPLY, RULE, startOnReddit, THREAD } from './on-reddit.ts';
 
 const BETTER = 'Ask for money before you build.';
@@ -20,7 +21,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
   await vi.waitFor(async () => {
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{ text: RULE, status: 'active' }]);
-  });
+  }, PATIENCE);
   reddit.write(THREAD.replaceAll('customers', 'paying customers'));
   await run();
   expect(prompts().at(-1)).toContain(`- ${RULE}`);
@@ -34,7 +35,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
   await vi.waitFor(async () => {
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{}, { scope: 'targeting', status: 'active' }]);
-  });
+  }, PATIENCE);
   reddit.write(THREAD.replaceAll('customers', 'loyal customers'));
   await run();
   expect(prompts().findLast((prompt) => prompt.includes('do not pick posts like that again'))).toContain(
@@ -63,12 +64,20 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
 
 test('after a kill right after sending the reply stands there once, and is on record', async () => {
   const settings = { approvalMode: 'manual' } as const;
-  const { replies, ask, tell, kill, start } = await startOnReddit(undefined, settings);
+  const { reddit, replies, ask, kill, start } = await startOnReddit(undefined, settings);
   await ask('runNow', { agentId: 'a', waitUntilComplete: true });
   const [item] = await ask('getPendingBacklog', 'a');
-  tell('executeBacklogItem', { agentId: 'a', item });
-  await vi.waitFor(() => expect(replies()).toHaveLength(1), { timeout: 60_000, interval: 5 });
+  // The page never hears that its reply has arrived, and so there is time for the kill.
+  reddit.trouble.loses = 'answer';
+  let answered: unknown;
+  const note = (answer: unknown) => {
+    answered = answer;
+  };
+  ask('executeBacklogItem', { agentId: 'a', item }).then(note, () => {}); // ends with the program
+  await vi.waitUntil(() => answered ?? replies().length > 0, { ...PATIENCE, interval: 5 });
+  expect(answered).toBeUndefined();
   await kill();
+  reddit.trouble = {};
 
   const again = await start();
   const answer = await again.ask('executeBacklogItem', { agentId: 'a', item });

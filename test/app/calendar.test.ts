@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { PendingDraft, ScheduledItem } from '../../src/shared/shared.ts';
 import { todayKey } from '../../src/shared/shared.ts';
 import { createStore, writeJson } from '../../src/store/store.ts';
+import { PATIENCE } from './application.ts';
 import { startOnReddit } from './on-reddit.ts';
 
-const PATIENCE = { timeout: 90_000, interval: 100 };
 const DAY = 24 * 3_600_000;
 const WRITTEN = 'Ask for the date, not for the money.';
 const POST = 'Invoices are letters.';

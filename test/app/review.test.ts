@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { LearnedRule } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../doubles/llm.ts';
+import { PATIENCE } from './application.ts';
 import { RULE, startOnReddit, THREAD } from './on-reddit.ts';
 
+const NEXT_YEAR = `${new Date().getFullYear() + 1}-12-01T09:30`;
 const POST = { title: 'Late invoices', body: 'What worked for you?', flair: '', rationale: 'Common' };
-const PATIENCE = { timeout: 90_000, interval: 100 };
 
 test('the user reads what agents wrote, and what goes out is what was approved', async () => {
   let written = 0;
@@ -35,6 +36,15 @@ test('the user reads what agents wrote, and what goes out is what was approved',
     await click('#generate-modal .primary');
   };
 
+  const learnings = async () => (await app.ask('getLearnings', { agentId: 'a' })).agents[0];
+  const sources = async () => (await learnings()).rules.map(({ source }: LearnedRule) => source);
+  // On a busy machine a notice would be gone before it is clicked.
+  await page.evaluate(() => {
+    const later = setTimeout;
+    const patient = (run: () => void, ms = 0) => later(run, ms >= 5000 ? ms * 100 : ms);
+    window.setTimeout = patient as typeof setTimeout;
+  });
+
   // The newest stands first.
   await generate('a', 3);
   await page.locator('.queue-row:nth-of-type(3)').wait();
@@ -49,6 +59,8 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await pressMain();
   await shows('Answer number 2.');
   await vi.waitFor(() => expect(replies()).toMatchObject([{ text: 'What I would ask first.' }]), PATIENCE);
+  // What the agent hears of it comes before what it hears next.
+  await vi.waitFor(async () => expect((await learnings()).feedbackCount).toBe(2), PATIENCE);
 
   // A reason becomes a rule, which can be taken back.
   const rejectWithReason = async () => {
@@ -57,10 +69,6 @@ test('the user reads what agents wrote, and what goes out is what was approved',
     await click('.skip-panel .chip::-p-text(Dead thread)');
     await click('.skip-panel ::-p-text(Skip and learn from this)');
     await vi.waitFor(async () => expect(await sources()).toEqual(['edit', 'reject']), PATIENCE);
-  };
-  const sources = async () => {
-    const { agents } = await app.ask('getLearnings', { agentId: 'a' });
-    return agents[0].rules.map(({ source }: LearnedRule) => source);
   };
   await rejectWithReason();
   await click('.learning-toast ::-p-text(Undo)');
@@ -90,6 +98,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await generate('p', 1);
   await shows(POST.body);
   await press('s');
+  await page.locator('.schedule-panel input').fill(NEXT_YEAR);
   await click('.schedule-panel ::-p-text(Schedule post)');
   const [item] = await vi.waitFor(async () => {
     const items = await app.ask('getScheduledItems', 'p');

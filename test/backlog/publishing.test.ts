@@ -52,6 +52,7 @@ test('a draft that was rejected or changed while it waited for the browser stays
   await ask('delete-pending-item', { agentId: 'a', itemId: '1' });
   await ask('update-pending-item', { agentId: 'a', itemId: '2', content: 'Better' }, 'mcp-api');
   end({});
+  expect(await ask('execute-backlog-item', { agentId: 'a', item: reply('1') })).toMatchObject({ ok: false });
   expect(await Promise.all(answers)).toEqual([
     { ok: false, error: 'This draft was rejected before its turn. Nothing was posted.' },
     { ok: false, error: 'This draft was changed while it waited. Read it again before you post it.' },

@@ -74,6 +74,23 @@ test('an answer to the post stands below the post', async () => {
   expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: undefined });
 });
 
+test('comments that take their time are waited for, and a press that was lost is made again', async () => {
+  const { identifier } = await setup.page.evaluateOnNewDocument(() => {
+    addEventListener('DOMContentLoaded', () => {
+      const comments = document.querySelector('#comments') as Element;
+      const late = [...comments.childNodes];
+      comments.replaceChildren();
+      setTimeout(() => comments.replaceChildren(...late), 400);
+    });
+    // Before the page's script has come nothing happens.
+    const lose = (event: Event) => event.stopImmediatePropagation();
+    addEventListener('click', lose, { capture: true, once: true });
+  });
+  const answer = reply(to(by('bea')));
+  await answer.finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
+  expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: by('bea').id });
+});
+
 test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
   await setup.page.goto(address());
   await setup.page.evaluate(() => {

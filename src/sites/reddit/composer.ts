@@ -4,9 +4,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Outgoing } from '../outgoing.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { type ComposerResult, submitComposer } from './submit.ts';
 
 const TRIES = 6;
+/** It is fetched when somebody wants to write. A press that came before the page's script was lost. */
+const COMPOSER_MS = 5_000;
 
 /** A comment while its composer is opened. Its id holds when the page moves under the hand. */
 interface Target {
@@ -21,17 +24,18 @@ export async function postCommentReply(
   outgoing: Outgoing,
 ): Promise<ComposerResult> {
   const target = { index, thingId: await actOnPage(page, showComment, index) };
-  let opened = false;
-  for (let tries = 0; tries < TRIES && !opened; tries++) {
+  const isOpen = () => actOnPage(page, focusEditor, 'comment', target);
+  let pressed = false;
+  for (let tries = 0; tries < TRIES; tries++) {
     await pause(1000);
-    opened = await actOnPage(page, clickReply, target);
+    if (!(await actOnPage(page, clickReply, target))) continue;
+    pressed = true;
+    await pause(1500);
+    if (!(await waitFor(isOpen, { ms: COMPOSER_MS }))) continue;
+    await pause(400);
+    return submitComposer(page, outgoing);
   }
-  if (!opened) return { ok: false, error: 'reply-button-not-found' };
-  await pause(1500);
-  const focused = await actOnPage(page, focusEditor, 'comment', target);
-  if (!focused) return { ok: false, error: 'composer-not-found' };
-  await pause(400);
-  return submitComposer(page, outgoing);
+  return { ok: false, error: pressed ? 'composer-not-found' : 'reply-button-not-found' };
 }
 
 /** Answers the post that is loaded. */

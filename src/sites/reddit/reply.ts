@@ -4,11 +4,15 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
+import { readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
 import { commentHasOwnerReply, findOwnComment, type OwnComment, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 import type { ComposerResult } from './submit.ts';
+
+const COMMENTS_MS = 15_000;
 
 /**
  * What a draft keeps of whom it answers: nothing or the kind "root" for the post itself, else a comment
@@ -34,7 +38,7 @@ export async function executeReply(
   const { ownUsername = '', skipIfOwnerReplied = false } = options;
   if (isPost(target)) return demand(await postRootComment(page, outgoing), 'Comment');
 
-  const index = await resolveCommentTarget(page, target, ownUsername);
+  const index = await awaitCommentTarget(page, target, ownUsername);
   if (index < 0) {
     throw new SendError(
       'The comment this reply was written for is no longer findable on the post (deleted, or the thread re-ordered). Nothing was posted.',
@@ -65,6 +69,22 @@ export async function findRecentReply(
   await openPost(page, postUrl);
   // It may answer an older one.
   return comment ?? findOwnComment(page, ownUsername, since, text);
+}
+
+/** The comments may come long after the post. */
+async function awaitCommentTarget(
+  page: Page,
+  target: CommentTargetRef,
+  ownUsername: string,
+): Promise<number> {
+  let index = -1;
+  const look = async () => {
+    const areThere = await readPage(page, (dom) => dom.findAll('shreddit-comment').length > 0);
+    index = await resolveCommentTarget(page, target, ownUsername);
+    return areThere;
+  };
+  await waitFor(look, { ms: COMMENTS_MS });
+  return index;
 }
 
 /** Where the comment stands now; -1 rather than a guess. */

@@ -15,7 +15,7 @@ export interface LearningToast {
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
-/** Replaces the one that shows. */
+/** Replaces the one that shows. It stays while the user is at it. */
 export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5000 }: LearningToast): void {
   place ??= newPlace();
   const see = () => {
@@ -28,8 +28,13 @@ export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5
     showSimpleToast('Reverted. Tarvo did not learn from that one.');
     redrawLearnings();
   };
+  const stay = () => clearTimeout(hiding);
+  const hideLater = () => {
+    stay();
+    hiding = setTimeout(hide, timeToLive);
+  };
   render(
-    html`<div class="toast">
+    html`<div class="toast" @pointerenter=${stay} @pointerleave=${hideLater} @focusin=${stay} @focusout=${hideLater}>
       <span>${message}</span>
       ${feedbackId ? html`<button class="link" @click=${() => undo(feedbackId)}>Undo</button>` : nothing}
       <button class="link" @click=${see}>See what it learned</button>
@@ -37,8 +42,7 @@ export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5
     </div>`,
     place,
   );
-  clearTimeout(hiding);
-  hiding = setTimeout(hide, timeToLive);
+  hideLater();
 }
 
 function hide(): void {
