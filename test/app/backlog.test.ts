@@ -81,7 +81,7 @@ test('after a kill right after sending the reply stands there once, and is on re
 
   const again = await start();
   const answer = await again.ask('executeBacklogItem', { agentId: 'a', item });
-  expect(answer).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(answer).toEqual(expect.objectContaining({ ok: true, alreadyPosted: true }));
   expect(replies()).toHaveLength(1);
   expect(await again.ask('getPendingBacklog', 'a')).toEqual([]);
   expect(await again.ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);

@@ -24,7 +24,14 @@ test('the user reads what agents wrote, and what goes out is what was approved',
     await press('Enter');
     await page.keyboard.up('Control');
   };
-  const shows = (text: string) => page.locator(`.queue-row.current ::-p-text(${text})`).wait();
+  // A locator misses texts that change while it waits for them.
+  const reads = (selector: string, text: string) =>
+    vi.waitFor(async () => {
+      const texts = await page.$$eval(selector, (all) => all.map((one) => one.textContent));
+      expect(texts).toEqual([expect.stringContaining(text)]);
+    }, PATIENCE);
+  const shows = (text: string) => reads('.queue-row.current', text);
+  const hasGenerated = () => reads('.generate-controls > .button', 'Find posts');
   const generate = async (agent: string, count: number) => {
     await click('nav button::-p-text(Agents)');
     await click(`#agent-card-${agent} .actions .button`);
@@ -48,7 +55,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   // The newest stands first.
   await generate('a', 3);
   await page.locator('.queue-row:nth-of-type(3)').wait();
-  await page.locator('.generate-controls ::-p-text(Find posts)').wait();
+  await hasGenerated();
   await click('.queue-row:nth-of-type(1)');
   await shows('Answer number 3.');
 
@@ -94,7 +101,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await vi.waitFor(() => expect(prompts().slice(askedBefore).some(hasRule)).toBe(true), PATIENCE);
 
   // A post that is planned goes out after a restart.
-  await page.locator('.generate-controls ::-p-text(Find posts)').wait();
+  await hasGenerated();
   await generate('p', 1);
   await shows(POST.body);
   await press('s');
