@@ -110,6 +110,12 @@ test('an invitation that the site refuses without a reason is in doubt', async (
   expect(await invite('mila-kowalski')).toMatchObject({ unconfirmed: true });
 });
 
+test('an invitation about which nobody can tell is not tried again', async () => {
+  have({ invitation: 'dead' });
+  const release = async () => void setTimeout(() => have({ tooManyRequests: true }));
+  expect(await invite('mila-kowalski', release)).toMatchObject({ unconfirmed: true });
+});
+
 test('what must not go out does not stay in the field', async () => {
   const refuse = async () => {
     throw new Error('No.');

@@ -10,7 +10,6 @@ import { waitFor } from '../polling.ts';
 import { plainSlug } from './account.ts';
 import {
   ADD_NOTE,
-  type ControlName,
   classifyInviteConfirmation,
   type InviteSignals,
   isInviteShellUrl,
@@ -18,9 +17,19 @@ import {
 } from './controls.ts';
 import { forgetNotices, seeWhatBecomes, watchNotices } from './invitation-signs.ts';
 import { demandPlace, navigate } from './navigation.ts';
-import { click, clickLinkedInConnect, openProfile, readProfileActionState, readTopCard } from './top-card.ts';
+import {
+  click,
+  clickLinkedInConnect,
+  findIn,
+  openProfile,
+  readProfileActionState,
+  readTopCard,
+} from './top-card.ts';
 
 export const MOST_IN_NOTE = 200;
+const DIALOG = { within: ['[role="dialog"]'], all: true, controls: 'button' };
+/** The site keeps others ready. */
+const NOTE_DIALOG = { ...DIALOG, within: ['[role="dialog"]:has(textarea)'] };
 const NOTE_FIELD = 'textarea#custom-message, textarea[name="message"], [role="dialog"] textarea';
 
 /** Throws when nothing is on its way, and a `RestrictionError` when the site answers with one. */
@@ -42,7 +51,7 @@ export async function sendInvitation(
   if (!(await fillEditor(page, field, text, ['type', 'type']))) {
     throw new SendError('Could not place the LinkedIn connection note', 'not-inserted');
   }
-  const button = await waitFor(() => findElement(page, findInDialog, SEND_INVITE, true), { ms: 5000 });
+  const button = await waitFor(() => findIn(page, NOTE_DIALOG, SEND_INVITE), { ms: 5000 });
   if (!button) throw new SendError('LinkedIn invitation Send button was unavailable', 'not-submitted');
   await watchNotices(page);
   try {
@@ -57,7 +66,7 @@ export async function sendInvitation(
     const signals = await seeWhatBecomes(page, button, NOTE_FIELD);
     const { verdict } = classifyInviteConfirmation(signals);
     if (verdict === 'confirmed') return sent;
-    return await lookAgain(page, profileUrl, signals, sent);
+    return await lookAgain(page, signals, sent, card?.name);
   } finally {
     await forgetNotices(page);
     await leaveInviteShell(page, profileUrl);
@@ -73,7 +82,7 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
   if (!(await clickLinkedInConnect(page))) {
     throw new SendError('Connect action is unavailable or an invitation is already pending', 'no-connect');
   }
-  const addNote = await waitFor(() => findElement(page, findInDialog, ADD_NOTE, false), { ms: 8000 });
+  const addNote = await waitFor(() => findIn(page, DIALOG, ADD_NOTE), { ms: 8000 });
   if (!addNote) {
     const dialog = await readPage(page, (dom) =>
       dom.findAll('[role="dialog"]').filter(dom.isVisible).map(dom.textOf).join(' '),
@@ -90,16 +99,18 @@ export async function openNote(page: Page): Promise<ElementHandle<Element>> {
   return field;
 }
 
-/** The profile itself knows best. A page that does not load proves nothing, and so the invitation may be out. */
+/** The profile itself knows best. A page that shows nobody proves nothing, and so the invitation may be out. */
 async function lookAgain(
   page: Page,
-  profileUrl: string,
   signals: InviteSignals,
   sent: SentMessage,
+  name: string | undefined,
 ): Promise<SentMessage> {
-  const reloadedState = await navigate(page, profileUrl, { settleMs: 5000 })
-    .then(() => readProfileActionState(page))
-    .catch(() => null);
+  const readAgain = async () => {
+    await navigate(page, sent.conversationUrl, { settleMs: 5000 });
+    return (await readTopCard(page))?.name === name ? readProfileActionState(page) : null;
+  };
+  const reloadedState = await readAgain().catch(() => null);
   const { verdict } = classifyInviteConfirmation({ ...signals, reloadedState });
   if (verdict === 'confirmed') return sent;
   if (verdict === 'unsent' && reloadedState) {
@@ -122,19 +133,5 @@ async function leaveInviteShell(page: Page, profileUrl: string): Promise<void> {
   if (!isInviteShellUrl(page.url())) return;
   await navigate(page, profileUrl).catch((error) =>
     console.warn(`[linkedin-outreach] could not leave the invite shell: ${error}`),
-  );
-}
-
-/** The site keeps hidden dialogs ready. */
-function findInDialog(dom: Dom, name: ControlName, hasField: boolean): HTMLElement | null {
-  const fits = (pattern: string, text: string | null) =>
-    new RegExp(pattern, 'i').test((text ?? '').replace(/\s+/g, ' ').trim());
-  return (
-    dom
-      .findAll('[role="dialog"]')
-      .filter((dialog) => dom.isVisible(dialog) && (!hasField || dom.find('textarea', dialog)))
-      .flatMap((dialog) => dom.findAll('button', dialog))
-      .filter((button) => dom.isVisible(button) && !button.matches(':disabled, [aria-disabled="true"]'))
-      .find((button) => fits(name.text, dom.textOf(button)) || fits(name.ariaLabel, button.ariaLabel)) ?? null
   );
 }

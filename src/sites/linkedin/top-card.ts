@@ -17,7 +17,7 @@ import {
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
 /** Where controls are looked for on a page. */
-interface Region {
+export interface Region {
   /** The first of these that is there counts; `all`: every one of them. */
   within: string[];
   all?: boolean;
@@ -81,8 +81,14 @@ export async function readProfileActionState(page: Page): Promise<ProfileActionS
   return { ...state, connectAvailable, pendingInvitation };
 }
 
-export const findOnCard = (page: Page, name: ControlName): Promise<ElementHandle<Element> | null> =>
-  findElement(page, findControl, CARD, name);
+/** The first one that can be clicked. */
+export const findIn = (
+  page: Page,
+  region: Region,
+  name: ControlName,
+): Promise<ElementHandle<Element> | null> => findElement(page, findControl, region, name);
+
+export const findOnCard = (page: Page, name: ControlName) => findIn(page, CARD, name);
 
 export const click = (control: ElementHandle<Element>): Promise<void> =>
   control.evaluate((element) => (element as HTMLElement).click());
@@ -109,8 +115,7 @@ async function findInMenu(page: Page, name: ControlName): Promise<ElementHandle<
   await click(more);
   // Some layouts draw the menu into the card.
   const look = async () =>
-    (await findElement(page, findControl, MENU, name)) ??
-    (await findElement(page, findControl, { ...CARD, controls: MENU.controls }, name));
+    (await findIn(page, MENU, name)) ?? (await findIn(page, { ...CARD, controls: MENU.controls }, name));
   return waitFor(look, { ms: 6000 });
 }
 
