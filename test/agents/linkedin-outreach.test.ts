@@ -58,6 +58,9 @@ test.each<[LinkedinSource, string[]]>([
       ...{ score: 80, profile_url: `https://www.linkedin.com/in/${handle}/` },
     });
     if (source === 'topics') expect(prompts('score').join()).toContain('Company size: 11-50 employees');
+    // The best beginning is what somebody has said.
+    if (source === 'people')
+      expect(prompts('note').join()).toContain('Recent post: An invoice of mine is late');
     // The next run has nobody left, and a search was just made.
     await run();
     expect(outreach.listMessages('finder')).toHaveLength(2);

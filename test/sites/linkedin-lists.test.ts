@@ -88,6 +88,7 @@ const PROFILE: ProfileLines = {
     ...['Founder', 'Founder', 'Papertrail · Full-time', 'Papertrail · Full-time'],
     ...['Jan 2021 - Present · 6 yrs', 'Builds the software that she wished for while she was an accountant.'],
   ],
+  posts: ['I read two hundred reminders.', 'I read two hundred reminders.'],
   companyLinks: ['https://www.linkedin.com/company/Papertrail/posts'],
   current: null,
 };
@@ -97,6 +98,7 @@ test('a profile tells who somebody is, however little of it is marked', () => {
     ...{ name: 'Mila Kowalski', headline: 'Founder at Papertrail', location: 'Warsaw' },
     ...{ about: 'Hates paperwork.', title: 'Founder', company: 'Papertrail', employmentType: 'Full-time' },
     ...{ companyUrl: 'https://www.linkedin.com/company/papertrail/', tenure: '6 yrs' },
+    posts: ['I read two hundred reminders.'],
     roleDesc: 'Builds the software that she wished for while she was an accountant.',
   });
   const current = { label: 'Current company: Ledger', href: '/company/ledger/' };

@@ -24,6 +24,7 @@ export function dossier(lead: Lead, profile: Partial<Profile>): string {
     row('Role description', profile.roleDesc),
     row('Location', profile.location),
     row('About', profile.about),
+    ...(profile.posts ?? []).map((post) => row('Recent post', post)),
     row('Source role', lead.sourceRole),
     row('Source context', lead.hook),
   ]

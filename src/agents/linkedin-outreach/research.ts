@@ -66,8 +66,8 @@ const isAboutPage = (error: unknown) =>
 async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise<Finding | undefined> {
   const { agentId, outreach, config, kind } = work;
   const who = lead.name || lead.key;
-  const { name, headline, about, roleDesc, degree, messageAvailable, connectAvailable } = profile;
-  if (hasSecurityThreat([name, headline, about, roleDesc].join('\n'))) {
+  const { name, headline, about, roleDesc, posts, degree, messageAvailable, connectAvailable } = profile;
+  if (hasSecurityThreat([name, headline, about, roleDesc, ...posts].join('\n'))) {
     const line = `— ${who}: the profile talks to the agent instead of people, skipping.`;
     return { status: 'rejected', outcome: 'prescreen_reject', line };
   }

@@ -6,7 +6,7 @@ import { linkedinSlug } from '../../shared/shared.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { visit } from './navigation.ts';
 import { cleanName, degreeFrom, type FoundPerson } from './people.ts';
-import { type LinkedInSearchPost, POST_ROWS } from './results.ts';
+import { type LinkedInSearchPost, POST_ROWS, POST_TEXTS } from './results.ts';
 
 export interface Participant extends FoundPerson {
   role: 'author' | 'commenter';
@@ -42,7 +42,9 @@ async function readParticipants(page: Page, opening: string, most: number): Prom
     await actOnPage(page, showComments, { opening, control, rows: POST_ROWS });
     await pause(1800 + Math.random() * 1500);
   }
-  const found = await readPage(page, readDiscussion, { opening, comments: COMMENTS, rows: POST_ROWS });
+  const found = await readPage(page, readDiscussion, {
+    ...{ opening, comments: COMMENTS, rows: POST_ROWS, texts: POST_TEXTS },
+  });
   return found ? participantsIn(found, most) : [];
 }
 
@@ -99,10 +101,8 @@ const showComments: Action<[wish: { opening: string; control: string; rows: stri
 
 function readDiscussion(
   dom: Dom,
-  { opening, comments, rows }: { opening: string; comments: string[]; rows: string },
+  { opening, comments, rows, texts }: { opening: string; comments: string[]; rows: string; texts: string },
 ): Discussion | undefined {
-  const texts =
-    '.update-components-text, .feed-shared-update-v2__description, [data-testid="expandable-text-box"]';
   const post = opening
     ? dom.findAll(rows).find((row) => dom.textOf(row).includes(opening))
     : dom.find('[data-urn], .feed-shared-update-v2, main');

@@ -6,6 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { siteUrl } from './addresses.ts';
 import { visit } from './navigation.ts';
+import { POST_TEXTS } from './results.ts';
 import { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';
 
 export interface LinkedInProfile extends ProfileActionState {
@@ -22,6 +23,8 @@ export interface LinkedInProfile extends ProfileActionState {
   employmentType: string;
   tenure: string;
   roleDesc: string;
+  /** What the person wrote lately, the newest first, as far as the profile shows it. */
+  posts: string[];
 }
 
 export interface LinkedInCompany {
@@ -33,6 +36,7 @@ export interface LinkedInCompany {
 
 const MOST_SCROLLS = 6;
 const LEAST_SCROLLS = 3;
+const MOST_POSTS = 3;
 
 export async function readProfile(page: Page, url: string): Promise<LinkedInProfile> {
   await openProfile(page, url);
@@ -43,7 +47,7 @@ export async function readProfile(page: Page, url: string): Promise<LinkedInProf
   }
   await actOnPage(page, scrollBack);
   await pause(400 + Math.random() * 400);
-  const written = await readPage(page, readProfileLines);
+  const written = await readPage(page, readProfileLines, POST_TEXTS);
   return { ...profileIn(written), profileUrl: page.url(), ...(await readProfileActionState(page)) };
 }
 
@@ -85,6 +89,7 @@ export interface ProfileLines {
   location: string;
   about: string;
   main: string[];
+  posts: string[];
   /** Of the first job. */
   job: string[];
   companyLinks: string[];
@@ -113,6 +118,7 @@ export function profileIn(page: ProfileLines): Written {
         .replace(/\. Click.*$/, '')
         .slice(0, 120),
     companyUrl: slug ? `${siteUrl}company/${slug}/` : '',
+    posts: [...new Set(page.posts)].slice(0, MOST_POSTS).map((post) => post.slice(0, 500)),
     tenure: duration.split('·').at(-1)?.trim() ?? '',
     roleDesc: (job.slice(2).find((line) => line.length > 40 && !line.includes('·')) ?? '').slice(0, 400),
   };
@@ -138,7 +144,7 @@ function hasExperience(dom: Dom): boolean {
   );
 }
 
-function readProfileLines(dom: Dom): ProfileLines {
+function readProfileLines(dom: Dom, postTexts: string): ProfileLines {
   const linesOf = (element: Element | null | undefined) =>
     dom
       .linesOf(element)
@@ -147,6 +153,7 @@ function readProfileLines(dom: Dom): ProfileLines {
       .filter(Boolean);
   const section = (title: RegExp) =>
     dom.findAll('section').find((one) => title.test(dom.textOf(dom.find('h2', one))));
+  const activity = section(/^activity/i);
   const experience = section(/^experience/i);
   const [job] = experience ? dom.findAll('li', experience) : [];
   const hrefs = (root: HTMLElement | undefined) =>
@@ -160,6 +167,7 @@ function readProfileLines(dom: Dom): ProfileLines {
     location: dom.textOf(dom.find('.text-body-small.inline.t-black--light.break-words')),
     about: dom.textOf(section(/\babout\b/i)).replace(/^about\s+/i, ''),
     main: linesOf(dom.find('main')),
+    posts: activity ? dom.findAll(postTexts, activity).map(dom.textOf).filter(Boolean) : [],
     job: linesOf(job),
     companyLinks: [...hrefs(job), ...hrefs(experience)],
     current: current ? { label: current.ariaLabel ?? '', href: current.href } : null,

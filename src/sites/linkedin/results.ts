@@ -93,7 +93,7 @@ const loadMore: Action<[], void> = {
 /** The rows of a search for posts, in either of the site's layouts. */
 export const POST_ROWS =
   '[data-testid="lazy-column"] > *, main [role="listitem"], [data-urn], li.reusable-search__result-container';
-const POST_TEXTS =
+export const POST_TEXTS =
   '[data-testid="expandable-text-box"], .update-components-text, .feed-shared-update-v2__description, [data-test-id="main-feed-activity-card__commentary"]';
 
 /** Rows that hold a post, in the order of the page. */

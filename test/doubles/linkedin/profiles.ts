@@ -1,5 +1,6 @@
 // The stand-in's pages about people and companies.
 
+import { newestFirst } from '../feed/feed.ts';
 import { html, type Markup } from '../reddit/markup.ts';
 import type { LinkedInDouble } from './linkedin.ts';
 import { part } from './pages.ts';
@@ -19,12 +20,20 @@ export function profilePage(linkedin: LinkedInDouble, visitor: string | undefine
       ${company && html`<a href="/company/${companySlug(company)}/" aria-label="Current company: ${company}. Click to skip to experience card">${company}</a>`}
       ${!isOwn && html`<div class="actions">${actions(linkedin, visitor, person)}</div>`}</section>
     ${about && html`<section class="card"><h2>About</h2><p>${about}</p></section>`}
-    <section class="card activity"><h2>Activity</h2><p>${name} hasn’t posted lately</p></section>
+    <section class="card activity"><h2>Activity</h2>${activity(linkedin, person)}</section>
     <section class="card" data-experience="${experience(person)}"><h2>Experience</h2></section>
     <section class="card"><h2>People also viewed</h2><ul>${others.map(
       (other) => html`<li><a href="/in/${other.slug}/">${other.name}</a>
         ${other.degree === '1st' ? html`<button aria-label="Message ${other.name}">Message</button>` : html`<button aria-label="Invite ${other.name} to connect">Connect</button>`}</li>`,
     )}</ul></section>`;
+}
+
+const LATEST = 3;
+
+function activity(linkedin: LinkedInDouble, { name, slug }: Person): Markup {
+  const posts = newestFirst(linkedin.by(slug).filter(({ parent }) => !parent)).slice(0, LATEST);
+  if (posts.length === 0) return html`<p>${name} hasn’t posted lately</p>`;
+  return html`<ul>${posts.map(({ text }) => html`<li><p>${name} posted this</p><div class="update-components-text">${text}</div></li>`)}</ul>`;
 }
 
 function actions(linkedin: LinkedInDouble, visitor: string | undefined, person: Person): Markup {
