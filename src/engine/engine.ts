@@ -225,9 +225,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     busyReason: queue.busyReason,
     isAtWork: atWork.isHeld,
     stopRun(agentId) {
-      const wasRunning = stopRun(agentId);
-      if (!wasRunning) giveUpTask(host.store, modules, agentId);
-      return { wasRunning };
+      // First, because the run looks at its task when it ends.
+      giveUpTask(host.store, modules, agentId);
+      return { wasRunning: stopRun(agentId) };
     },
     isStopRequested,
     lastRun: atWork.lastRun,

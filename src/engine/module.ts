@@ -78,7 +78,7 @@ export function readState(
   return module?.loadState(store.getStateFile(id, platform)) ?? { date: todayKey(), log: [] };
 }
 
-/** The user stopped an agent that was not at work. Never fails. */
+/** The user stopped the agent. Never fails. */
 export function giveUpTask(
   store: Pick<Store, 'getStateFile' | 'loadAgents'>,
   modules: AgentModules,
@@ -183,7 +183,10 @@ export interface OutreachAgent<Config> {
   ): Promise<{ subject?: string; text: string } | undefined>;
   /** A task of the user that is too large for one run; undefined when there is nothing left to do. */
   unfinished?(agentId: string, stateFile: string): UnfinishedTask | undefined;
-  /** The user stopped the agent between two runs: its next one does not take the task up again. */
+  /**
+   * The user stopped the agent, in a run or between two: the next one does not take the task up again. A run that is
+   * only cut off, or an agent that is paused, goes on with it later.
+   */
   giveUp?(agentId: string, stateFile: string): void;
 }
 

@@ -80,6 +80,8 @@ export function redditFinder(
     drafts: () => outreach.listMessages(agent.agent.id),
     outcome: (name: string) => outreach.wasEvaluated(agent.agent.id, name),
     unfinished: () => agent.module.outreach?.unfinished?.(agent.agent.id, file()),
+    /** The user stops the agent, at work or not. */
+    giveUp: () => agent.module.outreach?.giveUp?.(agent.agent.id, file()),
     /** What happens by the clock. */
     wakeUp: () => jobs[0].run(),
   };

@@ -308,14 +308,26 @@ test('a thread that is asked for while the agent rests is next, also after a res
 
 test('more people of a thread are asked for, and the user gives it up', async () => {
   const { reddit } = setup;
-  const [post] = reddit.write(THREAD);
+  const others = ['rik', 'sam'].map(
+    (name) => `- ${name}, 1h ago, 2 points: My oldest invoice is from ${name}'s last spring.`,
+  );
+  const [post] = reddit.write(`${THREAD}${others.join('\n')}`);
   const agent = redditFinder(setup, { maxPagesPerCycle: 4 });
   const threadOverride = addressOf(post);
   await agent.run({ threadOverride, batchCount: 2, force: true });
   expect(agent.state().batch).toMatchObject({ status: 'researching', researched: 1, requested: 2 });
+  // Cut off, as when it takes too long: that is nobody's wish.
   agent.user.stops = () => agent.drafts().length === 2;
   await agent.run({ threadOverride, batchCount: 3, force: true });
   expect(agent.lines()).toContain("Continuing this thread's batch — 1 done, aiming for 4.");
-  expect(agent.lines()).toContain('Thread batch stopped — 2/4 drafted.');
+  expect(agent.unfinished()).toMatchObject({ done: 2, wanted: 4 });
+
+  agent.user.stops = () => {
+    const isEnough = agent.drafts().length === 3;
+    if (isEnough) agent.giveUp();
+    return isEnough;
+  };
+  await agent.run();
+  expect(agent.lines()).toContain('Thread batch stopped — 3/4 drafted.');
   expect(agent.unfinished()).toBeUndefined();
 });

@@ -37,14 +37,14 @@ test('a page for work beside the runs is closed in the end, whatever happens', a
   expect(close).toHaveBeenCalledOnce();
 });
 
-test('who is stopped between two runs gives up what it had not finished', () => {
+test('who is stopped gives up what it had not finished, at work or between two runs', () => {
   const giveUp = vi.fn();
   const modules = { 'threads-reply': module(undefined, { outreach: outreach({ giveUp }) }) };
   const { engine: service, store } = engine({ modules: modules as AgentModules });
   const letGo = service.holdAgent('a');
-  service.stopRun('a');
-  expect(giveUp).not.toHaveBeenCalled();
+  expect(service.stopRun('a')).toEqual({ wasRunning: true });
   letGo();
-  service.stopRun('a');
-  expect(giveUp).toHaveBeenCalledExactlyOnceWith('a', store.getStateFile('a', 'threads-reply'));
+  expect(service.stopRun('a')).toEqual({ wasRunning: false });
+  const call = ['a', store.getStateFile('a', 'threads-reply')];
+  expect(giveUp.mock.calls).toEqual([call, call]);
 });

@@ -150,7 +150,10 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   const collected = vetted.toSorted((one, other) => other.h - one.h);
   changeState(stateFile, (state) => {
     state.minedThreadUrls[threadKey(url)] = new Date().toISOString();
-    if (state.batch) Object.assign(state.batch, { title, collected, status: 'researching' });
+    // The user may have given it up meanwhile.
+    if (state.batch?.status === 'collecting') {
+      Object.assign(state.batch, { title, collected, status: 'researching' });
+    }
   });
   quietly('thread source', () => outreach.bumpThreadFound(agentId, url, collected.length));
   say(
@@ -161,17 +164,13 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
 
 /** How far the thread is, for the user. It is closed when there is nobody left, or are enough. */
 export function sumUpBatch(work: RedditDmWork): string {
-  const batch = activeBatch(loadState(work.stateFile));
-  // The user gave it up meanwhile.
-  if (!batch) return 'Thread batch stopped.';
+  const { batch } = loadState(work.stateFile);
+  if (!batch) return STOPPED;
   const { researched, requested } = batch;
+  const done = `${researched}/${requested}`;
+  if (batch.status === 'done') return `${STOPPED} — ${done} drafted.`;
   const { people, postponed } = peopleLeft(work, batch);
   const left = people.length + postponed;
-  const done = `${researched}/${requested}`;
-  if (work.config.shouldStop?.()) {
-    closeBatch(work.stateFile);
-    return `Thread batch stopped — ${done} drafted.`;
-  }
   if (researched >= requested || left === 0) {
     closeBatch(work.stateFile);
     return `Thread batch complete — ${done} prospects drafted. Review them in the Outreach queue.`;
@@ -179,9 +178,13 @@ export function sumUpBatch(work: RedditDmWork): string {
   return `Batch progress: ${done} drafted, ${left} candidates left — resting to stay under Reddit's limits, resuming automatically.`;
 }
 
+/** By the user, whose word the engine has entered already. */
+const STOPPED = 'Thread batch stopped';
+
 /** The same for a run in which nobody was there to take on. */
 export function nobodyInBatch(work: RedditDmWork): string {
   const { batch } = loadState(work.stateFile);
+  if (batch?.status === 'done' && work.config.shouldStop?.()) return sumUpBatch(work);
   if (batch?.status === 'collecting') return 'The thread is tried again in a few minutes.';
   const postponed = batch?.status === 'researching' ? peopleLeft(work, batch).postponed : 0;
   if (postponed > 0) {

@@ -16,6 +16,8 @@ import type { RedditDmWork } from './settings.ts';
 import { loadState } from './state.ts';
 
 const TRIAL_PAGES = 10;
+/** Models on the user's own computer can take minutes for each person, and the engine cuts off what never ends. */
+const LONGEST_MS = 10 * 60_000;
 
 export async function runCycle(work: RedditDmWork): Promise<void> {
   const { emit, config, stateFile } = work;
@@ -56,6 +58,7 @@ export async function runCycle(work: RedditDmWork): Promise<void> {
 
 async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Promise<void> {
   const { agentId, config, emit, outreach, stateFile } = work;
+  const start = Date.now();
   if (!config.icpProfile) {
     say(
       work,
@@ -76,9 +79,14 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
   }
 
   say(work, `${candidates.length} candidates to research.`);
+  const end = start + LONGEST_MS;
   const drafts = await takeOn(work, candidates, {
     ...{ target, pagesLeft: pages.left },
     async judge(candidate: RedditDmCandidate) {
+      if (Date.now() > end) {
+        say(work, 'This run has taken long enough. The next one goes on from here.');
+        return 'stop';
+      }
       const verdict = await qualify(work, candidate, pages);
       // Whatever ends the run, the user gets no more people than asked for.
       if (batch && typeof verdict === 'number') countDrafts(work);

@@ -17,7 +17,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
   const { outreach, store } = services;
   const stateFileOf = (agentId: string) => store.getStateFile(agentId, kind.platform);
   const own = (work: PageWork<RedditDmConfig>): RedditDmWork => ({ ...work, ...services, kind });
-  /** When agents were last at work; while they are, that lies ahead. */
+  /** When agents last began or ended a run. No run is longer than what is waited for after that. */
   const atWork = new Map<string, Ms>();
   const finding = outreachOf<RedditDmConfig>(services, {
     find: (work) => findOne(own(work)),
@@ -40,7 +40,7 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     ...{ loadState, saveState },
     settings: (agent, options) => settings(store, agent, options),
     async runCycle(work) {
-      atWork.set(work.agentId, Number.POSITIVE_INFINITY);
+      atWork.set(work.agentId, Date.now());
       try {
         await runCycle(own(work));
       } finally {

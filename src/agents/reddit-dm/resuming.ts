@@ -48,7 +48,7 @@ function accountReadyAt({ accountCheck }: State): Ms | undefined {
 const latest = (...times: (Ms | undefined)[]) =>
   Math.max(0, ...times.filter((time) => time !== undefined)) || undefined;
 
-/** `lastAtWork` tells when the agent's last run ended; nothing when there was none since the start. */
+/** `lastAtWork` tells when the agent's last run began or ended; nothing when there was none since the start. */
 export function goOnWithThreads(
   tools: AgentTools,
   services: Services,
