@@ -60,7 +60,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     const { days, when: on } = repeat();
     const when = `${on} ${momentLabel(start)}–${momentLabel(end)}`;
     const question = `Replace ${by.personaName || 'this agent'}'s current schedule with ${when}?`;
-    if (replaced() && !(await confirmDialog(question, { yes: 'Replace schedule' }))) return;
+    if (replaced() && !(await confirmDialog(question, { yes: 'Replace schedule', careful: true }))) return;
     isSaving = true;
     modal.draw();
     const { minutes: frequencyMinutes, start: startTime, end: endTime } = chosen;
