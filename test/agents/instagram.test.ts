@@ -155,9 +155,12 @@ test('without a login nothing is done, and the user hears of it', async () => {
   await agent.run();
   expect(agent.events.status).toEqual(['running', 'needs-login', 'idle']);
   await setup.logIn('somebody_else');
-  await agent.run(true);
+  await expect(agent.run(true)).rejects.toThrow('Instagram is logged in as "somebody_else"');
   expect(written()).toEqual([]);
-  expect(agent.lines().join()).toContain('Instagram is logged in as "somebody_else"');
+  // The post has not lost its comment.
+  await setup.logIn('ada');
+  await agent.run(true);
+  expect(written().length).toBeGreaterThan(0);
 });
 
 test('nobody hears twice from an account, whichever of its agents writes', async () => {

@@ -217,6 +217,7 @@ test('nobody writes through the account of somebody else', async () => {
     await expect(agent.run()).rejects.toThrow(
       'LinkedIn is logged in as "Bob Smith", but this agent writes as "Ada Lovelace".',
     );
+    expect(agent.prompts()).toEqual([]);
   }
   expect(setup.linkedin.by('bob-smith')).toEqual([]);
 });

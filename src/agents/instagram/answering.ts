@@ -10,7 +10,7 @@ import {
 } from '../../generation/generation.ts';
 import { messageOf, type StateLogEntry } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { addToMemory, rest } from '../common/common.ts';
+import { addToMemory, confirmAccount, rest } from '../common/common.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import type { Pages } from './pages.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -24,6 +24,8 @@ const BETWEEN_MS = 30_000;
 /** Whether a comment stands below the post now. */
 export async function answer(work: InstagramWork, pages: Pages, candidate: Candidate): Promise<boolean> {
   const { id, url, author, hashtag } = candidate;
+  // Before the post counts as tried.
+  await confirmAccount(work, 'instagram', work.config.instagramHandle);
   const [picked] = await pickBestPosts(work, [candidate], 1);
   if (!picked) {
     setAside(work, id);

@@ -3,7 +3,7 @@
 import { capturePostImage, llmStatsForEntry } from '../../generation/generation.ts';
 import { linkedinSlug, type StateLogEntry } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { rest, say, waitForLinkedIn } from '../common/common.ts';
+import { confirmAccount, rest, say, waitForLinkedIn } from '../common/common.ts';
 import { enterFailure } from './failures.ts';
 import { counted, type Found, findPost, type Search } from './finding.ts';
 import { sendComment } from './sending.ts';
@@ -33,6 +33,7 @@ async function comment(work: CommentWork): Promise<void> {
   const { page, stateFile, config } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return;
+  await confirmAccount(work, 'linkedin', config.linkedinHandle);
   const account = await linkedin.readAccount(page).catch(() => undefined);
   const mayGoOn = () =>
     loadState(stateFile).commentCount < config.commentLimitPerDay && !config.shouldStop?.();

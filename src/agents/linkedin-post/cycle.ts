@@ -4,6 +4,7 @@ import { rmSync } from 'node:fs';
 import { drawPicture } from '../../generation/generation.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import {
+  confirmAccount,
   enterResearch,
   followRun,
   type NextPost,
@@ -37,6 +38,7 @@ async function post(work: PostWork): Promise<boolean> {
   const { page, config, stateFile } = work;
   await linkedin.navigate(page, linkedin.feedUrl);
   if (!(await waitForLinkedIn(work))) return false;
+  await confirmAccount(work, 'linkedin', config.linkedinHandle);
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
   const state = loadState(stateFile);
   const turn = state.topicOffset % topics.length;
