@@ -25,7 +25,7 @@ export {
   serveLoopback,
 } from './loopback.ts';
 export { openAddress, openFolder } from './outside.ts';
-export { createSleepBlocker, type SleepBlocker, watchSleep } from './power.ts';
+export { createSleepBlocker, type SleepBlocker, type SleepWatch, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';
 export { createViewScreen, type MeasuredArea, type ViewScreen } from './view/view.ts';
 export {

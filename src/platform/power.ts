@@ -6,16 +6,29 @@ import type { Socket } from 'node:net';
 const BEAT_MS = 5_000;
 const LATE_MS = 30_000;
 
-/** Calls back after the computer has slept. Returns the end of the watch. */
-export function watchSleep(onWoken: () => void): () => void {
+export interface SleepWatch {
+  /** Notices a sleep at once, and waits until what came after the last one is done. */
+  look(): Promise<void>;
+  stop(): void;
+}
+
+/** Calls back after the computer has slept. */
+export function watchSleep(onWoken: () => unknown): SleepWatch {
   let last = Date.now();
-  const timer = setInterval(() => {
+  let settled = Promise.resolve();
+  const look = () => {
     const late = Date.now() - last - BEAT_MS > LATE_MS;
     last = Date.now();
-    if (late) onWoken();
-  }, BEAT_MS);
-  timer.unref();
-  return () => clearInterval(timer);
+    if (late) {
+      settled = Promise.try(onWoken).then(
+        () => {},
+        (error) => console.error('[sleep]', error),
+      );
+    }
+    return settled;
+  };
+  const timer = setInterval(look, BEAT_MS).unref();
+  return { look, stop: () => clearInterval(timer) };
 }
 
 export interface SleepBlocker {

@@ -96,8 +96,9 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   }
   if (!secrets.available) troubles.push(NO_KEYCHAIN);
   troubles.forEach(warn);
-  watchSleep(() => afterSleep(host, engine, browser));
-  startTimedJobs(jobs);
+  const sleep = watchSleep(() => afterSleep(host, engine, browser));
+  // What is due when the computer wakes would begin on a page that is about to be replaced.
+  startTimedJobs(jobs, sleep.look);
   host.trackEvent('app_launched');
 
   if (await account.checkSession()) await enter(app);

@@ -3,14 +3,15 @@
 import { Cron } from 'croner';
 import type { TimedJob } from '../engine/engine.ts';
 
-/** Gives what ends them all. */
-export function startTimedJobs(jobs: TimedJob[]): () => void {
+/** Each run waits until `isReady` resolves. Gives what ends them all. */
+export function startTimedJobs(jobs: TimedJob[], isReady?: () => Promise<void>): () => void {
   const timers = jobs.flatMap(({ name, at, firstAfter, run }) => {
     let running = false;
     const once = async () => {
       if (running) return;
       running = true;
       try {
+        if (isReady) await isReady();
         await run();
       } catch (error) {
         console.error(`[${name}] ${(error as Error).message}`);

@@ -41,8 +41,6 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   expect(runs()).toEqual(['planned manual login_required']);
   onTestFinished(record.close);
 
-  // Not right before the minute's look at the clock: a run of that moment would lose its page to the sleep.
-  await expect.poll(() => Date.now() % 60_000).toBeLessThan(45_000);
   app.program.kill('SIGUSR2');
   await lastRun().toBe('hourly scheduled login_required');
   await app.ask('scheduleAgentRun', { agentId: 'planned', runAt: Date.now() });

@@ -1,11 +1,13 @@
 // For a whole application whose agents should not take as long as people do:
 // `node --import ./test/doubles/pace.ts src/shell/main.ts`. Only the pauses between their steps and
 // between their runs shrink, to a twentieth or to the part that `TARVO_PACE` names; and what the application does
-// by itself some minutes after its start comes as much sooner.
+// by itself each minute, or some minutes after its start, comes as much sooner.
 
 import { registerHooks } from 'node:module';
 import type { TimerOptions } from 'node:timers';
 import { setTimeout as pause } from 'node:timers/promises';
+
+import { Cron as Clock } from 'croner';
 
 export { setImmediate } from 'node:timers/promises';
 
@@ -19,6 +21,14 @@ export function setTimeout<T>(ms = 0, value?: T, options?: TimerOptions): Promis
   return pause(ms * (options?.signal ? LIMITS : PACE), value, options);
 }
 
+/** In place of the one that timed jobs go by: what comes every minute or half of it comes every few seconds. */
+export class Cron extends Clock {
+  constructor(at: string, ...more: [{ unref: boolean }, () => void]) {
+    const isFrequent = /^(\*|\*\/30 \*) \* \* \* \*$/.test(at);
+    super(isFrequent && PACE < 0.5 ? `*/${Math.ceil(PACE * 60)} * * * * *` : at, ...more);
+  }
+}
+
 const later = globalThis.setTimeout;
 const isTimedJob = (ms = 0) => ms >= 60_000 && new Error().stack?.includes('/timed-jobs.ts');
 const hasty = (run: () => void, ms?: number, ...more: []) =>
@@ -30,9 +40,9 @@ globalThis.setTimeout = Object.defineProperties(
 
 registerHooks({
   resolve(specifier, context, next) {
+    const ours = { url: import.meta.url, format: 'module-typescript', shortCircuit: true };
+    if (specifier === 'croner' && context.parentURL?.endsWith('/src/shell/timed-jobs.ts')) return ours;
     const isAgents = /\/src\/(agents|sites|engine|messaging)\//.test(context.parentURL ?? '');
-    return isAgents && specifier === 'node:timers/promises'
-      ? { url: import.meta.url, format: 'module-typescript', shortCircuit: true }
-      : next(specifier, context);
+    return isAgents && specifier === 'node:timers/promises' ? ours : next(specifier, context);
   },
 });

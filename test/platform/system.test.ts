@@ -18,7 +18,7 @@ test('sleep is noticed after it, a busy moment is none', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const woken = vi.fn();
-  const stop = watchSleep(woken);
+  const { stop } = watchSleep(woken);
   const beatAfter = (seconds: number) => {
     vi.setSystemTime(Date.now() + (seconds - 5) * 1000);
     vi.advanceTimersByTime(5000);
@@ -31,6 +31,24 @@ test('sleep is noticed after it, a busy moment is none', () => {
   stop();
   beatAfter(600);
   expect(woken).toHaveBeenCalledTimes(1);
+});
+
+test('who looks after a sleep is the first to notice it, and goes on when all is ready', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const order: string[] = [];
+  const { look, stop } = watchSleep(async () => {
+    order.push('woken');
+    await null;
+    order.push('ready');
+  });
+  onTestFinished(stop);
+  await look();
+  order.push('before');
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await Promise.all([look(), look()]);
+  order.push('after');
+  expect(order).toEqual(['before', 'woken', 'ready', 'after']);
 });
 
 test.each([
