@@ -13,7 +13,6 @@ vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 const PIA = 'pia, 5120 followers: Freelance brand designer.';
 const POST =
   '- pia, 5h ago: A client paid my invoice after 94 days. I have framed the statement. #lateinvoices';
-const MINUTE = 60_000;
 
 let setup: Setup;
 beforeAll(async () => {
@@ -121,19 +120,19 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(outcomeOf(agent)).toBeNull();
   agent.answers.score = score;
 
+  // Whoever was found is not looked for again, also when their post has left the hashtag.
+  instagram.posts.length = 0;
   instagram.trouble.challenges = true;
   await expect(agent.run()).rejects.toMatchObject({ name: 'RateLimitError' });
   instagram.trouble = {};
   await agent.run();
   expect(agent.lines().at(-1)).toMatch(/^Backing off after rate-limit signs/);
 
-  const now = Date.now() + 31 * MINUTE;
-  vi.spyOn(Date, 'now').mockImplementation(() => now);
   await again(agent);
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
 });
 
-test('people whom the account knows come first, and leave room for somebody new', async () => {
+test('people whom the account knows come first, as models see them, and leave room for somebody new', async () => {
   const { instagram } = setup;
   const commenter: Agent = { id: 'commenter', platform: 'instagram', instagramHandle: 'ada' };
   const store = newStore(finder, commenter);
@@ -141,7 +140,11 @@ test('people whom the account knows come first, and leave room for somebody new'
   writeWhole(store.getStateFile('commenter', 'instagram'), JSON.stringify({ interactedUsersAt, log: [] }));
   instagram.people = readPeople(`${PIA}\nmila, 10 followers: Paints.\notto, 20 followers: Prints.`);
   instagram.write('- mila, 2d ago: My client waits for the moon.\n- otto, 3d ago: Nobody pays in August.');
-  const agent = instagramFinder(setup, { prospectsPerCycle: 3 }, { store });
+  const agent = instagramFinder(
+    setup,
+    { prospectsPerCycle: 3, ollamaModel: 'llava', visionEnabled: true },
+    { store },
+  );
   await agent.run();
   expect(
     agent
@@ -150,6 +153,7 @@ test('people whom the account knows come first, and leave room for somebody new'
       .sort(),
   ).toEqual(['mila', 'otto', 'pia']);
   expect(agent.prompts('score')[0]).toContain('the founder recently commented');
+  expect(agent.prompts('score')[0]).toContain(`Visual: ${agent.answers.see}`);
 });
 
 test('two agents of an account write to nobody twice, and share its pages', async () => {

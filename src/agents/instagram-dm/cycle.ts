@@ -8,8 +8,9 @@ import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
-import { discoverCandidates } from './discovery.ts';
+import { discoverCandidates, keepForLater } from './discovery.ts';
 import { openPages } from './pages.ts';
+import { PAGES_FOR_CONVERSATION } from './posts.ts';
 import { qualify } from './qualifying.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -47,13 +48,17 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
 
 async function findPeople(work: InstagramDmWork, pages: PageBudget, target: number) {
   const people = await discoverCandidates(work, pages);
-  const drafts = await takeOn(work, people, {
-    target,
-    // Nobody can be judged from a single page.
-    pagesLeft: () => pages.left() - 1,
-    judge: (person) => qualify(work, person, pages),
-  });
-  return { people, drafts };
+  try {
+    const drafts = await takeOn(work, people, {
+      target,
+      // Nobody can be judged without their conversation.
+      pagesLeft: () => pages.left() - PAGES_FOR_CONVERSATION,
+      judge: (person) => qualify(work, person, pages),
+    });
+    return { people, drafts };
+  } finally {
+    keepForLater(work, people);
+  }
 }
 
 /** False when the agent's own account is not logged in. */

@@ -2,16 +2,21 @@
 // hashtag, so that acquaintances who do not fit keep nobody else out.
 
 import type { PageBudget } from '../../outreach/outreach.ts';
-import { type Iso, instagramHandle, toInstagramHashtags } from '../../shared/shared.ts';
+import {
+  type InstagramCandidate,
+  type Iso,
+  instagramHandle,
+  toInstagramHashtags,
+} from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
-import { createFilter, type PeopleFilter } from '../prospecting/prospecting.ts';
-import type { Candidate } from './candidates.ts';
+import { createFilter, isOpen, type PeopleFilter } from '../prospecting/prospecting.ts';
 import { isUnsafe } from './safety.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { changeState, kind, loadState } from './state.ts';
 
 const MOST_CANDIDATES = 8;
+const MOST_KEPT = 20;
 const MOST_TAGS = 30;
 const MOST_VISITS = 4;
 const MOST_POST_DAYS = 7;
@@ -26,7 +31,10 @@ interface Search {
   filter: PeopleFilter;
 }
 
-export async function discoverCandidates(work: InstagramDmWork, pages: PageBudget): Promise<Candidate[]> {
+export async function discoverCandidates(
+  work: InstagramDmWork,
+  pages: PageBudget,
+): Promise<InstagramCandidate[]> {
   const { config, account } = work;
   const wish = Math.ceil(config.prospectsOverride ?? config.prospectsPerCycle);
   const wanted = wish > 0 ? wish : 2;
@@ -39,16 +47,27 @@ export async function discoverCandidates(work: InstagramDmWork, pages: PageBudge
     isSuppressed: () => false,
   });
 
+  const isTopic = ({ source }: InstagramCandidate) => source === 'topic';
+  const found = loadState(work.stateFile).found.filter(
+    (one) => (!isTopic(one) || isRecentTopicPost(one.postedAt)) && filter.accept(one.handle),
+  );
+  const warm = found.filter((one) => !isTopic(one)).slice(0, mostWarm);
   const { engagedInstagramUsers: engaged, instagramWatchlist: watched } = config;
-  const met = nextOnes(work, 'engagedOffset', engaged, mostWarm, ({ handle: name, ...occasion }) => {
-    const handle = filter.accept(name);
-    return handle ? { ...occasion, handle, source: 'engaged' as const } : undefined;
-  });
+  const met = nextOnes(
+    work,
+    'engagedOffset',
+    engaged,
+    mostWarm - warm.length,
+    ({ handle: name, ...occasion }) => {
+      const handle = filter.accept(name);
+      return handle ? { ...occasion, handle, source: 'engaged' as const } : undefined;
+    },
+  );
   const known = nextOnes(
     work,
     'watchlistOffset',
     watched,
-    mostWarm - met.length,
+    mostWarm - warm.length - met.length,
     ({ handle: name, pinned }) => {
       const handle = filter.accept(name);
       return handle
@@ -56,14 +75,23 @@ export async function discoverCandidates(work: InstagramDmWork, pages: PageBudge
         : undefined;
     },
   );
-  const warm: Candidate[] = [...met, ...known];
-  const fresh = tags.length > 0 ? await findAuthors({ work, pages, filter }, tags, most - warm.length) : [];
-  const people = [...warm, ...fresh];
+  const people = [...warm, ...met, ...known, ...found.filter(isTopic)].slice(0, most);
+  if (tags.length > 0 && people.length < most) {
+    people.push(...(await findAuthors({ work, pages, filter }, tags, most - people.length)));
+  }
   say(
     work,
     `Instagram: ${people.length} relationship-safe candidate(s), ordered by warm, curated, then topic discovery.`,
   );
   return people;
+}
+
+/** Whoever was found and not judged is not looked for again: finding people costs pages. */
+export function keepForLater(work: InstagramDmWork, people: InstagramCandidate[]): void {
+  changeState(work.stateFile, (state) => {
+    const found = new Map([...state.found, ...people].map((one) => [one.handle, one]));
+    state.found = [...found.values()].filter(({ handle }) => isOpen(work, handle)).slice(-MOST_KEPT);
+  });
 }
 
 /** Why the account must not write to somebody, as far as it knows their conversation. */
@@ -96,7 +124,7 @@ function nextOnes<Known, Found>(
 }
 
 /** Another hashtag each time, and in it other posts than the last time. */
-async function findAuthors(search: Search, tags: string[], most: number): Promise<Candidate[]> {
+async function findAuthors(search: Search, tags: string[], most: number): Promise<InstagramCandidate[]> {
   const { work, pages } = search;
   const { page, stateFile, config } = work;
   if (pages.left() < PAGES_FOR_TOPICS) {
@@ -115,7 +143,7 @@ async function findAuthors(search: Search, tags: string[], most: number): Promis
   if (!posts) return [];
   if (posts.length === 0) say(work, `Instagram: found no posts under #${tag}.`);
 
-  const found: Candidate[] = [];
+  const found: InstagramCandidate[] = [];
   let visits = 0;
   while (visits < Math.min(MOST_VISITS, posts.length) && found.length < most) {
     if (pages.left() <= PAGES_FOR_ONE || config.shouldStop?.() || pages.take()) break;
@@ -134,17 +162,24 @@ async function readAuthor(
   { work, filter }: Search,
   hashtag: string,
   postUrl: string,
-): Promise<Candidate | undefined> {
+): Promise<InstagramCandidate | undefined> {
   const post = await instagram.readPost(work.page, postUrl);
   const author = instagramHandle(post?.author);
   if (!post?.caption || !author || !isRecentTopicPost(post.postedAt)) return undefined;
   const handle = filter.accept(author);
   if (!handle || isUnsafe(work, handle, { topic_post: post.caption })) return undefined;
-  return { handle, source: 'topic', caption: post.caption.slice(0, 1200), postUrl, hashtag };
+  return {
+    handle,
+    source: 'topic',
+    caption: post.caption.slice(0, 1200),
+    postUrl,
+    postedAt: post.postedAt,
+    hashtag,
+  };
 }
 
 /** Clocks differ: what was posted tomorrow is new. */
-export function isRecentTopicPost(postedAt: Iso | null, days = MOST_POST_DAYS): boolean {
+export function isRecentTopicPost(postedAt: Iso | null | undefined, days = MOST_POST_DAYS): boolean {
   const age = Date.now() - Date.parse(postedAt ?? '');
   return age >= -DAY && age <= days * DAY;
 }

@@ -3,12 +3,11 @@
 
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts';
-import { messageOf } from '../../shared/shared.ts';
+import { type InstagramCandidate, messageOf } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
 import { earlierContact, fileDraft, judge, noteUnread, type Verdict } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
-import type { Candidate } from './candidates.ts';
 import { enterConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
 import { PAGES_FOR_CONVERSATION, summarizePosts } from './posts.ts';
@@ -23,7 +22,7 @@ const LATEST_POSTS = 3;
 
 export async function qualify(
   work: InstagramDmWork,
-  candidate: Candidate,
+  candidate: InstagramCandidate,
   pages: PageBudget,
 ): Promise<Verdict> {
   const { handle, caption, comment } = candidate;
@@ -38,7 +37,7 @@ export async function qualify(
 
 async function lookAtPerson(
   work: InstagramDmWork,
-  candidate: Candidate,
+  candidate: InstagramCandidate,
   pages: PageBudget,
 ): Promise<Research | 'next' | 'stop'> {
   const { page, config } = work;

@@ -1,7 +1,7 @@
 // Whom a stored message is for, as the agent came to know them.
 
 import type { SocialRelationship, StoredMessage } from '../../outreach/outreach.ts';
-import type { Candidate } from './candidates.ts';
+import type { InstagramCandidate } from '../../shared/shared.ts';
 import type { Research } from './research.ts';
 import type { InstagramDmWork } from './settings.ts';
 import { kind } from './state.ts';
@@ -18,7 +18,7 @@ export function recipientOf(
   const prospect = outreach.getProspect(handle, kind.platform, account_key, agent_id);
   const stored: Partial<StoredProfile> = JSON.parse(prospect?.profile_json || '{}');
   const { name = '', bio = '', followers = null, posts = [], candidate, relationship } = stored;
-  const source = (source_type ?? 'engaged') as Candidate['source'];
+  const source = (source_type ?? 'engaged') as InstagramCandidate['source'];
   return {
     profile: { name, bio, followers },
     posts,

@@ -1,9 +1,9 @@
 // What is known of a person, as the model reads it, and how well that fits.
 
 import { material, oneLine } from '../../generation/generation.ts';
+import type { InstagramCandidate } from '../../shared/shared.ts';
 import type { instagram } from '../../sites/sites.ts';
 import { askForFit, icpText } from '../prospecting/prospecting.ts';
-import type { Candidate } from './candidates.ts';
 import type { InstagramDmWork } from './settings.ts';
 
 export interface PostSummary {
@@ -15,7 +15,7 @@ export interface PostSummary {
 
 /** It is kept with the person, so that another text can be written without another look. */
 export interface Research {
-  candidate: Candidate;
+  candidate: InstagramCandidate;
   profile: Pick<instagram.InstagramProfile, 'name' | 'bio' | 'followers'>;
   posts: PostSummary[];
 }

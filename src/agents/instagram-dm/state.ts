@@ -25,6 +25,7 @@ function asOfToday(stored: Partial<State>): State {
     log: today.log ?? [],
     securityThreats: today.securityThreats ?? [],
 
+    found: stored.found ?? [],
     engagedOffset: stored.engagedOffset ?? 0,
     watchlistOffset: stored.watchlistOffset ?? 0,
     topicOffset: stored.topicOffset ?? 0,

@@ -28,6 +28,12 @@ export function isPostponed(work: Known, handle: string): boolean {
   return known?.outcome === UNREAD && todayKey(Date.parse(known.at)) === todayKey();
 }
 
+/** Whoever was found and not judged yet, for whatever reason. */
+export function isOpen(work: Known, handle: string): boolean {
+  const known = outcomeOf(work, handle);
+  return !known || known.outcome === UNREAD;
+}
+
 const outcomeOf = ({ agentId, outreach, kind, account }: Known, handle: string) =>
   outreach.evaluationOf(agentId, handle, kind.platform, account);
 

@@ -5,7 +5,7 @@
 export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
 export { askForFit, type Fit } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
-export { createFilter, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
+export { createFilter, isOpen, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
 export { outreachOf } from './outreach-agent.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';

@@ -214,7 +214,23 @@ export interface XDmState extends AgentState {
   securityThreats?: { tweet: string; at: Iso }[];
 }
 
+/** Somebody to write to on Instagram, and what led to them. */
+export interface InstagramCandidate {
+  handle: string;
+  /** `engaged`: a comment agent of the account met them. */
+  source: 'engaged' | 'watchlist-pinned' | 'watchlist' | 'topic';
+  /** Of the post that led to them, or under which the user commented. */
+  caption?: string;
+  postUrl?: string;
+  postedAt?: Iso | null;
+  /** What the user wrote there. */
+  comment?: string;
+  hashtag?: string;
+}
+
 export interface InstagramDmState extends AgentState {
+  /** Found, and not looked at yet. */
+  found?: InstagramCandidate[];
   engagedOffset?: number;
   watchlistOffset?: number;
   topicOffset?: number;
