@@ -37,10 +37,8 @@ export async function answer(
 
   const sending = sendComment(work, { post: { postUrl, postKey: key }, text, isReviewed: false });
   const result = await sending.catch((error) => {
-    // A post that breaks the page would do so in every run.
-    if (!(error instanceof RateLimitError)) {
-      changeState(stateFile, (state) => enterTarget(state, { postKey: key }, new Date().toISOString()));
-    }
+    // A post that breaks the page would do so in every run of the day.
+    if (!(error instanceof RateLimitError)) passOver();
     throw error;
   });
   if (result.ok) {

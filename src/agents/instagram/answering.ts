@@ -94,10 +94,8 @@ async function send(
     }
     return false;
   } catch (error) {
-    // A post that breaks the page would do so in every run.
-    if (!(error instanceof RateLimitError)) {
-      changeState(stateFile, (state) => enterTarget(state, { postUrl: url }, new Date().toISOString()));
-    }
+    // A post that breaks the page would do so in every run of the day.
+    if (!(error instanceof RateLimitError)) changeState(stateFile, (state) => enterToday(state, id));
     throw error;
   }
 }
