@@ -5,6 +5,8 @@ import { icon, keyField, workButton } from '../kit/kit.ts';
 import { answer, editor } from './editor.ts';
 import type { OwnControl } from './questions.ts';
 
+const NEW_TOKEN = 'https://github.com/settings/tokens/new?scopes=repo&description=Tarvo%20AI';
+
 let result: { ok: boolean; text: string; about: string } | undefined;
 let isStored = true;
 let draw = () => {};
@@ -49,6 +51,9 @@ export const tokenControl: OwnControl = ({ name, question: { label = '', placeho
       : (found.error ?? 'This repository cannot be read.');
     result = { ok: found.ok, text, about: JSON.stringify(sent) };
     draw();
+    if (!found.ok && found.code && found.code !== 'not_found_with_token') {
+      document.querySelector<HTMLElement>('[data-setting="githubToken"] input')?.focus();
+    }
   };
   // Of another repository it says nothing.
   const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
@@ -60,6 +65,10 @@ export const tokenControl: OwnControl = ({ name, question: { label = '', placeho
       answer(name, token);
     },
   })}
+    <p class="hint">
+      Needs <code>repo</code> scope (classic) or <code>Contents: read</code> (fine-grained).
+      <button type="button" class="link" id="btn-github-token" @click=${() => tarvo.openUrl(NEW_TOKEN)}>Create a token →</button>
+    </p>
     <div class="verify">
       ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}
       <span id="github-verify-status" role="status">${

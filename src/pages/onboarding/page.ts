@@ -67,7 +67,7 @@ const panel = region(() => {
 const goingOn = new Set<Step>();
 
 function buttons(step: Step, number: number) {
-  const { key, next, last } = step;
+  const { key, next, last, back = 'Back' } = step;
   const idOf = (way: 'back' | 'next') => (key ? `ai-${way}-${key}` : `${way}-${number}`);
   const goOn = async ({ currentTarget }: Event) => {
     if (goingOn.has(step)) return;
@@ -79,7 +79,7 @@ function buttons(step: Step, number: number) {
   };
   return html`${
     number > 1
-      ? html`<button type="button" class="button quiet" id=${idOf('back')} ?disabled=${isHeld()} @click=${() => goTo(neighbour(-1))}>${icon('left')} Back</button>`
+      ? html`<button type="button" class="button quiet" id=${idOf('back')} ?disabled=${isHeld()} @click=${() => goTo(neighbour(-1))}>${icon('left')} ${back}</button>`
       : nothing
   }
     ${

@@ -23,7 +23,7 @@ export function skillStep(redraw: () => void): Step {
     subtitle: () =>
       editor.agent.onboardingComplete
         ? 'An agent keeps its skill for life. Look at the others here, and add another agent for one of them.'
-        : 'One skill per agent, so each one stays good at its job. Pick the one you need most.',
+        : 'One skill per agent, so each one stays good at its job. Pick one to see exactly how it works.',
     body,
     next: {
       label: () => 'Save & Continue →',

@@ -29,6 +29,8 @@ export interface Step {
     /** True when the step is done. */
     press(): Promise<boolean> | boolean;
   };
+  /** On the button that goes back. */
+  back?: string;
   /** In place of the button that goes on. */
   last?(): unknown;
   /** Something runs that must not be left alone. */

@@ -22,6 +22,8 @@ export interface Card {
   tag?: string;
   /** What to know about the key, and where to get one. */
   aboutKey?: unknown;
+  /** What another endpoint is good for. */
+  aboutEndpoint?: string;
   /** In place of the box for the name of a local model. */
   localModels?: unknown;
   /** Under the result of the test. */
@@ -44,7 +46,7 @@ export function providerCard(card: Card) {
   </div>`;
 }
 
-function fields({ provider, draft, draw, aboutKey, localModels, after, passed }: Card) {
+function fields({ provider, draft, draw, aboutKey, aboutEndpoint, localModels, after, passed }: Card) {
   const { key, endpoint, models } = provider;
   const isCatalogue = typeof models === 'object' && !Array.isArray(models);
   const editing: Editing = {
@@ -68,7 +70,7 @@ function fields({ provider, draft, draw, aboutKey, localModels, after, passed }:
   };
 
   return html`
-    ${keyOf(provider, draft, editing)} ${aboutKey ?? nothing} ${endpoint ? endpointFields(endpoint, draft, editing) : nothing}
+    ${keyOf(provider, draft, editing)} ${aboutKey ?? nothing} ${endpoint ? endpointFields(endpoint, draft, editing, aboutEndpoint) : nothing}
     ${key === 'openai' ? openCodexHint() : nothing}
     ${
       isCatalogue

@@ -1,6 +1,6 @@
 // What single providers ask for besides a key and a model of their list.
 
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import { type ModelChoice, normalizeBaseUrl } from '../../../shared/shared.ts';
 import { icon } from '../icon.ts';
 import type { Draft } from './draft.ts';
@@ -15,7 +15,7 @@ export interface Editing {
 }
 
 /** `endpoint` is the provider's own, which another may replace. */
-export function endpointFields(endpoint: string, draft: Draft, { change, draw }: Editing) {
+export function endpointFields(endpoint: string, draft: Draft, { change, draw }: Editing, about?: string) {
   const { baseUrl } = draft.settings;
   const toggle = ({ currentTarget }: Event) => {
     draft.isEndpointOpen = !draft.isEndpointOpen;
@@ -47,7 +47,8 @@ export function endpointFields(endpoint: string, draft: Draft, { change, draw }:
       .value=${baseUrl}
       @input=${({ target }: Event) => change({ baseUrl: entered(target) })}
       @change=${complete}
-    />`;
+    />
+    ${about && draft.isEndpointOpen ? html`<p class="hint">${about}</p>` : nothing}`;
 }
 
 export function openCodexHint() {

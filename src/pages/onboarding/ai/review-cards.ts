@@ -22,7 +22,8 @@ export interface Card {
   missing?: string;
   /** The agent can do without it. */
   isAskedOnce?: true;
-  isLocked?: true;
+  /** Why it cannot be changed. */
+  isLocked?: string;
 }
 
 type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing'> & {
@@ -42,6 +43,8 @@ const ACCOUNTS = {
 } as const;
 
 const dim = (text: string) => html`<span class="dim">${text}</span>`;
+const SOURCES = ({ platform }: OnboardingConfig) =>
+  platform === 'reddit-dm' ? 'Add at least one thread URL or subreddit' : 'Add at least one subreddit';
 const REQUIRED = 'Not set — click Edit to add it (required)';
 
 const SETTING_CARDS: Described[] = [
@@ -55,12 +58,17 @@ const SETTING_CARDS: Described[] = [
     title: 'Product URL',
     names: ['productUrl'],
     missing: ({ platform }) => (platformFacts(platform)?.purpose === 'message' ? REQUIRED : ''),
-    none: 'None: drafts stay free of links',
+    none: '(none — drafts stay URL-free)',
   },
   { title: 'Ideal customer (ICP)', names: ['icpDescription'], missing: REQUIRED },
   { title: 'Search keywords', names: ['dmKeywords'] },
-  { title: 'Source threads', names: ['threadUrls'], none: '(none — add later or rely on subreddits)' },
-  { title: 'Subreddits', names: ['subreddits', 'useGlobalSearch'], missing: 'Add at least one subreddit' },
+  {
+    title: 'Source threads',
+    remark: '(post URLs — optional)',
+    names: ['threadUrls'],
+    none: '(none — add later or rely on subreddits)',
+  },
+  { title: 'Subreddits', names: ['subreddits', 'useGlobalSearch'], missing: SOURCES },
   { title: 'Topics', names: ['topics'] },
   { title: 'Hashtags', names: ['hashtags'] },
   {
@@ -76,7 +84,14 @@ const SETTING_CARDS: Described[] = [
   { title: 'Priority Facebook Groups', names: ['facebookGroups'], none: '(none — using keyword search)' },
   { title: 'Keywords to watch', names: ['keywords'] },
   { title: 'Where to look for people', names: ['linkedinDiscoverySources'] },
-  { title: 'Link in first DM', names: ['linkMode'] },
+  {
+    title: 'Link in first DM',
+    names: ['linkMode'],
+    show: ({ linkMode }) =>
+      linkMode === 'include'
+        ? html`Include the link ${dim('— higher spam risk')}`
+        : html`Earn it first ${dim('— no link until they reply (recommended)')}`,
+  },
   { title: 'DM goal', names: ['messageGoal'], none: '(open a genuine conversation)' },
   { title: 'DM tone', names: ['dmTone'] },
   { title: 'Daily DM limit', names: ['dailyProspectGoal'] },
@@ -150,7 +165,8 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   return [
     { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },
     {
-      ...{ key: 'platform', title: 'Platform', names: [], isLocked: true },
+      ...{ key: 'platform', title: 'Platform', names: [] },
+      isLocked: 'Decided by the skill that you picked. Go back there for another one.',
       value: `${group} · ${label}`,
     },
     ...(account

@@ -48,7 +48,7 @@ export function reviewStep(redraw: () => void, { modelStep, enter, arrange }: Re
   model = modelStep;
   startGenerating(redraw);
   return {
-    ...{ key: 'review', label: 'Review', eyebrow: '✦ AI build · Almost there' },
+    ...{ key: 'review', label: 'Review', eyebrow: '✦ AI build · Almost there', back: 'Tweak more' },
     title: () => generatingTitle() ?? "Here's your agent - looks right?",
     subtitle: () =>
       isGenerated()
@@ -171,7 +171,9 @@ function frequency(agent: OnboardingConfig): Card {
   return {
     ...{ key: 'frequency', title: 'Frequency', names: ['postFreqHrs', 'approvalMode'] },
     value: `${every} · ${facts?.reviewOnly ? 'drafts queue for your review' : mode}`,
-    ...(isPost && { isLocked: true }),
+    ...(isPost && {
+      isLocked: 'Founder posts come out once a day at most. Choose the hour, or one day a week, at the end.',
+    }),
   };
 }
 
@@ -188,7 +190,7 @@ function view(card: Card) {
       <h3>${title} ${remark ? html`<span class="faint">${remark}</span>` : nothing}</h3>
       ${
         isLocked
-          ? html`<span class="badge" data-tip="Decided by the skill. Add another agent for another one.">locked</span>`
+          ? html`<span class="badge" data-tip=${isLocked}>locked</span>`
           : isOpen
             ? nothing
             : html`<button type="button" class="button quiet small" data-edit=${key} aria-label="Edit ${title}" @click=${() => edit(card)}>Edit</button>`

@@ -177,13 +177,14 @@ function body() {
 function card(provider: (typeof PROVIDERS)[number]) {
   const { key } = provider;
   const draft = draftOf(key);
-  const { title, tag, about, keyLink } = PROVIDER_TEXTS[key];
+  const { title, tag, about, keyLink, aboutEndpoint } = PROVIDER_TEXTS[key];
   return providerCard({
     ...{ provider, draft, title, tag, draw: redraw },
     isChosen: key === chosen,
     choose: () => choose(key),
     about: html`<span class="hint">${about}${key === 'tarvo-ai' ? html`<br />${allowance()}` : nothing}</span>`,
     aboutKey: keyLink && keyNote(keyLink),
+    aboutEndpoint,
     localModels: localModelCards({
       id: 'ollama-model',
       title: 'Select a model',

@@ -7,6 +7,7 @@ export interface ProviderTexts {
   tag: string;
   about: string;
   keyLink?: { text: string; url: string };
+  aboutEndpoint?: string;
 }
 
 export const PROVIDER_TEXTS: Record<AiProvider, ProviderTexts> = {
@@ -23,6 +24,8 @@ export const PROVIDER_TEXTS: Record<AiProvider, ProviderTexts> = {
       text: 'Get your key from the OpenAI developer console →',
       url: 'https://platform.openai.com/api-keys',
     },
+    aboutEndpoint:
+      'Point to any OpenAI-compatible endpoint (Groq, Together, Azure, LiteLLM). Leave blank to use OpenAI.',
   },
   claude: {
     title: 'Claude API key',
@@ -32,6 +35,8 @@ export const PROVIDER_TEXTS: Record<AiProvider, ProviderTexts> = {
       text: 'Get your key from the Anthropic console →',
       url: 'https://console.anthropic.com/settings/keys',
     },
+    aboutEndpoint:
+      'Point to any Anthropic-compatible endpoint (proxy, private deployment). Leave blank to use Anthropic.',
   },
   openrouter: {
     title: 'OpenRouter',

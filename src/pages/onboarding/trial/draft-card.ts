@@ -35,7 +35,7 @@ export function draftCard(attempt: Attempt) {
   ${
     phase === 'review' && written?.text && subject?.publish
       ? html`<p class="hint next-up">
-          ${attempt.isApproved ? 'This opens the browser and publishes the text.' : html`Approving posts nothing yet. <b>${kind.publishing?.button.replace(' →', '')}</b> comes next.`}
+          ${attempt.isApproved ? `${kind.publishing?.hint}.` : html`Approving posts nothing yet. <b>${kind.publishing?.button.replace(' →', '')}</b> comes next.`}
         </p>`
       : nothing
   }`;

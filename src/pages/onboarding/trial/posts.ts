@@ -21,6 +21,7 @@ const posting = ({ site, what, card, button, limit, namesModel, write, publish }
   searching: `Generating ${what[1]}...`,
   publishing: {
     ...{ button, failed: 'Post failed' },
+    hint: `This will open your browser and publish the ${what[2]}`,
     doing: () => `Posting ${what[1]}...`,
     done: () => `Posted on ${site}`,
   },

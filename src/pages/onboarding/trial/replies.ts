@@ -14,6 +14,7 @@ const replying = (site: string, kind: Answering & Partial<Kind>): Kind => ({
   ...{ site, isLive: true, draft: { title: 'Your reply', badge: 'Reply' } },
   publishing: {
     button: `Reply on ${site} →`,
+    hint: 'This will open your browser and post the reply',
     doing: (who) => `Replying to ${who}...`,
     done: (who) => `Replied to ${who}`,
     failed: 'Reply failed',
@@ -28,6 +29,7 @@ const commenting = (site: string, kind: Answering): Kind =>
     draft: { title: 'Your comment', hint: 'below the post', badge: 'Comment' },
     publishing: {
       button: `Post comment on ${site} →`,
+      hint: 'This will open your browser and post the comment',
       doing: (who) => `Posting your comment on ${who}'s post...`,
       done: (who) => `Commented on ${who}'s post`,
       failed: 'Comment failed',
@@ -171,6 +173,7 @@ export const replies: Partial<Record<PlatformKey, Kind>> = {
     begin: onReddit,
     publishing: {
       button: 'Reply on Reddit →',
+      hint: 'This will open your browser and post the reply',
       doing: (where) => `Posting your Reddit reply in ${where}...`,
       done: (where) => `Replied in ${where}`,
       failed: 'Reply failed',

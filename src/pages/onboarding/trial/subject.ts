@@ -18,7 +18,14 @@ export interface Kind {
   /** The card names the model that wrote it. */
   namesModel?: true;
   /** Absent where nothing goes out from here. The texts name where it goes. */
-  publishing?: { button: string; doing(where: string): string; done(where: string): string; failed: string };
+  publishing?: {
+    button: string;
+    /** What the button does. */
+    hint: string;
+    doing(where: string): string;
+    done(where: string): string;
+    failed: string;
+  };
   /** Finds something to write for, or has something written; throws a sentence, or a `Nudge`. */
   begin(skipped: string[]): Promise<Subject>;
 }
