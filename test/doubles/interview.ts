@@ -38,9 +38,22 @@ const VOICE = {
   keywords: ['late invoice', 'client', 'customers', 'payment terms'],
 };
 
+const CUSTOMERS = {
+  expandedDescription:
+    'Freelance designers, writers and developers in their first ten years, alone or in studios of up to four. They invoice businesses that pay in 30 to 90 days, and lose evenings to reminders that they do not like to write.',
+  searchKeywords: ['late invoice', 'client will not pay', 'net 60', 'payment reminder', 'unpaid invoice'],
+  peopleSearchQueries: ['freelance designer', 'studio owner', 'freelance developer'],
+  linkedinTitleQueries: ['freelance designer', 'studio founder', 'owner'],
+  positiveSignals: ['complains about late payers', 'works alone or with a few', 'asks for invoicing tools'],
+  negativeSignals: ['agency with a finance team', 'recruiter', 'sells invoicing software'],
+  examplePersonas: ['A designer in Lisbon whose biggest client moved to net 60'],
+  productSummary: 'Northwind tells freelancers which invoices will be late, and asks for the money politely.',
+};
+
 /** Undefined for what is asked elsewhere. */
 export function answerInterview({ system, user, body }: ModelRequest): string | undefined {
   if (system.startsWith('You are a voice coach')) return JSON.stringify(VOICE);
+  if (/^You are an expert (Instagram )?outreach strategist/.test(system)) return JSON.stringify(CUSTOMERS);
   if (system.startsWith("You are Tarvo AI's agent-editor")) {
     return `Done, three a day.\n<AGENT_PATCH>{"commentLimitPerDay": 3}</AGENT_PATCH>`;
   }

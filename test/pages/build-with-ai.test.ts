@@ -280,6 +280,18 @@ test('a set-up that was left goes on where its agent is looked at', async () => 
   await shows('#btn-open-browser');
 });
 
+test('the address of a product is there again, although nobody has looked at it yet', async () => {
+  page = await pages.open('onboarding', { answers: everything });
+  const agent = { personaName: 'Ada', personaBio: 'Bakes', generatedPersona: 'Warm.', twitterHandle: 'ada' };
+  const whom = { productUrl: 'https://bread.example', icpDescription: 'People who bake at home on Sundays' };
+  const draft = { id: 'a', platform: 'twitter-dm', buildMode: 'ai', isDraft: true, aiProvider: 'tarvo-ai' };
+  await page.send('onboarding-init', { ...draft, ...agent, ...whom, isNew: false } as never);
+  await page.reads('[data-show="productUrl"]', 'https://bread.example');
+  page.answers.configureXRelationships = { ok: true, created: false, agent: { id: 'a' } as Agent };
+  await page.click('#ai-confirm-review');
+  await shows('#btn-open-browser');
+});
+
 const thread = (id: string, text: string) => ({
   ok: true as const,
   post: {

@@ -13,7 +13,7 @@ import {
 } from '../../../shared/shared.ts';
 import { alertDialog, choiceCards, icon, storedLabel } from '../../kit/kit.ts';
 import { type SettingName, shownValue, skillOf } from '../answers.ts';
-import { change, editor } from '../editor.ts';
+import { change, editor, entered } from '../editor.ts';
 import { USUAL_HOURS } from '../finish/schedule.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
@@ -68,7 +68,7 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   const { agent } = editor;
   open.clear();
   settleAccount();
-  const incomplete = cardsOf(agent).find(
+  const incomplete = cardsOf(entered()).find(
     ({ key, missing, value, isAskedOnce }) => missing && !value && !(isAskedOnce && asked.has(key)),
   );
   const isOptional = incomplete?.key === 'subreddits' && (agent.useGlobalSearch || agent.threadUrls?.length);
@@ -155,7 +155,7 @@ function cards() {
   const { agent } = editor;
   return html`<div class="review" id="ai-review-content">
     ${repeat(
-      [...cardsOf(agent), frequency(agent), modelCard(agent)],
+      [...cardsOf(entered()), frequency(agent), modelCard(agent)],
       ({ key }) => key,
       (card) => view(card),
     )}
