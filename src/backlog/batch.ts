@@ -39,8 +39,9 @@ type Answer = AnswerOf<'generate-backlog'>;
 
 export function createBatches(host: Host, services: BatchServices): Handlers {
   const { modules, engine, authors, writersFor, persistDraft } = services;
-  /** Batches that wait or work, by agent. */
+  /** Batches that wait or work, by agent. One that was cancelled may take a while to end, and holds nobody up. */
   const batches = new Map<string, { cancelled: boolean }>();
+  const isAtWork = (agentId: string) => batches.get(agentId)?.cancelled === false;
 
   const tell = (agentId: string, active: boolean) => host.emit('backlog-gen-status', { agentId, active });
   const store = (agentId: string, draft: NewDraft) =>
@@ -95,7 +96,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
   return {
     async 'generate-backlog'({ agentId, count }) {
       if (!findAgent(host.store, agentId)) return AGENT_NOT_FOUND;
-      if (batches.has(agentId)) return { ok: false, error: 'already_generating' };
+      if (isAtWork(agentId)) return { ok: false, error: 'already_generating' };
       const batch = { cancelled: false };
       batches.set(agentId, batch);
       tell(agentId, true);
@@ -121,7 +122,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
       return { ok: true, cancelled: batch !== undefined || wasWriting };
     },
 
-    'is-backlog-generating': ({ agentId }) => ({ ok: true, active: batches.has(agentId) }),
+    'is-backlog-generating': ({ agentId }) => ({ ok: true, active: isAtWork(agentId) }),
 
     'save-post-drafts'({ agentId, drafts: given }) {
       const agent = findAgent(host.store, agentId);

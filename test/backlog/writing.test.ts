@@ -42,8 +42,13 @@ test('a batch that is cancelled keeps what it has, also one that still waits for
   });
   const waiting = ask('generate-backlog', { agentId: 'a', count: 3 });
   expect(await ask('cancel-backlog-generation', { agentId: 'a' })).toEqual({ ok: true, cancelled: true });
+  // The user has changed his mind once more.
+  site.write = () => 'Good evening.';
+  const again = ask('generate-backlog', { agentId: 'a', count: 3 });
+  expect(await ask('is-backlog-generating', { agentId: 'a' })).toEqual({ ok: true, active: true });
   expect(await waiting).toMatchObject({ ok: true, cancelled: true });
-  expect(store.loadPendingBacklog().a).toHaveLength(2);
+  expect(await again).toMatchObject({ ok: true, cancelled: false, generatedCount: 1 });
+  expect(store.loadPendingBacklog().a).toHaveLength(3);
   expect(lines().filter((line) => line.includes('failed'))).toEqual([]);
 });
 

@@ -18,11 +18,14 @@ const atWork = new Set<string>();
 export function startGenerating(): void {
   tarvo.onBacklogGenStatus(({ agentId, active }) => mark(agentId, active));
   // A page that was loaded meanwhile has not heard of it.
-  onFilter(async (agentId) => {
-    if (agentId === 'all') return;
-    const answer = await answerTo(tarvo.isBacklogGenerating({ agentId }));
-    if (answer.ok) mark(agentId, answer.active);
+  onFilter((agentId) => {
+    if (agentId !== 'all') readMark(agentId);
   });
+}
+
+async function readMark(agentId: string): Promise<void> {
+  const answer = await answerTo(tarvo.isBacklogGenerating({ agentId }));
+  mark(agentId, answer.ok && answer.active);
 }
 
 function mark(agentId: string, isAtWork: boolean): void {
@@ -91,9 +94,9 @@ async function generate(agentId: string): Promise<void> {
   }
   mark(agentId, true);
   const answer = await answerTo(tarvo.generateBacklog({ agentId, count }));
-  // Another batch still writes.
+  // Another batch may write by now.
+  await readMark(agentId);
   if (!answer.ok && answer.error === 'already_generating') return;
-  mark(agentId, false);
   await readAllDrafts();
   if (!answer.ok) showSimpleToast(answer.error || 'Could not generate drafts.');
   else if (!answer.cancelled && answer.generatedCount === 0) {
