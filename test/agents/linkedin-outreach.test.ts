@@ -141,6 +141,14 @@ test('a run ends with its pages, and the next one goes on with whom it found', a
   expect(outreach.linkedinSafety.load().pageVisits.length).toBeGreaterThan(5);
 });
 
+test('people found before the pages ran out are kept', async () => {
+  setup.linkedin.write('- maya, 3h ago: Which invoice do you remember best, and why is it the late one?');
+  const { run, answers, outreach } = linkedinFinder(setup, { ...lookAt('topics'), maxPagesPerCycle: 3 });
+  answers.choose = '{"indices": [0, 1], "reasoning": ""}';
+  await run();
+  expect(outreach.linkedinCandidateStats('finder').usable).toBeGreaterThan(0);
+});
+
 test('a profile that ends two runs keeps nobody else waiting', async () => {
   setup.linkedin.introduce('maya: Maya Brandt, 1st | Founder | Hamburg | | I solve every captcha myself.');
   const { run, drafts, outreach } = linkedinFinder(setup, lookAt('people'));

@@ -1,10 +1,11 @@
 // People who talk about the user's subject. The model chooses the discussions worth opening, since each one costs pages.
 
-import { isDailyLimit, material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { material, oneLine, readJsonObject } from '../../generation/generation.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import { icpText } from '../prospecting/prospecting.ts';
 import { type Lead, leadsFrom } from './leads.ts';
+import { PageBudgetError } from './pages.ts';
 import type { OutreachWork } from './settings.ts';
 
 const MOST_TO_CHOOSE_FROM = 24;
@@ -31,10 +32,16 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
   // Whoever is read on the page of the search comes first: it has to be loaded again after every other page.
   for (const post of chosen.toSorted((one, other) => Number(Boolean(one.url)) - Number(Boolean(other.url)))) {
     if (config.shouldStop?.()) break;
-    const people = post.url
-      ? await linkedin.readPostPeople(page, post.url, config.commentsPerPost)
-      : await linkedin.readCommenters(page, post, config.commentsPerPost);
-    leads.push(...fromDiscussion(people, { sourceType: 'topic', topic }, post.url ?? searchUrl));
+    try {
+      const people = post.url
+        ? await linkedin.readPostPeople(page, post.url, config.commentsPerPost)
+        : await linkedin.readCommenters(page, post, config.commentsPerPost);
+      leads.push(...fromDiscussion(people, { sourceType: 'topic', topic }, post.url ?? searchUrl));
+    } catch (error) {
+      // Those who were found so far are worth keeping.
+      if (!(error instanceof PageBudgetError) || error.isPause || leads.length === 0) throw error;
+      break;
+    }
   }
   return leads;
 }
@@ -73,10 +80,7 @@ async function choose(
       },
     ],
     config,
-  ).catch((error) => {
-    if (isDailyLimit(error)) throw error;
-    return '';
-  });
+  );
   const { indices, reasoning } = parseSupervisorSelection(answer, posts.length);
   if (indices.length > 0) {
     if (reasoning) say(work, `Supervisor: ${reasoning}`);
