@@ -19,6 +19,24 @@ export function storageHandle(
   return scope.every(Boolean) ? `instagram:${scope.join('::')}::${person}` : `instagram:${person}`;
 }
 
+/**
+ * Under which text `prospects` keeps a person. A message or a verdict tells by its agent which site a bare handle is
+ * from, but what was found out about the X user and the Reddit user of one name would stand in one row.
+ */
+export function profileKey(
+  platform: string | null | undefined,
+  handle: unknown,
+  account?: string | null,
+  agentId?: string | null,
+): string {
+  const key = lookupHandle(handle, platform, account, agentId);
+  return platform === 'reddit-dm' ? `reddit:${key}` : key;
+}
+
+/** Finds the recipients of the messages `m` as `p`. */
+export const JOIN_PROFILES = `
+  LEFT JOIN prospects p ON p.handle = iif(m.platform = 'reddit-dm', 'reddit:' || m.handle, m.handle)`;
+
 /** The handle that the site knows, read back from a storage handle. */
 export function publicHandle(handle: unknown, platform: string | null | undefined): string {
   const text = String(handle ?? '');

@@ -2,7 +2,7 @@
 
 import type { MessageStatus, OutreachMessage } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { publicHandle, shownHandle } from './handles.ts';
+import { JOIN_PROFILES, publicHandle, shownHandle } from './handles.ts';
 import type { MessageRow } from './messages.ts';
 import { IS_OPEN } from './schema.ts';
 import { given } from './values.ts';
@@ -124,15 +124,14 @@ const JOINED = 'SELECT m.*, p.display_name, p.score, p.score_reasoning, p.dm_ope
 /** The inner order is that of an index, so that only the chosen rows are read. */
 const queue = (whose: string, limit: number) => `
   ${JOINED}, p.profile_json
-  FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m
-  LEFT JOIN prospects p ON p.handle = m.handle`;
+  FROM (SELECT * FROM messages WHERE ${whose} archived_at IS NULL ORDER BY ${IS_OPEN} DESC, id DESC LIMIT ${limit}) m${JOIN_PROFILES}`;
 
 const AGENT_QUEUE = queue('agent_id = ? AND', 200);
 const QUEUE = queue('', 1000);
 
 const ACTIVITY = `
   ${JOINED}
-  FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
+  FROM messages m${JOIN_PROFILES}
   WHERE m.id IN (
     SELECT id FROM messages WHERE agent_id = :agentId AND created_at BETWEEN :from AND :to
     UNION ALL SELECT id FROM messages WHERE agent_id = :agentId AND sent_at BETWEEN :from AND :to)
@@ -141,6 +140,6 @@ const ACTIVITY = `
 const SENT = `
   SELECT m.id, m.agent_id, m.platform, m.action_type, m.handle, m.final_sent_text, m.draft, m.profile_url,
     m.source_url, m.conversation_url, m.sent_at, p.display_name
-  FROM messages m LEFT JOIN prospects p ON p.handle = m.handle
+  FROM messages m${JOIN_PROFILES}
   WHERE m.status = 'sent' AND m.sent_at >= ?
   ORDER BY m.sent_at`;

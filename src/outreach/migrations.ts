@@ -77,7 +77,22 @@ const rewriteLinkedInPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] LinkedIn handles were not rewritten:', error.message),
 };
 
-export const migrations = [returnFailedSends, scopeInstagramPeople, rewriteLinkedInPeople];
+/** Reddit people once lay under the bare handle, where the X user of the same name lies: the latest research has the row. */
+const separateRedditPeople: Migration = {
+  run(db) {
+    const bare = `WHERE platform = 'reddit-dm' AND handle NOT LIKE 'reddit:%'`;
+    db.run(`UPDATE OR IGNORE prospects SET handle = 'reddit:' || handle ${bare}`);
+    db.run(`DELETE FROM prospects ${bare}`);
+  },
+  failed: (error) => console.warn('[outreach-db] Reddit people were not separated:', error.message),
+};
+
+export const migrations = [
+  returnFailedSends,
+  scopeInstagramPeople,
+  rewriteLinkedInPeople,
+  separateRedditPeople,
+];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */
 function scopeMessages(db: Database, accounts: Map<string, string>): void {

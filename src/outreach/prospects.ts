@@ -1,12 +1,13 @@
-// The people whom agents researched, one row for each storage handle.
+// The people whom agents researched, one row for each profile key.
 
 import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
-import { lookupHandle, storageHandle } from './handles.ts';
+import { profileKey } from './handles.ts';
 import { given, isoTime } from './values.ts';
 
 /** A row of `prospects`. */
 export interface OutreachProspect {
+  /** The profile key; `prospect_key` is the handle. */
   handle: string;
   platform: string;
   account_key: string | null;
@@ -48,7 +49,7 @@ export function createProspects({ getDb }: Connection) {
       const { profile } = prospect;
       const now = isoTime();
       getDb().run(UPSERT, {
-        handle: storageHandle(platform, prospect.handle, prospect.accountKey, prospect.agentId),
+        handle: profileKey(platform, prospect.handle, prospect.accountKey, prospect.agentId),
         platform,
         account: platform === 'instagram-dm' ? given(normHandle(prospect.accountKey)) : null,
         key: given(prospect.prospectKey) ?? given(normHandle(prospect.handle)),
@@ -69,7 +70,7 @@ export function createProspects({ getDb }: Connection) {
       account?: string | null,
       agentId?: string | null,
     ): OutreachProspect | null {
-      const key = lookupHandle(handle, platform, account, agentId);
+      const key = profileKey(platform, handle, account, agentId);
       return getDb().get<OutreachProspect>('SELECT * FROM prospects WHERE handle = ?', key) ?? null;
     },
 

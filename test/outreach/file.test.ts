@@ -10,7 +10,7 @@ test('a new file is whole after the first operation, and opened once', () => {
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
   expect(outreach.getDb()).toBe(db);
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 3 });
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 4 });
   expect(db.get('PRAGMA journal_mode')).toMatchObject({ journal_mode: 'wal' });
   const columns = db.all<{ name: string }>("SELECT name FROM pragma_table_info('messages')");
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
@@ -143,7 +143,7 @@ test('without an agent store only messages that name their account are scoped', 
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
-  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 3 });
+  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 4 });
 });
 
 test('LinkedIn people of earlier versions are known by every writing of their address', () => {
@@ -169,6 +169,25 @@ test('LinkedIn people of earlier versions are known by every writing of their ad
   expect(outreach.getProspect('ann,-phd', on)?.display_name).toBe('Ann');
   expect(outreach.wasEvaluated('a', 'o%27neil', on)).toBe('low_score');
   expect(outreach.skipQueuedForHandle('josé', on)).toBe(1);
+});
+
+test('people of earlier versions who shared a row belong to the site that was read last', () => {
+  const folder = oldFile(`
+    ALTER TABLE prospects ADD COLUMN platform TEXT NOT NULL DEFAULT 'twitter-dm';
+    ALTER TABLE messages ADD COLUMN platform TEXT NOT NULL DEFAULT 'twitter-dm';
+    INSERT INTO prospects (handle, platform, score, profile_json) VALUES
+      ('alice', 'reddit-dm', 55, '{}'), ('bob', 'twitter-dm', 80, '{}');
+    INSERT INTO messages (agent_id, platform, handle, draft) VALUES
+      ('x', 'twitter-dm', 'alice', 'Hi'), ('r', 'reddit-dm', 'alice', 'Hi'),
+      ('x', 'twitter-dm', 'bob', 'Hi'), ('r', 'reddit-dm', 'bob', 'Hi');`);
+  const { listMessages } = temporaryOutreach(folder);
+  const scores = listMessages().map(({ agentId, handle, score }) => [agentId, handle, score]);
+  expect(scores).toEqual([
+    ['r', 'bob', null],
+    ['x', 'bob', 80],
+    ['r', 'alice', 55],
+    ['x', 'alice', null],
+  ]);
 });
 
 test('a damaged file costs only the people in the damaged place', () => {

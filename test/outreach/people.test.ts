@@ -67,6 +67,22 @@ test('later research replaces the profile and keeps what it does not tell', () =
   expect(getProspect('alice', 'twitter-dm')).toMatchObject({ score: 0, dm_open: 1, profile_json: '{}' });
 });
 
+test('what is known of somebody on X is not told of the Reddit user of the same name', () => {
+  const { upsertProspect, getProspect, insertDraft, listMessages } = temporaryOutreach();
+  const people = [
+    { agentId: 'x', platform: 'twitter-dm', handle: 'alice', score: 80, scoreReasoning: 'Sells pots' },
+    { agentId: 'r', platform: 'reddit-dm', handle: 'Alice', score: 55, scoreReasoning: 'Collects pots' },
+  ];
+  for (const person of people) {
+    insertDraft({ ...person, draft: 'Hi' });
+    upsertProspect({ ...person, profile: { on: person.platform } });
+  }
+  for (const { agentId, platform, score, scoreReasoning: reasoning } of people) {
+    expect(listMessages(agentId)).toMatchObject([{ score, reasoning, prospect: { on: platform } }]);
+    expect(getProspect('@Alice', platform)).toMatchObject({ score, prospect_key: 'alice' });
+  }
+});
+
 test('an agent is told whom it, or another agent, has written to', () => {
   const outreach = temporaryOutreach();
   const { insertDraft, setStatus, hasContacted, findCrossAgentContact, archiveResolved } = outreach;

@@ -18,9 +18,9 @@ export interface MessengerServices {
 export function createMessenger({ outreach, stateFileOf }: MessengerServices): Messenger<RedditDmConfig> {
   async function findChat(page: Page, { handle }: StoredMessage): Promise<string | undefined> {
     const prospect = outreach.getProspect(handle, 'reddit-dm');
-    // Somebody on X can have the same name, and then only his profile is known.
-    if (prospect && prospect.platform !== 'reddit-dm') return reddit.findChatUrl(page, handle);
-    return reddit.chatUrlOf(JSON.parse(prospect?.profile_json || '{}') as reddit.ChatAddress);
+    // In files of earlier versions the X user of the same name may have taken the place.
+    if (!prospect) return reddit.findChatUrl(page, handle);
+    return reddit.chatUrlOf(JSON.parse(prospect.profile_json || '{}') as reddit.ChatAddress);
   }
 
   const confirmSender = (work: PageWork<RedditDmConfig>) =>

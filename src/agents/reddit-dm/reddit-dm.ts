@@ -23,15 +23,13 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
     find: (work) => findOne(own(work)),
     write(work, { handle, source_context: sourceContext }) {
       const prospect = outreach.getProspect(handle, kind.platform);
-      // Somebody on X can have the same name, and then only their profile is on file.
-      const isTheirs = prospect?.platform === kind.platform;
-      const known = isTheirs ? JSON.parse(prospect.profile_json || '{}') : knownProfile(outreach, handle);
+      const known = prospect ? JSON.parse(prospect.profile_json || '{}') : knownProfile(outreach, handle);
       const { hook, hookRole, source } = known as Partial<RedditDmCandidate>;
       return writeTo(
         { ...work, ...services },
         {
           ...{ username: handle, profile: known, hook, hookRole, source },
-          ...{ sourceContext: sourceContext ?? '', reasoning: (isTheirs && prospect.score_reasoning) || '' },
+          ...{ sourceContext: sourceContext ?? '', reasoning: prospect?.score_reasoning ?? '' },
         },
       );
     },
