@@ -160,6 +160,31 @@ test('those who have to be won over are few a day, and keep nobody else from a m
   expect(agent.drafts()).toHaveLength(5);
 });
 
+test('a stop finishes with one person and takes nothing from the others', async () => {
+  const { x } = setup;
+  x.people = readPeople(
+    [
+      '- pia (Pia Lindqvist), reserved: Freelance brand designer.',
+      '- tom (Tom), reserved: Freelance writer.',
+    ].join('\n'),
+  );
+  const agent = xFinder(setup, { followQualifiedProspects: true, prospectsPerCycle: 2 });
+  await agent.run(true);
+  const follow = vi.spyOn(x.follows, 'add').mockImplementation(function (this: Set<string>, pair) {
+    agent.user.stops = () => true;
+    return Set.prototype.add.call(this, pair) as Set<string>;
+  });
+  await nextDay(agent);
+  follow.mockRestore();
+  const states = ['pia', 'tom'].map((handle) => agent.known(handle)?.state);
+  expect(states.sort()).toEqual(['qualified', 'waiting_for_follow_back']);
+
+  agent.user.stops = () => false;
+  await nextDay(agent);
+  const after = ['pia', 'tom'].map((handle) => agent.known(handle)?.state);
+  expect(after).toEqual(['waiting_for_follow_back', 'waiting_for_follow_back']);
+});
+
 test('nobody is won over for an agent that is gone', async () => {
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();

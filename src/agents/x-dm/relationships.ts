@@ -56,7 +56,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     const known = book().get(account, handle);
     if (known && known.state !== 'stopped') {
       // For an agent that is gone nobody is won over; left open, it would take somebody else's place for good.
-      if (!agent || tools.isStopRequested(agentId)) {
+      if (!agent) {
         end(known, 'Cancelled');
         return false;
       }
@@ -98,7 +98,8 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       });
       const isMeant = (one: XRelationship) => messageId === undefined || one.message_id === messageId;
       for (const relationship of book().due(account, (one) => mayGoOn(one) && isMeant(one))) {
-        await check(page, relationship, budget);
+        // Whoever is being looked at is finished with; the others keep their turn.
+        if (!tools.isStopRequested(relationship.agent_id)) await check(page, relationship, budget);
       }
     },
 
