@@ -287,6 +287,15 @@ test('the address of a product is there again, although nobody has looked at it 
   const draft = { id: 'a', platform: 'twitter-dm', buildMode: 'ai', isDraft: true, aiProvider: 'tarvo-ai' };
   await page.send('onboarding-init', { ...draft, ...agent, ...whom, isNew: false } as never);
   await page.reads('[data-show="productUrl"]', 'https://bread.example');
+  const change = async (address: string, button: string) => {
+    await page.click('[data-edit="productUrl"]');
+    await replace('#ob-dm-product-url', address);
+    await page.click(`[data-show="productUrl"] footer ${button}`);
+  };
+  await change('https://cake.example', '.button:not(.primary)');
+  await page.reads('[data-show="productUrl"]', 'https://bread.example');
+  await change('https://cake.example', '.primary');
+  await page.reads('[data-show="productUrl"]', 'https://cake.example');
   page.answers.configureXRelationships = { ok: true, created: false, agent: { id: 'a' } as Agent };
   await page.click('#ai-confirm-review');
   await shows('#btn-open-browser');

@@ -10,6 +10,7 @@ import {
   withoutEmpty,
 } from '../../../shared/shared.ts';
 import { type Asked, questionsOf, type SettingName, shownValue, skillOf } from '../answers.ts';
+import { change, editor } from '../editor.ts';
 
 export interface Card {
   key: string;
@@ -24,6 +25,8 @@ export interface Card {
   isAskedOnce?: true;
   /** Why it cannot be changed. */
   isLocked?: string;
+  /** In place of the questions of the set-up. */
+  controls?(): unknown;
 }
 
 type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing'> & {
@@ -186,9 +189,21 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
     {
       ...{ key: 'voice', title: 'Voice profile', names: ['generatedPersona'] },
       value: agent.generatedPersona || agent.personaBio || '—',
+      controls: voice,
     },
     ...SETTING_CARDS.flatMap(ofSetting),
   ];
+}
+
+function voice() {
+  const { generatedPersona, personaBio = '' } = editor.agent;
+  return html`<textarea
+    class="input"
+    rows="6"
+    aria-label="Voice profile"
+    .value=${generatedPersona || personaBio}
+    @input=${({ target }: InputEvent) => change({ generatedPersona: (target as HTMLTextAreaElement).value })}
+  ></textarea>`;
 }
 
 function shownOf(asked: Asked, agent: OnboardingConfig): unknown {

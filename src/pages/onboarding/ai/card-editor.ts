@@ -1,0 +1,78 @@
+// Changing what a card of the review shows. Everything that is typed belongs to the agent at once, as elsewhere in the
+// set-up; giving up brings back what was there.
+
+import {
+  type OnboardingConfig,
+  platformFacts,
+  SETTINGS,
+  type SettingFacts,
+  withoutEmpty,
+} from '../../../shared/shared.ts';
+import { type SettingName, shownValue, skillOf } from '../answers.ts';
+import { change, editor } from '../editor.ts';
+import { handleOf } from './proposal.ts';
+import { askedOf, type Card } from './review-cards.ts';
+
+/** With what their settings were before. */
+const open = new Map<string, OnboardingConfig>();
+
+export const isOpen = ({ key }: Card): boolean => open.has(key);
+
+export function openCard({ key, names }: Card): void {
+  if (names.includes('productUrl')) takeAddress();
+  open.set(key, structuredClone(Object.fromEntries(names.map((name) => [name, presentValue(name)]))));
+}
+
+/** Never undefined: saves leave that out, and what was tried out meanwhile would stay stored after all. */
+function presentValue(name: string): unknown {
+  const { agent } = editor;
+  const facts = (SETTINGS[skillOf(agent)] as Partial<Record<string, SettingFacts>>)[name];
+  if (agent[name] !== undefined) return agent[name];
+  return facts?.ask ? shownValue(agent, { name: name as SettingName, facts, question: facts.ask }) : '';
+}
+
+export function keepCard(card: Card): void {
+  settleBoxes();
+  const { agent } = editor;
+  const lists = askedOf(agent).filter(({ name }) => card.names.includes(name) && Array.isArray(agent[name]));
+  for (const { name, facts, question } of lists) {
+    const entries = withoutEmpty(withoutEmpty(agent[name]).map(facts.clean ?? String));
+    change({ [name]: question.tidy?.(entries, agent) ?? entries });
+  }
+  close(card);
+}
+
+export function resetCard(card: Card): void {
+  if (card.names.includes('productUrl')) editor.typedAddress = undefined;
+  change(open.get(card.key) ?? {});
+  close(card);
+}
+
+function close({ key, names }: Card): void {
+  for (const name of names) delete editor.typed[name as SettingName];
+  open.delete(key);
+}
+
+/** Whoever goes on is content with what stands in the cards that are still open. */
+export function keepAllCards(): void {
+  settleBoxes();
+  open.clear();
+}
+
+/** People also paste the address of their profile. */
+function settleBoxes(): void {
+  takeAddress();
+  const { agent } = editor;
+  const { setting } = platformFacts(skillOf(agent))?.account ?? {};
+  const typed = setting && agent[setting];
+  const handle = handleOf(typed, setting);
+  if (setting && handle !== (typed ?? '')) change({ [setting]: handle });
+}
+
+/** Here the address of the product is what stands in its box, whether somebody has looked at the site or not. */
+function takeAddress(): void {
+  const { typedAddress } = editor;
+  if (typedAddress === undefined) return;
+  editor.typedAddress = undefined;
+  change({ productUrl: typedAddress.trim() });
+}
