@@ -30,16 +30,24 @@ export function accountReplies(
     }
   }
 
-  const metLately = (author: string) => (agent: Agent) => {
-    const { interactedUsersAt = {} } = readState(store, modules, agent) as XState;
-    return Object.entries(interactedUsersAt).some(
-      ([handle, at]) => normHandle(handle) === author && Date.parse(at) > Date.now() - AUTHOR_REST_MS,
-    );
-  };
+  /** Handles of people whom one of them answered in the last days. */
+  function metBy(agents: Agent[]): Set<string> {
+    const oldest = Date.now() - AUTHOR_REST_MS;
+    const met = agents.flatMap((agent) => {
+      const { interactedUsersAt = {} } = readState(store, modules, agent) as XState;
+      return Object.entries(interactedUsersAt).filter(([, at]) => Date.parse(at) > oldest);
+    });
+    return new Set(met.map(([handle]) => normHandle(handle)));
+  }
 
   return {
     settings(agent: Agent): Pick<CommonConfig, 'accountReplyLimit' | 'accountReplyBlocked'> {
       const account = normHandle(agent.twitterHandle);
+      const known = inOneGo(() => {
+        const agents = onAccount(account);
+        noteDrafts(account, agents);
+        return metBy(agents);
+      });
       return {
         accountReplyLimit: account
           ? Math.min(
@@ -50,14 +58,24 @@ export function accountReplies(
         accountReplyBlocked(post) {
           // Those that write about commits answer people as well, on their own limits.
           if (!answers(agent) && agent.platform !== 'github-twitter') return false;
-          const agents = onAccount(account);
           const author = normHandle(post.author);
-          noteDrafts(account, agents);
-          return (
-            outreach.getStore().isTaken(account, String(post.id), author) || agents.some(metLately(author))
-          );
+          return known().has(author) || outreach.getStore().isTaken(account, String(post.id), author);
         },
       };
     },
+  };
+}
+
+/** All posts of a page are judged in one go: what the first look has read serves the others, and nobody later. */
+function inOneGo<Value>(read: () => Value): () => Value {
+  let kept: { value: Value } | undefined;
+  return () => {
+    if (!kept) {
+      kept = { value: read() };
+      queueMicrotask(() => {
+        kept = undefined;
+      });
+    }
+    return kept.value;
   };
 }

@@ -69,13 +69,15 @@ test('a run answers one post and enters it everywhere; the next one answers some
 
 test('two agents of one account never answer the same person', async () => {
   const ledger = newLedger();
-  await xAgent(setup, {}, { ledger }).run();
-  const other = xAgent(setup, { id: 'b' }, { ledger });
+  await xAgent(setup, { twitterHandle: '' }, { ledger }).run();
+  const other = xAgent(setup, { id: 'b', twitterHandle: '' }, { ledger });
   await other.run();
-  expect(written()).toHaveLength(1);
-  expect(other.lines()).toContain(
-    'Reply submit failed: This account already reserved or replied to this post or author',
-  );
+  expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
+  const context = { tweetUrl: address(posts[0]), author: 'mila' };
+  const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
+  expect(await other.module.publication?.publish(other.work(), item)).toMatchObject({
+    error: 'This account already reserved or replied to this post or author',
+  });
 });
 
 test('a draft that waits for the user takes its post and its author for the whole account', () => {

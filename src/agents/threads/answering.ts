@@ -28,8 +28,9 @@ export async function answer(work: ThreadsWork): Promise<void> {
   if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
 
   const result = await sendReply(work, { url, author, text: reply.text, isReviewed: false });
-  if (result.ok) record(work, post, reply.text);
-  else say(work, `Reply submit failed: ${result.error}`, 'warn');
+  if (!result.ok) return say(work, `Reply submit failed: ${result.error}`, 'warn');
+  say(work, 'Replied on Threads.');
+  record(work, post, reply.text);
 }
 
 function record(work: ThreadsWork, post: threads.ThreadsPost, reply: string): void {

@@ -35,5 +35,7 @@ export async function post(work: ThreadsWork): Promise<void> {
     enterResearch(now, subject.research);
     if (result.ok) now.log.push(entry);
   });
-  if (result.ok) work.emit('action', entry);
+  if (!result.ok) return;
+  say(work, 'Posted on Threads.');
+  work.emit('action', entry);
 }

@@ -110,13 +110,15 @@ function offer(work: XWork, pool: Pool, cards: x.TweetCard[], source: Candidate[
 }
 
 function isAnswerable(
-  { persona, config, stateFile }: XWork,
+  { persona, config, stateFile, ledger }: XWork,
   { interactedUsersAt, authorReplyCounts }: State,
   card: x.TweetCard,
 ): boolean {
   const { author, text } = card;
   const handle = normHandle(author);
   if (config.accountReplyBlocked?.(card)) return false;
+  // Only the page tells whose account it is where the settings do not.
+  if (persona.twitterHandle && ledger().isTaken(persona.twitterHandle, card.id, author)) return false;
   if (handle === normHandle(persona.twitterHandle)) return false;
   if (Object.keys(interactedUsersAt).some((met) => normHandle(met) === handle)) return false;
   if (repliesTo(authorReplyCounts, author) >= MAX_REPLIES_PER_AUTHOR || isSensitiveTopic(text)) return false;

@@ -54,6 +54,7 @@ export async function post(work: XWork): Promise<boolean> {
     if (result.ok) now.log.push(entry);
   });
   if (!result.ok) return false;
+  say(work, 'Posted on X.');
   work.emit('action', entry);
   addToMemory(work, { platform: 'twitter', type: entry.type, content: text, context: topic });
   return true;

@@ -10,6 +10,7 @@ import { feedSettings } from '../common/common.ts';
 export type XLedger = Pick<
   XRelationshipStore,
   | 'reserve'
+  | 'isTaken'
   | 'repliesToday'
   | 'reservationStatus'
   | 'releaseReservation'
