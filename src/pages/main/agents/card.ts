@@ -73,8 +73,9 @@ function name({ id, personaName }: LiveAgent, badge: unknown) {
 /** The agent's own account as its site writes it, and people may have typed it; empty while it has none. */
 function account(agent: LiveAgent): string {
   const { setting, prefix = '' } = (platformFacts(agent.platform) ?? PLATFORMS['twitter-post']).account ?? {};
-  const handle = (setting && agent[setting]) || '';
-  return !handle || handle.startsWith(prefix) ? handle : prefix + handle;
+  const handle = ((setting && agent[setting]) || '').replace(/^https?:\/\/(www\.)?/, '');
+  // On LinkedIn some enter their name.
+  return !handle || handle.startsWith(prefix) || /\s/.test(handle) ? handle : prefix + handle;
 }
 
 function statusDot(agent: LiveAgent) {
