@@ -91,7 +91,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     const stored = drafts.find(agentId, id);
     // Rejected, or out since before the last start.
     if (!stored) return GONE;
-    return post({
+    const answer = await post({
       ...{ agentId, id, content },
       take() {
         const now = drafts.find(agentId, id);
@@ -106,6 +106,11 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         emit('pending-backlog-updated', { agentId, itemId: id, action: 'approved', source: 'app' });
       },
     });
+    // It may be out all the same, which the page has to know if the user plans it for later instead.
+    if (drafts.find(agentId, id)?._firstAttemptAt) {
+      emit('pending-backlog-updated', { agentId, itemId: id, action: 'updated', source: 'app' });
+    }
+    return answer;
   }
 
   /** `isWanted` is asked once more at its turn; `settle` says what becomes of an item that did not go out. */

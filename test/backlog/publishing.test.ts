@@ -298,13 +298,16 @@ test('after days without the computer posts go out an hour apart, and say why', 
 
 test('a browser that dies while it types gives the item back; one that sent it late ends the matter', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const { backlog, site, ask } = backlogOf();
+  const { backlog, site, ask, sent } = backlogOf();
   const { promise: stuck, resolve: goOn } = Promise.withResolvers<void>();
   backlog.persistDraft('a', reply());
   site.afterSending = () => stuck;
   const answer = ask('execute-backlog-item', { agentId: 'a', item: reply() });
   await vi.advanceTimersByTimeAsync(120_000);
   expect(await answer).toMatchObject({ ok: false, error: 'Browser timed out after 120s.' });
+  // Planned for later, it is looked for first.
+  expect(sent('pending-backlog-updated')).toMatchObject([{ itemId: '1', action: 'updated' }]);
+  expect(await ask('get-pending-backlog', 'a')).toMatchObject([{ _firstAttemptAt: expect.any(Number) }]);
   expect(await ask('execute-backlog-item', { agentId: 'a', item: reply() })).toEqual(posting);
   goOn();
   await turn();

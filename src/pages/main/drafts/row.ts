@@ -92,20 +92,20 @@ function viewPost(url: string) {
 function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): QueueButton[] {
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
   const disabled = work !== undefined;
+  const isPost = draft.type === 'post';
+  const regenerate: QueueButton = {
+    label: work === 'regenerating' ? 'Regenerating…' : 'Regenerate',
+    ...{ icon: 'refresh', key: 'R', disabled, busy: work === 'regenerating' },
+    run: () => regenerateDraft(chosen),
+  };
   const schedule: QueueButton = {
     ...{ label: 'Schedule', icon: 'clock', key: 'S', disabled },
     run: () => askWhen(chosen),
   };
   return [
-    {
-      label: work === 'regenerating' ? 'Regenerating…' : 'Regenerate',
-      icon: 'refresh',
-      key: 'R',
-      disabled,
-      busy: work === 'regenerating',
-      run: () => regenerateDraft(chosen),
-    },
-    ...(draft.type === 'post' ? [schedule] : []),
+    // What it writes to people who commented on its posts it writes once.
+    ...(isPost || state.agentsMap.get(chosen.agentId)?.platform !== 'reddit-post' ? [regenerate] : []),
+    ...(isPost ? [schedule] : []),
     { label: 'Reject', key: 'X', quiet: true, disabled, run: () => askToReject(chosen) },
     { label: 'Edit', key: 'E', disabled, run: () => editDraft(chosen) },
     {
