@@ -2,9 +2,13 @@ import { expect, test } from 'vitest';
 import { parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
 import { enforceIcpFit } from '../../src/agents/linkedin-outreach/fit.ts';
 import { isOwn } from '../../src/agents/linkedin-outreach/leads.ts';
+import { createMessenger } from '../../src/agents/linkedin-outreach/messenger.ts';
 import { peopleSources, titlesIn } from '../../src/agents/linkedin-outreach/people-searches.ts';
 import { settings } from '../../src/agents/linkedin-outreach/settings.ts';
 import type { RunOptions } from '../../src/engine/engine.ts';
+import type { StoredMessage } from '../../src/outreach/outreach.ts';
+import type { MessageActionType } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import { finder } from './linkedin-outreach-setup.ts';
 
@@ -87,4 +91,35 @@ test.each([
   ['Ada', false],
 ])('the account "%s" is Ada Lovelace: %s', (own, is) => {
   expect(isOwn({ key: 'ada-l', name: 'Ada Lovelace' }, own)).toBe(is);
+});
+
+test('the account decides how much goes out, and messages go on when only invitations must wait', () => {
+  const outreach = temporaryOutreach();
+  const messenger = createMessenger({ outreach });
+  const draft = (actionType: MessageActionType): StoredMessage => {
+    const id = outreach.insertDraft({
+      ...{
+        agentId: 'finder',
+        handle: actionType,
+        platform: 'linkedin-outreach',
+        draft: 'Hello.',
+        actionType,
+      },
+    });
+    return outreach.getMessage(id) as StoredMessage;
+  };
+  const [invitation, message] = [draft('connection_request'), draft('direct_message')];
+  const limits = (total = 0, invitations = 0) =>
+    [invitation, message].map((one) => messenger.limit?.(finder, one, { total, invitations })?.reason ?? '');
+  expect(limits()).toEqual(['', '']);
+  expect(limits(5, 5)).toEqual(['Tarvo batch limit reached (5 per batch)', '']);
+  for (let day = 0; day < 8; day++) messenger.note?.(finder, invitation, 'sent');
+  messenger.note?.(finder, invitation, 'skipped');
+  expect(messenger.limit?.(finder, invitation, { total: 0, invitations: 0 })).toMatchObject({
+    onlyInvitations: true,
+    reason: expect.stringContaining('while it warms up'),
+  });
+  expect(limits()[1]).toBe('');
+  outreach.linkedinSafety.pause('LinkedIn safety stop: unusual activity');
+  expect(limits()[1]).toContain('unusual activity');
 });
