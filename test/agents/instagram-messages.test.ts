@@ -51,6 +51,16 @@ test('a message reaches the person once, and the account remembers that they hav
   expect(setup.instagram.letters.all).toMatchObject([{ from: 'ada', to: 'mila', text: TEXT }]);
 });
 
+test('a conversation may have a page of its own', async () => {
+  setup.instagram.trouble.opensPages = true;
+  setup.instagram.letters.write('mila', 'ada', 'Hello?');
+  const { send, answers } = writer();
+  await expect(send()).rejects.toThrow('A reply draft was generated for fresh approval');
+  const conversationUrl = 'https://www.instagram.com/direct/t/mila/';
+  expect(await send()).toMatchObject({ finalText: answers.reply, conversationUrl });
+  expect(setup.instagram.letters.to('mila')).toEqual([answers.reply]);
+});
+
 test('whoever has written meanwhile gets an answer, once the user has seen it', async () => {
   const { letters } = setup.instagram;
   const { send, message, answers, prompts } = writer();

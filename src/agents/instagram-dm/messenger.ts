@@ -146,7 +146,7 @@ export function createMessenger(
         {
           text: outgoing.text,
           async release() {
-            const { actual } = await instagram.verifyLoggedInHandle(page, account);
+            const { actual } = await instagram.verifyLoggedInHandle(page, account, { patienceMs: 0 });
             if (actual && actual !== account) throw otherAccount(actual, account);
             const now = await conversation.read();
             if (now?.fingerprint !== chat.fingerprint) {
@@ -174,7 +174,7 @@ export function createMessenger(
         async watch(page) {
           const sent = isOurs ? await findOwnMessage(page, message) : undefined;
           if (!sent) return undefined;
-          const { actual } = await instagram.verifyLoggedInHandle(page, account);
+          const { actual } = await instagram.verifyLoggedInHandle(page, account, { patienceMs: 0 });
           const now = findAgent(store, agentId);
           isOurs = (!actual || actual === account) && !!now && instagramDraftAccountMatches(now, message);
           if (isOurs) return sent;

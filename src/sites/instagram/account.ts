@@ -20,13 +20,15 @@ export async function readAccount(page: Page): Promise<SiteAccount | undefined> 
   return name ? { name } : undefined;
 }
 
-/** Whether the page belongs to this account; `actual` is empty while it does not tell. */
+/** Whether the page belongs to this account; `actual` is empty when it does not tell. */
 export async function verifyLoggedInHandle(
   page: Page,
   expected: string,
+  /** The menu comes after the page. */
+  { patienceMs = 5000 } = {},
 ): Promise<{ ok: boolean; actual: string }> {
-  // The menu comes after the page.
-  const account = await waitFor(() => readAccount(page).catch(() => undefined), { ms: 5000, everyMs: 1000 });
+  const look = () => readAccount(page).catch(() => undefined);
+  const account = await waitFor(look, { ms: patienceMs, everyMs: 1000 });
   const actual = account?.name ?? '';
   return { ok: actual !== '' && actual === instagramHandle(expected), actual };
 }

@@ -6,6 +6,7 @@ import { type Conversation, type ConversationView, settledView } from '../messag
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { readSettled } from '../settled.ts';
 import { personAt, profileUrl } from './addresses.ts';
 import { type Bubble, type ConversationFacts, classifyConversationSnapshot } from './conversation.ts';
 import { isLoginPage, open } from './navigation.ts';
@@ -60,7 +61,7 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
   return {
     person: `@${person}`,
     async read() {
-      const { hasComposer, written, bubbles, links, url } = await readPage(page, readPanel, COMPOSERS);
+      const { hasComposer, written, bubbles, links, url } = await readSettled(page, readPanel, COMPOSERS);
       if (!hasComposer) return undefined;
       const named = links.map(personAt).filter(Boolean);
       // A panel without a name was opened from the profile below it.

@@ -3,16 +3,22 @@
 
 import { createEditor } from '../../feed/client/editor.ts';
 
-const settings: { name?: string; chat?: 'key' | 'answer' | 'message' | 'person' } = JSON.parse(
-  document.body.dataset.settings ?? '{}',
-);
+const settings: {
+  name?: string;
+  chat?: 'key' | 'answer' | 'message' | 'person';
+  opensPages?: boolean;
+} = JSON.parse(document.body.dataset.settings ?? '{}');
 
 interface Said {
   from: string;
   text: string;
 }
 
-export function openDock(person: string): void {
+export function openConversation(person: string): void {
+  if (settings.opensPages) {
+    location.href = `/direct/t/${person}/`;
+    return;
+  }
   document.querySelector('body > .chat')?.remove();
   const dock = document.createElement('section');
   dock.className = 'chat dock';

@@ -1,7 +1,7 @@
 // The script of the stand-in's pages.
 
 import { loadMoreWhileScrolling } from '../../feed/client/more.ts';
-import { drawChat, openDock } from './chat.ts';
+import { drawChat, openConversation } from './chat.ts';
 import { addCommentBox } from './comment-box.ts';
 
 for (const form of document.querySelectorAll<HTMLFormElement>('[data-post]')) addCommentBox(form);
@@ -9,6 +9,6 @@ for (const place of document.querySelectorAll<HTMLElement>('[data-chat]')) {
   drawChat(place, place.dataset.chat ?? '');
 }
 for (const button of document.querySelectorAll<HTMLElement>('[data-message]')) {
-  button.onclick = () => openDock(button.dataset.message ?? '');
+  button.onclick = () => openConversation(button.dataset.message ?? '');
 }
 loadMoreWhileScrolling();
