@@ -212,8 +212,8 @@ async function confirm(
   /** What stood there before does not count, nor what the message itself says. */
   const says = (words: RegExp | undefined, view: ConversationView) => {
     const all = words && new RegExp(words, 'gi');
-    const count = ({ notices = '' }: ConversationView) => (all ? (notices.match(all) ?? []).length : 0);
-    return !words?.test(text) && count(view) > count(before);
+    const count = (shown = '') => (all ? (shown.match(all) ?? []).length : 0);
+    return count(text) === 0 && count(view.notices) > count(before.notices);
   };
   let hasLeft = false;
   let wasRead = false;

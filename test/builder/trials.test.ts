@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
 import type { PublishItem, PublishResult, Target } from '../../src/engine/engine.ts';
 import type { Agent, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
 const thread: Target = {
@@ -99,4 +100,26 @@ test('a reply that may be out is looked for before it is sent again', async () =
   const [first, second] = publication.publish.mock.calls.map(([, item]) => item._firstAttemptAt);
   expect(first).toBeUndefined();
   expect(second).toBeGreaterThan(0);
+});
+
+test('another text for a message has to be approved again, and comes too late for one that was sent', async () => {
+  const { host } = testHost();
+  const outreach = temporaryOutreach();
+  const messageId = outreach.insertDraft({ agentId: 'x', handle: 'mila', draft: 'Hi' });
+  const rewrite = vi.fn(async () => ({ text: 'Hello' }));
+  const handlers = createTrials(host, {
+    ...{ modules: { 'twitter-dm': { outreach: { rewrite } } }, desk: { workFor: () => ({}) }, outreach },
+  } as never);
+  const ask = () =>
+    handlers['regen-trial-dm']?.({ ob: { agentId: 'x', platform: 'twitter-dm' }, messageId }, { via: 'app' });
+  outreach.setStatus(messageId, 'approved');
+  expect(await ask()).toEqual({ ok: true, draft: 'Hello' });
+  expect(outreach.getMessage(messageId)).toMatchObject({ draft: 'Hello', status: 'pending_review' });
+
+  rewrite.mockImplementationOnce(async () => {
+    outreach.setStatus(messageId, 'sent', { finalText: 'Hello' });
+    return { text: 'Good day' };
+  });
+  expect(await ask()).toEqual({ ok: false, error: 'Draft is already sent' });
+  expect(outreach.getMessage(messageId)).toMatchObject({ draft: 'Hello', status: 'sent' });
 });

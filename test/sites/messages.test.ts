@@ -153,7 +153,7 @@ test('Reddit says when somebody writes too much, and people may say the same', a
   setup.reddit.trouble.writesTooMuch = true;
   await expect(send(TEXT)).rejects.toMatchObject({ code: 'rate-limited', isRefused: true });
   setup.reddit.trouble.writesTooMuch = false;
-  expect(await send('If your invoices bounce, call them and try again later.')).not.toHaveProperty(
+  expect(await send('If your invoices bounce, call them. Try again later.')).not.toHaveProperty(
     'unconfirmed',
   );
 });

@@ -92,7 +92,9 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
     note(agent, message, event) {
       const { twitterHandle = '' } = agent;
       const store = outreach.getStore();
-      if (event === 'skipped') stop(twitterHandle, message.handle);
+      // They may be won over for another agent's message.
+      const isTheirs = (relationship(twitterHandle, message)?.message_id ?? message.id) === message.id;
+      if (event === 'skipped' && isTheirs) stop(twitterHandle, message.handle);
       if (event === 'waits') store.start(introduction(agent, message));
     },
   };

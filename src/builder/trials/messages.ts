@@ -18,7 +18,7 @@ import type { Host } from '../../store/store.ts';
 import type { TrialDesk } from './trial-desk.ts';
 
 export interface MessageTrialServices {
-  outreach: Pick<Outreach, 'getMessage' | 'listMessages' | 'updateDraft'>;
+  outreach: Pick<Outreach, 'getMessage' | 'listMessages' | 'updateDraft' | 'setReviewed'>;
 }
 
 const SITES: Record<DmKey, string> = {
@@ -56,9 +56,14 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
     messageId,
   }: PayloadOf<'regen-trial-dm'>): Promise<AnswerOf<'regen-trial-dm'>> {
     const kind = kindOf(ob);
-    const id = ownMessage(kind, trial.describe(kind, ob), messageId);
+    const agent = trial.describe(kind, ob);
+    const id = ownMessage(kind, agent, messageId);
     const written = await trial.rewrite(kind, ob, id);
     if (!written?.text) return { ok: false, error: 'Could not generate a new draft. Try again.' };
+    // The model takes its time, in which the message may have been sent.
+    ownMessage(kind, agent, messageId);
+    // What was signed off was another text.
+    outreach.setReviewed([id], 'pending_review');
     if (outreach.updateDraft(id, written.text) === 0) return { ok: false, error: 'Draft not found' };
     host.trackEvent('dm_trial_draft_regenerated');
     return { ok: true, draft: written.text };

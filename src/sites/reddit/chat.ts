@@ -87,12 +87,14 @@ export async function takesMessages(page: Page, address: string): Promise<boolea
 
 export function conversationWith(page: Page, name: string, address: string): Conversation {
   const person = userName(name);
+  // "mila" also stands in "milan", and in words of the site.
+  const named = new RegExp(`(?<![\\w-])${RegExp.escape(person)}(?![\\w-])`, 'i');
   return {
     person: `u/${person}`,
     async read() {
       const { written, ...view } = await readPage(page, room, COMPOSER, MESSAGES);
       if (written === null) return undefined;
-      if (!view.notices.toLowerCase().includes(person.toLowerCase())) {
+      if (!named.test(view.notices)) {
         throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
       }
       return { ...view, written };

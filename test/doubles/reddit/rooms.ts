@@ -10,7 +10,7 @@ import type { RedditDouble } from './reddit.ts';
 const nameOf = (id: string) => Buffer.from(id.replace('t2_', ''), 'hex').toString();
 
 export function chatPage({ trouble }: RedditDouble, visitor: Visitor, id = ''): string {
-  const person = trouble.chat === 'person' ? 'somebody_else' : nameOf(id);
+  const person = trouble.chat === 'person' ? `${nameOf(id)}_else` : nameOf(id);
   return page(
     visitor,
     'Chat',
