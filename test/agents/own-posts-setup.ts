@@ -7,7 +7,14 @@ import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
 import type { AgentTools, NewDraft, PageWork } from '../../src/engine/engine.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
-import type { Agent, AnswerOf, Channel, OwnedPostRecord, PayloadOf } from '../../src/shared/shared.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  type Channel,
+  messageOf,
+  type OwnedPostRecord,
+  type PayloadOf,
+} from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
@@ -68,7 +75,9 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
       enqueueBrowserJob(_label: string, job: () => Promise<object>) {
         if (user.quits && jobs.length > 0) return new Promise(() => {});
-        const done = Promise.resolve(jobs.at(-1)).then(job);
+        const done = Promise.resolve(jobs.at(-1))
+          .then(job)
+          .catch((error) => ({ ok: false, error: messageOf(error) }));
         jobs.push(done);
         return done;
       },

@@ -160,6 +160,22 @@ test('who is switched off, paused or without an account watches nothing, and say
   });
 });
 
+test.each(['x', 'threads'] as const)(
+  'on %s nothing is written while somebody else is logged in, and the user hears of it once',
+  async (name) => {
+    const { site, answered } = begin(name);
+    await site.logIn('bob');
+    const watch = watchPosts(site);
+    await watch.check();
+    await watch.check();
+    expect(watch.prompts).toEqual([]);
+    expect(watch.lines().filter((line) => line.includes('is logged in as "bob"'))).toHaveLength(1);
+    await site.logIn();
+    await watch.check();
+    expect(answered()).toHaveLength(2);
+  },
+);
+
 test('the user marks a reply as done', async () => {
   const { site, by } = begin('threads');
   const watch = watchPosts(site);
@@ -192,6 +208,25 @@ test('a page that cannot be read changes nothing; a post that is gone twice is w
   }
   expect(watch.posts()).toMatchObject([{ status: 'stopped', stopReason: 'post_unavailable' }]);
   expect(watch.lines()).toContain('Stopped monitoring a post: the post is deleted or unavailable.');
+});
+
+test.each([
+  ['the site wants a login first', { isClosed: true }],
+  ['the site has trouble of its own', { notice: 'Something went wrong. Try reloading.' }],
+])('no post is taken for deleted while %s', async (_, trouble) => {
+  const { site, feed } = begin('x');
+  const watch = watchPosts(site);
+  await watch.check();
+  sites.x.x.logOut();
+  feed.trouble = trouble;
+  const now = Date.now();
+  for (const round of [1, 2]) {
+    vi.spyOn(Date, 'now').mockReturnValue(now + round * 20 * 60_000);
+    feed.posts.length = 0;
+    await watch.check();
+  }
+  expect(watch.posts()).toMatchObject([{ status: 'active' }]);
+  await site.logIn();
 });
 
 test('what people write is no notice of the site; where replies are limited, the watch ends', async () => {

@@ -5,7 +5,7 @@ import type { AgentTools, PageWork } from '../../engine/engine.ts';
 import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { isSensitiveTopic } from '../common/common.ts';
+import { confirmAccount, isSensitiveTopic } from '../common/common.ts';
 import { type Answer, createAnswering } from './answering.ts';
 import { bookOf, type PostBook, type WatchingModules } from './books.ts';
 import { applyCheck, dueRecords, makeRecord, registerPost, releaseStalePublishing } from './records.ts';
@@ -47,6 +47,8 @@ export function createCheck(
     };
     const look = async (work: PageWork) => {
       await scanProfile(work, agent, site, book);
+      // Every answer would be refused, after it was written.
+      await confirmAccount(work, site, account);
       const { due, expired } = dueRecords(book.posts());
       const ids = new Set(expired.map(({ postId }) => postId));
       const old = expired.length > 0 ? book.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;

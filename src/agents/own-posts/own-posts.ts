@@ -46,7 +46,7 @@ function createRound(
   const { store } = host;
   const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
   const check = createCheck(tools, modules, () => quietly('do-not-contact list', neverToContact) ?? []);
-  /** Why agents were left out, so that a lasting reason is told once. */
+  /** Why agents were left out or could not look, so that a lasting reason is told once. */
   const leftOut = new Map<string, string>();
 
   return async () => {
@@ -63,30 +63,33 @@ function createRound(
         leftOut.set(agent.id, problem);
         continue;
       }
-      leftOut.delete(agent.id);
       try {
         if (problem) stopAll(agent);
         else await checkInTurn(agent.id);
+        leftOut.delete(agent.id);
       } catch (error) {
         const reason = messageOf(error);
-        say(agent, `Checking replies on your posts failed: ${reason}`, 'warn');
+        if (leftOut.get(agent.id) !== reason) {
+          say(agent, `Checking replies on your posts failed: ${reason}`, 'warn');
+        }
+        leftOut.set(agent.id, reason);
         host.trackEvent('owned_post_monitor_failed', { platform: site, reason: reason.slice(0, 80) });
       }
     }
   };
 
   async function checkInTurn(agentId: string): Promise<void> {
-    const result = await tools.enqueueBrowserJob<{ ok: boolean; error?: string }>(
+    const result = await tools.enqueueBrowserJob<{ ok: true }>(
       agentId,
       async () => {
         const { answers } = await check(agentId);
         publishAll(agentId, answers);
-        return { ok: true };
+        return { ok: true as const };
       },
       { capMs: LONGEST_CHECK_MS },
     );
-    // The next round tries again.
-    if ('error' in result) console.warn(`[owned-post] ${agentId}: ${result.error}`);
+    // The next round tries again. Whose turn never came has not failed.
+    if (!result.ok && !result.deferred && result.error) throw new Error(result.error);
   }
 
   /** The user switched it off. */

@@ -32,6 +32,8 @@ async function readTwice(page: Page, site: OwnPostSite, url: string): Promise<[P
   const [navigate, read] = site === 'threads' ? [navigateThreads, readThreadsRows] : [navigateX, readXRows];
   await navigate(page, url);
   await pause(4000);
+  // The page of a login has no posts, as that of a deleted one.
+  if (page.url().includes('/login')) throw new Error('not_logged_in');
   const first = await read(page);
   await actOnPage(page, scrollOn, SCROLL_PIXELS);
   await pause(2000);
@@ -88,7 +90,6 @@ export async function readProfilePosts(
   if (!name) return failed('no_handle');
   return orFailed(async () => {
     const [first, second] = await readTwice(page, platform, profileAddress(platform, name));
-    if (page.url().includes('/login')) return failed('not_logged_in');
     if (first.rateLimited || second.rateLimited) return failed('rate_limited');
     const rows = [...first.rows, ...second.rows];
     if (rows.length === 0) return failed(first.unavailable ? 'profile_unavailable' : 'no_rows');

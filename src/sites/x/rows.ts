@@ -10,7 +10,7 @@ import { WRITTEN_BY_PEOPLE } from './site-words.ts';
 const NOTICES: Notices = {
   unavailable: /this post is unavailable|this page doesn.t exist|post was deleted|account is suspended/i,
   locked: /(people|accounts)\b[^.\n]{0,60}?\bcan reply\b|replies to this (post|conversation) are limited/i,
-  rateLimited: /rate limit exceeded/i,
+  rateLimited: /rate limit exceeded|something went wrong/i,
 };
 
 export async function readXRows(page: Page): Promise<PageRead> {

@@ -35,7 +35,8 @@ export function serve(x: XDouble, request: SiteRequest): SiteAnswer | Promise<Si
     return { status: 303, headers: { location: '/home', 'set-cookie': headers } };
   }
   if (url.pathname === '/i/flow/login') return page(x, undefined, 'Log in', loginPage);
-  if (!name && ['', 'home', 'search', 'compose', 'explore'].includes(place)) {
+  const isForUsers = ['', 'home', 'search', 'compose', 'explore'].includes(place) || x.trouble.isClosed;
+  if (!name && isForUsers) {
     return { status: 303, headers: { location: '/i/flow/login' } };
   }
   /** What comes after a list's first posts is asked for alone. */

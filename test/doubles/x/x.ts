@@ -37,6 +37,8 @@ export interface Trouble {
   tooManyRequests?: boolean;
   /** What the page says above everything else. */
   notice?: string;
+  /** Strangers see nothing at all. */
+  isClosed?: boolean;
   /** Posts are refused, as those of an account that writes too many. */
   refuses?: boolean;
   /** What gets lost when a post is sent: the click; or the answer to the page, although the post is there. */
