@@ -96,7 +96,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const later = timed.filter(({ scheduledAt }) => scheduledAt > now);
     for (const item of later) {
       const { scheduledAt = now } = due.find(({ id }) => id === item.id) ?? {};
-      const note = `Planned for ${timeOf(scheduledAt)}, when nothing could go out.`;
+      const note = `Planned for ${timeOf(scheduledAt)}. It waits a little longer, so that not everything comes at once.`;
       items.change(agentId, item.id, () => ({ ...item, note }));
     }
     if (later.length > 0) {

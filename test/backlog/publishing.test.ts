@@ -284,7 +284,7 @@ test('after days without the computer posts go out an hour apart, and say why', 
   await tick();
   await tick();
   expect(site.texts).toEqual(['Reply 1']);
-  const note = expect.stringMatching(/^Planned for .+, when nothing could go out\.$/);
+  const note = expect.stringMatching(/^Planned for .+ not everything comes at once\.$/);
   expect(store.loadScheduledBacklog().a).toMatchObject([
     { id: '2', scheduledAt: now + DAY / 24, note },
     { id: '3', scheduledAt: now + DAY / 12, note },
