@@ -86,9 +86,13 @@ test('comments that take their time are waited for, and a press that was lost is
     const lose = (event: Event) => event.stopImmediatePropagation();
     addEventListener('click', lose, { capture: true, once: true });
   });
-  const answer = reply(to(by('bea')));
-  await answer.finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
+  const began = Date.now() - HOUR;
+  const found = reply(to(by('bea'))).then(() =>
+    site.findRecentReply(setup.page, address(), 'ada', TEXT, began),
+  );
+  await found.finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
   expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: by('bea').id });
+  expect(await found).toMatchObject({ text: TEXT });
 });
 
 test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {

@@ -12,7 +12,7 @@ import { postCommentReply, postRootComment } from './composer.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 import type { ComposerResult } from './submit.ts';
 
-const COMMENTS_MS = 15_000;
+const COMMENTS_MS = 10_000;
 
 /**
  * What a draft keeps of whom it answers: nothing or the kind "root" for the post itself, else a comment
@@ -38,7 +38,8 @@ export async function executeReply(
   const { ownUsername = '', skipIfOwnerReplied = false } = options;
   if (isPost(target)) return demand(await postRootComment(page, outgoing), 'Comment');
 
-  const index = await awaitCommentTarget(page, target, ownUsername);
+  await awaitComments(page);
+  const index = await resolveCommentTarget(page, target, ownUsername);
   if (index < 0) {
     throw new SendError(
       'The comment this reply was written for is no longer findable on the post (deleted, or the thread re-ordered). Nothing was posted.',
@@ -65,26 +66,18 @@ export async function findRecentReply(
   if (!userName(ownUsername)) throw new Error('Whose comments are the own ones?');
   // Newest first, a comment of the last minutes is among those shown.
   await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
+  const areThere = await awaitComments(page);
   const comment = await findOwnComment(page, ownUsername, since, text);
   await openPost(page, postUrl);
+  if (areThere) await awaitComments(page);
   // It may answer an older one.
   return comment ?? findOwnComment(page, ownUsername, since, text);
 }
 
-/** The comments may come long after the post. */
-async function awaitCommentTarget(
-  page: Page,
-  target: CommentTargetRef,
-  ownUsername: string,
-): Promise<number> {
-  let index = -1;
-  const look = async () => {
-    const areThere = await readPage(page, (dom) => dom.findAll('shreddit-comment').length > 0);
-    index = await resolveCommentTarget(page, target, ownUsername);
-    return areThere;
-  };
-  await waitFor(look, { ms: COMMENTS_MS });
-  return index;
+/** They may come long after the post. False when there are none. */
+async function awaitComments(page: Page): Promise<boolean> {
+  const areThere = () => readPage(page, (dom) => dom.findAll('shreddit-comment').length > 0);
+  return (await waitFor(areThere, { ms: COMMENTS_MS })) === true;
 }
 
 /** Where the comment stands now; -1 rather than a guess. */
