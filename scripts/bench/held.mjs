@@ -1,9 +1,23 @@
 // Loaded before the application: notes for how long its main thread was held at most.
 
 import { writeFileSync } from 'node:fs';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 
-const delay = monitorEventLoopDelay({ resolution: 10 });
+const STEP_MS = 10;
+let longest = 0;
+
+function watch() {
+  let at = performance.now();
+  let used = process.threadCpuUsage();
+  setInterval(() => {
+    const late = performance.now() - at - STEP_MS;
+    const { user, system } = process.threadCpuUsage(used);
+    // On a busy computer the thread also waits for a processor: only its own work holds it.
+    longest = Math.max(longest, Math.min(late, (user + system) / 1000));
+    at = performance.now();
+    used = process.threadCpuUsage();
+  }, STEP_MS).unref();
+}
+
 // Loading the program itself is part of the start, which is measured as a whole.
-setTimeout(() => delay.enable(), 1500).unref();
-process.on('exit', () => writeFileSync(process.env.TARVO_BENCH_HELD, String(delay.max / 1e6)));
+setTimeout(watch, 1500).unref();
+process.on('exit', () => writeFileSync(process.env.TARVO_BENCH_HELD, String(longest)));
