@@ -100,6 +100,8 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
         messenger.note?.(agent, message, 'waits');
         outreach.setFollowWait(message.id);
       }
+      // Its text may have been written anew, to fit what the person has said meanwhile.
+      host.emit('outreach-updated', { agentId: agent.id, messageId: message.id });
       return { ok: false, error: messageOf(error) };
     }
   }

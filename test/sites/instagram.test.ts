@@ -187,11 +187,14 @@ test.each([
 test.each([
   ['the own one', [{ label: 'Profile' }, { path: '/bob/', picture: "bob's profile picture" }], 'ann'],
   ['the only one with a picture', [{ picture: "ann's profile picture" }], 'ann'],
+  ['the menu', [{ text: 'Profile' }, { path: '/bob/', label: 'Open the profile page of bob' }], 'ann'],
   ['two', [{ label: 'Profile' }, { path: '/bob', label: "bob's profile" }], ''],
   ['a place of the site', [{ path: '/explore/', label: 'Profiles' }], ''],
 ])('of links to %s the logged-in account is %j', (_, links, handle) =>
   expect(
-    extractLoggedInHandle(links.map((link) => ({ path: '/Ann/', label: '', picture: '', ...link }))),
+    extractLoggedInHandle(
+      links.map((link) => ({ path: '/Ann/', text: '', label: '', picture: '', ...link })),
+    ),
   ).toBe(handle),
 );
 

@@ -9,6 +9,10 @@ export async function isOwnAccount(
   work: Pick<InstagramDmWork, 'page' | 'account' | 'emit'>,
 ): Promise<boolean> {
   const { page, account } = work;
+  if (!account) {
+    say(work, "Add your Instagram handle in this agent's settings: it works for one account alone.", 'warn');
+    return false;
+  }
   const { ok, actual } = await instagram.verifyLoggedInHandle(page, account);
   if (!ok) {
     const reason = actual

@@ -223,11 +223,6 @@ export function createMessenger(
         ? 'Conversation changed. Review the refreshed reply before sending.'
         : 'The inbound conversation is no longer present. Review the refreshed first message before sending.',
     });
-    work.emit('outreach-updated', {
-      messageId: message.id,
-      handle: message.handle,
-      status: 'pending_review',
-    });
   }
 }
 

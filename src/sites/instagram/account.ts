@@ -9,7 +9,9 @@ import { personAt } from './addresses.ts';
 
 export interface ProfileLink {
   path: string;
-  /** What it is called. */
+  /** As people read it. */
+  text: string;
+  /** What it is called beside that. */
   label: string;
   /** What the pictures in it show. */
   picture: string;
@@ -33,13 +35,17 @@ export async function verifyLoggedInHandle(
   return { ok: actual !== '' && actual === instagramHandle(expected), actual };
 }
 
-/**
- * Pictures of other people are profile pictures as well, so what they say counts only where no link is called a
- * profile. Empty when several accounts could be meant.
- */
+/** The surest first: other people's profiles are linked as well, in longer words, and every face is a profile picture. */
+const EVIDENCE = [
+  ['text', /^profile$/i],
+  ['label', /profile/i],
+  ['picture', /profile/i],
+] as const;
+
+/** Empty when several accounts could be meant. */
 export function extractLoggedInHandle(links: ProfileLink[]): string {
-  for (const evidence of ['label', 'picture'] as const) {
-    const named = links.filter((link) => /profile/i.test(link[evidence])).map(({ path }) => personAt(path));
+  for (const [where, words] of EVIDENCE) {
+    const named = links.filter((link) => words.test(link[where])).map(({ path }) => personAt(path));
     const [handle = '', ...others] = new Set(named.filter(Boolean));
     if (handle) return others.length > 0 ? '' : handle;
   }
@@ -52,8 +58,9 @@ function readLinks(dom: Dom): ProfileLink[] {
     .filter((link) => !link.closest('main') && dom.isVisible(link))
     .map((link) => ({
       path: link.pathname,
+      text: dom.textOf(link),
       label: [link, ...dom.findAll('[aria-label]', link)]
-        .map((part) => `${part.ariaLabel ?? ''} ${part.title ?? ''}`)
+        .flatMap((part) => [part.ariaLabel, part.title])
         .join(' '),
       picture: dom
         .findAll('img[alt]', link)
