@@ -50,11 +50,12 @@ export function generateDm(work: Writing, recipient: Recipient): Promise<string>
     reasoning && `Why they fit: ${reasoning}`,
     hook && `Primary hook: ${hook}`,
   ];
+  const more = candidate.comment ? [NAMES, MET] : [NAMES];
   const task = isReply ? 'Write the reply.' : 'Write the DM.';
   return writeMessage(
     own,
     {
-      system: isReply ? replyRules(own) : firstMessageRules(own, { ...APPROACH, more: [nameRule(own)] }),
+      system: isReply ? replyRules(own) : firstMessageRules(own, { ...APPROACH, more }),
       user: `${material(about.filter(Boolean).join('\n'))}\n\n${task}`,
     },
     {
@@ -70,12 +71,12 @@ const APPROACH = {
   greeting: '"Hey", "Hey {their first name}", or no greeting at all.',
 };
 
+const MET =
+  'You are the founder who commented on their post: they may remember that, so say nothing that sounds as if you had never met, nor as if you were friends.';
+
 type Own = Parameters<typeof firstMessageRules>[0];
 
-const nameRule = (own: Own) =>
-  holdsLink(productOf(own))
-    ? "A name that ends like a web address turns into a link: write the product's name without that ending."
-    : 'Names that end like a web address turn into links: leave the ending out.';
+const NAMES = 'A name that ends like a web address turns into a link: write it without that ending.';
 
 function replyRules(own: Own): string {
   const { config, persona, memoryFile } = own;
@@ -101,7 +102,7 @@ HARD RULES
 - No thanks for reaching out, no compliments, no hashtags, no lists, at most one exclamation mark.
 - What they did not write you do not know. Invent nothing about them or about yourself. What you cannot answer from the above you say you will look up.
 - ${mayLink ? `They asked for a link: this one may stand in it, once: ${productUrl}` : 'No links of any kind.'}
-- ${mayLink ? 'No other address.' : nameRule(own)}
+- ${mayLink ? 'No other address.' : NAMES}
 - ${dmSignature.trim() ? `End with exactly this signature, on lines of its own:\n${dmSignature.trim()}` : 'No sign-off and no name at the end.'}
 - ${NO_EM_DASH_RULE}
 
