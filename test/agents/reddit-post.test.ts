@@ -92,6 +92,14 @@ test('nothing is drafted or kept of a community whose flairs only users see', as
   expect(agent.state().research).toEqual({});
 });
 
+test('posts that did not load are looked for again the next time', async () => {
+  const agent = redditPostAgent(setup, { subreddits: ['SaaS'] });
+  setup.reddit.trouble.blocks = '/top/';
+  expect(await draft(agent)).toEqual([]);
+  setup.reddit.trouble = {};
+  expect(await draft(agent)).toMatchObject([{ context: { subreddit: 'SaaS' } }]);
+});
+
 test('an approved post goes out once with its flair, and is not taken for lost where it stands', async () => {
   const { trouble } = setup.reddit;
   const agent = redditPostAgent(setup);

@@ -91,7 +91,8 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
     if (usable.length >= wanted || config.shouldStop?.()) break;
     const key = placeKey(place);
     let study: SubredditResearch | undefined = loadState(stateFile).research[key];
-    if (study && researchFresh(study)) {
+    // A page that did not load must not keep the agent from a community for a month.
+    if (study && researchFresh(study) && researchUsable(study)) {
       recall(work, place, study);
     } else {
       try {
