@@ -75,6 +75,19 @@ function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
 
 const ob: OnboardingConfig = { personaName: 'Ada', keywords: ['customers OR people'], topics: ['invoices'] };
 
+test('on X a trial looks for the keywords alone, and says when nobody is logged in', async () => {
+  hurry(x.page);
+  x.x.write('- bea, 1m ago: My sourdough has doubled in two hours, and I have told everybody.');
+  const agent = xAgent(x);
+  agent.answers.pick = '{"pick": -1}';
+  const ask = trialsOf(agent as never);
+  const late = { ...ob, keywords: ['nothing', 'nobody at all', 'nowhere', 'never', 'register'] };
+  expect(await ask('find-trial-tweet', late)).toMatchObject({ ok: true, tweet: { author: 'otto' } });
+  x.x.logOut();
+  expect(await ask('find-trial-tweet', ob)).toEqual({ ok: false, error: 'Not logged in to X' });
+  await x.logIn();
+});
+
 test('on X somebody is found, passed over, answered, and a post of three goes out', async () => {
   hurry(x.page);
   const agent = xAgent(x);

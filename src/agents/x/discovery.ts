@@ -2,7 +2,7 @@
 // take turns at being first.
 
 import { messageOf, normHandle } from '../../shared/shared.ts';
-import { x } from '../../sites/sites.ts';
+import { SendError, x } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, pickPost, say } from '../common/common.ts';
 import { MAX_REPLIES_PER_AUTHOR } from './limits.ts';
 import { searchesFor } from './searches.ts';
@@ -38,11 +38,8 @@ export async function findCandidates(work: XWork, { mustPick = false } = {}): Pr
     ]),
     scraped: 0,
   };
-  const sources = [readTimeline, search];
-  if (state.replySourceToggle % 2 === 1) sources.reverse();
-  changeState(stateFile, (now) => {
-    now.replySourceToggle = now.replySourceToggle === 1 ? 0 : 1;
-  });
+  // Who wants a post in any case wants one about the keywords.
+  const sources = mustPick ? [searchAll] : inTurn(work);
   for (const source of sources) {
     if (pool.candidates.length >= MOST_CANDIDATES) break;
     if ((await source(work, pool)) === 'logged-out') return [];
@@ -64,6 +61,14 @@ export async function findCandidates(work: XWork, { mustPick = false } = {}): Pr
   return [post, ...candidates.filter((other) => other !== post)];
 }
 
+function inTurn({ stateFile }: XWork) {
+  const isSearchFirst = loadState(stateFile).replySourceToggle === 1;
+  changeState(stateFile, (state) => {
+    state.replySourceToggle = isSearchFirst ? 0 : 1;
+  });
+  return isSearchFirst ? [searchSome, readTimeline] : [readTimeline, searchSome];
+}
+
 async function readTimeline(work: XWork, pool: Pool): Promise<'logged-out' | undefined> {
   say(work, 'Checking home timeline for reply candidates...');
   try {
@@ -80,19 +85,23 @@ async function readTimeline(work: XWork, pool: Pool): Promise<'logged-out' | und
   }
 }
 
-async function search(work: XWork, pool: Pool): Promise<undefined> {
+const searchSome = (work: XWork, pool: Pool) => search(work, pool, MOST_SEARCHES);
+const searchAll = (work: XWork, pool: Pool) => search(work, pool, Infinity);
+
+async function search(work: XWork, pool: Pool, most: number): Promise<undefined> {
   const searches = searchesFor(work.config.keywords);
   const start = loadState(work.stateFile).replySearchOffset % searches.length;
   // One further each time, however many are made: what was passed over today gets another look.
   changeState(work.stateFile, (state) => {
     state.replySearchOffset = (start + 1) % searches.length;
   });
-  for (let turn = 0; turn < Math.min(MOST_SEARCHES, searches.length); turn++) {
+  for (let turn = 0; turn < Math.min(most, searches.length); turn++) {
     if (pool.candidates.length >= MOST_CANDIDATES || work.config.shouldStop?.()) return;
     const place = (start + turn) % searches.length;
     const { query, url } = searches[place];
     say(work, `Searching [${place + 1}/${searches.length}]: "${query}"`);
     const cards = await x.readSearch(work.page, url, CARDS_PER_SEARCH);
+    if (x.isLoginPage(work.page)) throw new SendError('Not logged in to X', 'login_required');
     say(work, `Found ${cards.length} tweets for "${query}"`);
     offer(work, pool, cards, 'search');
   }
