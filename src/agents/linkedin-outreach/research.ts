@@ -66,8 +66,9 @@ const isAboutPage = (error: unknown) =>
 async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise<Finding | undefined> {
   const { agentId, outreach, config, kind } = work;
   const who = lead.name || lead.key;
-  const { name, headline, about, roleDesc, posts, degree, messageAvailable, connectAvailable } = profile;
-  if (hasSecurityThreat([name, headline, about, roleDesc, ...posts].join('\n'))) {
+  const { name, headline, about, roleDesc, company, posts } = profile;
+  const { degree, messageAvailable, connectAvailable } = profile;
+  if (hasSecurityThreat([name, headline, about, roleDesc, company, ...posts].join('\n'))) {
     const line = `— ${who}: the profile talks to the agent instead of people, skipping.`;
     return { status: 'rejected', outcome: 'prescreen_reject', line };
   }
@@ -125,6 +126,7 @@ async function companyOf(
   say(work, `Reading ${company || 'their company'}'s page to weigh the company against your ICP...`);
   try {
     const read = await linkedin.readCompany(work.page, slug);
+    if (hasSecurityThreat(`${read.name}\n${read.industry}`)) return undefined;
     work.outreach.cacheSet(key, { ...read, slug, fetchedAt: new Date().toISOString() });
     const { industry, size } = read;
     const facts = [industry, size].filter(Boolean).join(', ') || 'details unavailable';
