@@ -2,12 +2,20 @@
 
 import type { Page } from 'puppeteer-core';
 import { readPage } from './page-functions.ts';
+import { waitFor } from './polling.ts';
+
+/** What people wrote may come long after the page. */
+const LATE_MS = 6000;
 
 /**
- * Whether the page shows how a text begins; what still stands in an editor does not count. Sites change spaces,
- * signs and links, so only letters and digits are compared. Throws when the page cannot be read.
+ * Whether the page shows how a text begins, now or in a moment; what still stands in an editor does not count. Sites
+ * change spaces, signs and links, so only letters and digits are compared. Throws when the page cannot be read.
  */
-export function showsText(page: Page, text: string): Promise<boolean> {
+export async function showsText(page: Page, text: string, ms = LATE_MS): Promise<boolean> {
+  return (await waitFor(() => look(page, text), { ms })) === true;
+}
+
+function look(page: Page, text: string): Promise<boolean> {
   return readPage(
     page,
     (dom, text) => {

@@ -24,7 +24,8 @@ export const createLinkedInPost = (services: LinkedInPostServices): AgentModule<
       const post = { text, isReviewed, commit: context.commitSha, firstAttemptAt };
       return heedLinkedIn(services.account, () => sendPost(work, post));
     },
-    canFind: () => true,
+    // The feed shows the user's own posts when it likes.
+    canFind: () => false,
     record: (_state, _agent, { type, content, context }, at) => ({
       ...{ type, topic: context.topic, post: content, url: context.postUrl, at },
     }),

@@ -53,7 +53,7 @@ export async function findComment(page: Page, url: string, text: string): Promis
 
 async function showsComment(page: Page, text: string): Promise<boolean> {
   const own = await readAccount(page);
-  return own ? readPage(page, hasComment, own.name, text) : showsText(page, text);
+  return own ? readPage(page, hasComment, own.name, text) : showsText(page, text, 0);
 }
 
 /** Whether it stands there, and not under somebody else's name: others may have said the same. */
