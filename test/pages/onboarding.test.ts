@@ -547,6 +547,26 @@ test('the limit of invitations follows that of people, until the user sets their
   await reads('Who should your agent reach out to?');
 });
 
+test('a repository that is private asks for its token, and a folder for none', async () => {
+  const agent = { ...persona, topics: ['tea'], githubEnabled: true };
+  const error = 'This repository is private.';
+  await open(
+    { ...agent, platform: 'linkedin-post' },
+    { githubVerifyRepo: { ok: false, code: 'private_no_token', error } },
+  );
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  await page.page.waitForSelector('#btn-github-verify');
+  expect(await page.page.$('[data-setting="githubToken"]')).toBeNull();
+  await page.click('input[name="github-source"][value="remote"]');
+  await page.page.type('#ob-github-repo-url', 'https://github.com/ada/secret');
+  await page.click('#btn-github-verify');
+  await page.reads('#github-verify-status', error);
+  await write('ghp_1');
+  const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
+  await expect.poll(stored).toMatchObject({ githubSource: 'remote', githubToken: 'ghp_1' });
+  await page.reads('#github-verify-status', '');
+});
+
 test('two topics are too few, and get company', async () => {
   await open({
     platform: 'twitter-post',

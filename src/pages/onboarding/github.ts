@@ -34,29 +34,13 @@ export const folderControl: OwnControl = ({ name, question: { id } }) => {
       .value=${editor.agent.githubRepoPath ?? ''}
       @input=${({ target }: InputEvent) => answer(name, (target as HTMLInputElement).value.trim())}
     />
-    ${workButton({ id: 'btn-github-browse', label: 'Browse', run: browse })}
-  </div>`;
+      ${workButton({ id: 'btn-github-browse', label: 'Browse', run: browse })}
+    </div>
+    ${verification()}`;
 };
 
-/** Last of the repository's questions, so that the button which tries it out stands below. */
 export const tokenControl: OwnControl = ({ name, question: { label = '', placeholder = '' } }) => {
   const key = editor.agent.githubToken ?? '';
-  const verify = async () => {
-    const sent = repository();
-    const found = await tarvo.githubVerifyRepo(sent);
-    const text = found.ok
-      ? found.count
-        ? `Valid repo — ${found.count} commits`
-        : 'Connected'
-      : (found.error ?? 'This repository cannot be read.');
-    result = { ok: found.ok, text, about: JSON.stringify(sent) };
-    draw();
-    if (!found.ok && found.code && found.code !== 'not_found_with_token') {
-      document.querySelector<HTMLElement>('[data-setting="githubToken"] input')?.focus();
-    }
-  };
-  // Of another repository it says nothing.
-  const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
   return html`${keyField({
     ...{ label, placeholder, key },
     isStored: isStored && key !== '' && !editor.touched.has(name),
@@ -69,12 +53,34 @@ export const tokenControl: OwnControl = ({ name, question: { label = '', placeho
       Needs <code>repo</code> scope (classic) or <code>Contents: read</code> (fine-grained).
       <button type="button" class="link" id="btn-github-token" @click=${() => tarvo.openUrl(NEW_TOKEN)}>Create a token →</button>
     </p>
-    <div class="verify">
-      ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}
-      <span id="github-verify-status" role="status">${
-        shown
-          ? html`<span class="remark ${shown.ok ? 'good' : 'bad'}">${icon(shown.ok ? 'check' : 'close')} ${shown.text}</span>`
-          : nothing
-      }</span>
-    </div>`;
+    ${verification()}`;
 };
+
+async function verify(): Promise<void> {
+  const sent = repository();
+  const found = await tarvo.githubVerifyRepo(sent);
+  const text = found.ok
+    ? found.count
+      ? `Valid repo — ${found.count} commits`
+      : 'Connected'
+    : (found.error ?? 'This repository cannot be read.');
+  result = { ok: found.ok, text, about: JSON.stringify(sent) };
+  draw();
+  if (!found.ok && found.code && found.code !== 'not_found_with_token') {
+    document.querySelector<HTMLElement>('[data-setting="githubToken"] input')?.focus();
+  }
+}
+
+/** Below the last thing that it needs to know. */
+function verification() {
+  // Of another repository it says nothing.
+  const shown = result?.about === JSON.stringify(repository()) ? result : undefined;
+  return html`<div class="verify">
+    ${workButton({ id: 'btn-github-verify', label: 'Verify repo', waiting: 'Verifying…', look: 'small', run: verify })}
+    <span id="github-verify-status" role="status">${
+      shown
+        ? html`<span class="remark ${shown.ok ? 'good' : 'bad'}">${icon(shown.ok ? 'check' : 'close')} ${shown.text}</span>`
+        : nothing
+    }</span>
+  </div>`;
+}

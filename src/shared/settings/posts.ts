@@ -59,7 +59,7 @@ export const GITHUB_QUESTIONS: Record<keyof typeof GITHUB, Question> = {
     look: 'own',
     secret: true,
     hint: '🔒 Stored locally on this device only.',
-    when: isLinked(),
+    when: isLinked('remote'),
   },
 };
 
