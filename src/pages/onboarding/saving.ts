@@ -72,8 +72,9 @@ const STEPS: AskingStep[] = ['persona', 'targeting', 'replies'];
 /** An address that was typed counts before it was looked at; nothing empties what a finished agent needs. */
 function presentable(): OnboardingConfig {
   const { typedAddress } = editor;
-  const agent = withoutResearch(editor.agent);
-  if (!agent.productUrl && typedAddress) return { ...agent, productUrl: typedAddress.trim() };
+  const researched = withoutResearch(editor.agent);
+  const isTyped = !researched.productUrl && typedAddress;
+  const agent = isTyped ? { ...researched, productUrl: typedAddress.trim() } : researched;
   if (!agent.onboardingComplete) return agent;
   const incomplete = STEPS.filter((step) => !isComplete(agent, step));
   const emptied = incomplete

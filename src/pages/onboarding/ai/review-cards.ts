@@ -11,6 +11,7 @@ import {
 } from '../../../shared/shared.ts';
 import { type Asked, questionsOf, type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
+import { question } from '../questions.ts';
 
 export interface Card {
   key: string;
@@ -179,6 +180,7 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
             title: ACCOUNTS[channel],
             names: [account.setting],
             value: handle && `${channel === 'linkedin' ? 'linkedin.com/in/' : account.prefix}${handle}`,
+            ...(account.setting !== 'facebookHandle' && { controls: () => accountBox(account.setting) }),
             missing: 'Not set — click Edit to add it',
             // The set-up by hand calls the name of a page optional too.
             ...(account.setting === 'facebookHandle' && { isAskedOnce: true as const }),
@@ -194,6 +196,16 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
     ...SETTING_CARDS.flatMap(ofSetting),
   ];
 }
+
+/** By hand the set-up asks some for their name there; the model has asked for the handle. */
+const accountBox = (setting: SettingName) =>
+  askedOf(editor.agent)
+    .filter(({ name }) => name === setting)
+    .map((asked) => {
+      const label = ACCOUNTS[platformChannel(skillOf(editor.agent)) as keyof typeof ACCOUNTS];
+      const hint = 'Just the handle — no @, no u/, no URL.';
+      return question({ ...asked, question: { ...asked.question, label, hint, remark: undefined } });
+    });
 
 function voice() {
   const { generatedPersona, personaBio = '' } = editor.agent;
