@@ -8,6 +8,7 @@ test('closing the window in the middle of a set-up loses nothing that was typed'
   const app = await startApplication({ userDataDir });
   await app.signIn();
   await app.page.locator('#btn-add-agent').click();
+  await app.page.locator('#btn-switch-manual').click();
   await app.page.locator('#next-1').click();
   await app.page.locator('#ob-name').wait();
   await app.page.type('#ob-name', 'Ada');
