@@ -39,6 +39,7 @@ export function addMessages(userDataDir: string): void {
       ...{ status: earlier.status, sentAt: earlier.sent_at },
     };
     const id = outreach.insertDraft({ agentId, handle, draft, platform, crossAgentWarning });
+    outreach.markEvaluated(agentId, handle, 'queued', score, platform);
     if (approved) outreach.setReviewed([id], 'approved');
     const at = new Date(Date.now() - (MESSAGES.length - index) * 23 * MINUTE).toISOString();
     outreach.getDb().run('UPDATE messages SET created_at = ? WHERE id = ?', at, id);

@@ -41,6 +41,8 @@ interface Open {
 export function createOpenMessage(host: Host, services: OpenMessageServices) {
   const { outreach, letters, delivery, engine, browser, recordFeedback } = services;
   let open: Open | undefined;
+  /** By message, until its page is there. */
+  const opening = new Map<number, Promise<Answer>>();
 
   /** Ends what the user does by hand; with a message's id only when it is about that one. */
   function end(reason: string, messageId?: number): void {
@@ -106,6 +108,14 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     }
   }
 
+  /** Two clicks open it once: the second would take the page from the first, and wait for its turn in vain. */
+  function openOnce(letter: Letter): Promise<Answer> {
+    const { id } = letter.message;
+    const answer = opening.get(id) ?? openDm(letter).finally(() => opening.delete(id));
+    opening.set(id, answer);
+    return answer;
+  }
+
   async function watch(letter: Letter, { watch }: OpenComposer, isWanted: () => boolean): Promise<void> {
     const { agent, message, messenger } = letter;
     for (const until: Ms = Date.now() + WATCH_MS; isWanted(); await pause(LOOK_EVERY_MS)) {
@@ -154,7 +164,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     if (browser.legacy) return { ok: false, error: 'Not available in legacy browser mode' };
     try {
       const letter = letters.letter(agentId, messageId);
-      return await (target === 'dm' ? openDm(letter) : openProfile(letter));
+      return await (target === 'dm' ? openOnce(letter) : openProfile(letter));
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }

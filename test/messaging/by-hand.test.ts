@@ -35,6 +35,13 @@ test('a message that the user pastes and sends is entered as he sent it', async 
   expect(recordFeedback).toHaveBeenCalledWith('a', expect.objectContaining({ action: 'edited' }));
 });
 
+test('two clicks open one conversation', async () => {
+  const { open, draft, copied } = byHand();
+  const [mila] = draft(['mila']);
+  expect(await Promise.all([open(mila), open(mila)])).toEqual([{ ok: true }, { ok: true }]);
+  expect(copied).toEqual(['Hello mila.']);
+});
+
 test('other drafts do not take the page away from the user, his own and the queue do', async () => {
   const { open, ask, draft, isHeld, progress, status } = byHand();
   const [mila, otto, pia] = draft(['mila', 'otto', 'pia']);
