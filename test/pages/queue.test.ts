@@ -264,3 +264,29 @@ test('agents have tabs, counts and caps of their own', async () => {
   await main.page.waitForFunction(() => document.querySelectorAll('.queue-tabs [role=tab]').length === 3);
   await main.reads(`${tabs}[aria-selected=true]`, 'All2');
 });
+
+test('a double click starts one batch, which the same button ends', async () => {
+  let active = false;
+  const batch = Promise.withResolvers<{ ok: true; cancelled: boolean }>();
+  await open({ maya: [draft('d1')] }, [maya], {
+    isBacklogGenerating: () => ({ ok: true, active }),
+    generateBacklog() {
+      active = true;
+      return batch.promise;
+    },
+    cancelBacklogGeneration() {
+      active = false;
+      batch.resolve({ ok: true, cancelled: true });
+      return { ok: true, cancelled: true };
+    },
+  });
+  await main.click('.queue-tabs [role=tab]::-p-text(Maya)');
+  const button = '.generate-controls > .button';
+  await main.reads(button, 'Find posts');
+  await main.page.click(button, { count: 2 });
+  await main.reads(button, 'Stop');
+  expect(main.count('cancelBacklogGeneration')).toBe(0);
+  await main.page.click(button);
+  await main.reads(button, 'Find posts');
+  expect(main.count('generateBacklog')).toBe(1);
+});
