@@ -317,6 +317,14 @@ describe('a planned text', () => {
     await toast('Approved. It goes out at its time.');
     expect(await main.called('updateScheduledItem')).toMatchObject([{ approved: true }]);
   });
+
+  test('leads to what it answers, with nothing left in front of it', async () => {
+    const postUrl = 'https://reddit.com/post';
+    await openPost({ context: { type: 'reply', postUrl, postText: 'Who pays?', author: 'bea' } });
+    await press('view target ↗');
+    await main.page.waitForFunction(() => !document.querySelector('#post-detail-modal'));
+    await expect.poll(() => main.called('openInAppBrowser')).toEqual([{ url: postUrl }]);
+  });
 });
 
 test('a run becomes a reply that the user has time to read', async () => {

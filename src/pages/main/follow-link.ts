@@ -1,9 +1,12 @@
 import { answerTo } from '../../shared/shared.ts';
-import { showSimpleToast } from '../kit/kit.ts';
+import { openOverlays, showSimpleToast } from '../kit/kit.ts';
 import { activateTab } from './tabs.ts';
 
 /** Opens a web page in the agents' browser, where the user is logged in; says so when it cannot. */
 export async function followLink(url: string, refusal = 'Could not open this post.'): Promise<void> {
+  // The browser gives way to dialogs, also to the one that holds the link.
+  for (const dialog of openOverlays().toReversed()) await dialog.askToClose();
+  if (openOverlays().length > 0) return;
   const answer = await answerTo(tarvo.openInAppBrowser({ url }));
   if (answer.ok) activateTab('browser');
   else showSimpleToast(answer.error || refusal);
