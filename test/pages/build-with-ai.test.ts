@@ -276,6 +276,10 @@ test('a set-up that was left goes on where its agent is looked at', async () => 
   page = await pages.open('onboarding', { answers: everything });
   await page.send('onboarding-init', { ...stored, id: 'new', isDraft: true, isNew: false } as never);
   await page.reads('[data-show="account"]', 'u/maya_builds');
+  await page.click('#ai-back-review');
+  await page.click('#ai-skip-to-review');
+  await page.reads('[data-show="account"]', 'u/maya_builds');
+  expect(page.count('generatePersona')).toBe(0);
   await page.click('#ai-confirm-review');
   await shows('#btn-open-browser');
 });

@@ -7,7 +7,7 @@ import { NEW_AGENT, type OnboardingInit, platformFacts } from '../../shared/shar
 import { icon, loadingState, region, startPage } from '../kit/kit.ts';
 import { challengeStep } from './ai/challenge.ts';
 import { generate } from './ai/generating.ts';
-import { interviewStep } from './ai/interview.ts';
+import { interviewStep, skipInterview } from './ai/interview.ts';
 import { reviewStep } from './ai/review.ts';
 import { offerCompany, siteStep } from './ai/site.ts';
 import { textsOf } from './answers.ts';
@@ -186,6 +186,7 @@ function begin(init: OnboardingInit): void {
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
     // It was stored after the conversation, and perhaps before its voice was there.
     if (!generatedPersona) generate();
+    skipInterview();
     takePath('ai', REVIEW);
   } else build(init.isNew ? 'ai' : 'manual');
 }

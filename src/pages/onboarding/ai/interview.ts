@@ -32,8 +32,9 @@ export function interviewStep(redraw: () => void): Step {
       "A few quick questions. When I've got enough, I'll lock in your agent and show you everything for review.",
     body: () => html`<section class="interview" id="ai-chat-container">${chat?.view()}</section>`,
     get next() {
-      if (!proposed && !isStuck()) return undefined;
-      const label = proposed ? 'Review my agent →' : 'Continue with what we have →';
+      const isReady = proposed || isTaken();
+      if (!isReady && !isStuck()) return undefined;
+      const label = isReady ? 'Review my agent →' : 'Continue with what we have →';
       return { id: 'ai-skip-to-review', label: () => label, press: review };
     },
     enter: () => open(() => review() && goOnFrom(step)),
@@ -45,14 +46,19 @@ const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').l
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 
 /** What the agent was made of last. */
-let taken: unknown[] = [];
+let taken: unknown[] | undefined;
+const sources = () => [proposed, editor.agent.scrapedSite, editor.agent.platform];
+const isTaken = () => taken !== undefined && sources().every((source, index) => source === taken?.[index]);
+
+/** An agent whose set-up was left has been through this. */
+export function skipInterview(): void {
+  taken = sources();
+}
 
 /** Whoever only looked back keeps what they changed on the review. */
 function review(): true {
-  const { scrapedSite, platform } = editor.agent;
-  const sources = [proposed, scrapedSite, platform];
-  if (taken.length > 0 && sources.every((source, index) => source === taken[index])) return true;
-  taken = sources;
+  if (isTaken()) return true;
+  taken = sources();
   takeDraft(proposed);
   generate(proposed);
   return true;
