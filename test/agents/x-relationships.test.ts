@@ -63,6 +63,15 @@ test('who takes no messages is answered, followed, and written to after followin
   expect(x.by('ada')).toHaveLength(1);
 });
 
+test('a look that was given up meanwhile answers nobody on the page of the next item', async () => {
+  const agent = xFinder(setup, WINS_OVER);
+  await agent.run();
+  const page = vi.spyOn(setup.page, 'isClosed').mockReturnValue(true);
+  expect(await nextDay(agent)).toMatchObject({ reply: null });
+  expect(setup.x.by('ada')).toEqual([]);
+  page.mockRestore();
+});
+
 test('a reply that the user reviews waits, goes out later, and is taken back with the message', async () => {
   const { x } = setup;
   const reviewer = { ...replier, approvalMode: 'manual' as const };

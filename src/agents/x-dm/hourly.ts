@@ -6,6 +6,9 @@ import { normalize } from '../../outreach/outreach.ts';
 import { messageOf } from '../../shared/shared.ts';
 import type { Relationships } from './relationships.ts';
 
+/** Two people, each with a reply for which a model on the user's own computer takes minutes. */
+const LONGEST_MS = 10 * 60_000;
+
 export function hourlyLook(
   tools: AgentTools,
   relationships: Pick<Relationships, 'dispatch' | 'isDue'>,
@@ -25,6 +28,7 @@ export function hourlyLook(
               await relationships.dispatch(account, await browser.getPaintingAgentPage());
               return { ok: true };
             },
+            { capMs: LONGEST_MS },
           );
           if (!result.ok && 'error' in result && result.error) throw new Error(result.error);
         }

@@ -64,6 +64,8 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     const text = written?.text ?? '';
     const now = findAgent(store, agentId);
     const isWanted =
+      // Whoever waited too long for the model has lost the page, and the next one is somebody else's.
+      !page.isClosed() &&
       mayGoOn(relationship) &&
       now?.engageBeforeMessaging === true &&
       replyAgentOf(store.loadAgents(), now)?.id === replier.id;
