@@ -38,8 +38,8 @@ export interface DeliveryOptions {
 export type Delivery = ReturnType<typeof createDelivery>;
 
 export function createDelivery(host: Host, { outreach, desk, browser }: DeliveryServices) {
-  /** Why a message must not go out, as things stand now. */
-  function obstacle(
+  /** Why a message must not go out in any way, as things stand now. */
+  function refusal(
     { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
     message: StoredMessage | null,
     requireApproval = false,
@@ -50,11 +50,14 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
     if (!message) return undefined;
     const now = findAgent(host.store, agent.id);
     if (!now) return 'The agent that wrote this is gone.';
-    const refusal = messenger.refusal?.(now, message);
-    if (refusal) return refusal;
-    return outreach.wasWrittenTo(message)
-      ? `Another of your agents has already written to ${messenger.nameOf(message)}.`
-      : undefined;
+    return messenger.refusal?.(now, message);
+  }
+
+  /** The same for what goes out by itself: a second first message is for the user to decide on, and to send. */
+  function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
+    const reason = refusal(letter, message, requireApproval);
+    if (reason || !message || !outreach.wasWrittenTo(message)) return reason;
+    return `Another of your agents has already written to ${letter.messenger.nameOf(message)}.`;
   }
 
   /** Whoever is logged out sees people as if they took no messages. */
@@ -110,7 +113,7 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
     }
   }
 
-  return { obstacle, confirmLogin, deliver };
+  return { refusal, obstacle, confirmLogin, deliver };
 }
 
 /** What takes too long is given up; nothing that it still does may send anything. */

@@ -23,7 +23,7 @@ const BUSY = 'An agent is using the browser right now — try again in a moment.
 export interface OpenMessageServices extends UserSessions {
   outreach: Outreach;
   letters: Letters;
-  delivery: Pick<Delivery, 'obstacle' | 'confirmLogin'>;
+  delivery: Pick<Delivery, 'refusal' | 'confirmLogin'>;
   engine: Pick<Engine, 'isAtWork' | 'workFor'>;
   browser: Pick<AgentBrowser, 'getPaintingAgentPage' | 'getAgentPage' | 'showUserView' | 'legacy'>;
   recordFeedback: RecordFeedback;
@@ -66,7 +66,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
 
   async function openDm(letter: Letter): Promise<Answer> {
     const { agent, message, messenger } = letter;
-    const refusal = messenger.refusal?.(agent, message, true) ?? delivery.obstacle(letter, unsent(message));
+    const refusal = messenger.refusal?.(agent, message, true) ?? delivery.refusal(letter, unsent(message));
     if (refusal) return { ok: false, error: asSentence(refusal) };
     if (engine.isAtWork()) return { ok: false, error: BUSY };
 

@@ -35,6 +35,15 @@ test('a message that the user pastes and sends is entered as he sent it', async 
   expect(recordFeedback).toHaveBeenCalledWith('a', expect.objectContaining({ action: 'edited' }));
 });
 
+test('whom another agent has written to gets a second message by hand alone', async () => {
+  const { ask, open, draft, outreach, progress } = byHand();
+  const [mila] = draft(['mila']);
+  outreach.setStatus(draft(['mila'], { agentId: 'b' })[0], 'sent');
+  await ask('outreach-send-now', { agentId: 'a', messageId: mila });
+  expect(await progress()).toEqual(['mila Another of your agents has already written to @mila.']);
+  expect(await open(mila)).toEqual({ ok: true });
+});
+
 test('two clicks open one conversation', async () => {
   const { open, draft, copied } = byHand();
   const [mila] = draft(['mila']);
