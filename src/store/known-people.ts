@@ -136,10 +136,16 @@ export function collectEngagedLinkedInProfiles(
     .map(({ at: _at, ...person }) => person);
 }
 
-/** Posts that the other Facebook agents answered or drafted for: all of them use the one login. */
-export function collectAnsweredFacebookPosts(store: Files, exceptId: string): string[] {
-  const others = agentsOf(store, ['facebook'], exceptId);
-  return gather(store, others, (state: FacebookState) => Object.keys(state.repliedPostKeys ?? {}));
+/** Posts that the other comment agents of a site answered or drafted for: all of them use its one login. */
+export function collectAnsweredPosts(
+  store: Files,
+  platform: 'facebook' | 'linkedin-comment',
+  exceptId: string,
+): string[] {
+  const others = agentsOf(store, [platform], exceptId);
+  return gather(store, others, (state: FacebookState | LinkedinCommentState) =>
+    Object.keys(state.repliedPostKeys ?? {}),
+  );
 }
 
 /** Everybody who wrote in the threads that the reply agents answered in, newest first. */

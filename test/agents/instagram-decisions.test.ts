@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { textSubstance } from '../../src/agents/common/common.ts';
 import { isRecent, isSuitableCaption } from '../../src/agents/instagram/captions.ts';
-import { cycleCooldown } from '../../src/agents/instagram/cycle.ts';
+import { cycleCooldown } from '../../src/agents/instagram/cooldown.ts';
 import { median } from '../../src/agents/instagram/inspection.ts';
 import { explain } from '../../src/agents/instagram/pages.ts';
 import { postOpportunityThreshold } from '../../src/agents/instagram/ranking.ts';
@@ -134,6 +134,13 @@ test('the user can end the quiet time, and not the rest that the site wants', ()
   );
   expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until })?.reason).toBe('no-results');
   expect(cycleCooldown({ rateLimitedUntil: over, quietUntil: until }, { force: true })).toBeUndefined();
+});
+
+test('a clock that ran ahead keeps nobody waiting until then', () => {
+  const ahead = NOW + 300 * DAY;
+  expect(cycleCooldown({ rateLimitedUntil: ahead, quietUntil: ahead })).toBeUndefined();
+  watch('mila', { nextCheckAt: ago(-300) });
+  expect(dueWatchProfiles(state, PATIENCE)).toHaveLength(1);
 });
 
 test.each([

@@ -144,7 +144,13 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
     setup.instagram.trouble = {};
     const before = pagesLoaded();
     await agent.run(true);
-    expect(agent.lines().at(-1)).toMatch(/Instagram limited or challenged browsing. Waiting ~60 min/);
+    const resting = /Instagram limited or challenged browsing. Waiting ~60 min/;
+    expect(agent.lines().at(-1)).toMatch(resting);
+    const context = { author: 'mila', postUrl: address(posts[0]) };
+    const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
+    expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
+      ...{ ok: false, reason: 'rate-limited', error: expect.stringMatching(resting) },
+    });
     expect(pagesLoaded()).toBe(before);
   },
 );
@@ -154,6 +160,8 @@ test('without a login nothing is done, and the user hears of it', async () => {
   setup.instagram.logOut();
   await agent.run();
   expect(agent.events.status).toEqual(['running', 'needs-login', 'idle']);
+  expect(await agent.module.answers?.find(agent.work(), { mustPick: true })).toBeUndefined();
+  expect(agent.events.status?.at(-1)).toBe('needs-login');
   await setup.logIn('somebody_else');
   await expect(agent.run(true)).rejects.toThrow('Instagram is logged in as "somebody_else"');
   expect(written()).toEqual([]);
@@ -170,6 +178,16 @@ test('nobody hears twice from an account, whichever of its agents writes', async
   one.module.saveState(household.store.getStateFile('a', 'instagram'), one.state());
   await other.run();
   expect(written().map(({ parent }) => parent)).toEqual([posts[0].id, posts[1].id]);
+});
+
+test('whoever the user adds waits when the agent has just commented on them', async () => {
+  const agent = instagramAgent(setup, { hashtags: [], instagramSeedProfiles: ['mila'] });
+  agent.change((state) => {
+    state.interactedUsersAt.mila = new Date(Date.now() - 48 * 60 * MINUTE).toISOString();
+  });
+  await agent.run();
+  expect(agent.state().profileWatchlist.mila.status).toBe('active');
+  expect(written()).toEqual([]);
 });
 
 test('agents of an account share its pages, and no run loads more than it took', async () => {

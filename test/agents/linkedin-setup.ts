@@ -6,6 +6,7 @@ import type { WebResearch } from '../../src/generation/generation.ts';
 import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import type { Setup } from '../sites/linkedin-setup.ts';
+import { temporaryStore } from '../store/temporary.ts';
 import { putToWork } from './at-work.ts';
 
 const NOTHING: WebResearch = {
@@ -18,7 +19,7 @@ export const newAccount = () => temporaryOutreach().linkedinSafety;
 export function commentAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},
-  { account = newAccount(), listed = [] as string[] } = {},
+  { account = newAccount(), listed = [] as string[], store = temporaryStore().store } = {},
 ) {
   const people = listed.map((slug) => ({ slug, url: '', name: '', addedAt: '' }));
   return putToWork({
@@ -31,7 +32,7 @@ export function commentAgent(
       createLinkedInComment({
         chat,
         account,
-        store: { loadDefaults: () => ({ linkedinSuppression: people }) },
+        store: { ...store, loadDefaults: () => ({ linkedinSuppression: people }) },
       }),
     answers: {
       pick: '{"pick": 0, "reason": "She asks."}',

@@ -8,7 +8,7 @@ import { startLlm } from '../doubles/llm.ts';
 import { PICTURE } from '../doubles/picture.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
-import { temporaryFolder } from '../store/temporary.ts';
+import { temporaryFolder, temporaryStore } from '../store/temporary.ts';
 import { commentAgent, newAccount, postAgent } from './linkedin-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -137,6 +137,33 @@ test('a post for review is found by its link, and the only one that is left need
     '1 candidate after filtering (skipped 1 already-seen, 1 on your suppression list).',
   );
   expect(agent.lines().at(-1)).toBe('Got the post link.');
+});
+
+test('two agents of the one login do not comment on the same post, however it is listed', async () => {
+  const { store } = temporaryStore();
+  const other = { id: 'b', platform: 'linkedin-comment' } as const;
+  store.saveAgents([other]);
+  const [mila, otto] = posts;
+  const agent = commentAgent(setup, {}, { store });
+  const state = agent.state();
+  agent.module.answers?.remember(state, { postUrl: address(mila) }, ago(HOUR));
+  agent.module.saveState(store.getStateFile(other.id, other.platform), state);
+  setup.linkedin.trouble.nameless = true;
+  await agent.run();
+  expect(written()).toEqual([{ text: TEXT, parent: otto.id }]);
+});
+
+test('drafts are not written for what the user posted, and a missing login is told', async () => {
+  setup.linkedin.posts.length = 0;
+  setup.linkedin.write('- ada, 1h ago: Something about customers that the account itself wrote an hour ago.');
+  const agent = commentAgent(setup, { linkedinHandle: '' });
+  const find = () => agent.module.answers?.find(agent.work(), { mustPick: true });
+  expect(await find()).toBeUndefined();
+  expect(agent.lines()).toContain('0 candidates after filtering.');
+  setup.linkedin.logOut();
+  expect(await find()).toBeUndefined();
+  expect(agent.events.status).toEqual(['needs-login']);
+  expect(agent.events.yield).toHaveLength(1);
 });
 
 test('a post that takes no comments stops one run and no other', async () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
-import type { PublishItem, PublishResult, Target } from '../../src/engine/engine.ts';
+import type { PublishItem, PublishResult, Target, Work } from '../../src/engine/engine.ts';
 import type { Agent, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
@@ -24,7 +24,7 @@ function setup() {
   const { host, store } = testHost();
   store.saveAgents([{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada', apiKey: 'key' } as Agent]);
   const answers = {
-    find: vi.fn(async (): Promise<Target | undefined> => thread),
+    find: vi.fn(async (_work: Pick<Work, 'emit'>): Promise<Target | undefined> => thread),
     write: vi.fn(async () => ({ text: 'Like this.' })),
   };
   const publication = {
@@ -75,6 +75,17 @@ test('an agent looks for its first thread as the user describes it now, and pass
   });
   answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });
+});
+
+test('who has to log in first is told that, and not to look for something else', async () => {
+  const { ask, answers } = setup();
+  answers.find.mockImplementationOnce(async ({ emit }) => {
+    emit('status', 'needs-login');
+    return undefined;
+  });
+  expect(await ask('find-trial-reddit-post', ob)).toEqual({
+    ...{ ok: false, error: 'You are not logged in to Reddit. Log in, then try again.' },
+  });
 });
 
 test('what the user approved goes out once, also when it is pressed twice', async () => {

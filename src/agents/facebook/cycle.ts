@@ -31,8 +31,10 @@ function whatIsInTheWay({ stateFile, config }: FacebookWork): string | undefined
   const { commentCount, quietUntil } = loadState(stateFile);
   const { commentLimitPerDay: limit } = config;
   if (commentCount >= limit) return `Daily limit reached (${commentCount}/${limit})`;
-  const minutes = Math.ceil((quietUntil - Date.now()) / MINUTE);
-  return minutes > 0
+  const left = quietUntil - Date.now();
+  const minutes = Math.ceil(left / MINUTE);
+  // What ends later than it could was begun before the clock was set back.
+  return left > 0 && left <= QUIET_MS
     ? `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`
     : undefined;
 }

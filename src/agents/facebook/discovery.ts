@@ -4,7 +4,7 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { withoutEmpty } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
-import { collectAnsweredFacebookPosts } from '../../store/store.ts';
+import { collectAnsweredPosts } from '../../store/store.ts';
 import { confirmAccount, isLowContent, rest } from '../common/common.ts';
 import { isRelevant, objectionTo, plainName } from './screening.ts';
 import { type FacebookWork, say } from './settings.ts';
@@ -45,7 +45,7 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
     seen: new Set([
       ...[...Object.keys(repliedPostKeys), ...engagedPostKeys, ...excludeKeys],
       // Nobody wants two comments of one person, whichever agent wrote them.
-      ...collectAnsweredFacebookPosts(work.store, work.agentId),
+      ...collectAnsweredPosts(work.store, 'facebook', work.agentId),
     ]),
   };
   try {

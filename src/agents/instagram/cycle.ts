@@ -1,17 +1,14 @@
 // One run: comments on what the search finds, as soon as it finds it.
 
 import { isDailyLimit } from '../../generation/generation.ts';
-import type { Ms } from '../../shared/shared.ts';
 import { rest } from '../common/common.ts';
 import { answer } from './answering.ts';
+import { beginQuietTime, beginRest, cycleCooldown, endQuietTime, explainCooldown } from './cooldown.ts';
 import { discoverCandidates, RESERVE } from './discovery.ts';
 import { openPages, type Pages } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
-import { beginRest, changeState, loadState, type State } from './state.ts';
+import { loadState } from './state.ts';
 
-const MINUTE = 60_000;
-/** After a run that found nothing. */
-const QUIET_MS = 45 * MINUTE;
 const BETWEEN_MS = 30_000;
 
 export async function runCycle(work: InstagramWork): Promise<void> {
@@ -39,31 +36,15 @@ function whatIsInTheWay({ stateFile, config }: InstagramWork, pages: Pages): str
     return `Cannot start: ${blocked}. Daily budgets reset at local midnight; hourly capacity returns as older visits expire.`;
   }
   const cooldown = cycleCooldown(state, { force });
-  if (!cooldown) return undefined;
-  const minutes = Math.ceil((cooldown.until - Date.now()) / MINUTE);
-  return cooldown.reason === 'rate-limit'
-    ? `Instagram limited or challenged browsing. Waiting ~${minutes} min before retrying.`
-    : `Recently found nothing on-topic. Waiting ~${minutes} min before the next automatic search.`;
-}
-
-/** Why no run searches now. The user's own wish shortens the quiet time, but not the rest that the site wants. */
-export function cycleCooldown(
-  { rateLimitedUntil, quietUntil }: Pick<State, 'rateLimitedUntil' | 'quietUntil'>,
-  { force = false } = {},
-): { until: Ms; reason: 'rate-limit' | 'no-results' } | undefined {
-  const now = Date.now();
-  if (rateLimitedUntil > now) return { until: rateLimitedUntil, reason: 'rate-limit' };
-  return quietUntil > now && !force ? { until: quietUntil, reason: 'no-results' } : undefined;
+  return cooldown && explainCooldown(cooldown);
 }
 
 async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<void> {
   const { config, stateFile, emit } = work;
   const { commentsPerCycle, commentLimitPerDay } = config;
-  const beQuiet = (quietUntil: Ms) =>
-    void changeState(stateFile, (state) => Object.assign(state, { quietUntil }));
-  if (loadState(stateFile).quietUntil > Date.now()) {
+  if (cycleCooldown(loadState(stateFile))) {
     say(work, 'Manual run: searching again now.');
-    beQuiet(0);
+    endQuietTime(stateFile);
   }
   let written = 0;
   const isDone = () => written >= commentsPerCycle || loadState(stateFile).commentCount >= commentLimitPerDay;
@@ -80,7 +61,8 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
       },
     });
     if (needsLogin) emit('status', 'needs-login');
-    beQuiet(written > 0 || blocked || config.shouldStop?.() ? 0 : Date.now() + QUIET_MS);
+    const isInVain = written === 0 && !blocked && !config.shouldStop?.();
+    (isInVain ? beginQuietTime : endQuietTime)(stateFile);
     const { commentCount } = loadState(stateFile);
     say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
   } catch (error) {

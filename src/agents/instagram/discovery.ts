@@ -211,7 +211,7 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
     const handle = instagramHandle(post?.author);
     // Who writes to models instead of people is not worth knowing.
     if (!post || !handle || tried.has(handle) || hasSecurityThreat(post.caption)) continue;
-    if (!isNewcomer(discovery, handle)) continue;
+    if (!mayHear(discovery, handle)) continue;
     tried.add(handle);
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
@@ -222,7 +222,8 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
   return true;
 }
 
-function isNewcomer({ work, own, metByOthers }: Discovery, handle: string): boolean {
+/** Whether the account may comment on what this person posts, as far as it knows them. */
+function mayHear({ work, own, metByOthers }: Discovery, handle: string): boolean {
   const state = loadState(work.stateFile);
   return (
     handle !== own &&
@@ -244,9 +245,10 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
 
 /** Takes a post as a candidate, or says why not. */
 async function offer(discovery: Discovery, candidate: Candidate): Promise<void> {
-  const { work, own, metByOthers, seen, pages, candidates, onCandidate } = discovery;
+  const { work, seen, pages, candidates, onCandidate } = discovery;
   const { id, author, caption, postedAt } = candidate;
-  if (seen.has(id) || author === own || metByOthers.includes(author)) return;
+  // People also show what they posted together with others.
+  if (seen.has(id) || !mayHear(discovery, author)) return;
   if (!isSuitableCaption(caption)) {
     return say(work, `@${author}: skipped unsuitable or low-content caption.`);
   }

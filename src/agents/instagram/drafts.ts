@@ -1,7 +1,7 @@
 // One comment at a time, for the user to review.
 
 import type { Target } from '../../engine/engine.ts';
-import { cycleCooldown } from './cycle.ts';
+import { cycleCooldown, explainCooldown } from './cooldown.ts';
 import { discoverCandidates } from './discovery.ts';
 import { openPages } from './pages.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -12,9 +12,10 @@ const MOST = 5;
 
 /** The post that is worth a comment most; never one that is not. */
 export async function findTarget(work: InstagramWork): Promise<Target | undefined> {
-  const { config, stateFile } = work;
-  if (cycleCooldown(loadState(stateFile), { force: true })) {
-    say(work, 'Instagram limited or challenged browsing. Searching again later.', 'warn');
+  const { config, stateFile, emit } = work;
+  const cooldown = cycleCooldown(loadState(stateFile), { force: true });
+  if (cooldown) {
+    say(work, explainCooldown(cooldown), 'warn');
     return undefined;
   }
   const isOver = () => config.shouldStop?.() === true;
@@ -22,6 +23,7 @@ export async function findTarget(work: InstagramWork): Promise<Target | undefine
     ...{ pages: openPages(work), most: MOST, isOver },
   });
   if (isOver()) return undefined;
+  if (needsLogin) emit('status', 'needs-login');
   if (needsLogin || candidates.length === 0) {
     say(work, 'No candidate posts found — nothing to select.');
     return undefined;

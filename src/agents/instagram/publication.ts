@@ -3,13 +3,16 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import type { Publication } from '../../engine/engine.ts';
 import { type InstagramConfig, toInstagramHashtags } from '../../shared/shared.ts';
+import { beginRest, cycleCooldown, explainCooldown } from './cooldown.ts';
 import { openPages } from './pages.ts';
 import { LATER, sendComment } from './sending.ts';
 import type { InstagramServices } from './settings.ts';
-import { beginRest, enterTarget, type State } from './state.ts';
+import { enterTarget, loadState, type State } from './state.ts';
 
 export const createPublication = (services: InstagramServices): Publication<InstagramConfig, State> => ({
   async publish(work, { content: text, context, _firstAttemptAt: firstAttemptAt }) {
+    const cooldown = cycleCooldown(loadState(work.stateFile), { force: true });
+    if (cooldown) return { ok: false, error: explainCooldown(cooldown), reason: LATER };
     const { postUrl: url = '', author, automatic } = context;
     const own = { ...work, ...services };
     try {

@@ -58,15 +58,6 @@ export function enterTarget(
   if (handle) state.interactedUsersAt[handle] = at;
 }
 
-/** After the site limited the account, or asked whether somebody is there. */
-const REST_MS = 60 * 60_000;
-
-export function beginRest(file: string): void {
-  changeState(file, (state) => {
-    state.rateLimitedUntil = Date.now() + REST_MS;
-  });
-}
-
 export function enterToday(state: State, id: string): void {
   if (!state.engagedPostIds.includes(id)) state.engagedPostIds.push(id);
 }

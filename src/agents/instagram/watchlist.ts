@@ -13,6 +13,7 @@ const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 /** Who fits so well is looked at every day. */
 const GREAT_FIT = 80;
+const LONGEST_PAUSE = 2 * DAY;
 
 type Watching = Required<
   Pick<InstagramState, 'profileWatchlist' | 'removedHandles' | 'rejectedHandles' | 'interactedUsersAt'>
@@ -98,6 +99,12 @@ export function isWanted(
   return !Object.hasOwn(removedHandles, handle) && !Object.hasOwn(rejectedHandles, handle);
 }
 
+/** Whoever would wait longer than anybody has to was entered before the clock was set back. */
+function isDue(nextCheckAt: Iso): boolean {
+  const left = timeOf(nextCheckAt) - Date.now();
+  return left <= 0 || left > LONGEST_PAUSE;
+}
+
 /** Who is to be looked at now, the most promising first. */
 export function dueWatchProfiles(state: Watching, patience: Patience): WatchProfile[] {
   return watchlistEntries(state)
@@ -106,7 +113,7 @@ export function dueWatchProfiles(state: Watching, patience: Patience): WatchProf
         status === 'active' &&
         qualifiedAt &&
         isWanted(state, handle) &&
-        timeOf(nextCheckAt) <= Date.now() &&
+        isDue(nextCheckAt) &&
         !isCoolingDown(state, handle, patience),
     )
     .sort(
@@ -122,11 +129,7 @@ export function neverRead(state: Watching): WatchProfile | undefined {
   return watchlistEntries(state)
     .filter(
       ({ handle, status, qualifiedAt, bio, nextCheckAt }) =>
-        !qualifiedAt &&
-        !bio &&
-        status !== 'paused' &&
-        timeOf(nextCheckAt) <= Date.now() &&
-        isWanted(state, handle),
+        !qualifiedAt && !bio && status !== 'paused' && isDue(nextCheckAt) && isWanted(state, handle),
     )
     .sort((one, other) => timeOf(one.lastCheckedAt) - timeOf(other.lastCheckedAt))
     .at(0);
@@ -151,7 +154,7 @@ export function nextUp(state: Watching, patience: Patience): string[] {
 
 /** After a look at the profile now. */
 export function nextProfileCheck({ score }: Pick<WatchProfile, 'score'>): Iso {
-  return new Date(Date.now() + ((score ?? 0) >= GREAT_FIT ? DAY : 2 * DAY)).toISOString();
+  return new Date(Date.now() + ((score ?? 0) >= GREAT_FIT ? DAY : LONGEST_PAUSE)).toISOString();
 }
 
 /** Profiles of earlier versions get their first check, and whose rejection is over is judged anew. */

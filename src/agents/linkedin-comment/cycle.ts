@@ -79,11 +79,9 @@ async function commentOnce(work: CommentWork, search: Search): Promise<boolean> 
     return true;
   }
   const { reason: code = 'failed', error = code } = result;
-  // The user stopped it, or it said something that nobody may say in the user's name: no failure.
-  if (!['withheld', 'held-back'].includes(code)) {
-    enterFailure(stateFile, post);
-    throw new SendError(error, code);
-  }
+  if (code !== 'withheld') enterFailure(stateFile, post);
+  // The user stopped it, or it said something that nobody may say in the user's name: no failure of the run.
+  if (!['withheld', 'held-back'].includes(code)) throw new SendError(error, code);
   say(work, error, 'warn');
   return false;
 }

@@ -2,6 +2,7 @@
 
 import type { SiteAccount } from '../../browser/browser.ts';
 import { linkedin } from '../../sites/sites.ts';
+import { collectAnsweredPosts } from '../../store/store.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
 import type { CommentWork } from './settings.ts';
@@ -31,6 +32,11 @@ export interface Search {
   account?: SiteAccount;
 }
 
+interface Look extends Search {
+  /** Posts that other agents of the account answered. */
+  answered: Set<string>;
+}
+
 /** Undefined when nothing fits; `pool` tells how many posts the model had to choose from, and `reason` what it said. */
 export async function findPost(
   work: CommentWork,
@@ -48,8 +54,18 @@ export async function findPost(
   const posts = await linkedin.searchPosts(work.page, keyword, (count, pass) =>
     say(work, `Scanning results (scroll ${pass}) — ${counted(count, 'post')} gathered so far`),
   );
+  if (linkedin.isLoginPage(work.page)) {
+    say(work, 'Not logged in to LinkedIn.', 'warn');
+    emit('status', 'needs-login');
+    return { pool: 0, reason: '' };
+  }
   say(work, `Collected ${counted(posts.length, 'post')} for "${keyword}".`);
-  const pool = screen(work, posts, search);
+  const look: Look = {
+    ...search,
+    account: search.account ?? (await linkedin.readAccount(work.page).catch(() => undefined)),
+    answered: new Set(collectAnsweredPosts(work.store, 'linkedin-comment', work.agentId)),
+  };
+  const pool = screen(work, posts, look);
   emit('yield', { scraped: posts.length, filtered: pool.length });
   const isAsked = pool.length > 1 || (pool.length === 1 && !isTakenUnread(search));
   if (isAsked) {
@@ -58,20 +74,20 @@ export async function findPost(
       .map(({ author, text }, index) => `  ${index + 1}. ${author}: "${text.slice(0, 50)}…"`);
     say(work, `Asking the supervisor to prioritize ${counted(pool.length, 'post')}:\n${shown.join('\n')}`);
   }
-  const chosen = await choose(work, pool, search);
+  const chosen = await choose(work, pool, look);
   return { ...chosen, post: chosen.post && { ...chosen.post, keyword }, pool: pool.length };
 }
 
 function screen(
   work: CommentWork,
   posts: linkedin.LinkedInSearchPost[],
-  { isForReview = false, account }: Search,
+  { isForReview = false, account, answered }: Look,
 ): linkedin.LinkedInSearchPost[] {
   const { config, stateFile } = work;
   const state = loadState(stateFile);
   const objections: Reason[] = [];
   const pool = posts.filter((post) => {
-    const objection = objectionTo(post, { config, state, stateFile, account, isForReview });
+    const objection = objectionTo(post, { config, state, stateFile, answered, account, isForReview });
     if (objection) objections.push(objection);
     if (objection === 'unsafe') {
       const threat = { text: post.text, at: new Date().toISOString() };
@@ -92,7 +108,7 @@ const isTakenUnread = ({ mustPick, isForReview }: Search) => mustPick === true |
 async function choose(
   work: CommentWork,
   pool: linkedin.LinkedInSearchPost[],
-  search: Search,
+  search: Look,
 ): Promise<{ post?: Omit<Found, 'keyword'>; reason: string }> {
   const { page, config, stateFile } = work;
   let left = pool;
@@ -116,7 +132,9 @@ async function choose(
       const which = search.isForReview ? 'the chosen post.' : `post by ${author} — skipping.`;
       say(work, `Could not resolve a link for ${which}`, 'warn');
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
-    } else if (isKnown(known, { config, state: loadState(stateFile), stateFile })) {
+    } else if (
+      isKnown(known, { config, state: loadState(stateFile), stateFile, answered: search.answered })
+    ) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Under all its names, so that the next search knows it at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));

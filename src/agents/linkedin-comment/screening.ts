@@ -26,6 +26,8 @@ export interface Screening {
   config: LinkedinCommentConfig;
   state: State;
   stateFile: string;
+  /** Posts that other agents of the account answered. */
+  answered: Set<string>;
   /** Who is logged in, where the page told. */
   account?: { name: string; id?: string };
   /** A post that the user will review may have little to do with the keywords. */
@@ -54,12 +56,14 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
 /** Also a post that the user passed over. */
 export function isKnown(
   post: linkedin.LinkedInSearchPost,
-  { config, state, stateFile }: Pick<Screening, 'config' | 'state' | 'stateFile'>,
+  { config, state, stateFile, answered }: Pick<Screening, 'config' | 'state' | 'stateFile' | 'answered'>,
 ): boolean {
   const { excludeIds = [] } = config;
   const names = withoutEmpty([...postIdentityKeys(post), post.postId]);
   return (
-    names.some((name) => state.engagedPostIds.includes(name) || excludeIds.includes(name)) ||
+    names.some(
+      (name) => state.engagedPostIds.includes(name) || excludeIds.includes(name) || answered.has(name),
+    ) ||
     hasRepliedToPost(state, post) ||
     hasFailed(stateFile, post)
   );

@@ -15,15 +15,15 @@ import type { LinkedInAccount } from '../common/common.ts';
 export interface LinkedInCommentServices {
   chat: LlmChat;
   account: LinkedInAccount;
-  /** Holds the people who want to be left alone. */
-  store: Pick<Store, 'loadDefaults'>;
+  /** Holds the people who want to be left alone, and tells of the account's other agents. */
+  store: Pick<Store, 'loadDefaults' | 'loadAgents' | 'getStateFile'>;
 }
 
 /** A run, a draft or a trial with these settings. */
 export type CommentWork = PageWork<LinkedinCommentConfig> & LinkedInCommentServices;
 
 export const createSettings =
-  ({ store }: Pick<LinkedInCommentServices, 'store'>) =>
+  ({ store }: { store: Pick<Store, 'loadDefaults'> }) =>
   (agent: Agent): { persona: Partial<ContextPersona>; config: LinkedinCommentConfig } => {
     const { persona, config } = readSettings('linkedin-comment', agent);
     const suppressedProfiles = suppressedSlugs(store.loadDefaults().linkedinSuppression);

@@ -2,6 +2,7 @@
 // approved goes out. Everything is done by the agent's own module, as in a run; a site only says what its
 // requests hold.
 
+import { loginPlatform } from '../../browser/browser.ts';
 import {
   type AgentModules,
   moduleFor,
@@ -21,6 +22,7 @@ import {
   type PlatformKey,
   withoutEmpty,
 } from '../../shared/shared.ts';
+import { platformLogins } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 
 export interface TrialServices {
@@ -174,7 +176,9 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
       if (onlyLatest) searches.set(onlyLatest, ticket);
       const isOver = () => onlyLatest !== undefined && searches.get(onlyLatest) !== ticket;
       const agent = describe(kind, ob);
+      let isLoggedOut = false;
       const emit: EmitAgentEvent = (event, line) => {
+        if (event === 'status' && line === 'needs-login') isLoggedOut = true;
         if (event === 'log' && !isOver())
           sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
       };
@@ -190,7 +194,8 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
           { emit, shouldStop: isOver, purpose: PURPOSE },
         );
         if (isOver()) return { ok: false, error: 'superseded', superseded: true };
-        return target ? { ok: true, target } : { ok: false, error: nothing };
+        if (target) return { ok: true, target };
+        return { ok: false, error: isLoggedOut ? askForLogin(kind) : nothing };
       } catch (error) {
         return { ok: false, error: messageOf(error) };
       }
@@ -232,4 +237,9 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
       return work;
     },
   };
+}
+
+function askForLogin(kind: PlatformKey): string {
+  const platform = loginPlatform(kind);
+  return `You are not logged in to ${platform ? platformLogins[platform].name : 'the site'}. Log in, then try again.`;
 }

@@ -1,0 +1,51 @@
+// Times in which the agent leaves the site alone.
+
+import type { Ms } from '../../shared/shared.ts';
+import { changeState, type State } from './state.ts';
+
+const MINUTE = 60_000;
+/** After the site limited the account, or asked whether somebody is there. */
+const REST_MS = 60 * MINUTE;
+/** After a run that found nothing. */
+const QUIET_MS = 45 * MINUTE;
+
+export function beginRest(file: string): void {
+  changeState(file, (state) => {
+    state.rateLimitedUntil = Date.now() + REST_MS;
+  });
+}
+
+export function beginQuietTime(file: string): void {
+  changeState(file, (state) => {
+    state.quietUntil = Date.now() + QUIET_MS;
+  });
+}
+
+export function endQuietTime(file: string): void {
+  changeState(file, (state) => {
+    state.quietUntil = 0;
+  });
+}
+
+/** Why no run searches now. The user's own wish shortens the quiet time, but not the rest that the site wants. */
+export function cycleCooldown(
+  { rateLimitedUntil, quietUntil }: Pick<State, 'rateLimitedUntil' | 'quietUntil'>,
+  { force = false } = {},
+): { until: Ms; reason: 'rate-limit' | 'no-results' } | undefined {
+  if (holds(rateLimitedUntil, REST_MS)) return { until: rateLimitedUntil, reason: 'rate-limit' };
+  return holds(quietUntil, QUIET_MS) && !force ? { until: quietUntil, reason: 'no-results' } : undefined;
+}
+
+/** What ends later than it could was begun before the clock was set back. */
+function holds(until: Ms, longest: Ms): boolean {
+  const left = until - Date.now();
+  return left > 0 && left <= longest;
+}
+
+/** For the user. */
+export function explainCooldown({ until, reason }: NonNullable<ReturnType<typeof cycleCooldown>>): string {
+  const minutes = Math.ceil((until - Date.now()) / MINUTE);
+  return reason === 'rate-limit'
+    ? `Instagram limited or challenged browsing. Waiting ~${minutes} min before retrying.`
+    : `Recently found nothing on-topic. Waiting ~${minutes} min before the next automatic search.`;
+}
