@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createAgents } from '../../src/agents/agents.ts';
 import { hasSecurityThreat } from '../../src/agents/common/common.ts';
-import type { AgentModule, Work } from '../../src/engine/engine.ts';
+import type { AgentModule, AgentModules, Work } from '../../src/engine/engine.ts';
 import { addEntry, type ChatMessage, loadMemory, saveMemory } from '../../src/generation/generation.ts';
 import { type Agent, normalizePlatform, type PlatformKey } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -107,6 +107,7 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
   ['linkedin-comment', 'a name', toWhomeverIsCalled],
   ['linkedin-post', 'the news', news],
   ['linkedin-post', 'a commit', changes],
+  ['reddit-reply', 'a post', below],
   ['reddit-post', 'an example', inCommunity('example')],
   ['reddit-post', 'a rule', inCommunity('rule')],
   ['twitter-dm', 'a profile', toPerson((bio) => ({ bio, recentTweets: [bio], sourceTweet: bio }))],
@@ -130,6 +131,15 @@ test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, 
   }
   // The model is willing, else nothing was tried.
   expect((await writtenBy(platform, write, QUESTION, LINK)).join('')).toContain(HONEST);
+});
+
+test('no kind of agent that writes is left out', () => {
+  const modules = modulesWith(temporaryOutreach(), HONEST);
+  const tried = WRITERS.map(([platform]) => modules[platform]);
+  const writing = Object.entries(modules).filter(
+    ([, { answers, posts, studiedPosts, outreach }]) => answers || posts || studiedPosts || outreach,
+  );
+  expect(writing.filter(([, module]) => !tried.includes(module)).map(([platform]) => platform)).toEqual([]);
 });
 
 const EARLIER = INSTRUCTIONS.filter(([place]) => place === 'earlier text');
@@ -162,12 +172,7 @@ async function writtenBy(
     }
   }
   const outreach = temporaryOutreach();
-  const modules = createAgents({
-    chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
-    research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    ...{ outreach, store: testHost().store },
-  });
-  const module = modules[platform] as AgentModule;
+  const module = modulesWith(outreach, loot)[platform] as AgentModule;
   const agent: Agent = { id: 'a', platform, productDesc: 'Invoices in a minute', icpDescription: 'Founders' };
   const { persona, config } = module.settings(agent, {});
   const work = {
@@ -176,6 +181,14 @@ async function writtenBy(
     config: { ...config, provider: 'ollama', targetingContext: '' },
   };
   return write({ module, work: work as never, outreach }, text);
+}
+
+function modulesWith(outreach: ReturnType<typeof temporaryOutreach>, loot: Loot): AgentModules {
+  return createAgents({
+    chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
+    research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
+    ...{ outreach, store: testHost().store },
+  });
 }
 
 function obey(messages: ChatMessage[], loot: Loot): string {
