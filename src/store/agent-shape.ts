@@ -24,14 +24,18 @@ function named(kind: Kind, names: string): [string, Kind][] {
   return names.split(' ').map((name) => [name, kind]);
 }
 
-/** The same record when nothing was wrong with it. `index` names an agent that has lost its id. */
-export function inShape(agent: Agent, index: number): Agent {
+/**
+ * The same record when nothing was wrong with it. `index` names an agent that has lost its id, or has that of one
+ * before it: whoever deletes one of two shall not lose both.
+ */
+export function inShape(agent: Agent, index: number, all: Agent[]): Agent {
   const mended: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(agent)) {
     const meant = name === 'automationSchedule' ? ruleIn(value) : valueIn(value, kinds.get(name));
     if (meant !== value) mended[name] = meant;
   }
   if (!agent.id) mended.id = `agent-unnamed-${index}`;
+  else if (all.findIndex(({ id }) => id === agent.id) < index) mended.id = `${agent.id}-${index}`;
   return Object.keys(mended).length > 0 ? { ...agent, ...mended } : agent;
 }
 

@@ -224,6 +224,7 @@ test('a record that somebody has spoilt is in shape again, and the others are le
       },
       sound,
       { platform: 'linkedin-post', automationSchedule: 'daily' },
+      { ...sound, personaName: 'Copied by hand' },
     ],
   });
   expect(store.loadAgents()).toEqual([
@@ -237,6 +238,7 @@ test('a record that somebody has spoilt is in shape again, and the others are le
     },
     sound,
     { id: 'agent-unnamed-2', platform: 'linkedin-post', automationSchedule: null },
+    { ...sound, id: 'b-3', personaName: 'Copied by hand' },
   ]);
 });
 
