@@ -455,6 +455,15 @@ describe('the voice', () => {
     expect(await typed('#persona-preview')).toBe('Plain words.');
   });
 
+  test('leaves the words alone that a finished agent works with', async () => {
+    const agent = { personaName: 'A', personaBio: 'B', keywords: ['own words'], twitterHandle: 'a' };
+    await toPersona({}, { ...agent, platform: 'twitter-reply' });
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    const stored = (await page.called('saveOnboardingConfig')).at(-1);
+    expect(stored).toMatchObject({ generatedPersona: voice.persona, keywords: ['own words'] });
+  });
+
   test('can be another one, and the agent then forgets what it learned in the old one', async () => {
     const agent = { personaName: 'A', personaBio: 'B', generatedPersona: 'Old' };
     await toPersona({ generatePersona: () => Promise.reject(new Error('no')) }, agent);

@@ -50,7 +50,8 @@ async function generate(): Promise<void> {
   running = 'first';
   draw();
   try {
-    await workOutVoice();
+    // A finished agent that never had a voice has its own topics and words all the same.
+    await workOutVoice({ again: editor.agent.onboardingComplete === true });
   } catch {
     isFallback = true;
     change({ generatedPersona: editor.agent.personaBio });

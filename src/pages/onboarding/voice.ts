@@ -6,7 +6,7 @@ import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
 
 export interface VoiceWishes {
-  /** The user asked for another voice, and keeps the lists that there are. */
+  /** The agent has been at work, and keeps the lists that there are. */
   again?: boolean;
   /** Lists that the conversation has settled stay as they are. */
   settled?: AgentConfigDraft | null;

@@ -131,8 +131,10 @@ function drawWithModels(): void {
 
 /** Only one provider's own key and endpoint ever stand beside its name. */
 function commit(key: AiProvider): void {
-  const settings = toStored(key, draftOf(key).settings);
-  change({ apiKey: '', ...settings });
+  const { agent } = editor;
+  const settings = Object.entries({ apiKey: '', ...toStored(key, draftOf(key).settings) });
+  const changed = settings.filter(([name, value]) => (agent[name] ?? '') !== value);
+  if (changed.length > 0) change(Object.fromEntries(changed));
 }
 
 const passed = (key: AiProvider) => () => {
