@@ -132,6 +132,20 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
 });
 
+test('nobody is given up for a connection that was lost', async () => {
+  const { page } = setup;
+  const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });
+  for (let day = 0; day < 3; day++) {
+    page.once('framenavigated', () => void page.setOfflineMode(true));
+    await again(agent);
+    await page.setOfflineMode(false);
+    expect(agent.lines()).toContain('Instagram does not load. The next run goes on from here.');
+    expect(outcomeOf(agent)).toBeNull();
+  }
+  await again(agent);
+  expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
+});
+
 test('people whom the account knows come first, as models see them, and leave room for somebody new', async () => {
   const { instagram } = setup;
   const commenter: Agent = { id: 'commenter', platform: 'instagram', instagramHandle: 'ada' };

@@ -47,22 +47,16 @@ async function lookAtPerson(
     judge(work, handle, outcome);
     return 'next' as const;
   };
-  const postpone = () => {
-    say(work, `@${handle} could not be read — another day.`);
-    noteUnread(work, handle);
-    return 'next' as const;
-  };
-
   if (pages.take(1, PAGES_FOR_CONVERSATION)) return 'stop';
   say(work, `Visiting @${handle}'s profile...`);
   const profile = await instagram.readProfile(page, handle);
   if (profile === 'login') return askForLogin(work);
-  if (!profile) return postpone();
+  if (!profile) return postpone(work, handle, 'The profile did not load.');
   if (!(await isOwnAccount(work))) return 'stop';
   const { isGone, isPrivate, name, bio, followers, grid } = profile;
   if (isGone) return leave('scrape_failed', 'nobody has this name any more');
   if (isPrivate) return leave('private_profile', 'the profile is private');
-  if (!name && !bio) return postpone();
+  if (!name && !bio) return postpone(work, handle, 'The profile shows nothing.');
   if (isUnsafe(work, handle, { profile_bio: bio, profile_heading: name })) return 'next';
 
   // The post that led to somebody stands for the others.
@@ -71,9 +65,24 @@ async function lookAtPerson(
   const { summaries, hasFailed } = await summarizePosts(work, latest.slice(0, most), pages);
   if (asksForLogin(work, 'instagram')) return askForLogin(work);
   if (summaries.length === 0 && !caption) {
-    return hasFailed ? postpone() : leave('no_research_context', 'there is nothing to begin a message with');
+    return hasFailed
+      ? postpone(work, handle, 'The posts did not load.')
+      : leave('no_research_context', 'there is nothing to begin a message with');
   }
   return { candidate, profile: { name, bio, followers }, posts: summaries };
+}
+
+/** Until another day. Without a connection nothing loads, which says nothing about anybody. */
+async function postpone(work: InstagramDmWork, handle: string, reason: string): Promise<'next' | 'stop'> {
+  const isOffline = await instagram.isUnreachable(work.page);
+  say(
+    work,
+    isOffline ? 'Instagram does not load. The next run goes on from here.' : `@${handle}: ${reason}`,
+    'warn',
+  );
+  if (isOffline) return 'stop';
+  noteUnread(work, handle);
+  return 'next';
 }
 
 function askForLogin(work: InstagramDmWork): 'stop' {
@@ -99,9 +108,7 @@ async function lookAtConversation(
     conversation = enterConversation(work, handle, opened === 'closed' ? opened : opened.chat);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
-    say(work, `@${handle}: ${messageOf(error)} Another day.`);
-    noteUnread(work, handle);
-    return 'next';
+    return postpone(work, handle, messageOf(error));
   }
   const { state, latestInboundText } = conversation;
   if (state === 'inbound_only' && isUnsafe(work, handle, { inbound_message: latestInboundText }))

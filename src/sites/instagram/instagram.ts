@@ -15,7 +15,7 @@ export { executeComment, findComment } from './comment.ts';
 export { type Bubble, classifyConversationSnapshot } from './conversation.ts';
 export { compactNumber } from './counts.ts';
 export type { GridPost } from './grid.ts';
-export { openHome } from './navigation.ts';
+export { isUnreachable, openHome } from './navigation.ts';
 export { type InstagramPost, readPost } from './post.ts';
 export { type InstagramProfile, readProfile } from './profile.ts';
 export { readTag } from './tag.ts';

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, safeGoto } from '../../browser/browser.ts';
 import { leaveWithoutAsking } from '../dialogs.ts';
+import { waitFor } from '../polling.ts';
 import { homeUrl } from './addresses.ts';
 
 const LOAD_MS = 30_000;
@@ -26,6 +27,12 @@ export const openHome = (page: Page) => open(page, homeUrl, 3000);
 /** The site leads strangers to its login page. */
 export function isLoginPage(page: Page): boolean {
   return /^\/(accounts\/)?login(\/|$)/.test(pathOf(page));
+}
+
+/** Whether nothing of the site can be had: the browser shows a page of its own a moment after a load has failed. */
+export async function isUnreachable(page: Page): Promise<boolean> {
+  const look = async () => page.url().startsWith('chrome-error:');
+  return (await waitFor(look, { ms: 1000, everyMs: 250 })) === true;
 }
 
 /** A page that cannot be read gives nothing. Only that the account should rest concerns everybody. */
