@@ -246,6 +246,7 @@ describe('all at once', () => {
     await read();
     await main.click('#outreach-stop');
     await main.reads('.toast', 'Stopping — 3 drafts kept for later.');
+    await main.reads(`${row(8)} .status`, 'Ready to send');
     await main.send('outreach-send-progress', { phase: 'idle', remaining: 0 });
     await main.reads('#outreach-send-all', 'Send 2 approved DMs');
   });

@@ -19,6 +19,13 @@ export const sending = {
   done: new Set<number>(),
 };
 
+/** They stay as they are, though the pause after the last message may still run. */
+export function emptySendQueue(): void {
+  const ids = [...sending.queued];
+  sending.queued.clear();
+  for (const id of ids) queueRow.draw(keyOf(id));
+}
+
 export const keyOf = (messageId: number) => `message ${messageId}`;
 
 export function findMessage(messageId: number): OutreachMessage | undefined {

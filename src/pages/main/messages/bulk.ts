@@ -5,7 +5,7 @@ import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { moveTo, view } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { messagesOf, sending } from './book.ts';
+import { emptySendQueue, messagesOf, sending } from './book.ts';
 import { isResolved, isSendable } from './order.ts';
 import { refreshMessages } from './refresh.ts';
 
@@ -58,6 +58,7 @@ export async function sendApproved(): Promise<void> {
 export async function stopSending(): Promise<void> {
   const answer = await answerTo(tarvo.cancelOutreachSends());
   const kept = answer.ok ? answer.dropped : 0;
+  if (answer.ok) emptySendQueue();
   showSimpleToast(`Stopping — ${several(kept, 'draft')} kept for later.`);
 }
 
