@@ -188,9 +188,12 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       messenger.note?.(agent, message, 'waits');
       return outreach.setFollowWait(messageId);
     });
-    // The site's refusal concerns the account, with which all agents of this kind write.
-    const isSameSite = (item: Waiting) => findAgent(host.store, item.agentId)?.platform === agent.platform;
-    const kept = OF_THE_ACCOUNT.has(code) ? withdraw(isSameSite) : 0;
+    // All agents on a site write through one login. Where it is the wrong one, it may be another agent's.
+    const isStopped = (item: Waiting) =>
+      code === OTHER_ACCOUNT
+        ? item.agentId === agentId
+        : findAgent(host.store, item.agentId)?.platform === agent.platform;
+    const kept = OF_THE_ACCOUNT.has(code) ? withdraw(isStopped) : 0;
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);
@@ -222,11 +225,13 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   };
 }
 
+const OTHER_ACCOUNT = 'other-account';
+
 /** What stopped one message stops every other of the account. */
 const OF_THE_ACCOUNT: ReadonlySet<string | undefined> = new Set([
   'rate-limited',
   LOGIN_REQUIRED,
-  'other-account',
+  OTHER_ACCOUNT,
 ]);
 
 const alreadyThere = (action: string, who: string) =>

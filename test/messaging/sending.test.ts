@@ -145,6 +145,20 @@ test('whoever is logged out sends nothing, and hears it once', async () => {
   expect(site.received).toEqual([]);
 });
 
+test('an agent whose account is not the one logged in holds up nobody else', async () => {
+  const { ask, draft, progress, messenger } = messagingOf([writer(), writer('b')]);
+  const { send } = messenger;
+  messenger.send = async (work, message, outgoing) => {
+    if (message.agent_id === 'a') throw new SendError('X is logged in as "otto".', 'other-account');
+    return send(work, message, outgoing);
+  };
+  const messageIds = draft(['mila', 'otto']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  await ask('outreach-send-all', { agentId: 'a' });
+  await ask('outreach-send-now', { agentId: 'b', messageId: draft(['pia'], { agentId: 'b' })[0] });
+  expect(await progress()).toEqual(['mila X is logged in as "otto".', 'pia sent']);
+});
+
 test('nobody hears from an agent that was deleted while it was typing', async () => {
   const { ask, draft, site, progress, store } = messagingOf([writer(), writer('b')]);
   const [messageId] = draft(['mila']);
