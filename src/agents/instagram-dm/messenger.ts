@@ -81,7 +81,8 @@ export function createMessenger(
       const { agentId, account } = work;
       const agent = findAgent(store, agentId);
       const cap = agent ? dmSendCapFor(agent) : 0;
-      if (agent && sentToday(agent) >= cap) {
+      // One that is out already is only looked after.
+      if (agent && message.status !== 'sent' && sentToday(agent) >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }
       await openForMessage(work, message, { byHand: true });
