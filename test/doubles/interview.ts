@@ -30,6 +30,15 @@ export const DRAFT = {
   approvalMode: 'manual',
 };
 
+/** What other kinds than the one above need. */
+const ELSEWHERE = {
+  ...{ twitterHandle: 'maya_builds', threadsHandle: 'maya_builds', instagramHandle: 'maya_builds' },
+  ...{ linkedinHandle: 'maya-brandt', facebookHandle: 'Maya Builds' },
+  icpDescription: 'Freelance designers and developers who invoice businesses, and wait for the money.',
+  dmKeywords: ['late invoice', 'payment reminder', 'net 60'],
+  hashtags: ['freelance', 'freelancedesigner', 'invoicing'],
+};
+
 const VOICE = {
   persona:
     'VOICE: plain words, short sentences, a little dry.\nSHE SAYS: "ask for the payment run, not for the payment".\nNEVER: hype, exclamation marks, advice that she has not tried.',
@@ -61,7 +70,7 @@ export function answerInterview({ system, user, body }: ModelRequest): string | 
   const messages: { role: string }[] = body.messages ?? [];
   const answers = messages.filter(({ role }) => role === 'user').length;
   if (/Start the onboarding chat/.test(user)) {
-    return `Hi! Northwind tells freelancers which invoices will be late. What is your Reddit username?<QUICK_REPLIES>["u/maya_builds", "I'd rather type it"]</QUICK_REPLIES>`;
+    return `Hi! Northwind tells freelancers which invoices will be late. What is your username there?<QUICK_REPLIES>["u/maya_builds", "I'd rather type it"]</QUICK_REPLIES>`;
   }
   if (answers === 1) {
     return `I'd watch **r/freelance**, **r/SaaS** and **r/smallbusiness**. Does that fit?<QUICK_REPLIES>["Yes, that's right", "Add more subreddits"]</QUICK_REPLIES>`;
@@ -69,5 +78,5 @@ export function answerInterview({ system, user, body }: ModelRequest): string | 
   if (answers === 2) {
     return `Should replies name Northwind? I'd do it only where somebody asks for such a tool.<QUICK_REPLIES>["Only when relevant", "Never"]</QUICK_REPLIES>`;
   }
-  return `Here's what I'd suggest — review on the next step.\n<AGENT_CONFIG>${JSON.stringify(DRAFT)}</AGENT_CONFIG>`;
+  return `Here's what I'd suggest — review on the next step.\n<AGENT_CONFIG>${JSON.stringify({ ...ELSEWHERE, ...DRAFT })}</AGENT_CONFIG>`;
 }

@@ -34,7 +34,7 @@ type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing'> & {
   missing?: string | ((agent: OnboardingConfig) => string);
   names: SettingName[];
   show?(agent: OnboardingConfig): unknown;
-  none?: string;
+  none?: string | ((agent: OnboardingConfig) => string);
 };
 
 const ACCOUNTS = {
@@ -78,7 +78,10 @@ const SETTING_CARDS: Described[] = [
   {
     title: 'Profiles to watch',
     names: ['instagramSeedProfiles'],
-    none: '(none, the agent will curate profiles automatically)',
+    none: ({ platform }) =>
+      platform === 'instagram-dm'
+        ? '(none, recent engagement and discovery topics are still used)'
+        : '(none, the agent will curate profiles automatically)',
   },
   {
     title: 'Inspiration posts',
@@ -163,8 +166,10 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
     if (!question) return [];
     const title = TITLES[skill]?.[first] ?? card.title;
     const value = show ? show(agent) : shownOf(question, agent);
-    const missing = typeof lack === 'function' ? lack(agent) : lack;
-    return [{ ...card, missing, key: first, title, value: value || (missing ? '' : dim(none ?? '(none)')) }];
+    const [missing, nothing = '(none)'] = [lack, none].map((text) =>
+      typeof text === 'function' ? text(agent) : text,
+    );
+    return [{ ...card, missing, key: first, title, value: value || (missing ? '' : dim(nothing)) }];
   };
   return [
     { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },
