@@ -65,7 +65,8 @@ export function generateControls(agentId: string) {
 
 /** On the card of an agent that writes in public and asks first. */
 export function generateItem({ id }: Pick<LiveAgent, 'id'>) {
-  return { label: label(id), run: () => askHowMany(id) };
+  // A batch that is under way is shown, with the button that ends it.
+  return { label: label(id), run: () => (atWork.has(id) ? showActionsPane(id) : askHowMany(id)) };
 }
 
 function askHowMany(agentId: string): void {
