@@ -12,6 +12,8 @@ export class BrowserNotPaintingError extends Error {
 }
 
 const PICTURE_MS = 5_000;
+/** Nothing is left to repair by then: perhaps the computer is only busy. */
+const LAST_PICTURE_MS = 30_000;
 const ANSWER_MS = 10_000;
 
 interface Repair {
@@ -37,7 +39,7 @@ export async function provePainting({ view, place, rebuild, warn }: Repair): Pro
   for (;;) {
     const shown = await view();
     const before = shown.navigations();
-    const failure = await givesNoPicture(shown);
+    const failure = await givesNoPicture(shown, repairs.length > 0 ? PICTURE_MS : LAST_PICTURE_MS);
     if (!failure) return shown;
     if (shown.isBusyLoading(before)) {
       warn('Browser paint check inconclusive (page busy); continuing.');
@@ -60,13 +62,13 @@ export async function isAlive(view: View): Promise<boolean> {
   }
 }
 
-async function givesNoPicture(view: View): Promise<string | null> {
+async function givesNoPicture(view: View, timeout: number): Promise<string | null> {
   try {
     const clip = { x: 0, y: 0, width: 8, height: 8 };
-    await capturePage(view.page, { quality: 1, clip, timeout: PICTURE_MS });
+    await capturePage(view.page, { quality: 1, clip, timeout });
     return null;
   } catch (error) {
     const { message } = error as Error;
-    return message.includes('timed out') ? `no picture within ${PICTURE_MS / 1000} seconds` : message;
+    return message.includes('timed out') ? `no picture within ${timeout / 1000} seconds` : message;
   }
 }
