@@ -91,8 +91,9 @@ test.each<[LoginPlatform, string, string]>([
   ],
   [
     'instagram',
-    '<a href="https://www.instagram.com/ada/"><img alt="">Profile</a>',
-    '<main><a href="https://www.instagram.com/ada/">Profile</a></main><a href="https://www.instagram.com/help/profile/">Profile</a>',
+    `<a href="https://www.instagram.com/ada/"><img alt="ada's profile picture" width="9" height="9">Profile</a>`,
+    `<main><a href="https://www.instagram.com/ada/" title="Profile">Ada</a></main>
+      <a href="https://www.instagram.com/help/profile/" title="Profile">Help</a>`,
   ],
   ['facebook', '<div role="feed"></div>', '<div role="feed"></div><input type="password">'],
   ['linkedin', '<button>Start a post</button>', '<a href="/login">Sign in to start a post</a>'],
