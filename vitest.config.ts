@@ -15,6 +15,7 @@ export default defineConfig({
     include: ['test/**/*.test.ts'],
     // Each test of a page or of the application keeps several processes busy by itself.
     maxWorkers: '50%',
+    setupFiles: ['test/patience.ts'],
     sequence: { sequencer: ApplicationFirst },
     testTimeout: 300_000,
     hookTimeout: 300_000,

@@ -30,7 +30,7 @@ import {
 import { launchTestBrowser } from '../doubles/chromium.ts';
 
 /** Other tests keep the machine busy. */
-const PATIENCE = 15_000;
+const PATIENCE = 60_000;
 
 type Method = Exclude<keyof Tarvo, `on${string}`>;
 type Answer<M extends Method> = Awaited<ReturnType<Tarvo[M]>>;

@@ -8,7 +8,6 @@ const pages = await launchPages();
 afterAll(() => pages.close());
 
 const LATEST = news[0].version;
-const PATIENTLY = { timeout: 15_000 };
 const maya = agent('maya', { personaName: 'Maya', schedulerOn: true });
 const scout = agent('scout', {
   personaName: '<i>Scout</i>',
@@ -136,8 +135,7 @@ describe('the state of the agents', () => {
 describe('the live browser', () => {
   const bounds = async () => (await main.called('setBrowserBounds')).at(-1) as BrowserBounds | null;
   /** The view settles some time after each change; the last report counts. */
-  const settles = (shown: boolean) =>
-    expect.poll(async () => (await bounds()) !== null, PATIENTLY).toBe(shown);
+  const settles = (shown: boolean) => expect.poll(async () => (await bounds()) !== null).toBe(shown);
 
   test('lies inside its frame on the Actions tab, and nowhere else', async () => {
     await open();
@@ -146,10 +144,10 @@ describe('the live browser', () => {
     await navigate('Actions');
     const frame = await main.page.$eval('#browser-host', (host) => host.getBoundingClientRect().toJSON());
     const inside = { x: frame.x + 10, y: frame.y + 10, width: frame.width - 20, height: frame.height - 20 };
-    await expect.poll(bounds, PATIENTLY).toEqual({ ...inside, vw: 1500, vh: 960 });
+    await expect.poll(bounds).toEqual({ ...inside, vw: 1500, vh: 960 });
 
     await main.page.setViewport({ width: 900, height: 720 });
-    await expect.poll(async () => (await bounds())?.vw, PATIENTLY).toBe(900);
+    await expect.poll(async () => (await bounds())?.vw).toBe(900);
     expect(main.count('releaseUserBrowser')).toBe(0);
     await navigate('Schedule');
     await settles(false);

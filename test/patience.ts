@@ -1,0 +1,12 @@
+// Runs before every test file: a busy machine takes its time, and a condition that comes true ends the wait at
+// once. By itself `vi.waitFor` gives up after one second.
+
+import { vi } from 'vitest';
+
+const PATIENCE_MS = 60_000;
+
+const { waitFor, waitUntil } = vi;
+const patient = (options: number | { timeout?: number } = {}) =>
+  typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options };
+vi.waitFor = (check, options) => waitFor(check, patient(options));
+vi.waitUntil = (check, options) => waitUntil(check, patient(options));
