@@ -37,7 +37,7 @@ test('an agent is started, watched, paused and scheduled, and what it did is fou
   await page.locator('[name=endTime]').fill('12:00');
   await click('.modal ::-p-text(Save schedule)');
   await shows(card, 'Weekdays 8 AM–12 PM');
-  await shows(card, 'next run in');
+  await shows(card, 'next run'); // which may be after the weekend
 
   await click('nav ::-p-text(Analytics)');
   await shows('.activity tbody', REPLY);
