@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { shortened } from '../../src/agents/prospecting/writing.ts';
 import { peopleQueries, postQueries } from '../../src/agents/x-dm/discovery.ts';
 import { slice } from '../../src/agents/x-dm/followers.ts';
+import { hourlyLook, minuteOf } from '../../src/agents/x-dm/hourly.ts';
+import type { AgentTools } from '../../src/engine/engine.ts';
 import type { IcpProfile } from '../../src/shared/shared.ts';
 
 const rows = (count: number) => Array.from({ length: count }, (_, place) => place);
@@ -50,4 +52,20 @@ test.each([
 ])('a text of a thousand characters whose last sentence ends at %d keeps %d', (end, kept) => {
   const text = `${'a'.repeat(end)}. ${'b'.repeat(998 - end)}`;
   expect(shortened(text, 900)).toHaveLength(kept);
+});
+
+test('accounts with the same minute are looked after one after the other', async () => {
+  const agents = ['ab', 'ba'].map((twitterHandle) => ({
+    ...{ id: twitterHandle, platform: 'twitter-dm', twitterHandle },
+    ...{ schedulerOn: true, onboardingComplete: true },
+  }));
+  const minutes = vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ab'));
+  const enqueueBrowserJob = vi.fn(async () => {
+    minutes.mockReturnValue((minuteOf('ab') + 3) % 60);
+    return { ok: true };
+  });
+  const host = { store: { loadAgents: () => agents } };
+  const tools = { host, isPaused: () => false, enqueueBrowserJob } as unknown as AgentTools;
+  await hourlyLook(tools, { isDue: () => true, dispatch: async () => {} }).run();
+  expect(enqueueBrowserJob).toHaveBeenCalledTimes(2);
 });

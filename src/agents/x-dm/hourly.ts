@@ -19,9 +19,11 @@ export function hourlyLook(
     at: '* * * * *',
     async run() {
       if (isPaused()) return;
+      // Two accounts can have the same minute, and the second waits for the first.
+      const minute = new Date().getMinutes();
       try {
         for (const account of accountsOf(tools)) {
-          if (minuteOf(account) !== new Date().getMinutes() || !relationships.isDue(account)) continue;
+          if (minuteOf(account) !== minute || !relationships.isDue(account)) continue;
           const result = await enqueueBrowserJob<{ ok: boolean; error?: string }>(
             `x-relationship-${account}`,
             async (browser) => {
