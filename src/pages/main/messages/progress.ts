@@ -38,7 +38,9 @@ function follow({ phase, messageId = 0, handle = '', error }: OutreachSendProgre
     sending.done.add(messageId);
     changeMessage(messageId, { status: 'sent' });
   }
-  if (phase === 'failed' && error) showSimpleToast(`@${handle.replace(/^@/, '')}: ${error}`);
+  // Whoever skipped it while it waited knows why it did not go out.
+  const isNews = findMessage(messageId)?.status !== 'skipped';
+  if (phase === 'failed' && error && isNews) showSimpleToast(`@${handle.replace(/^@/, '')}: ${error}`);
   for (const id of phase === 'idle' ? before : [messageId]) if (id) changed.add(id);
   if (frame === undefined) frame = requestAnimationFrame(drawChanged);
 }
