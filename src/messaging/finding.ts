@@ -1,7 +1,7 @@
 // "Find people now": each request puts one run of the agent into the run queue and answers at once; with a source
 // that the user names the run works on nothing else.
 
-import type { Engine, RunOptions } from '../engine/engine.ts';
+import type { BusyReason, Engine, RunOptions } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -26,6 +26,12 @@ const NO_THREAD =
   "That doesn't look like a Reddit post link. Paste a post URL (reddit.com/r/<sub>/comments/...) or a Share link (reddit.com/r/<sub>/s/...).";
 const NO_POST = 'Paste a LinkedIn post URL from linkedin.com/posts/... or linkedin.com/feed/update/...';
 
+/** What the user asked for would be lost without a word. */
+const BUSY: Record<BusyReason, string> = {
+  running: 'This agent is at work already. Search again when it has finished.',
+  queued: 'This agent waits for its turn already. Search again after that.',
+};
+
 export interface FindingServices {
   outreach: Outreach;
   engine: Pick<Engine, 'enqueueAgentRun' | 'isAtWork' | 'busyReason' | 'queue' | 'loadAgentState'>;
@@ -44,15 +50,16 @@ export function createFinding(host: Host, { outreach, engine, isPaused }: Findin
   function begin(agentId: string, options: RunOptions): IpcResult {
     // The queue would refuse the run without a word.
     if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
-    // Who is at work or waits already is refused by the queue, which says so itself.
-    if (!engine.busyReason(agentId)) {
+    // Who is at work or waits already is refused by the queue, which tells the log itself.
+    const busy = engine.busyReason(agentId);
+    if (!busy) {
       const { running, queued } = engine.queue();
       const isFree = !running && queued === 0 && !engine.isAtWork();
       const when = isFree ? 'starting now' : 'starts as soon as the current run finishes';
       host.sendLog({ level: 'info', msg: `Prospect search queued — ${when}.`, agentId });
     }
     void engine.enqueueAgentRun(agentId, { ...options, force: true });
-    return { ok: true };
+    return busy ? { ok: false, error: BUSY[busy] } : { ok: true };
   }
 
   const clicked = ({ id, platform }: Agent, count: unknown, more = {}) =>

@@ -75,7 +75,7 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
 });
 
 test('a search that cannot begin says so', async () => {
-  const { ask, runs, pause } = finder();
+  const { ask, runs, pause, engine } = finder();
   expect(await ask('find-prospects-now', { agentId: 'nobody' })).toEqual({
     ok: false,
     error: 'Agent not found',
@@ -83,6 +83,13 @@ test('a search that cannot begin says so', async () => {
   pause.isPaused = true;
   expect(await ask('find-prospects-now', { agentId: 'x' })).toMatchObject({ ok: false });
   expect(runs).not.toHaveBeenCalled();
+  pause.isPaused = false;
+  const letGo = engine.holdAgent('x');
+  expect(await ask('find-prospects-now', { agentId: 'x' })).toEqual({
+    ...{ ok: false, error: 'This agent is at work already. Search again when it has finished.' },
+  });
+  letGo();
+  expect(await ask('find-prospects-now', { agentId: 'x' })).toEqual({ ok: true });
   expect(await ask('linkedin-safety-resume', { agentId: 'r' })).toMatchObject({ ok: false });
   expect(await ask('linkedin-safety-resume', { agentId: 'l' })).toMatchObject({
     ok: true,
