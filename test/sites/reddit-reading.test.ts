@@ -151,7 +151,7 @@ ${'Two. '.repeat(300)}
     [marked('stickied', 'archived', 'locked'), { skip: 'locked' }],
     [marked('stickied', 'archived'), { skip: 'archived' }],
     [marked('stickied'), { skip: 'stickied' }],
-    [old, { author: 'a', title: 'Title', body: 'Title\nOld text' }],
+    [old, { author: 'a', title: 'Title', text: 'Old text', body: 'Title\nOld text' }],
   ] as const) {
     await page.setContent(markup);
     expect(await site.inspectPost(page, '')).toEqual(result);

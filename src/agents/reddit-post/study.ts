@@ -90,13 +90,15 @@ export async function researchInspiration(page: Page, address: string): Promise<
   if (!url) throw new Error('Use a Reddit post URL for inspiration.');
   await reddit.visit(page, url);
   const post = await reddit.inspectPost(page, '');
-  if (post.skip || !post.title || !post.body || hasSecurityThreat(post.body)) {
+  if (post.skip || !post.title || hasSecurityThreat(`${post.title}\n${post.text}`)) {
     throw new Error('The inspiration post content did not load.');
   }
+  // Some posts say everything in their title.
+  const body = post.text || post.title;
   const { outboundUrls } = await readSignals(page);
   return {
     ...{ url, researchedAt: Date.now(), subreddit: '', title: post.title },
-    ...{ body: post.body.slice(0, INSPIRATION_LENGTH), outboundUrls, comments: await readComments(page) },
+    ...{ body: body.slice(0, INSPIRATION_LENGTH), outboundUrls, comments: await readComments(page) },
   };
 }
 
@@ -108,7 +110,7 @@ async function readExample(
   await reddit.visit(page, row.url);
   const post = await reddit.inspectPost(page, '');
   if (post.skip) return undefined;
-  const body = (post.body || row.excerpt).slice(0, EXAMPLE_LENGTH);
+  const body = (post.text || row.excerpt).slice(0, EXAMPLE_LENGTH);
   const title = post.title || row.title;
   if (hasSecurityThreat(`${title}\n${body}`)) return undefined;
   const comments = await readComments(page);

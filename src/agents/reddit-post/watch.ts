@@ -89,8 +89,9 @@ async function draftReplies(
   let left = most;
   for (const comment of comments) {
     const id = commentId(comment);
-    const isDone = left === 0 || config.shouldStop?.() || desk.isFull(post.url);
-    if (isDone) break;
+    // The user may end the watch at any time.
+    const isWatched = findPost(stateFile, post.url)?.nurtureStatus === 'active';
+    if (!isWatched || left === 0 || config.shouldStop?.() || desk.isFull(post.url)) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
     left--;
     const author = reddit.userName(comment.author);

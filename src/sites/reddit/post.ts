@@ -25,7 +25,9 @@ export type PostInspection =
       /** ISO time as Reddit writes it. */
       created?: string;
       title: string;
-      /** The title and the text below it, 800 characters in all. */
+      /** The whole text below the title. */
+      text: string;
+      /** Both, 800 characters in all. */
       body: string;
     };
 
@@ -44,7 +46,7 @@ export async function inspectPost(page: Page, ownUsername: string): Promise<Post
   const [skip] = post.marks;
   if (skip) return { skip };
   const { author, created, title, text } = post;
-  return { author: author.toLowerCase(), created, title, body: `${title}\n${text}`.slice(0, 800) };
+  return { author: author.toLowerCase(), created, title, text, body: `${title}\n${text}`.slice(0, 800) };
 }
 
 /** What a post leads to, and what the community's robot said to it. */
