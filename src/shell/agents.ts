@@ -1,7 +1,8 @@
 // Agents as a whole: listing them as they are now, copying and deleting them, and automation that was
 // paused for this session.
 
-import { type Agent, type Handlers, messageOf, todayKey } from '../shared/shared.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Automation, agentsWithLiveState } from './automation.ts';
 
@@ -10,7 +11,12 @@ export interface SessionPause {
   paused: boolean;
 }
 
-export function agentRequests(host: Host, automation: Automation, session: SessionPause): Handlers {
+export function agentRequests(
+  host: Host,
+  automation: Automation,
+  session: SessionPause,
+  outreach: Pick<Outreach, 'skipDraftsOf'>,
+): Handlers {
   const { store } = host;
 
   return {
@@ -61,6 +67,7 @@ export function agentRequests(host: Host, automation: Automation, session: Sessi
       store.saveScheduledRuns(without(store.loadScheduledRuns(), id));
       store.saveScheduledBacklog(without(store.loadScheduledBacklog(), id));
       store.savePendingBacklog(without(store.loadPendingBacklog(), id));
+      quietly('messages of a deleted agent', () => outreach.skipDraftsOf(id));
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true };
     },

@@ -188,7 +188,7 @@ export async function compose(surroundings: Surroundings) {
     createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, pause),
+    agentRequests(host, engine, pause, outreach),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];

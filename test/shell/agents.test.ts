@@ -10,11 +10,13 @@ const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: Payloa
 
 const agent = (id: string, more = {}) => ({ id, platform: 'linkedin-post', ...more }) as Agent;
 
+const outreach = { skipDraftsOf: vi.fn(() => 0) };
+
 test('the agent list shows what runs now, not what was stored', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
   const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
-  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false });
+  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false }, outreach);
   expect(await ask(handlers, 'get-agents')).toMatchObject([
     { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
     { id: 'b', schedulerOn: true, nextRunAt: 9 },
@@ -23,7 +25,12 @@ test('the agent list shows what runs now, not what was stored', async () => {
 
 test('an id that could lead out of the data folder reads no file', async () => {
   const loadAgentState = vi.fn(idleEngine.loadAgentState);
-  const handlers = agentRequests(testHost().host, { ...idleEngine, loadAgentState }, { paused: false });
+  const handlers = agentRequests(
+    testHost().host,
+    { ...idleEngine, loadAgentState },
+    { paused: false },
+    outreach,
+  );
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
   expect(loadAgentState).not.toHaveBeenCalled();
   await ask(handlers, 'get-agent-state', 'agent-1');
@@ -43,7 +50,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     ...{ rateLimitedUntil: 9, postFreqHrs: 8, preRateLimitFreqHrs: 4, preRateLimitFreqMinutes: 240 },
   });
   store.saveAgents([original]);
-  const handlers = agentRequests(host, idleEngine, { paused: false });
+  const handlers = agentRequests(host, idleEngine, { paused: false }, outreach);
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   await ask(handlers, 'duplicate-agent', 'a');
   const answer = await ask(handlers, 'duplicate-agent', 'a');
@@ -79,11 +86,12 @@ test('a deleted agent leaves no schedule and no drafts behind', async () => {
   store.saveScheduledBacklog(both);
   store.saveScheduledRuns(both);
   const stopAgentScheduler = vi.fn();
-  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false });
+  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, outreach);
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
   expect(await ask(handlers, 'delete-agent', 'never there')).toEqual({ ok: true });
   expect(await ask(handlers, 'delete-agent', { agentId: 'b' } as never)).toMatchObject({ ok: false });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
+  expect(outreach.skipDraftsOf).toHaveBeenCalledWith('a');
   expect(store.loadAgents()).toEqual([agent('b')]);
   for (const left of [store.loadPendingBacklog(), store.loadScheduledBacklog(), store.loadScheduledRuns()]) {
     expect(left).toEqual({ b: [] });
@@ -95,7 +103,12 @@ test('paused automation is resumed only between runs', async () => {
   let running = true;
   const startSchedulersAfterInit = vi.fn(() => () => {});
   const queue = () => ({ running, queued: 2 });
-  const handlers = agentRequests(testHost().host, { ...idleEngine, queue, startSchedulersAfterInit }, pause);
+  const handlers = agentRequests(
+    testHost().host,
+    { ...idleEngine, queue, startSchedulersAfterInit },
+    pause,
+    outreach,
+  );
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
   expect(await ask(handlers, 'get-automation-session-state')).toEqual({
     paused: true,
