@@ -1,5 +1,5 @@
 // Approved texts that wait for their time, and what the user can still change about them. While one is being
-// published nothing about it changes.
+// published nothing about it changes. An open calendar hears of every change, whoever made it.
 
 import type { AnswerOf, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
@@ -17,17 +17,25 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
   /** The last slots given, of posts and of replies; a new process begins without. */
   const offered = new Map<string, Ms>();
 
-  /** `doing` completes the sentence for an item that cannot be changed right now. */
+  function set(agentId: string, changed: readonly ScheduledItem[]): void {
+    items.set(agentId, changed);
+    host.broadcastCalendarUpdate({ agentId });
+  }
+
+  /** `refusal` is for an item that cannot be changed right now; `how` gives what takes its place. */
   function change(
     agentId: string,
     id: string,
     refusal: string,
-    how: (item: ScheduledItem) => ScheduledItem,
+    how: (item: ScheduledItem) => ScheduledItem | [],
   ): AnswerOf<'update-scheduled-item'> {
     const item = items.find(agentId, id);
     if (!item) return NOT_FOUND;
     if (item.status === 'executing') return { ok: false, error: refusal };
-    items.change(agentId, id, how);
+    set(
+      agentId,
+      items.of(agentId).flatMap((other) => (other === item ? how(item) : other)),
+    );
     return { ok: true };
   }
 
@@ -36,8 +44,8 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
 
     'save-scheduled-item'({ agentId, item }) {
       const known = items.find(agentId, item.id);
-      if (!known) items.set(agentId, [...items.of(agentId), item]);
-      else if (known.status !== 'executing') items.change(agentId, item.id, () => item);
+      if (!known) set(agentId, [...items.of(agentId), item]);
+      else change(agentId, item.id, '', () => item);
       return { ok: true };
     },
 
@@ -47,11 +55,8 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
         awaitsApproval: approved ? undefined : item.awaitsApproval,
       })),
 
-    'cancel-scheduled-item'({ agentId, itemId }) {
-      const answer = change(agentId, itemId, cannotBe('cancelled'), (item) => item);
-      if (answer.ok) items.remove(agentId, itemId);
-      return answer;
-    },
+    'cancel-scheduled-item': ({ agentId, itemId }) =>
+      change(agentId, itemId, cannotBe('cancelled'), () => []),
 
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) => moved(item, scheduledAt));
@@ -60,15 +65,11 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       return answer;
     },
 
-    'retry-scheduled-item'({ agentId, itemId }) {
-      const answer = change(agentId, itemId, ALREADY_POSTING.error, afresh);
-      if (answer.ok) host.broadcastCalendarUpdate({ agentId });
-      return answer;
-    },
+    'retry-scheduled-item': ({ agentId, itemId }) => change(agentId, itemId, ALREADY_POSTING.error, afresh),
 
     'reschedule-due-items'(agentId) {
       const spread = spreadOverdue(items.of(agentId), Date.now());
-      if (spread) items.set(agentId, spread);
+      if (spread) set(agentId, spread);
       return { ok: true, ...(spread && { items: spread }) };
     },
 
@@ -78,12 +79,12 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       if (item.status === 'executing') return ALREADY_POSTING;
       const before = items.of(agentId);
       const moved = moveToNow(before, itemId, Date.now());
-      if (moved !== before) items.set(agentId, moved);
+      if (moved !== before) set(agentId, moved);
       return { ok: true, items: [...moved] };
     },
 
     'clear-all-scheduled'(agentId) {
-      items.set(agentId, []);
+      set(agentId, []);
       return { ok: true };
     },
 

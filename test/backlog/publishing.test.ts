@@ -136,6 +136,17 @@ test('nothing about an item changes while it is being published, but it can be c
   expect(site.texts).toHaveLength(1);
 });
 
+test('an open calendar hears of every change of what is planned', async () => {
+  const { ask, sent } = backlogOf();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  await ask('reschedule-due-items', 'a');
+  await ask('update-scheduled-item', { agentId: 'a', id: '1', content: 'New' });
+  await ask('reschedule-scheduled-item', { agentId: 'a', id: '1', scheduledAt: Date.now() + 60_000 });
+  await ask('cancel-scheduled-item', { agentId: 'a', itemId: '1' });
+  await ask('cancel-scheduled-item', { agentId: 'a', itemId: '1' });
+  expect(sent('calendar-updated')).toEqual(Array(5).fill({ agentId: 'a' }));
+});
+
 test('a process that ends between sending and bookkeeping leaves an item that is found again, not sent again', async () => {
   const { backlog, site, ask, tick, store, restart, state } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned('1') });

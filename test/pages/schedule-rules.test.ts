@@ -24,6 +24,15 @@ describe('days', () => {
     expect(new Date(momentOn(dayOf(Date.parse('2026-03-29T12:00Z')), 2, 30)).getHours()).toBe(3);
   });
 
+  test('events of an hour that comes twice stand where the clock shows them', () => {
+    const first = Date.parse('2026-10-25T00:50Z');
+    const events = [first, first + 20 * 60_000, first + 40 * 60_000];
+    expect(toRows(events, minuteOf).map(({ minute, shown }) => [minute, shown.length])).toEqual([
+      [130, 2],
+      [170, 1],
+    ]);
+  });
+
   test('weeks begin on the day that the user chose', () => {
     const sunday = dayOf(new Date('2026-09-20T23:59').getTime());
     expect([1, 0, 6].map((first) => sunday - weekOf(sunday, first))).toEqual([6, 0, 1]);

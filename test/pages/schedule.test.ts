@@ -39,7 +39,10 @@ function planned(id: string, ts: number, fields: Fields = {}): CalendarEvent {
 }
 
 /** The page with the calendar open; its events behave as the main process keeps them. */
-async function open(events: CalendarEvent[], { agents = [poster, maya], answers = {} as Answers } = {}) {
+async function open(
+  events: CalendarEvent[],
+  { agents = [poster, maya], answers = {} as Answers, clock = NOW } = {},
+) {
   const move = (id: string, ts: number) => {
     for (const event of events) if (event.id === id) event.ts = ts;
     return { ok: true } as const;
@@ -49,7 +52,7 @@ async function open(events: CalendarEvent[], { agents = [poster, maya], answers 
     return { ok: true } as const;
   };
   main = await pages.open('main', {
-    clock: NOW,
+    clock,
     answers: {
       getAgents: agents,
       getCalendarEvents: (span) =>
@@ -213,6 +216,15 @@ describe('empty hours', () => {
     await undo();
     const [, back] = await main.called('saveRecurringAutomation', 2);
     expect(back).toMatchObject({ expectedRevision: 8, schedule: { startTime: '09:00', endTime: '17:30' } });
+  });
+
+  test('that have passed are not planned once, and the user hears why', async () => {
+    await open([]);
+    await drag(slot(1, 9), slot(1, 10));
+    await main.click('#block-modal label::-p-text(Just this week)');
+    await main.click('#block-modal .primary');
+    await main.reads('#block-modal .bad', 'This time has passed, so nobody would run.');
+    expect(main.count('saveTemporaryAutomation')).toBe(0);
   });
 
   test('are chosen from the keyboard as well', async () => {
@@ -379,6 +391,24 @@ test('times are those of the place and the clock that the user has', async () =>
   await stands('p', 4, '0:30');
   await main.reads('.cal-hours span:last-child', '23:00');
   await session.detach();
+});
+
+test('the calendar follows its user to another time zone', async () => {
+  await open([planned('p', at(3, 20))]);
+  await stands('p', 3, '8:00');
+  const session = await main.page.createCDPSession();
+  await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' });
+  await main.pass(60_000);
+  await stands('p', 4, '5:00');
+  await main.page.waitForSelector(`${mark('p')}[data-tip^="5:00"]`);
+  await session.detach();
+});
+
+test('who has the present week before him finds the present one there on Monday', async () => {
+  await open([planned('p', at(7, 9))], { clock: at(6, 23, 59) });
+  await main.reads('.cal-toolbar h2', 'Sep 14 – Sep 20, 2026');
+  await main.pass(60_000);
+  await stands('p', 7, '9:00');
 });
 
 test('from the card of an agent the way leads to its next free hour', async () => {

@@ -1,6 +1,26 @@
 // Numbers, dates and times as the user's locale writes them.
 
-const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
+const WINTER = Date.UTC(2026, 0, 1);
+const SUMMER = Date.UTC(2026, 6, 1);
+
+/** Tells the user's time zone from others; quickly, since hundreds of times on a page ask for it. */
+export function timeZoneMark(): string {
+  return `${new Date(WINTER).getTimezoneOffset()} ${new Date(SUMMER).getTimezoneOffset()}`;
+}
+
+/** Writes moments in local time, also after the user has travelled: a format of `Intl` stays in the zone it began in. */
+export function localFormat(options: Intl.DateTimeFormatOptions): (at: number) => string {
+  let zone = '';
+  let format: Intl.DateTimeFormat;
+  return (at) => {
+    if (zone !== timeZoneMark()) {
+      zone = timeZoneMark();
+      format = new Intl.DateTimeFormat(undefined, options);
+    }
+    return format.format(at);
+  };
+}
+
 const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeZone: 'UTC' });
 
 const number = new Intl.NumberFormat();
@@ -11,9 +31,7 @@ export function numberText(value: unknown): string {
 }
 
 /** Hours, minutes and seconds. */
-export function timeOfDay(at: number): string {
-  return time.format(at);
-}
+export const timeOfDay = localFormat({ timeStyle: 'medium' });
 
 /** A calendar day given as YYYY-MM-DD; other text stays as it is. */
 export function dayText(date: string): string {

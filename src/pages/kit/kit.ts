@@ -57,7 +57,7 @@ export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
 export { COMMAND_KEY, isCommand } from './command-key.ts';
-export { ageText, dayText, numberText, timeOfDay } from './format.ts';
+export { ageText, dayText, localFormat, numberText, timeOfDay, timeZoneMark } from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
 export { keyField } from './key-field.ts';
 export { listInput } from './list-input.ts';

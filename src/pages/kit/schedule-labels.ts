@@ -7,6 +7,7 @@ import {
   runMode,
   type TemporaryWindow,
 } from '../../shared/shared.ts';
+import { localFormat } from './format.ts';
 
 /** 0 is Sunday. */
 export const DAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
@@ -35,17 +36,14 @@ export function timeLabel(clock: string): string {
   return format.format(Date.UTC(2000, 0, 1, hour, minute));
 }
 
-const timeOnly = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-const dateAndTime = new Intl.DateTimeFormat(undefined, {
+export const momentLabel = localFormat({ hour: 'numeric', minute: '2-digit' });
+export const dateTimeLabel = localFormat({
   weekday: 'short',
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
 });
-
-export const momentLabel = (at: number) => timeOnly.format(at);
-export const dateTimeLabel = (at: number) => dateAndTime.format(at);
 
 export function windowSummary({
   startsAt,

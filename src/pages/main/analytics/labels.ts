@@ -1,6 +1,7 @@
 // Periods, channels, methods and times in words.
 
 import type { AnalyticsRange } from '../../../shared/shared.ts';
+import { localFormat } from '../../kit/kit.ts';
 
 export const RANGES: { key: AnalyticsRange; label: string }[] = [
   { key: '6h', label: '6 hours' },
@@ -36,16 +37,13 @@ export const METHODS = {
   email: { one: 'Email', many: 'Email', color: '#4ade80' },
 };
 
-const shortMoment = new Intl.DateTimeFormat(undefined, {
+export const momentLabel = localFormat({
   month: 'short',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
 });
-const fullMoment = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'medium' });
-
-export const momentLabel = (at: number) => shortMoment.format(at);
-export const fullMomentLabel = (at: number) => fullMoment.format(at);
+export const fullMomentLabel = localFormat({ dateStyle: 'full', timeStyle: 'medium' });
 
 const utc = { timeZone: 'UTC' } as const;
 const day = new Intl.DateTimeFormat(undefined, { ...utc, month: 'short', day: 'numeric' });

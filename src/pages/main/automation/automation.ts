@@ -9,7 +9,7 @@ import './automation.css';
 export { proposeSchedules, showSchedules } from './chat-cards.ts';
 export { openEditor as openScheduleEditor } from './editor.ts';
 export { datetimeInput, FREQUENCIES, fromDatetimeInput } from './fields.ts';
-export { temporaryPlan } from './plan.ts';
+export { hasPassed, PASSED, temporaryPlan } from './plan.ts';
 export { automationRow, setAutomationMenu } from './row.ts';
 export { summaryParts } from './summary.ts';
 

@@ -17,7 +17,7 @@ import {
   valuesOf,
 } from './fields.ts';
 import type { Preview, ScheduleForm } from './form.ts';
-import { temporaryPlan } from './plan.ts';
+import { hasPassed, PASSED, temporaryPlan } from './plan.ts';
 import { granted } from './requests.ts';
 
 const MINUTE = 60_000;
@@ -82,15 +82,18 @@ export function oneTimeForm(agentId: string, window?: TemporaryWindow): Schedule
         initial,
       })}`,
     preview: () => preview(scheduleIn(values)),
-    save: () =>
-      granted(
+    async save() {
+      const schedule = scheduleIn(values);
+      if (hasPassed(schedule)) throw new Error(PASSED);
+      await granted(
         tarvo.saveTemporaryAutomation({
           agentId,
-          schedule: { ...scheduleIn(values), enabled: true },
+          schedule: { ...schedule, enabled: true },
           scheduleId: window?.id,
           expectedRevision: window?.revision,
         }),
-      ),
+      );
+    },
   };
 }
 

@@ -1,5 +1,7 @@
 // What a one-time window comes to.
 
+import type { TemporaryWindow } from '../../../shared/shared.ts';
+
 const MINUTE = 60_000;
 
 export interface WindowPlan {
@@ -25,4 +27,20 @@ export function temporaryPlan(startsAt: number, endsAt: number, frequencyMinutes
   const count = Math.floor(length / step) + 1;
   const times = Array.from({ length: Math.min(count, 3) }, (_, index) => startsAt + index * step);
   return { reason: null, count, windowMins, times };
+}
+
+export const PASSED = 'This time has passed, so nobody would run.';
+
+/** A window that begins now was still being filled in a moment ago. */
+const JUST_NOW_MS = 30_000;
+
+/** Runs that were due before now are left out, so nothing comes of a window that lies behind. */
+export function hasPassed({
+  startsAt,
+  endsAt,
+  frequencyMinutes,
+}: Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>): boolean {
+  const { count } = temporaryPlan(startsAt, endsAt, frequencyMinutes);
+  const last = startsAt + (count - 1) * frequencyMinutes * MINUTE;
+  return count > 0 && last < Date.now() - JUST_NOW_MS;
 }

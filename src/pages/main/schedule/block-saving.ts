@@ -1,6 +1,7 @@
 // Stores when an agent runs, in a way that can be taken back.
 
 import { type AnswerOf, answerTo, type LiveAgent } from '../../../shared/shared.ts';
+import { hasPassed, PASSED } from '../automation/automation.ts';
 import { calRefreshAll } from './feed.ts';
 import { showCalendarToast } from './toasts.ts';
 import { view } from './view.ts';
@@ -22,6 +23,7 @@ export async function saveWindow(
   { id: agentId }: LiveAgent,
   schedule: Input<'saveTemporaryAutomation'>,
 ): Promise<Saved> {
+  if (hasPassed(schedule)) return { ok: false, error: PASSED };
   const answer = await answerTo(
     tarvo.saveTemporaryAutomation({ agentId, schedule: { ...schedule, enabled: true } }),
   );

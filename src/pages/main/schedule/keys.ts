@@ -4,7 +4,7 @@
 import { openOverlays } from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import { carry as carryOff, chooseBlock } from './block-mark.ts';
-import { dayOf, minuteOf } from './days.ts';
+import { dayOf, minuteOf, momentOn } from './days.ts';
 import { carryTo, dropBlock, dropEvent } from './dragging.ts';
 import { isMovable } from './event-mark.ts';
 import { turnWeek } from './paging.ts';
@@ -68,7 +68,9 @@ function carry(mark: Element, [days, hours]: [number, number]): boolean {
   if (!event || event.id !== id || !isMovable(event)) return true;
   const at = view.carried?.to ?? event.ts;
   const day = dayOf(at) + days;
-  const hour = Math.floor(minuteOf(at) / 60) + hours;
+  const next = Math.floor(minuteOf(at) / 60) + hours;
+  // The hour that the clocks leave out is the one after it: who comes from there goes on to the one before.
+  const hour = momentOn(day, next, minuteOf(at) % 60) === at ? next + hours : next;
   if (!shownDays().includes(day) || hour < 0 || hour > 23) return true;
   carryTo(event, { day, hour });
   document.querySelector('.cal-carried')?.scrollIntoView({ block: 'nearest' });

@@ -3,7 +3,15 @@
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { type CatalogItem, type LiveAgent, platformLabel } from '../../../shared/shared.ts';
-import { closeMenu, logo, menuButton, platformBrand, recurringSummary, region } from '../../kit/kit.ts';
+import {
+  closeMenu,
+  localFormat,
+  logo,
+  menuButton,
+  platformBrand,
+  recurringSummary,
+  region,
+} from '../../kit/kit.ts';
 import { openScheduleEditor, summaryParts } from '../automation/automation.ts';
 import { patchAgent, state } from '../state.ts';
 import { isPaused } from './band-rules.ts';
@@ -12,7 +20,7 @@ import { agentColor, DARK, LIGHT } from './colors.ts';
 import { calendarChanged, listedAgents, view } from './view.ts';
 import './rail.css';
 
-const nextRunLabel = new Intl.DateTimeFormat(undefined, {
+const nextRunLabel = localFormat({
   weekday: 'short',
   hour: 'numeric',
   minute: '2-digit',
@@ -95,5 +103,5 @@ function nextRun(item: CatalogItem, windows: CatalogItem['temporary']): string {
   const next =
     recurring?.nextRunAt ?? windows.map(({ nextRunAt }) => nextRunAt ?? Infinity).sort((a, b) => a - b)[0];
   if (!next) return '';
-  return state.sessionPaused ? 'Next: when you resume automatic runs' : `Next: ${nextRunLabel.format(next)}`;
+  return state.sessionPaused ? 'Next: when you resume automatic runs' : `Next: ${nextRunLabel(next)}`;
 }

@@ -15,10 +15,13 @@ export interface Row<Event> {
   hidden: Event[];
 }
 
-/** Measured from the first event of a row, so that a long burst does not swallow what stands apart from it. */
+/**
+ * Measured from the first event of a row, so that a long burst does not swallow what stands apart from it. In the
+ * order of the clock, which on one night a year goes through an hour twice.
+ */
 export function toRows<Event>(events: Event[], minuteOf: (event: Event) => number): Row<Event>[] {
   const rows: Row<Event>[] = [];
-  for (const event of events) {
+  for (const event of events.toSorted((a, b) => minuteOf(a) - minuteOf(b))) {
     const minute = minuteOf(event);
     const row = rows.at(-1);
     if (row && minute < row.minute + ROW_MINUTES) row.shown.push(event);

@@ -15,6 +15,7 @@ import { topOf } from './event-mark.ts';
 import { calRefreshAll } from './feed.ts';
 import { startKeys } from './keys.ts';
 import { onWheel } from './paging.ts';
+import { hasTurned } from './present.ts';
 import { rail } from './rail.ts';
 import { slotId } from './slot-menu.ts';
 import { toolbar } from './toolbar.ts';
@@ -31,7 +32,10 @@ export const scheduleTab: MainTab = {
   label: 'Schedule',
   icon: 'cal',
   content: () => calendar(),
-  shown: calRefreshAll,
+  shown() {
+    hasTurned();
+    calRefreshAll();
+  },
 };
 
 const calendar = region(
@@ -97,12 +101,9 @@ export function startSchedule(): void {
   tarvo.onAction(calRefreshAll);
   tarvo.onScheduledItemPosted(calRefreshAll);
   startKeys();
-  let today = dayOf(Date.now());
   setInterval(() => {
-    if (state.tab !== 'calendar') return;
-    if (today === dayOf(Date.now())) return nowLine.draw();
-    today = dayOf(Date.now());
-    calendar.draw();
+    if (hasTurned()) calRefreshAll();
+    else if (state.tab === 'calendar') nowLine.draw();
   }, MINUTE);
 }
 

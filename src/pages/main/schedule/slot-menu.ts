@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
-import { logo, type MenuItem, menuButton, platformBrand } from '../../kit/kit.ts';
+import { localFormat, logo, type MenuItem, menuButton, platformBrand } from '../../kit/kit.ts';
 import { openBlockDialog } from './block-dialog.ts';
 import { dayOf, momentOn } from './days.ts';
 import { openComposeModal } from './details/details.ts';
@@ -10,7 +10,7 @@ import { planRun } from './moves.ts';
 import { shownAgents, shownDays } from './view.ts';
 import { isWriter } from './writers.ts';
 
-const slotLabel = new Intl.DateTimeFormat(undefined, {
+const slotLabel = localFormat({
   weekday: 'short',
   hour: 'numeric',
   minute: '2-digit',
@@ -28,7 +28,7 @@ export function slotOf({ id }: Element): { day: number; hour: number } {
 
 export function hourSlot(day: number, hour: number) {
   const at = momentOn(day, hour);
-  const label = slotLabel.format(at);
+  const label = slotLabel(at);
   return menuButton(slotId(day, hour), {
     id: slotId(day, hour),
     content: html`<span class="unseen">${label}</span>`,

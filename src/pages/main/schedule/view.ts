@@ -40,6 +40,10 @@ export const shownDays = () => Array.from({ length: 7 }, (_, index) => shownWeek
 export function setFirstWeekday(weekday: number): void {
   view.firstWeekday = weekday;
   localStorage.setItem(FIRST_WEEKDAY_KEY, String(weekday));
+  forgetEvents();
+}
+
+export function forgetEvents(): void {
   weeks.clear();
 }
 
