@@ -18,7 +18,7 @@ import { at } from '../outreach/temporary.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 
 const DAY = 86_400_000;
-const NOW = Date.parse('2026-12-30T12:00:00Z');
+const NOW = new Date(2026, 11, 30, 12).getTime();
 const PATIENCE = { instagramAuthorCooldownDays: 7 };
 const ago = (days: number) => new Date(NOW - days * DAY).toISOString();
 

@@ -2,7 +2,10 @@ import type { Page } from 'puppeteer-core';
 import { expect } from 'vitest';
 import type { Site, Sites } from './sites.ts';
 
-/** X as far as a login goes: a form, a lasting cookie hidden from scripts, another page afterwards. */
+/**
+ * X as far as a login goes: a form, a lasting cookie hidden from scripts, another page afterwards. It tells when the
+ * form is drawn: a browser drops what is typed into a page before its first picture.
+ */
 export const xLogin: Site = ({ url, form, method, cookies }) => {
   if (url.pathname === '/i/flow/login' && method === 'POST' && form.get('password') === 'secret') {
     const cookie = 'auth_token=abc; Domain=.x.com; Path=/; Max-Age=9999; Secure; HttpOnly';
@@ -11,7 +14,7 @@ export const xLogin: Site = ({ url, form, method, cookies }) => {
   if (url.pathname === '/home') return `<h1>Home of ${cookies.auth_token ? 'Ada' : 'nobody'}</h1>`;
   return `<form method="post" style="position:absolute;left:20px;top:20px">
     <input name="user" autofocus><input name="password" type="password"><button>Log in</button></form>
-    <script>fetch('/form-is-there')</script>`;
+    <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/form-is-there')))</script>`;
 };
 
 /** Logs in as a person does, in the window's page that shows X; `corner` is where the view begins. */
