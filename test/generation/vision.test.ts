@@ -134,6 +134,7 @@ test('a site that has enough of us is reported to the run', async () => {
 
 test('no picture is taken for a model that does not see, and none is lost to a full disk', async () => {
   await page.goto(post('1'));
+  await page.waitForSelector('article');
   const blind = { provider: 'openai', openaiModel: 'gpt-3.5-turbo', visionEnabled: true };
   expect(await capturePostImage(page, { selector: 'article' }, blind)).toBeNull();
   const file = join(temporaryFolder(), 'file');
