@@ -141,6 +141,10 @@ test('only who provably answers the post is a candidate', () => {
     thread: [{ author: 'ann' }, { author: 'ada' }],
   });
   const other = { ...focal, postId: '99999' };
+  // A quoted post is gone, or the post itself.
+  const notice = { ...read, unavailable: true };
+  expect(ownPosts.interpretConversation('twitter', notice, focal)).toEqual(outcome);
+  expect(ownPosts.interpretConversation('twitter', notice, other)).toEqual({ kind: 'unavailable' });
   expect(ownPosts.interpretConversation('twitter', { ...read, locked: true }, other)).toEqual({
     ...{ kind: 'failed', reason: 'focal_not_found' },
   });

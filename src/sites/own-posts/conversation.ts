@@ -54,12 +54,13 @@ export function interpretConversation(
   { postId, ownHandle }: { postId: string; ownHandle: string },
 ): ConversationOutcome {
   if (!read || read.rateLimited) return { kind: 'failed', reason: 'rate_limited' };
-  if (read.unavailable) return { kind: 'unavailable' };
   const owner = normHandle(ownHandle);
   const rows = read.rows.map((row) => identify(site, row));
   const focal = rows.findIndex(({ id }) => id === postId);
+  // Sites say the same of quoted posts and of replies that are gone, beside a post that stands.
   if (focal < 0) {
-    return rows.length > 0 ? { kind: 'failed', reason: 'focal_not_found' } : { kind: 'unavailable' };
+    const isGone = read.unavailable || rows.length === 0;
+    return isGone ? { kind: 'unavailable' } : { kind: 'failed', reason: 'focal_not_found' };
   }
   if (read.locked) return { kind: 'locked' };
 
@@ -88,10 +89,10 @@ export function interpretReplyThread(
   { replyId, postId, ownHandle }: { replyId: string; postId: string; ownHandle: string },
 ): ReplyThreadOutcome {
   if (!read || read.rateLimited) return { kind: 'failed', reason: 'rate_limited' };
-  if (read.unavailable) return { kind: 'unavailable' };
   const owner = normHandle(ownHandle);
   const rows = read.rows.filter(({ url }) => url).map((row) => identify(site, row));
   const focal = rows.findIndex(({ id }) => id === replyId);
+  if (focal < 0 && read.unavailable) return { kind: 'unavailable' };
   if (focal < 0) return { kind: 'failed', reason: rows.length > 0 ? 'reply_not_found' : 'no_rows' };
   if (rows[focal - 1]?.id !== postId) return { kind: 'failed', reason: 'parent_unverified' };
   const { author } = rows[focal];

@@ -10,13 +10,16 @@ import { WRITTEN_BY_PEOPLE } from './site-words.ts';
 const NOTICES: Notices = {
   unavailable: /this post is unavailable|this page doesn.t exist|post was deleted|account is suspended/i,
   locked: /(people|accounts)\b[^.\n]{0,60}?\bcan reply\b|replies to this (post|conversation) are limited/i,
-  rateLimited: /rate limit exceeded|something went wrong/i,
+  rateLimited: /rate limit exceeded/i,
 };
+
+/** Beside posts it says so of its other parts, too. */
+const NOTHING_LOADED: Notices = { ...NOTICES, rateLimited: /rate limit exceeded|something went wrong/i };
 
 export async function readXRows(page: Page): Promise<PageRead> {
   const cards = await readPage(page, readCards, postElement, STATUS_PATH);
   const siteText = await readPage(page, (dom, except) => dom.allText(undefined, except), WRITTEN_BY_PEOPLE);
-  return pageRead(cards.map(rowOf), siteText, NOTICES);
+  return pageRead(cards.map(rowOf), siteText, cards.length > 0 ? NOTICES : NOTHING_LOADED);
 }
 
 function rowOf({ path, datetime, author, text, lines }: RawCard): PostRow {
