@@ -27,6 +27,7 @@ export {
 export { openAddress, openFolder } from './outside.ts';
 export { createSleepBlocker, type SleepBlocker, type SleepWatch, watchSleep } from './power.ts';
 export { openSecretBox, type SecretBox } from './secret-box.ts';
+export { followTimeZone } from './time-zone.ts';
 export { createViewScreen, type MeasuredArea, type ViewScreen } from './view/view.ts';
 export {
   type AppWindow,

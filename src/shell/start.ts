@@ -14,6 +14,7 @@ import type { Application } from './compose.ts';
 import { createRegistry } from './registry.ts';
 import { afterSleep } from './sleep.ts';
 import { startTimedJobs } from './timed-jobs.ts';
+import { followTheUser } from './travel.ts';
 import { openAppWindow } from './window.ts';
 
 const NAME = 'Tarvo AI';
@@ -98,7 +99,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   troubles.forEach(warn);
   const sleep = watchSleep(() => afterSleep(host, engine, browser));
   // What is due when the computer wakes would begin on a page that is about to be replaced.
-  startTimedJobs(jobs, sleep.look);
+  startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
   host.trackEvent('app_launched');
 
   if (await account.checkSession()) await enter(app);

@@ -1,11 +1,13 @@
 import { writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { quietly } from '../../src/shared/shared.ts';
+import { type AutomationSchedule, quietly } from '../../src/shared/shared.ts';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
+import { followTheUser } from '../../src/shell/travel.ts';
 import { createUpdates } from '../../src/shell/updates.ts';
 import { temporaryFolder } from '../store/temporary.ts';
+import { testHost } from './host.ts';
 
 test('the settings file overwrites the environment, without quotes, and skips what is no setting', () => {
   const file = `${temporaryFolder()}/.env`;
@@ -97,6 +99,27 @@ test('the console gets the log without what would steer a terminal', () => {
   const log = createLog({ emit() {}, activeRun: () => undefined, recordRunLog() {}, toConsole: true });
   log.sendLog({ level: 'info', msg: 'Picked: "\x1b]0;Trap\x07"\nerror: none' });
   expect(print.mock.calls).toEqual([['info: Picked: " ]0;Trap " error: none']]);
+});
+
+test('in another time zone only those who keep to hours are planned anew', () => {
+  const { host, store, events } = testHost();
+  const rule = { type: 'recurring' } as AutomationSchedule;
+  const platform = 'reddit-reply';
+  store.saveAgents([
+    { id: 'rule', platform, automationSchedule: rule },
+    { id: 'daily', platform, postFreqHrs: 24, dailyRunTime: '09:00' },
+    { id: 'steady', platform, postFreqHrs: 4, dailyRunTime: '09:00' },
+    { id: 'off', platform, automationSchedule: rule },
+  ]);
+  const startAgentScheduler = vi.fn();
+  const live = (id: string) => ({ schedulerOn: id !== 'off', nextRunAt: null });
+  const travelled = vi.fn(() => true).mockReturnValueOnce(false);
+  const { run } = followTheUser(host, { live, startAgentScheduler }, travelled);
+  run();
+  expect(startAgentScheduler).not.toBeCalled();
+  run();
+  expect(startAgentScheduler.mock.calls.map(([id]) => id)).toEqual(['rule', 'daily']);
+  expect(events).toEqual([['calendar-updated', { agentsChanged: true }]]);
 });
 
 test('an update waits for running agents, and is installed once', async () => {

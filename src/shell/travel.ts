@@ -1,0 +1,30 @@
+// The user takes his computer to another time zone. His agents keep to the hours that he gave them, by the clock there.
+
+import type { TimedJob } from '../engine/engine.ts';
+import { followTimeZone } from '../platform/platform.ts';
+import type { Agent } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Automation } from './automation.ts';
+
+export function followTheUser(
+  host: Host,
+  automation: Pick<Automation, 'live' | 'startAgentScheduler'>,
+  hasTravelled = followTimeZone,
+): TimedJob {
+  return {
+    name: 'time zone',
+    at: '* * * * *',
+    run() {
+      if (!hasTravelled()) return;
+      for (const agent of host.store.loadAgents()) {
+        if (hasHours(agent) && automation.live(agent.id).schedulerOn)
+          automation.startAgentScheduler(agent.id, { anew: true, clearHealth: false });
+      }
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+    },
+  };
+}
+
+/** The others run at a steady pace, whatever the clock shows. */
+const hasHours = ({ automationSchedule, postFreqHrs, dailyRunTime }: Agent) =>
+  automationSchedule || (Number(postFreqHrs) === 24 && dailyRunTime);
