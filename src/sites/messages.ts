@@ -50,6 +50,8 @@ export interface SentMessage {
 
 const LIKE_DRAFT = 0.5;
 const CONFIRM_MS = 20_000;
+/** Pages show a message at once, and what the site has against it a moment later. */
+const LOOKS = 3;
 /** Letters of a text that is not in every second conversation. */
 const DISTINCT = 20;
 
@@ -68,8 +70,13 @@ export async function sendMessage(
     const editor = await fill(page, conversation, before.written, text);
     await releaseWhole(page, conversation, outgoing, { editor, before });
     await way(page, editor);
-    const sent = await confirm(page, conversation, text, before);
-    if (sent) return sent;
+    const outcome = await confirm(page, conversation, text, before);
+    if (outcome instanceof SendError) {
+      // Sites say the same of other things that went wrong, and a message that has arrived all the same is out.
+      if (await hasArrived(page, conversation, text).catch(() => false)) return sentAs(page, text);
+      throw outcome;
+    }
+    if (outcome) return outcome;
     await conversation.reload();
   }
   const after = await settledView(page, conversation, { mustBeSure: true });
@@ -201,13 +208,21 @@ async function releaseWhole(
   }
 }
 
-/** Undefined when the text has stayed in the editor. A page that cannot be read says nothing of the message. */
+async function hasArrived(page: Page, conversation: Conversation, text: string): Promise<boolean> {
+  await conversation.reload();
+  return shows(await settledView(page, conversation, { mustBeSure: true }), text);
+}
+
+/**
+ * Undefined when the text has stayed in the editor, an error when the site speaks against it. A page that cannot be
+ * read says nothing of the message.
+ */
 async function confirm(
   page: Page,
   conversation: Conversation,
   text: string,
   before: ConversationView,
-): Promise<SentMessage | undefined> {
+): Promise<SentMessage | SendError | undefined> {
   const { tooMuch, accepted } = conversation;
   /** What stood there before does not count, nor what the message itself says. */
   const says = (words: RegExp | undefined, view: ConversationView) => {
@@ -217,21 +232,24 @@ async function confirm(
   };
   let hasLeft = false;
   let wasRead = false;
-  const seen = await waitFor(
+  let timesSeen = 0;
+  const end = await waitFor(
     async () => {
       const view = await conversation.read().catch(() => undefined);
       if (!view) return undefined;
       wasRead = true;
       if (tooMuch && says(tooMuch.words, view)) {
-        throw new SendError(tooMuch.error, 'rate-limited', { isRefused: true });
+        return new SendError(tooMuch.error, 'rate-limited', { isRefused: true });
       }
       hasLeft = !view.written;
-      if (!hasLeft) return undefined;
-      return shows(view, text) || says(accepted, view);
+      if (!hasLeft || !(shows(view, text) || says(accepted, view))) return undefined;
+      timesSeen++;
+      return timesSeen >= (tooMuch ? LOOKS : 1);
     },
     { ms: CONFIRM_MS, everyMs: 1000 },
   );
-  if (seen) return sentAs(page, text);
+  if (end instanceof SendError) return end;
+  if (timesSeen > 0) return sentAs(page, text);
   return hasLeft || !wasRead ? { ...sentAs(page, text), unconfirmed: true } : undefined;
 }
 

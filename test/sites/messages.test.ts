@@ -157,3 +157,21 @@ test('Reddit says when somebody writes too much, and people may say the same', a
     'unconfirmed',
   );
 });
+
+test('Instagram shows a message before it refuses it, and may have taken it all the same', async () => {
+  await using setup = await openInstagram('', 'mila, 90 followers: Waits for a client.');
+  hurry(setup.page);
+  const { trouble, letters } = setup.instagram;
+  const send = async () => {
+    await instagram.openPerson(setup.page, 'mila');
+    const opened = await instagram.openConversation(setup.page, 'mila');
+    if (typeof opened === 'string') return expect.unreachable();
+    return sendMessage(setup.page, opened.conversation, { text: TEXT, release: async () => {} });
+  };
+  trouble.writesTooMuch = true;
+  await expect(send()).rejects.toMatchObject({ code: 'rate-limited', isRefused: true });
+  expect(letters.all).toEqual([]);
+  trouble.chat = 'answer';
+  expect(await send()).toMatchObject({ finalText: TEXT });
+  expect(letters.to('mila')).toEqual([TEXT]);
+});

@@ -61,7 +61,8 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
   return {
     person: `@${person}`,
     async read() {
-      const { hasComposer, written, bubbles, links, url } = await readSettled(page, readPanel, COMPOSERS);
+      const panel = await readSettled(page, readPanel, COMPOSERS);
+      const { hasComposer, written, bubbles, links, url, notices } = panel;
       if (!hasComposer) return undefined;
       const named = links.map(personAt).filter(Boolean);
       // A panel without a name was opened from the profile below it.
@@ -70,12 +71,16 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
         throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
       }
       return {
-        ...{ messages: bubbles.map(({ text }) => text), written, bubbles, url },
+        ...{ messages: bubbles.map(({ text }) => text), written, bubbles, url, notices },
         ...classifyConversationSnapshot({ hasComposer, bubbles }),
       };
     },
     findEditor: () => findElement(page, findComposer, COMPOSERS),
     ways: [(_page, editor) => editor.press('Enter')],
+    tooMuch: {
+      words: /try again later|action blocked/,
+      error: 'Instagram wants this account to write less for now',
+    },
     async reload() {
       await openPerson(page, person);
       await openConversation(page, person);
@@ -110,6 +115,8 @@ interface Panel {
   /** Where the conversation's head leads. */
   links: string[];
   url: string;
+  /** What the site says above the page. */
+  notices: string;
 }
 
 /** Own messages stand on the right of the panel, those of others on the left. Nothing else tells them apart. */
@@ -129,7 +136,8 @@ function readPanel(dom: Dom, composers: string): Panel {
   const largest = Math.max(0, ...docked.map(areaOf));
   const isPage = /^\/direct(\/|$)/.test(location.pathname);
   const panel = isPage ? main : docked.find((one) => largest > 0 && areaOf(one) === largest);
-  if (!composer || !panel) return { hasComposer: false, written: '', bubbles: [], links: [], url };
+  if (!composer || !panel)
+    return { hasComposer: false, written: '', bubbles: [], links: [], url, notices: '' };
 
   const { left, width } = panel.getBoundingClientRect();
   const sideOf = (element: Element): Bubble['direction'] => {
@@ -173,5 +181,10 @@ function readPanel(dom: Dom, composers: string): Panel {
         .map(linksIn)
         .find((links) => links.length > 0) ?? [],
     url,
+    notices: dom
+      .findAll('[role="dialog"], [role="alert"], [role="status"]')
+      .filter((one) => dom.isVisible(one) && !panel.contains(one) && !one.contains(panel))
+      .map(dom.textOf)
+      .join('\n'),
   };
 }

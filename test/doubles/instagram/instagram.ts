@@ -35,6 +35,8 @@ export interface Trouble {
   /** What gets lost when a comment is sent: the click; the comment although the box empties; or the answer. */
   loses?: 'click' | 'comment' | 'answer';
   chat?: ChatTrouble;
+  /** Messages are shown for a moment, until the site has refused them. */
+  writesTooMuch?: boolean;
   /** Conversations have a page of their own, as some accounts see them. */
   opensPages?: boolean;
   /** Boxes take only so many characters of a text that arrives at once. */

@@ -74,12 +74,13 @@ async function createComment(
 }
 
 async function chat(
-  { letters, thinks }: InstagramDouble,
+  { letters, thinks, trouble }: InstagramDouble,
   { method, body }: SiteRequest,
   name: string,
   person: string,
 ): Promise<SiteAnswer> {
   await think(thinks);
+  if (method === 'POST' && trouble.writesTooMuch && trouble.chat !== 'answer') return { status: 400 };
   const answer =
     method === 'POST' ? letters.write(name, person, JSON.parse(body).text) : letters.between(name, person);
   return { headers: { 'content-type': 'application/json' }, body: JSON.stringify(answer) };

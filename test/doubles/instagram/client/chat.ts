@@ -7,6 +7,7 @@ const settings: {
   name?: string;
   chat?: 'key' | 'answer' | 'message' | 'person';
   opensPages?: boolean;
+  writesTooMuch?: boolean;
 } = JSON.parse(document.body.dataset.settings ?? '{}');
 
 interface Said {
@@ -54,9 +55,18 @@ export async function drawChat(place: HTMLElement, person: string): Promise<void
     const text = editor.text();
     if (!text || settings.chat === 'key') return;
     if (settings.chat !== 'answer') editor.fill('');
+    if (settings.writesTooMuch) add({ from: settings.name ?? '', text });
     const answer = await fetch(address, { method: 'POST', body: JSON.stringify({ text }) });
+    if (settings.writesTooMuch) return warn();
     if (answer.ok && !['message', 'answer'].includes(settings.chat ?? '')) add(await answer.json());
   });
   place.append(editor.element);
   setTimeout(() => earlier.forEach(add), 30);
+}
+
+function warn(): void {
+  const notice = document.createElement('div');
+  notice.role = 'dialog';
+  notice.textContent = 'Try Again Later. We limit how often you can do certain things.';
+  document.body.append(notice);
 }
