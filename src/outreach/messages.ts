@@ -245,6 +245,7 @@ const ENTER_SENDING = `
     follow_state = 'sent', next_follow_check_at = NULL
   WHERE id = ?`;
 
+/** With the place in the queue, which the user may have cleared of everything sent. */
 const TAKEN_BACK = [
   'id',
   'status',
@@ -254,6 +255,7 @@ const TAKEN_BACK = [
   'last_error',
   'follow_state',
   'next_follow_check_at',
+  'archived_at',
 ] as const;
 
 const TAKE_BACK = `

@@ -80,6 +80,8 @@ test('what the site refuses is a draft again, as it was', async () => {
   const before = outreach.getMessage(messageId);
   site.afterSending = () => {
     site.received.pop();
+    // At night this happens by itself.
+    outreach.archiveResolved();
     throw new SendError('X rests.', 'rate-limited', { isRefused: true });
   };
   await ask('outreach-send-all', { agentId: 'a' });
