@@ -41,7 +41,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   }).catch((error) => {
     throw new Error(`${NAME} cannot use its folder ${userDataDir}: ${messageOf(error)}.`);
   });
-  if (!lock) return;
+  if (!lock) return console.log(`${NAME} is already running.`);
 
   /** Nobody can be told before there are services. */
   const warn = (text: string) => (app ? app.warn(text) : troubles.push(text));

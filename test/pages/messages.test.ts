@@ -253,12 +253,19 @@ describe('all at once', () => {
 
   test('pending ones are approved agent by agent', async () => {
     const crossAgentWarning = { agentId: 'y', agentName: 'Y', text: 'Hi', status: 'sent', sentAt: '' };
-    await open([message(3), message(2, { agentId: 'linkedin' }), message(1, { crossAgentWarning })]);
+    const alsoDrafted = { ...crossAgentWarning, status: 'approved' };
+    await open([
+      message(3, { crossAgentWarning: alsoDrafted }),
+      message(2, { agentId: 'linkedin' }),
+      message(1, { crossAgentWarning }),
+    ]);
+    await main.reads(row(3), /Y has a message for this person too/);
+    await main.reads(row(1), /Y already messaged this person/);
     await main.reads('#outreach-approve-all', 'Approve all DMs (3)');
     await main.click('#outreach-approve-all');
     await main.reads(
       '.question p',
-      'Approve 3 DM drafts? 1 of them was already contacted by another agent. Nothing is sent until you choose to send.',
+      'Approve 3 DM drafts? 1 of them was already contacted by another agent. For 1 of them another agent has a message too. Nothing is sent until you choose to send.',
     );
     await answer('Approve');
     expect(await main.called('approveOutreach', 2)).toEqual([

@@ -38,6 +38,9 @@ test('a sign-in that cannot start is an error', async () => {
     await signIn.reads('#error-msg', 'Sign-in error. Please try again.');
     expect(await isWaiting()).toBe(false);
   }
+  signIn.answers.googleSignIn = { ok: false, reason: 'no_browser' };
+  await signIn.click(BUTTON);
+  await signIn.reads('#error-msg', /^Your browser could not be opened\./);
 });
 
 test('who closed the browser can cancel and begin again', async () => {

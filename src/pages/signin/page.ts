@@ -2,9 +2,18 @@
 // process puts the main page in place of this one.
 
 import { html, nothing } from 'lit-html';
+import { answerTo } from '../../shared/shared.ts';
 import { appLogo, region, startPage } from '../kit/kit.ts';
 import { googleMark } from './google-mark.ts';
 import './signin.css';
+
+const FAILURES = new Map([
+  ['oauth_failed', 'Google sign-in failed. Please try again.'],
+  [
+    'no_browser',
+    'Your browser could not be opened. Choose a default browser for this computer, then try again.',
+  ],
+]);
 
 let waiting = false;
 let error = '';
@@ -39,16 +48,12 @@ async function signIn(): Promise<void> {
   waiting = true;
   error = '';
   card.draw();
-  const answer = await tarvo.googleSignIn().catch(() => ({ ok: false }));
-  if (!answer.ok) fail('start');
+  const answer = await answerTo(tarvo.googleSignIn());
+  if (!answer.ok) fail(answer.reason ?? 'start');
 }
 
 function fail(reason: string): void {
-  end(
-    reason === 'oauth_failed'
-      ? 'Google sign-in failed. Please try again.'
-      : 'Sign-in error. Please try again.',
-  );
+  end(FAILURES.get(reason) ?? 'Sign-in error. Please try again.');
 }
 
 /** Back to the beginning. Nobody may ever come back from the browser, so the user can end the wait too. */

@@ -138,7 +138,7 @@ export function createAccount(
           const page = `${apiBaseUrl}/auth/google?callback=${encodeURIComponent(address)}`;
           if (await options.openAddress(page)) return { ok: true };
           end();
-          return { ok: false, error: 'Your browser could not be opened.' };
+          return { ok: false, error: 'Your browser could not be opened.', reason: 'no_browser' };
         } catch (error) {
           return { ok: false, error: messageOf(error) };
         }

@@ -1,6 +1,6 @@
 // Whom the agents reached: over time by method, and by channel.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import type { ActivitySummary } from '../../../shared/shared.ts';
 import { type ChartKind, chart } from './chart.ts';
 import { bucketLabel, channelLabel, METHODS } from './labels.ts';
@@ -17,7 +17,7 @@ export function charts({ series, byChannel }: ActivitySummary) {
     </section>
     <section class="card">
       <header class="titled"><div><h3>Reach by channel</h3><p>Unique people</p></div></header>
-      ${reached.length > 0 ? byPlace(reached) : nothing}
+      ${reached.length > 0 ? byPlace(reached) : html`<p class="nothing">Nobody was reached in this time.</p>`}
     </section>
   </div>`;
 }

@@ -30,7 +30,10 @@ export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {
     lengthOf: (text) => effectiveLength(text, agent),
     async save(content, teach) {
       // As they are now: something may have changed while the user was writing.
-      const { options, selectedOption = 0 } = findDraft(agentId, draftId) ?? draft;
+      const now = findDraft(agentId, draftId);
+      if (!now)
+        throw new Error('This draft has left the queue meanwhile. Copy your text if you still need it.');
+      const { options, selectedOption = 0 } = now;
       const edited = options && {
         options: options.map((one, at) => (at === selectedOption ? content : one)),
       };

@@ -7,6 +7,7 @@ import { moveTo, view } from '../queue/queue.ts';
 import { state } from '../state.ts';
 import { emptySendQueue, messagesOf, sending } from './book.ts';
 import { isResolved, isSendable } from './order.ts';
+import { alsoWritten } from './people.ts';
 import { refreshMessages } from './refresh.ts';
 
 export const several = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
@@ -14,10 +15,16 @@ export const several = (count: number, noun: string) => `${count} ${noun}${count
 export async function approveAll(): Promise<void> {
   const pending = messagesOf().filter(({ status }) => status === 'pending_review');
   if (pending.length === 0) return;
-  const known = pending.filter(({ crossAgentWarning }) => crossAgentWarning).length;
-  const warning = known
-    ? ` ${known} of them ${known === 1 ? 'was' : 'were'} already contacted by another agent.`
-    : '';
+  const known = pending.flatMap(({ crossAgentWarning }) => crossAgentWarning ?? []);
+  const drafted = known.filter((earlier) => alsoWritten(earlier)).length;
+  const contacted = known.length - drafted;
+  const warning = [
+    contacted &&
+      ` ${contacted} of them ${contacted === 1 ? 'was' : 'were'} already contacted by another agent.`,
+    drafted && ` For ${drafted} of them another agent has a message too.`,
+  ]
+    .filter(Boolean)
+    .join('');
   const question = `Approve ${several(pending.length, 'DM draft')}?${warning} Nothing is sent until you choose to send.`;
   if (!(await confirmDialog(question, { yes: 'Approve' }))) return;
 

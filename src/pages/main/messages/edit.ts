@@ -8,7 +8,7 @@ import { changeMessage, findMessage, sending } from './book.ts';
 import { teach } from './decisions.ts';
 import { INSTAGRAM_CHARS, instagramDraftError, positive } from './instagram-text.ts';
 import { isOpen } from './order.ts';
-import { addressOf } from './people.ts';
+import { addressOf, alsoWritten } from './people.ts';
 import { NOTE_CHARS } from './person.ts';
 import { refreshMessages } from './refresh.ts';
 
@@ -102,6 +102,8 @@ function companyOf({ company, organization }: OutreachMessage['prospect']): unkn
   return [name || organization, industry, size];
 }
 
-function contactText({ agentName, text }: NonNullable<OutreachMessage['crossAgentWarning']>): string {
-  return `${agentName || 'Another agent'} already contacted this person${text ? `:\n${text}` : '.'}`;
+function contactText(earlier: NonNullable<OutreachMessage['crossAgentWarning']>): string {
+  const { agentName, text } = earlier;
+  const what = alsoWritten(earlier) ?? 'already contacted this person';
+  return `${agentName || 'Another agent'} ${what}${text ? `:\n${text}` : '.'}`;
 }

@@ -21,3 +21,10 @@ export function address(platform: string, handle: string): string {
 export function addressOf({ agentId, platform, handle }: OutreachMessage): string {
   return address(state.agentsMap.get(agentId)?.platform ?? platform, handle);
 }
+
+/** What another agent has for the same person, in words that hold whether or not it went out since. */
+export function alsoWritten({
+  status,
+}: Partial<NonNullable<OutreachMessage['crossAgentWarning']>>): string | null {
+  return status === 'pending_review' || status === 'approved' ? 'has a message for this person too' : null;
+}

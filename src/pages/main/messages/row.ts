@@ -9,7 +9,7 @@ import { approve, copyDraft, markSent, openDm, openProfile, sendNow, skip, unapp
 import { editMessage } from './edit.ts';
 import { canBeListed, neverContact } from './never-contact.ts';
 import { isOpen } from './order.ts';
-import { addressOf } from './people.ts';
+import { addressOf, alsoWritten } from './people.ts';
 import { person } from './person.ts';
 import { statusMark } from './status.ts';
 
@@ -93,9 +93,10 @@ function contactedBefore({ id, crossAgentWarning }: OutreachMessage, isCurrent: 
   const { agentName, sentAt, text = '' } = crossAgentWarning ?? {};
   const at = Date.parse(sentAt ?? '');
   const when = Number.isNaN(at) ? '' : ` on ${new Date(at).toLocaleDateString()}`;
+  const what = alsoWritten(crossAgentWarning ?? {}) ?? `already messaged this person${when}`;
   return {
     tone: 'waiting',
-    text: html`${icon('warn')} <b>${agentName || 'Another agent'}</b> already messaged this person${when}${
+    text: html`${icon('warn')} <b>${agentName || 'Another agent'}</b> ${what}${
       text ? html`: <q>${text.slice(0, WARNING_CHARS)}</q>` : '.'
     }`,
     action: isCurrent

@@ -39,6 +39,7 @@ let wasEmpty = true;
 /** All of it, after items or agents came or went. */
 export function drawQueue(): void {
   if (!view.isOpen) return;
+  const { filter } = view;
   drawRows();
   const isEmpty = isQueueEmpty();
   if (isEmpty !== wasEmpty) for (const listener of emptyListeners) listener();
@@ -47,6 +48,7 @@ export function drawQueue(): void {
   notice.draw();
   agentTabs.draw();
   drawQueueBar();
+  if (view.filter !== filter) revealTab(); // the chosen agent is gone
 }
 
 export function drawQueueBar(): void {
