@@ -15,7 +15,12 @@ function setup(actions: Partial<ActivityAction>[] = [], messages: object[] = [])
   store.saveAgents([dm, ada]);
   const { 'get-calendar-events': read } = createCalendar(host, {
     activity: { listActions: () => actions as ActivityAction[] },
-    outreach: { listActivity: () => messages as never },
+    outreach: {
+      listActivity: (_agentId, from, to) =>
+        (messages as { createdAt: string }[]).filter(
+          ({ createdAt }) => createdAt >= from && createdAt <= to,
+        ) as never,
+    },
   });
   const events = async (span?: PayloadOf<'get-calendar-events'>) =>
     (await read?.(span, { via: 'app' })) as CalendarEvent[];
@@ -86,5 +91,8 @@ test('messages to people show when they were sent, and together as the run that 
     ['Twitter DM run', 16],
     ["DM'd p3", 60],
   ]);
+  // Whoever looks at the time after a run began sees nothing of it, or it would count twice.
+  const after = await events({ from: AT + 5 * MINUTE, to: AT + 20 * MINUTE });
+  expect(after.map(({ ts }) => (ts - AT) / MINUTE)).toEqual([16]);
   expect(all[0].context).toMatchObject({ drafted: 3, sent: 1, recipients: [{ messageId: 1 }, {}, {}] });
 });

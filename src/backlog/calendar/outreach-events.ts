@@ -23,6 +23,8 @@ export interface EmailCalendar {
 
 /** Drafts written within it belong to one run. */
 const RUN_CLUSTER_MS = 15 * 60_000;
+/** Read before and after what is asked for, because a run that goes on over midnight belongs where it began. */
+const AROUND_MS = 4 * RUN_CLUSTER_MS;
 const YEAR = 365 * 24 * 3_600_000;
 
 const LABELS: Partial<Record<PlatformKey, string>> = {
@@ -39,8 +41,8 @@ export function outreachEvents(
   span: Span,
   { outreach, emails }: { outreach: Pick<Outreach, 'listActivity'>; emails?: EmailCalendar },
 ): CalendarEvent[] {
-  const from = new Date(Math.max(span.from, 0)).toISOString();
-  const to = new Date(Math.min(span.to, Date.now() + YEAR)).toISOString();
+  const from = new Date(Math.max(span.from - AROUND_MS, 0)).toISOString();
+  const to = new Date(Math.min(span.to + AROUND_MS, Date.now() + YEAR)).toISOString();
   const source = agent.platform === 'email-outreach' ? emails : outreach;
   const messages: CalendarMessage[] =
     quietly('messages of the calendar', () => source?.listActivity(agent.id, from, to)) ?? [];

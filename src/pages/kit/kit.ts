@@ -85,7 +85,7 @@ export {
 export { stepper } from './stepper.ts';
 export { type Tab, tabs } from './tabs.ts';
 export { showTermsModal } from './terms.ts';
-export { showSimpleToast } from './toast.ts';
+export { showSimpleToast, toastPlace } from './toast.ts';
 export { workButton } from './work-button.ts';
 
 declare global {

@@ -1,20 +1,31 @@
-// The page's one toast: a short notice that nobody has to answer.
+// Short notices at the foot of the page that nobody has to answer. None covers another.
 
 import { html, nothing, render } from 'lit-html';
+
+let stack: HTMLElement | undefined;
+
+/** A place of one's own among them. It is always there, so that screen readers notice a new text in it. */
+export function toastPlace(look = ''): HTMLElement {
+  if (!stack) {
+    stack = document.createElement('div');
+    stack.className = 'toasts';
+    stack.popover = 'manual';
+    document.body.append(stack);
+    stack.showPopover();
+  }
+  const place = document.createElement('div');
+  place.className = look;
+  place.role = 'status';
+  stack.append(place);
+  return place;
+}
 
 let place: HTMLElement | undefined;
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
 /** Replaces the notice that shows, and gives the new one its full time. */
 export function showSimpleToast(message: string, timeToLive = 4000): void {
-  if (!place) {
-    place = document.createElement('div');
-    place.className = 'toasts';
-    place.role = 'status';
-    place.popover = 'manual';
-    document.body.append(place);
-    place.showPopover();
-  }
+  place ??= toastPlace();
   render(html`<p class="toast">${message}</p>`, place);
   clearTimeout(hiding);
   hiding = setTimeout(() => render(nothing, place as HTMLElement), timeToLive);

@@ -1,7 +1,7 @@
 // Tells that an agent learned something, and takes it back when the user says so.
 
 import { html, nothing, render } from 'lit-html';
-import { icon, showSimpleToast } from '../../kit/kit.ts';
+import { icon, showSimpleToast, toastPlace } from '../../kit/kit.ts';
 import { openLearningsModal, redrawLearnings } from './modal.ts';
 
 export interface LearningToast {
@@ -17,7 +17,7 @@ let hiding: ReturnType<typeof setTimeout> | undefined;
 
 /** Replaces the one that shows. It stays while the user is at it. */
 export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5000 }: LearningToast): void {
-  place ??= newPlace();
+  place ??= toastPlace('learning-toast');
   const see = () => {
     hide();
     openLearningsModal(agentId);
@@ -48,14 +48,4 @@ export function showLearningToast({ message, agentId, feedbackId, timeToLive = 5
 function hide(): void {
   clearTimeout(hiding);
   if (place) render(nothing, place);
-}
-
-function newPlace(): HTMLElement {
-  const element = document.createElement('div');
-  element.className = 'toasts learning-toast';
-  element.role = 'status';
-  element.popover = 'manual';
-  document.body.append(element);
-  element.showPopover();
-  return element;
 }

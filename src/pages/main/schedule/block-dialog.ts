@@ -7,7 +7,7 @@ import { FREQUENCIES, temporaryPlan } from '../automation/automation.ts';
 import { state } from '../state.ts';
 import { chooseBlock } from './block-mark.ts';
 import { currentRule, saveRule, saveWindow } from './block-saving.ts';
-import { DAY_NAMES, dayOf, momentOn, weekdayOf } from './days.ts';
+import { DAY_NAMES, dayOf, minuteOf, momentOn, weekdayOf } from './days.ts';
 import { calRefreshAll } from './feed.ts';
 import { repeatsFrom } from './repeats.ts';
 import { showCalendarToast } from './toasts.ts';
@@ -16,6 +16,7 @@ import './block-dialog.css';
 
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
+const DAY_MINUTES = 24 * 60;
 
 /** Without an end it begins with two hours, which the user can change. */
 export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: number; until?: number }): void {
@@ -39,10 +40,13 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     return [momentOn(day, ...start), momentOn(isNextDay ? day + 1 : day, ...end)];
   };
   const agent = () => state.agentsMap.get(chosen.agentId);
-  const fits = (minutes: number) => {
+  /** Of a block that comes again by the clock; once, on a day on which the clock is changed, it can be another. */
+  const length = () => {
     const [start, end] = span();
-    return minutes <= (end - start) / MINUTE;
+    if (repeat().days.length === 0) return end - start;
+    return ((minuteOf(end) - minuteOf(start) + DAY_MINUTES) % DAY_MINUTES || DAY_MINUTES) * MINUTE;
   };
+  const fits = (minutes: number) => minutes * MINUTE <= length();
   const choose = (event: Event) => {
     const { name, value } = event.target as HTMLInputElement;
     Object.assign(chosen, { [name]: typeof chosen[name as 'repeat'] === 'number' ? Number(value) : value });
@@ -79,8 +83,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
   }
 
   const body = () => {
-    const [start, end] = span();
-    const { count } = temporaryPlan(start, end, chosen.minutes);
+    const { count } = temporaryPlan(0, length(), chosen.minutes);
     const rule = replaced();
     return html`<div class="block-form" @input=${choose}>
       <label class="field"><span>Agent</span><select class="select" name="agentId" ?disabled=${agents.length === 0}>

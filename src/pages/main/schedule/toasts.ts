@@ -2,7 +2,7 @@
 
 import { html, nothing, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { icon } from '../../kit/kit.ts';
+import { icon, toastPlace } from '../../kit/kit.ts';
 
 const SHOWN_MS = 5000;
 /** Who can still take something back needs time to see it. */
@@ -37,7 +37,7 @@ function remove(toast: Toast): void {
 }
 
 function draw(): void {
-  place ??= newPlace();
+  place ??= toastPlace('calendar-toasts');
   const takeBack = (toast: Toast) => {
     remove(toast);
     toast.undo?.();
@@ -54,14 +54,4 @@ function draw(): void {
     ),
     place,
   );
-}
-
-function newPlace(): HTMLElement {
-  const element = document.createElement('div');
-  element.className = 'toasts calendar-toasts';
-  element.role = 'status';
-  element.popover = 'manual';
-  document.body.append(element);
-  element.showPopover();
-  return element;
 }
