@@ -1,33 +1,23 @@
 // Agents that post and reply on Threads, which read the same settings.
 
 import { PLATFORMS } from '../platforms.ts';
-import { keywords, perDay } from './common.ts';
-import { account, identity } from './identity.ts';
-import {
-  enoughTopics,
-  GITHUB,
-  GITHUB_QUESTIONS,
-  RESEARCH,
-  RESEARCH_QUESTIONS,
-  RESEARCH_STEP,
-  topics,
-} from './posts.ts';
+import { keywords } from './common.ts';
+import { feed } from './feed.ts';
+import { account } from './identity.ts';
+import { enoughTopics, GITHUB_QUESTIONS, RESEARCH_QUESTIONS, RESEARCH_STEP, topics } from './posts.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
 import {
   ANSWERED_ELSEWHERE,
   FEED_TONES,
   OWN_REPLIES,
   REPLY_STRATEGY,
-  REPLY_STYLE,
   settleMentions,
   tone,
 } from './replies.ts';
-import { aside, flag, list, persona, text } from './setting.ts';
+import { persona } from './setting.ts';
 
-const { posts, replies } = PLATFORMS['threads-post'];
-
-const threadsFeed = {
-  ...identity({
+const threadsFeed = feed(
+  {
     threadsHandle: persona(
       account(
         'ob-th-handle',
@@ -37,17 +27,9 @@ const threadsFeed = {
         'Used to avoid replying to your own posts.',
       ),
     ),
-  }),
-  topics: list(),
-  keywords: list(),
-  ...REPLY_STYLE,
-  replyTone: text('dry-witty'),
-  replyLimitPerDay: perDay(replies),
-  postLimitPerDay: perDay(posts),
-  ...GITHUB,
-  ...RESEARCH,
-  watchOwnPostReplies: aside(flag()),
-};
+  },
+  PLATFORMS['threads-post'],
+);
 
 export const threadsPost = asking(threadsFeed, {
   topics: topics('th-topics-list'),

@@ -1,30 +1,20 @@
 // Agents that post and reply on X. They read the same settings, and each uses its own.
 
 import { PLATFORMS } from '../platforms.ts';
-import { keywords, perDay } from './common.ts';
-import { account, identity } from './identity.ts';
-import {
-  enoughTopics,
-  GITHUB,
-  GITHUB_QUESTIONS,
-  RESEARCH,
-  RESEARCH_QUESTIONS,
-  RESEARCH_STEP,
-  topics,
-} from './posts.ts';
+import { keywords } from './common.ts';
+import { feed } from './feed.ts';
+import { account } from './identity.ts';
+import { enoughTopics, GITHUB_QUESTIONS, RESEARCH_QUESTIONS, RESEARCH_STEP, topics } from './posts.ts';
 import { ask, asking, atLeast, type Skill } from './question.ts';
 import {
   ANSWERED_ELSEWHERE,
   FEED_TONES,
   OWN_REPLIES,
   REPLY_STRATEGY,
-  REPLY_STYLE,
   settleMentions,
   tone,
 } from './replies.ts';
-import { aside, flag, list, persona, text } from './setting.ts';
-
-const { posts, replies } = PLATFORMS.twitter;
+import { flag, persona } from './setting.ts';
 
 export const X_ACCOUNT = {
   twitterHandle: persona(
@@ -44,18 +34,7 @@ export const X_ACCOUNT = {
   }),
 };
 
-export const xFeed = {
-  ...identity(X_ACCOUNT),
-  topics: list(),
-  keywords: list(),
-  ...REPLY_STYLE,
-  replyTone: text('dry-witty'),
-  replyLimitPerDay: perDay(replies),
-  postLimitPerDay: perDay(posts),
-  ...GITHUB,
-  ...RESEARCH,
-  watchOwnPostReplies: aside(flag()),
-};
+export const xFeed = feed(X_ACCOUNT, PLATFORMS.twitter);
 
 export const xPost = asking(xFeed, {
   topics: topics('topics-list'),
