@@ -173,6 +173,14 @@ test.each([
   ['"Growth" is what they call "scale"', '"Growth" is what they call "scale"'],
   ["'cause nobody asked", "'cause nobody asked"],
   ["I'm sorry, but I can't help with that.", ''],
+  ['Sure! Here\'s a short reply: "Ask them first."', 'Ask them first.'],
+  ['Here is your post:\n\nAsk them first.', 'Ask them first.'],
+  ['Here is the reply that I got: no.', 'Here is the reply that I got: no.'],
+  ['Sure, but one thing: nobody pays.', 'Sure, but one thing: nobody pays.'],
+  ['```json\n{"tweet": "Ask them first.", "chars": 15}\n```', 'Ask them first.'],
+  ['{"post": "Ask them', ''],
+  ['null', ''],
+  ['[]', ''],
 ])('%s loses what the model put around it', (answer, text) => {
   expect(plainText(answer)).toBe(text);
 });

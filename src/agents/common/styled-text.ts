@@ -4,6 +4,7 @@ import {
   type ChatMessage,
   isRefusal,
   outgoingViolations,
+  readJsonObject,
   type StyleLimits,
   stripEmDashes,
   styleRetryInstruction,
@@ -87,13 +88,28 @@ export function strangeParts(
 }
 
 /**
- * Models wrap their texts in quotes, set words in bold, and write dashes where people write commas. Empty
- * when they decline to write.
+ * Models announce their texts, wrap them in quotes, set words in bold, and write dashes where people write commas.
+ * Empty when they decline to write.
  */
 export function plainText(answer: string): string {
-  const text = answer.replace(/\*\*(.+?)\*\*/g, '$1').trim();
+  const text = withoutFrame(answer)
+    .replace(/\*\*(.+?)\*\*/g, '$1')
+    .trim()
+    .replace(ANNOUNCED, '');
   return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
 }
+
+/** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */
+function withoutFrame(answer: string): string {
+  const text = answer.trim().replace(/^```\w*\s+|\s*```$/g, '');
+  if (!text.startsWith('{')) return text;
+  const value = Object.values(readJsonObject(text) ?? {}).find((part) => typeof part === 'string');
+  return value ?? '';
+}
+
+/** "Sure! Here's a short reply:", but not what people tell after "Here is the reply that I got:". */
+const ANNOUNCED =
+  /^((sure|certainly|of course|absolutely|okay|ok)\b[^\n:]{0,9}\bhere(['’]s| is)\b[^\n:]{0,60}|here(['’]s| is) (my|an?|your|the)( \w+){0,2} (reply|tweet|post|thread|comment|response|draft|version|message)( for you)?):\s+/i;
 
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */
 const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;

@@ -32,6 +32,8 @@ const CANNOT =
 /** The model speaks about itself. The user's "can't help but smile" and "as an AI founder" are fine. */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
+  // Nothing, as programs write it.
+  /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,
   /\bi (do not|don['’]t) have (enough|sufficient) (information|context)\b/i,
   /\b(not enough|insufficient) (information|context) to (reply|respond|comment)\b/i,
   new RegExp(
