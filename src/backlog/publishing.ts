@@ -87,7 +87,9 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const whose = item.context.automatic === true ? '' : ' that you approved';
     log(agent, 'info', `Posting the ${item.type}${whose}: "${item.content.slice(0, 80)}"`);
     const page = await turn.browser.getPaintingAgentPage({ log: (level, msg) => log(agent, level, msg) });
-    host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
+    // What nobody waits for does not take the user away from where they are.
+    if (item.context.automatic === true) host.showAgentBrowser(agent.id, null, { switchTab: false });
+    else host.showAgentBrowser(agent.id, 'Posting scheduled item…', { switchTab: true });
     const login = await browser.checkAgentLoginOnPage(agent, page, 'scheduled-publish');
     if (login.required && !login.loggedIn) {
       const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI, then retry this item.`;

@@ -43,6 +43,20 @@ test('an approved draft goes out once, is entered in the agent’s books, and le
   expect(site.texts).toEqual(['Reply 1', 'Another text']);
 });
 
+test('only what the user sent out brings the browser into view', async () => {
+  const { backlog, ask, host, site } = backlogOf();
+  const own = reply('2');
+  for (const item of [reply('1'), { ...own, context: { ...own.context, automatic: true } }]) {
+    backlog.persistDraft('a', item);
+    await ask('execute-backlog-item', { agentId: 'a', item });
+  }
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
+  expect(vi.mocked(host.showAgentBrowser).mock.calls.map(([, , how]) => how?.switchTab)).toEqual([
+    true,
+    false,
+  ]);
+});
+
 test('a draft that was rejected or changed while it waited for the browser stays here', async () => {
   const { backlog, engine, site, ask } = backlogOf();
   for (const id of ['1', '2']) backlog.persistDraft('a', reply(id));
