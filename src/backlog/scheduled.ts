@@ -65,7 +65,8 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       return answer;
     },
 
-    'retry-scheduled-item': ({ agentId, itemId }) => change(agentId, itemId, ALREADY_POSTING.error, afresh),
+    'retry-scheduled-item': ({ agentId, itemId, scheduledAt }) =>
+      change(agentId, itemId, ALREADY_POSTING.error, (item) => afresh(item, scheduledAt)),
 
     'reschedule-due-items'(agentId) {
       const spread = spreadOverdue(items.of(agentId), Date.now());
@@ -117,7 +118,10 @@ export function unclaimed({ status, _claimedAt, _claimPid, ...item }: ScheduledI
   return item;
 }
 
-/** Due now, and as if it had never failed; an earlier attempt that went out unseen is still looked for. */
-function afresh({ status, error, note, _attempts, ...item }: ScheduledItem): ScheduledItem {
-  return { ...item, scheduledAt: Date.now() };
+/** As if it had never failed; an earlier attempt that went out unseen is still looked for. */
+function afresh(
+  { status, error, note, _attempts, ...item }: ScheduledItem,
+  scheduledAt = Date.now(),
+): ScheduledItem {
+  return { ...item, scheduledAt };
 }

@@ -315,6 +315,19 @@ describe('a planned text', () => {
     expect(main.count('rescheduleScheduledItem')).toBe(1);
   });
 
+  test('that failed is tried again at the time that it is given', async () => {
+    await openPost({ status: 'failed', title: 'Failed post' }, { retryScheduledItem: { ok: true } });
+    await main.page.$eval('#post-detail-modal [aria-label="Date and time"]', (field) => {
+      (field as HTMLInputElement).value = '2026-09-19T09:00';
+      field.dispatchEvent(new Event('change', { bubbles: true }));
+    });
+    await main.reads('#post-detail-modal .banner', 'It is tried again at its new time.');
+    await main.reads('#post-detail-modal-title', 'Scheduled post');
+    expect(await main.called('retryScheduledItem')).toEqual([
+      { agentId: 'poster', itemId: 'p', scheduledAt: at(5, 9) },
+    ]);
+  });
+
   test('that nobody has read waits for the user', async () => {
     await openPost({
       context: {

@@ -63,7 +63,8 @@ export const backlogRequests = {
   'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
   'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
-  'retry-scheduled-item': answers<Pending>().as('retryScheduledItem'),
+  /** At once, or at a time to come. */
+  'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>().as('retryScheduledItem'),
   'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
   /** Every agent and all time where nothing narrower is asked. */
   'get-calendar-events': answersBare<

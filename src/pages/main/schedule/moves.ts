@@ -38,10 +38,13 @@ export async function moveEvent(event: CalendarEvent, to: number): Promise<boole
   return true;
 }
 
-export function reschedule({ kind, id, agentId, context }: CalendarEvent, to: number): Promise<IpcResult> {
+/** What failed is tried again then. */
+export function reschedule(event: CalendarEvent, to: number): Promise<IpcResult> {
+  const { kind, id, agentId, context, status } = event;
   if (kind === 'scheduled-run') return tarvo.rescheduleScheduledRun({ agentId, id, runAt: to });
   if (kind === 'scheduled-email')
     return tarvo.rescheduleEmail({ agentId, messageId: context.messageId, whenMs: to });
+  if (status === 'failed') return tarvo.retryScheduledItem({ agentId, itemId: id, scheduledAt: to });
   return tarvo.rescheduleScheduledItem({ agentId, id, scheduledAt: to });
 }
 

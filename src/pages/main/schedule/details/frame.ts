@@ -13,9 +13,9 @@ import { authorHandle } from './person.ts';
 export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent, { kind: Kind }>;
 
 export interface Detail {
-  title: string;
+  title: string | (() => string);
   /** As events look on the calendar, or as a `dot`. */
-  look: string;
+  look: string | (() => string);
   /** Under the title: whose it is, and when. */
   meta?(): unknown;
   body(): unknown;
@@ -28,7 +28,7 @@ export function openDetail({ title, look, meta, body, actions, onClose }: Detail
   return openModal({
     id: 'post-detail-modal',
     title,
-    body: () => html`<div class="detail ${look}">
+    body: () => html`<div class="detail ${typeof look === 'string' ? look : look()}">
       ${meta ? html`<div class="detail-meta">${meta()}</div>` : nothing} ${body()}
     </div>`,
     actions,
@@ -39,7 +39,7 @@ export function openDetail({ title, look, meta, body, actions, onClose }: Detail
 export const closeButton = (modal: () => Overlay) =>
   html`<button class="button primary" autofocus @click=${() => modal().close()}>Close</button>`;
 
-/** Whose it is, and its time, which can be changed. */
+/** Whose it is, and its time, which can be changed. What failed has not any more, once it has another. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
   const time = timeOf(event, draw);
   const author = 'author' in event.context && authorHandle(event.context.author, event.platform);
@@ -55,9 +55,12 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
   let typed = datetimeInput(event.ts);
   const store = async (to: number) => {
     const answer = await answerTo(reschedule(event, to));
-    if (answer.ok) event.ts = to;
-    else showCalendarToast(answer.error || 'Could not move this.');
-    if (!answer.ok) typed = datetimeInput(event.ts);
+    if (answer.ok) {
+      Object.assign(event, { ts: to, status: 'scheduled' });
+    } else {
+      showCalendarToast(answer.error || 'Could not move this.');
+      typed = datetimeInput(event.ts);
+    }
     draw();
     await calRefreshAll();
   };

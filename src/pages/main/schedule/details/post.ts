@@ -33,7 +33,9 @@ function isManualPost({ id, context }: Post): boolean {
 export function openPost(event: Post): void {
   const { id, agentId, context } = event;
   const isReply = context.type === 'reply' || context.type === 'comment';
-  const hasFailed = event.status === 'failed';
+  const hadFailed = event.status === 'failed';
+  /** Until it is given another time. */
+  const hasFailed = () => event.status === 'failed';
   const agent = () => state.agentsMap.get(agentId);
   const original = event.content.trim();
   const about = context.topic || context.hashtag || context.author || '';
@@ -134,17 +136,19 @@ export function openPost(event: Post): void {
   }
 
   const isPosting = () => view.posting.has(id);
-  const publishLook = hasFailed || context.awaitsApproval ? '' : 'primary';
+  const publishLook = () => (hasFailed() || context.awaitsApproval ? '' : 'primary');
 
   const modal: Overlay = openDetail({
-    title: event.title,
-    look: hasFailed ? 'bad' : context.awaitsApproval ? 'waiting' : 'accent',
+    title: () => (hadFailed && !hasFailed() ? event.title.replace('Failed', 'Scheduled') : event.title),
+    look: () => (hasFailed() ? 'bad' : context.awaitsApproval ? 'waiting' : 'accent'),
     meta: scheduledMeta(event, () => modal.draw()),
     body: () => html`<div class="scheduled-text" @focusout=${left}>
       ${
-        hasFailed
+        hasFailed()
           ? html`<div class="banner bad"><span><b>This post failed to send</b> ${context.error}</span></div>`
-          : nothing
+          : hadFailed
+            ? html`<p class="banner"><span>It is tried again at its new time.</span></p>`
+            : nothing
       }
       ${
         context.awaitsApproval
@@ -163,10 +167,10 @@ export function openPost(event: Post): void {
       <span class="aside"></span>
       ${editor.improveButton()}
       ${isManualPost(event) ? nothing : workButton({ label: 'Regenerate', waiting: 'Regenerating…', disabled: isPosting(), run: regenerate })}
-      <button class="button ${publishLook}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
+      <button class="button ${publishLook()}" ?disabled=${isPosting() || !autosave.canStore()} aria-busy=${isPosting()} @click=${publish}>${
         isPosting() ? 'Posting…' : 'Post now'
       }</button>
-      ${hasFailed ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
+      ${hasFailed() ? workButton({ label: 'Retry', look: 'primary', run: retry }) : nothing}
       ${context.awaitsApproval ? workButton({ label: 'Approve', look: 'primary', run: approve }) : nothing}`,
     onClose: left,
   });
