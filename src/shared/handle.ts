@@ -13,7 +13,9 @@ export function normHandle(handle: unknown): string {
  * The slug in the address or path of a LinkedIn profile, decoded and in lower case; undefined for
  * anything else, a bare word included.
  */
-export function linkedinSlug(address: unknown): string | undefined {
+export const linkedinSlug = (address: unknown): string | undefined => slugIn(address)?.toLowerCase();
+
+function slugIn(address: unknown): string | undefined {
   const text = String(address ?? '')
     .trim()
     .replace(/^(?=([\w-]+\.)*linkedin\.com\/)/i, 'https://');
@@ -21,7 +23,7 @@ export function linkedinSlug(address: unknown): string | undefined {
     const { hostname, pathname } = new URL(text, 'https://www.linkedin.com');
     if (!/(^|\.)linkedin\.com$/.test(hostname)) return undefined;
     const slug = /^\/in\/([^/]+)/i.exec(pathname)?.[1];
-    return slug && decodeURIComponent(slug).toLowerCase().normalize('NFC');
+    return slug && decodeURIComponent(slug).normalize('NFC');
   } catch {
     return undefined;
   }
@@ -30,6 +32,12 @@ export function linkedinSlug(address: unknown): string | undefined {
 /** The one address of a LinkedIn profile. */
 export function linkedinProfileUrl(slug: string): string {
   return `https://www.linkedin.com/in/${encodeURIComponent(slug)}/`;
+}
+
+/** The same for a link to it. Some hold an id in place of a name, and in those capitals count. */
+export function linkedinProfileAt(address: unknown): string | undefined {
+  const slug = slugIn(address);
+  return slug && linkedinProfileUrl(slug);
 }
 
 /** A community's name on Reddit, without "r/" before it. */

@@ -10,7 +10,7 @@ import {
   type FacebookState,
   type InstagramState,
   type LinkedinCommentState,
-  linkedinProfileUrl,
+  linkedinProfileAt,
   linkedinSlug,
   normHandle,
   type PlatformKey,
@@ -83,16 +83,16 @@ export function collectInstagramWatchlist(store: Files, account: string): WatchP
     const key = normHandle(profile.handle);
     if (key === normHandle(account) || profile.status === 'paused' || profile.status === 'inactive') continue;
     const known = kept.get(key);
-    const better = !known || (profile.pinned && !known.pinned) || (profile.score ?? 0) > (known.score ?? 0);
-    if (better) kept.set(key, profile);
+    if (!known || inOrder(profile, known) < 0) kept.set(key, profile);
   }
-  return [...kept.values()].sort(
-    (a, b) =>
-      Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
-      (b.score ?? 0) - (a.score ?? 0) ||
-      time(b.lastRelevantPostAt) - time(a.lastRelevantPostAt),
-  );
+  return [...kept.values()].sort(inOrder);
 }
+
+/** What the user pinned comes before everything that scores higher. */
+const inOrder = (a: WatchProfile, b: WatchProfile) =>
+  Number(b.pinned ?? false) - Number(a.pinned ?? false) ||
+  (b.score ?? 0) - (a.score ?? 0) ||
+  time(b.lastRelevantPostAt) - time(a.lastRelevantPostAt);
 
 /**
  * People whose posts the comment agents of a LinkedIn account answered in the last 30 days, newest
@@ -119,11 +119,11 @@ export function collectEngagedLinkedInProfiles(
       })),
       ...Object.values(state.interactedProfiles ?? {}),
     ].flatMap(({ at, profileUrl, name, text, postUrl }) => {
-      const person = linkedinSlug(profileUrl);
+      const person = linkedinProfileAt(profileUrl);
       if (!person || time(at) < Date.now() - MONTH) return [];
       return {
         at,
-        profileUrl: linkedinProfileUrl(person),
+        profileUrl: person,
         name: name ?? '',
         hook: (text ?? '').slice(0, 1000),
         sourceUrl: postUrl || null,

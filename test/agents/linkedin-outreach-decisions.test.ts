@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
 import { enforceIcpFit } from '../../src/agents/linkedin-outreach/fit.ts';
-import { isOwn } from '../../src/agents/linkedin-outreach/leads.ts';
+import { isOwn, leadsFrom } from '../../src/agents/linkedin-outreach/leads.ts';
 import { createMessenger } from '../../src/agents/linkedin-outreach/messenger.ts';
 import { peopleSources, titlesIn } from '../../src/agents/linkedin-outreach/people-searches.ts';
 import { settings } from '../../src/agents/linkedin-outreach/settings.ts';
@@ -122,4 +122,12 @@ test('the account decides how much goes out, and messages go on when only invita
   expect(limits()[1]).toBe('');
   outreach.linkedinSafety.pause('LinkedIn safety stop: unusual activity');
   expect(limits()[1]).toContain('unusual activity');
+});
+
+test('links by an id keep its capitals, and people are known without them', () => {
+  const person = { name: 'Mila', headline: '', hook: '' };
+  const profileUrl = 'https://www.linkedin.com/in/ACoAAB1x?miniProfileUrn=x';
+  expect(leadsFrom([{ ...person, profileUrl }], { sourceType: 'search', sourceUrl: null })).toMatchObject([
+    { key: 'acoaab1x', profileUrl: 'https://www.linkedin.com/in/ACoAAB1x/' },
+  ]);
 });

@@ -105,8 +105,11 @@ test('an invitation whose answer is lost is found on the profile', async () => {
   expect(setup.linkedin.invitations).toHaveLength(1);
 });
 
-test('an invitation that the site refuses without a reason is in doubt', async () => {
-  have({ refuses: true });
+test.each<Trouble>([
+  { refuses: true },
+  { afterInvitation: 'Your invitation was not sent. You can invite Mila again in 3 weeks.' },
+])('an invitation that the site refuses with %o is in doubt', async (trouble) => {
+  have(trouble);
   expect(await invite('mila-kowalski')).toMatchObject({ unconfirmed: true });
 });
 
@@ -148,6 +151,22 @@ test('a message reaches its person although another conversation is open, and on
     'written to each other before',
   );
   expect(setup.linkedin.letters.all).toHaveLength(1);
+});
+
+test('nobody gets a message whose name merely begins alike', async () => {
+  const { page, linkedin } = setup;
+  linkedin.introduce('pia-lind: Pia Lind, 1st | Painter');
+  have({ chat: true });
+  const { identifier } = await page.evaluateOnNewDocument(() =>
+    addEventListener(
+      'click',
+      (event) => (event.target as Element).matches('[data-message]') && event.stopImmediatePropagation(),
+      true,
+    ),
+  );
+  await expect(write('pia-lind', 'Hello Pia.')).rejects.toThrow('Could not place');
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect(linkedin.letters.all).toEqual([]);
 });
 
 test('nobody gets a message through the button of somebody else', async () => {

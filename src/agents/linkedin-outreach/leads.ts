@@ -1,7 +1,7 @@
 // People whom a search has found, on their way into the agent's pool and out of it again.
 
 import type { LinkedInCandidate } from '../../outreach/outreach.ts';
-import { linkedinProfileUrl, linkedinSlug } from '../../shared/shared.ts';
+import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import type { OutreachWork } from './settings.ts';
 
@@ -27,7 +27,8 @@ type Source = Pick<Lead, 'sourceType' | 'sourceRole' | 'sourceUrl' | 'topic'>;
 export function leadsFrom(people: linkedin.FoundPerson[], source: Source): Lead[] {
   return people.flatMap((person) => {
     const key = linkedinSlug(person.profileUrl);
-    return key ? [{ ...person, ...source, key, profileUrl: linkedinProfileUrl(key) }] : [];
+    const profileUrl = linkedinProfileAt(person.profileUrl);
+    return key && profileUrl ? [{ ...person, ...source, key, profileUrl }] : [];
   });
 }
 

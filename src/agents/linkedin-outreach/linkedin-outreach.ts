@@ -27,9 +27,12 @@ export function createLinkedInOutreach(
         const [message] = await heedLinkedIn(account, () => findPeople(own(work), 1, { isHasty: true }));
         return message;
       },
-      async write(work, { handle, source_type, source_url, source_context }) {
+      async write(work, { handle, action_type, source_type, source_url, source_context }) {
         const prospect = outreach.getProspect(handle, kind.platform);
-        const profile = JSON.parse(prospect?.profile_json || '{}') as Partial<Profile>;
+        const read = JSON.parse(prospect?.profile_json || '{}') as Partial<Profile>;
+        // Who was invited when the profile was read may be connected by now.
+        const isConnected = action_type === 'direct_message';
+        const profile = isConnected ? { ...read, degree: '1st' as const, messageAvailable: true } : read;
         const lead = {
           ...{ key: handle, profileUrl: prospect?.profile_url ?? '', name: prospect?.display_name ?? '' },
           ...{ headline: profile.headline ?? '', hook: source_context ?? '', sourceUrl: source_url },

@@ -3,7 +3,7 @@
 
 import type { Messenger, OpenComposer, PageWork } from '../../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../../outreach/outreach.ts';
-import { type LinkedinOutreachConfig, linkedinProfileUrl, linkedinSlug } from '../../shared/shared.ts';
+import { type LinkedinOutreachConfig, linkedinProfileAt } from '../../shared/shared.ts';
 import { linkedin, readyForFirstMessage, SendError, sendMessage } from '../../sites/sites.ts';
 import { confirmAccount, heedLinkedIn } from '../common/common.ts';
 
@@ -28,8 +28,7 @@ export function createMessenger({
 
   function profileUrl({ profile_url, handle }: StoredMessage): string | undefined {
     const stored = profile_url || outreach.getProspect(handle, 'linkedin-outreach')?.profile_url;
-    const slug = linkedinSlug(stored);
-    return slug && linkedinProfileUrl(slug);
+    return linkedinProfileAt(stored);
   }
 
   function profileOf(message: StoredMessage): string {

@@ -42,8 +42,10 @@ export function deriveActionState(labels: ControlLabel[]): ActionState {
   return { connectAvailable: has(CONNECT), pendingInvitation: has(PENDING), messageAvailable: has(MESSAGE) };
 }
 
+/** The site begins with the same words when it has not sent one. */
 export const isInviteSentNotice = (text: string): boolean =>
-  /invitation (was )?sent|your invitation|invite sent/i.test(text.replace(/\s+/g, ' '));
+  /invitation (was )?sent|your invitation|invite sent/i.test(text.replace(/\s+/g, ' ')) &&
+  !/\b(not|unable|failed)\b|n['’]t\b/i.test(text);
 
 /** Addresses that controls carry are followed only within the site. */
 export function isLinkedInNavTarget(href: string): boolean {

@@ -21,8 +21,8 @@ const PARTS = {
 };
 
 interface Person {
-  /** As the site writes it on the profile. */
-  name: string;
+  /** Finds the name as the site writes it on the profile, and none that merely begins alike. */
+  named: string;
   /** Of the profile, in lower case. */
   paths: string[];
 }
@@ -32,9 +32,15 @@ export async function openConversation(page: Page, profileUrl: string): Promise<
   await openProfile(page, profileUrl);
   const { name = '', degree = 'out' } = (await readTopCard(page)) ?? {};
   // To others the same button sells a message, or sends a paid one.
-  if (degree === '2nd' || degree === '3rd') throw notConnected();
-  const slug = plainSlug(profileUrl);
-  const person = { name, paths: [slug, encodeURIComponent(slug)].map((one) => `/in/${one}/`.toLowerCase()) };
+  if (degree !== '1st') throw notConnected();
+  // Links by an id lead to the address that bears the name.
+  const slugs = [profileUrl, page.url()].map(plainSlug);
+  const person = {
+    named: name && `(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`,
+    paths: slugs
+      .flatMap((slug) => [slug, encodeURIComponent(slug)])
+      .map((one) => `/in/${one}/`.toLowerCase()),
+  };
   await openChat(page, person);
   const findEditor = () => findElement(page, editorFor, PARTS, person);
   return {
@@ -74,20 +80,25 @@ async function openChat(page: Page, person: Person): Promise<void> {
   if (!editor) throw new SendError('Could not place the LinkedIn message in the composer', 'no-composer');
 }
 
-/** The editor of the conversation that names the person or links to the profile. */
-function editorFor(dom: Dom, parts: typeof PARTS, { name, paths }: Person): HTMLElement | undefined {
-  const isTheirs = (composer: HTMLElement) => {
+/** The editor of the conversation that links to the profile, or else of the only one that names the person. */
+function editorFor(dom: Dom, parts: typeof PARTS, { named, paths }: Person): HTMLElement | undefined {
+  const composers = dom.findAll(parts.composer).filter(dom.isVisible);
+  const isLinked = (composer: HTMLElement) => {
     const around = dom.enclosing(parts.around, composer);
     // Comments are written in editors of the same kind.
     if (!around) return composer.matches('.msg-form__contenteditable');
     const links = dom.findAll('a[href*="/in/"]', around) as HTMLAnchorElement[];
-    const title = dom.allText(around, `${parts.messages}, ${parts.composer}`);
-    return (
-      links.some(({ pathname }) => paths.includes(`${pathname.replace(/\/$/, '')}/`.toLowerCase())) ||
-      (name !== '' && title.includes(name))
-    );
+    return links.some(({ pathname }) => paths.includes(`${pathname.replace(/\/$/, '')}/`.toLowerCase()));
   };
-  return dom.findAll(parts.composer).filter(dom.isVisible).find(isTheirs);
+  const isNamed = (composer: HTMLElement) => {
+    const around = dom.enclosing(parts.around, composer);
+    const title = around ? dom.allText(around, `${parts.messages}, ${parts.composer}`) : '';
+    return named !== '' && new RegExp(named, 'u').test(title);
+  };
+  const linked = composers.find(isLinked);
+  if (linked) return linked;
+  const [only, ...others] = composers.filter(isNamed);
+  return others.length === 0 ? only : undefined;
 }
 
 function readChat(editor: Element, parts: typeof PARTS): ConversationView {
