@@ -119,11 +119,12 @@ export function collectEngagedLinkedInProfiles(
       })),
       ...Object.values(state.interactedProfiles ?? {}),
     ].flatMap(({ at, profileUrl, name, text, postUrl }) => {
-      const person = linkedinProfileAt(profileUrl);
-      if (!person || time(at) < Date.now() - MONTH) return [];
+      const address = linkedinProfileAt(profileUrl);
+      if (!address || time(at) < Date.now() - MONTH) return [];
       return {
         at,
-        profileUrl: person,
+        slug: linkedinSlug(address),
+        profileUrl: address,
         name: name ?? '',
         hook: (text ?? '').slice(0, 1000),
         sourceUrl: postUrl || null,
@@ -131,9 +132,9 @@ export function collectEngagedLinkedInProfiles(
       };
     }),
   );
-  return latest(met, 'profileUrl')
+  return latest(met, 'slug')
     .slice(0, MOST_PEOPLE)
-    .map(({ at: _at, ...person }) => person);
+    .map(({ at: _at, slug: _slug, ...person }) => person);
 }
 
 /** Posts that the other comment agents of a site answered or drafted for: all of them use its one login. */

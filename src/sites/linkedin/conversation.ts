@@ -55,9 +55,9 @@ export async function openConversation(page: Page, profileUrl: string): Promise<
       return undefined;
     },
     ways: [
-      async (page, editor) => {
+      async (_page, editor) => {
         // Some people have set it to send with Enter, and see no button.
-        if (!(await editor.evaluate(clickSend, PARTS))) await page.keyboard.press('Enter');
+        if (!(await editor.evaluate(clickSend, PARTS))) await editor.press('Enter');
       },
     ],
     async reload() {
