@@ -179,6 +179,9 @@ test.each([
   ['Sure, but one thing: nobody pays.', 'Sure, but one thing: nobody pays.'],
   ['```json\n{"tweet": "Ask them first.", "chars": 15}\n```', 'Ask them first.'],
   ['{"post": "Ask them', ''],
+  ['Ask them first. (15 characters)', 'Ask them first.'],
+  ['"Ask them first."\n\nCharacter count: 15', 'Ask them first.'],
+  ['I got it down to 280 characters', 'I got it down to 280 characters'],
   ['null', ''],
   ['[]', ''],
 ])('%s loses what the model put around it', (answer, text) => {

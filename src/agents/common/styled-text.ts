@@ -95,7 +95,8 @@ export function plainText(answer: string): string {
   const text = withoutFrame(answer)
     .replace(/\*\*(.+?)\*\*/g, '$1')
     .trim()
-    .replace(ANNOUNCED, '');
+    .replace(ANNOUNCED, '')
+    .replace(COUNTED, '');
   return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
 }
 
@@ -110,6 +111,9 @@ function withoutFrame(answer: string): string {
 /** "Sure! Here's a short reply:", but not what people tell after "Here is the reply that I got:". */
 const ANNOUNCED =
   /^((sure|certainly|of course|absolutely|okay|ok)\b[^\n:]{0,9}\bhere(['’]s| is)\b[^\n:]{0,60}|here(['’]s| is) (my|an?|your|the)( \w+){0,2} (reply|tweet|post|thread|comment|response|draft|version|message)( for you)?):\s+/i;
+
+/** They were asked to count, and tell the result after the last sentence. */
+const COUNTED = /(?<=[.!?"”])\s*(\(\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i;
 
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */
 const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;
