@@ -56,6 +56,15 @@ test('a run answers one post and enters it everywhere; the next ones answer othe
   expect(agent.lines()).toContain('No suitable post found across keywords');
 });
 
+test('a post that the account has answered through another agent gets no second answer', async () => {
+  await threadsAgent(setup).run();
+  const other = threadsAgent(setup, { id: 'b' });
+  await other.run();
+  expect(other.lines()).toContain('Skipped @mila: this account has answered there already.');
+  await other.run();
+  expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
+});
+
 test('nobody is answered who should not be', async () => {
   setup.threads.posts.length = 0;
   setup.threads.write(`

@@ -11,7 +11,7 @@ import { writeReply } from './writing-replies.ts';
 
 /** On the home page. */
 export async function answer(work: ThreadsWork): Promise<void> {
-  const { page, config, stateFile } = work;
+  const { page, persona, config, stateFile } = work;
   const reason = replyPause(loadState(stateFile).threadReplyCount, config);
   if (reason) return say(work, reason);
   const post = await findPost(work);
@@ -19,6 +19,11 @@ export async function answer(work: ThreadsWork): Promise<void> {
   const { id, url, author, text } = post;
   say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
   await threads.ensurePostReady(page, url, (line) => say(work, line, 'warn'));
+  if (await threads.isAnsweredBy(page, url, persona.threadsHandle ?? '')) {
+    // By hand, or by another agent of the account.
+    changeState(stateFile, (state) => enterTarget(state, { id, author }, new Date().toISOString()));
+    return say(work, `Skipped @${author}: this account has answered there already.`);
+  }
 
   const selector = threads.elementOf(id);
   const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
