@@ -1,5 +1,5 @@
-// Whatever happens while messages are being sent, nobody gets two. `KILLS=100 npm test -- test/app/killed-messages`
-// tries it as often as one likes.
+// Whatever happens while messages are being sent, nobody gets two. By itself each site has one accident, at the worst
+// moment. `KILLS=100 npm test -- test/app/killed-messages` tries any accident at any moment, as often as one likes.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -7,20 +7,21 @@ import { browserSession } from '../../src/platform/browser-session.ts';
 import type { OutreachMessage } from '../../src/shared/shared.ts';
 import { startMessages, type Writer } from './messages.ts';
 
-const KILLS = Number(process.env.KILLS || 8);
 const WRITERS: Writer[] = ['x', 'reddit', 'linkedin', 'instagram'];
 const ACCIDENTS = ['kill', 'crash', 'offline'] as const;
+const BY_CHANCE = process.env.KILLS !== undefined;
+const KILLS = Number(process.env.KILLS || WRITERS.length);
 
-/** At any time of sending, and as often right when a message has arrived and the page does not know it yet. */
+/** Right when a message has arrived and the page does not know it yet; by chance also at any time of sending. */
 async function badMoment(received: unknown[]): Promise<void> {
   const before = received.length;
-  const isLate = Math.random() < 0.5;
+  const isLate = !BY_CHANCE || Math.random() < 0.5;
   const end = Date.now() + (isLate ? 10_000 : Math.random() * 5000);
   while (Date.now() < end && !(isLate && received.length > before)) await pause(5);
 }
 
 test(
-  `nobody gets a second message after ${KILLS} accidents at any moment of sending`,
+  `nobody gets a second message after ${KILLS} accidents while messages are sent`,
   async () => {
     const { start, logIn, draft, letters, linkedin, connect, connection, newDay } = await startMessages({
       pace: 0.03,
@@ -41,7 +42,8 @@ test(
 
     for (let round = 0; round < KILLS; round++) {
       const agentId = WRITERS[round % WRITERS.length];
-      const accident = ACCIDENTS[Math.floor(Math.random() * ACCIDENTS.length)];
+      const accident =
+        ACCIDENTS[BY_CHANCE ? Math.floor(Math.random() * ACCIDENTS.length) : round % ACCIDENTS.length];
       const messageIds = ['a', 'b'].map((letter) => {
         const person = `p${round}${letter}`;
         people[agentId].push(person);

@@ -47,6 +47,8 @@ async function settle(page: Page): Promise<void> {
     await draw(page);
     while (awaited.size > 0 && performance.now() < end) await later(2);
   } while (hasAsked && performance.now() < end);
+  // Whatever has not come by now is not waited for again.
+  awaited.clear();
 }
 
 async function draw(page: Page): Promise<void> {
@@ -66,9 +68,11 @@ function watch(page: Page): void {
   });
   page.on('requestfinished', (request) => awaited.delete(request));
   page.on('requestfailed', (request) => awaited.delete(request));
-  // Of what a page asked for before it was left, nobody hears again.
+  // Of what a page asked for before it was left, nobody hears again; nor of a page that another one took the place of.
   page.on('framenavigated', (frame) => {
     if (frame !== page.mainFrame()) return;
-    for (const request of awaited) if (!request.isNavigationRequest()) awaited.delete(request);
+    const latest = [...awaited].findLast((request) => request.isNavigationRequest());
+    awaited.clear();
+    if (latest) awaited.add(latest);
   });
 }
