@@ -77,6 +77,10 @@ export async function manageView(
 ): Promise<ManagedView> {
   const client = await lastingSession(page);
   const load = followLoading(client, targetId, options.onNavigated);
+  // Whoever hears of a crash from the page may ask for the view before our own session has told.
+  page.on('error', () => {
+    load.crashed = true;
+  });
   const isClosed = page.isClosed.bind(page);
   let open = true;
   let painting = false;
