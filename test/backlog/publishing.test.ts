@@ -188,8 +188,9 @@ test('a process that ends between sending and bookkeeping leaves an item that is
 
 test('what an earlier version was publishing when it ended may be out, and is looked for as well', async () => {
   const { site, tick, store, state } = backlogOf();
-  const left = { status: 'executing', _claimedAt: Date.now() - DAY, _claimPid: 1 } as const;
-  store.saveScheduledBacklog({ a: [planned('1', -DAY, left), planned('2', -DAY, left)] });
+  const scheduledAt = Date.now() - DAY; // of both, else one would wait for the distance between them
+  const left = { status: 'executing', scheduledAt, _claimedAt: scheduledAt, _claimPid: 1 } as const;
+  store.saveScheduledBacklog({ a: [planned('1', 0, left), planned('2', 0, left)] });
   site.texts.push('Reply 1');
   await tick();
   expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
