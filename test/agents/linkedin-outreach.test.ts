@@ -111,6 +111,23 @@ test('two agents that find the same person write to them once', async () => {
   expect(outreach.getLinkedInCandidate('second', 'maya')?.status).toBe('contacted');
 });
 
+test('people are known by their names although a link to them holds an id', async () => {
+  const { page, linkedin } = setup;
+  linkedin.people.clear();
+  linkedin.introduce(`
+acoaab1: Maya Brandt, 1st | Founder | Hamburg | | Waited for most of her invoices.
+acoaab2: Pia Lindqvist, 1st | Founder | Malmö | | Chases magazines for the money.`);
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const named = location.pathname.replace('acoaab1', 'maya').replace('acoaab2', 'pia');
+    if (named !== location.pathname) history.replaceState(0, '', named);
+  });
+  const { run, drafts, store } = linkedinFinder(setup, lookAt('people'));
+  store.saveDefaults({ ...store.loadDefaults(), linkedinSuppression: [{ slug: 'maya' }] } as never);
+  await run();
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  expect(drafts()).toEqual([`pia direct_message: ${MESSAGE}`]);
+});
+
 test('a model that is down throws nobody away, and the next run needs no new search', async () => {
   const { run, drafts, answers, outreach, lines } = linkedinFinder(setup, lookAt('people'));
   answers.score = new Error('The model does not answer.');

@@ -85,6 +85,10 @@ export function createMessenger(
       if (agent && message.status !== 'sent' && sentToday(agent) >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }
+      if (message.status !== 'sent' && outreach.wasWrittenTo(message)) {
+        const error = 'Another agent on this Instagram account already messaged this person.';
+        throw new SendError(error, 'conversation');
+      }
       await openForMessage(work, message, { byHand: true });
       let isOurs = true;
       return {

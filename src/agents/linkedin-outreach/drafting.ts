@@ -2,6 +2,7 @@
 
 import { parseJson } from '../../generation/generation.ts';
 import type { LinkedInCandidate } from '../../outreach/outreach.ts';
+import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { fileDraft, judge } from '../prospecting/prospecting.ts';
@@ -22,25 +23,27 @@ export async function draftQualified(
   const { agentId, outreach, config, kind, stateFile } = work;
   const lead = candidateFromPool(row);
   const { key, name } = lead;
+  const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
+  // Links by an id lead to the address that bears the name, under which everybody else knows the person.
+  const handle = linkedinSlug(profile.profileUrl) ?? key;
   const become = outreach.updateLinkedInCandidate;
-  if (outreach.hasContacted(agentId, key, kind.platform)) {
+  if (outreach.hasContacted(agentId, handle, kind.platform)) {
     become(agentId, key, 'contacted');
     return undefined;
   }
-  if (config.suppressedProfiles.includes(linkedin.plainSlug(key))) {
+  if (config.suppressedProfiles.includes(linkedin.plainSlug(handle))) {
     judge(work, key, 'suppressed');
     become(agentId, key, 'rejected', { reasoning: 'On your suppression list', researched: true });
     say(work, `— ${name || key}: on your suppression list, skipping.`);
     return undefined;
   }
-  if (outreach.findCrossAgentContact(key, agentId, kind.platform)) {
+  if (outreach.findCrossAgentContact(handle, agentId, kind.platform)) {
     judge(work, key, 'already_contacted', row.score ?? undefined);
     become(agentId, key, 'contacted');
     say(work, `— ${name || key}: already contacted by another of your agents, skipping.`);
     return undefined;
   }
 
-  const profile = (parseJson(row.profile_json ?? '') ?? {}) as Partial<Profile>;
   const [score, reasoning] = [row.score ?? 0, row.score_reasoning ?? ''];
   const { actionType, draft } = await generateDraft(work, { lead, profile, reasoning });
   const displayName = profile.name || name;
@@ -56,15 +59,16 @@ export async function draftQualified(
   }
 
   const { degree, messageAvailable } = profile;
+  const profileUrl = linkedinProfileAt(profile.profileUrl) ?? lead.profileUrl;
   outreach.upsertProspect({
-    ...{ handle: key, prospectKey: key, platform: kind.platform, displayName, score },
-    ...{ profileUrl: lead.profileUrl, profile: { ...profile, sourceHook: lead.hook } },
+    ...{ handle, prospectKey: handle, platform: kind.platform, displayName, score },
+    ...{ profileUrl, profile: { ...profile, sourceHook: lead.hook } },
     ...{ scoreReasoning: reasoning, dmOpen: actionType === 'direct_message' },
   });
   const messageId = fileDraft(work, {
-    ...{ handle: key, text: draft, score, reasoning },
+    ...{ handle, text: draft, score, reasoning },
     more: {
-      ...{ actionType, profileUrl: lead.profileUrl },
+      ...{ actionType, profileUrl },
       relationshipSnapshot: { degree, messageAvailable },
       ...{ sourceType: lead.sourceType, sourceUrl: lead.sourceUrl, sourceContext: lead.hook },
     },

@@ -1,9 +1,10 @@
 // What stands on the page of a person.
 
 import type { Page } from 'puppeteer-core';
+import { instagramHandle } from '../../shared/shared.ts';
 import type { Dom } from '../page-functions.ts';
 import { readSettled } from '../settled.ts';
-import { profileUrl } from './addresses.ts';
+import { personAt, profileUrl } from './addresses.ts';
 import { compactNumber } from './counts.ts';
 import { type GridPost, readGrid } from './grid.ts';
 import { isLoginPage, open, orNothing } from './navigation.ts';
@@ -29,7 +30,9 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
     await open(page, profileUrl(handle), 2500);
     if (isLoginPage(page)) return 'login';
     const facts = await readSettled(page, readFacts);
-    return { ...describe(facts), grid: await readSettled(page, readGrid) };
+    const grid = await readSettled(page, readGrid);
+    // Whoever watches may have clicked on somebody else.
+    return personAt(page.url()) === instagramHandle(handle) ? { ...describe(facts), grid } : undefined;
   });
 }
 

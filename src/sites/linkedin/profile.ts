@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { siteUrl } from './addresses.ts';
-import { visit } from './navigation.ts';
+import { demandPlace, visit } from './navigation.ts';
 import { POST_TEXTS } from './results.ts';
 import { openProfile, type ProfileActionState, readProfileActionState } from './top-card.ts';
 
@@ -40,6 +40,7 @@ const MOST_POSTS = 3;
 
 export async function readProfile(page: Page, url: string): Promise<LinkedInProfile> {
   await openProfile(page, url);
+  const place = page.url();
   for (let scrolls = 1; scrolls <= MOST_SCROLLS; scrolls++) {
     await actOnPage(page, scrollOn);
     await pause(600 + Math.random() * 500);
@@ -48,7 +49,9 @@ export async function readProfile(page: Page, url: string): Promise<LinkedInProf
   await actOnPage(page, scrollBack);
   await pause(400 + Math.random() * 400);
   const written = await readPage(page, readProfileLines, POST_TEXTS);
-  return { ...profileIn(written), profileUrl: page.url(), ...(await readProfileActionState(page)) };
+  const state = await readProfileActionState(page);
+  demandPlace(page, place);
+  return { ...profileIn(written), profileUrl: place, ...state };
 }
 
 export async function readCompany(page: Page, slug: string): Promise<LinkedInCompany> {
