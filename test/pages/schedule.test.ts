@@ -196,6 +196,14 @@ describe('empty hours', () => {
     await gone(mark(item.id));
   });
 
+  test('plan nothing for whoever clicks them twice, though a long menu opens under the pointer', async () => {
+    const many = Array.from({ length: 30 }, (_, index) => agent(`a${index}`, { personaName: `A${index}` }));
+    await open([], { agents: many });
+    await main.page.click(slot(3, 14), { count: 2 });
+    await main.page.waitForSelector('.menu');
+    expect(main.count('scheduleAgentRun')).toBe(0);
+  });
+
   test('become a band on weekday mornings, which says what it replaces', async () => {
     const busy = { ...poster, automationSchedule: rule({ id: 'old', revision: 7 }), schedulerOn: true };
     const schedule = { ...rule({ revision: 8 }) };

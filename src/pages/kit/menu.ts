@@ -95,9 +95,12 @@ function drawItem(item: MenuItem | 'line') {
     id=${item.id ?? nothing}
     class=${item.danger ? 'danger' : ''}
     ?disabled=${item.disabled}
-    @click=${() => choose(item)}
+    @click=${(event: MouseEvent) => isMeant(event) && choose(item)}
   >${item.icon ? icon(item.icon) : nothing}<span class="cut">${item.label}</span>${item.mark ?? nothing}</button>`;
 }
+
+/** A long menu covers its button, and whoever clicks that twice has chosen nothing. */
+const isMeant = ({ detail }: MouseEvent) => detail < 2;
 
 function choose(item: MenuItem): void {
   const chosenIn = open;

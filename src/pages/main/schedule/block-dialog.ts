@@ -64,9 +64,12 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     const { days, when: on } = repeat();
     const when = `${on} ${momentLabel(start)}–${momentLabel(end)}`;
     const question = `Replace ${by.personaName || 'this agent'}'s current schedule with ${when}?`;
-    if (replaced() && !(await confirmDialog(question, { yes: 'Replace schedule', careful: true }))) return;
     isSaving = true;
     modal.draw();
+    if (replaced() && !(await confirmDialog(question, { yes: 'Replace schedule', careful: true }))) {
+      isSaving = false;
+      return modal.draw();
+    }
     const { minutes: frequencyMinutes, start: startTime, end: endTime } = chosen;
     const answer =
       days.length > 0

@@ -75,9 +75,13 @@ export function openComposeModal({ at, agentIds, run }: NewPost): void {
       problem = 'Pick a valid date and time.';
       return modal.draw();
     }
-    if (!maySchedule() || !(await agreesToTime(scheduledAt))) return;
+    if (!maySchedule()) return;
     isSaving = true;
     modal.draw();
+    if (!(await agreesToTime(scheduledAt))) {
+      isSaving = false;
+      return modal.draw();
+    }
     const by = agentId;
     const id = `manual-${by}-${Date.now()}`;
     const content = editor.text.trim();
