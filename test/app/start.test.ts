@@ -12,7 +12,7 @@ test('a person signs in once where there is a keychain, until they sign out', as
 
   const beside = await launch({ userDataDir });
   expect(await beside.exited).toEqual([0, null]);
-  expect(beside.output()).toBe('');
+  expect(beside.output()).toBe('Tarvo AI is already running.\n');
   await first.kill();
 
   const without = await startApplication({ userDataDir });
