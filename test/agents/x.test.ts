@@ -80,6 +80,15 @@ test('two agents of one account never answer the same person', async () => {
   });
 });
 
+test('whom the user has answered by hand the agent leaves alone', async () => {
+  const [mila, otto] = posts;
+  setup.x.post('ada', 'Have a look at the public register.', mila.id);
+  const agent = xAgent(setup);
+  await agent.run();
+  await agent.run();
+  expect(written().map(({ parent }) => parent)).toEqual([mila.id, otto.id]);
+});
+
 test('a draft that waits for the user takes its post and its author for the whole account', () => {
   const ledger = newLedger();
   const claim = (id: string, post: string, author: string, settings = {}) => {

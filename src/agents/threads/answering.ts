@@ -1,7 +1,7 @@
 // Answers one post of somebody else.
 
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
-import { threads } from '../../sites/sites.ts';
+import { ownPosts, threads } from '../../sites/sites.ts';
 import { replyEntry, replyPause, say } from '../common/common.ts';
 import { findPost } from './discovery.ts';
 import { sendReply } from './sending.ts';
@@ -19,7 +19,8 @@ export async function answer(work: ThreadsWork): Promise<void> {
   const { id, url, author, text } = post;
   say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
   await threads.ensurePostReady(page, url, (line) => say(work, line, 'warn'));
-  if (await threads.isAnsweredBy(page, url, persona.threadsHandle ?? '')) {
+  const handle = persona.threadsHandle ?? '';
+  if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl: url, handle })) {
     // By hand, or by another agent of the account.
     changeState(stateFile, (state) => enterTarget(state, { id, author }, new Date().toISOString()));
     return say(work, `Skipped @${author}: this account has answered there already.`);

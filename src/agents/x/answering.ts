@@ -3,10 +3,11 @@
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import { x } from '../../sites/sites.ts';
 import { addToMemory, replyEntry, replyPause, say } from '../common/common.ts';
+import { ALREADY_ANSWERED } from '../own-posts/gate.ts';
 import { type Candidate, findCandidates } from './discovery.ts';
 import { sendReply } from './sending.ts';
 import type { XWork } from './settings.ts';
-import { changeState, enterReply, loadState } from './state.ts';
+import { changeState, enterReply, enterTarget, loadState } from './state.ts';
 import { writeReply } from './writing-replies.ts';
 
 const MOST_STALLS = 2;
@@ -32,6 +33,9 @@ export async function answer(work: XWork): Promise<boolean> {
   const result = await sendReply(work, { url, author, text, isReviewed: false });
   if (!result.ok) {
     say(work, `Reply submit failed: ${result.error}`, 'warn');
+    if (result.reason === ALREADY_ANSWERED) {
+      changeState(work.stateFile, (state) => enterTarget(state, candidate, new Date().toISOString()));
+    }
     return false;
   }
   say(work, `Reply submission confirmed by X${result.postUrl ? `: ${result.postUrl}` : ''}`);

@@ -74,7 +74,14 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
       ...{ store: ledger, account, budget: preparing?.budget },
       isAllowed: () => preparing?.refusal() === undefined,
     });
-    const look = preparing && (() => confirmTarget(own, target.author, id));
+    const isRun = owner === undefined && !isReviewed;
+    const look = async () => {
+      if (preparing) await confirmTarget(own, target.author, id);
+      if (!isRun) return;
+      if (await ownPosts.hasAnswered(page, { platform: 'twitter', postUrl: url, handle: account })) {
+        throw new SendError('This account has answered there already, by hand', ALREADY_ANSWERED);
+      }
+    };
     let isAttempted = false;
     try {
       return await publishOnce<State>(work, {

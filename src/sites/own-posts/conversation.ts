@@ -101,3 +101,13 @@ export function interpretReplyThread(
     .some((row) => !row.promoted && row.author === owner && mayAnswer(row, author));
   return { kind: 'ok', ownerReplied, author };
 }
+
+/** Whether somebody has answered the post on its own page; answers to others below it are none. */
+export function isAnsweredBy(site: OwnPostSite, read: PageRead, postUrl: string, handle: string): boolean {
+  const by = normHandle(handle);
+  const id = postIdFromUrl(site, postUrl)?.id;
+  const rows = read.rows.map((row) => identify(site, row));
+  const place = rows.findIndex((row) => row.id !== null && row.id === id);
+  if (place < 0 || !by) return false;
+  return rows.slice(place + 1).some((row) => row.author === by && mayAnswer(row, rows[place].author));
+}

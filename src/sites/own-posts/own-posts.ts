@@ -10,5 +10,11 @@ export {
 } from './conversation.ts';
 export { findOwnPost, findOwnReply } from './finding.ts';
 export { type ProfilePost, pickProfilePosts, profileScanDiagnostics, WATCHED_MS } from './profile.ts';
-export { inspectOwnedPost, inspectReply, type ProfileRead, readProfilePosts } from './reading.ts';
+export {
+  hasAnswered,
+  inspectOwnedPost,
+  inspectReply,
+  type ProfileRead,
+  readProfilePosts,
+} from './reading.ts';
 export { mergePasses, type PageRead, type PostRow } from './rows.ts';

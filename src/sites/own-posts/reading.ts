@@ -14,6 +14,7 @@ import {
   type ConversationOutcome,
   interpretConversation,
   interpretReplyThread,
+  isAnsweredBy,
   type ReplyThreadOutcome,
 } from './conversation.ts';
 import { mergePasses, type PageRead, type PostRow } from './rows.ts';
@@ -28,8 +29,19 @@ const scrollOn: Action<[pixels: number], void> = {
   run: (_dom, pixels) => scrollBy(0, pixels),
 };
 
+const readers = { twitter: readXRows, threads: readThreadsRows };
+
+/** Of the post whose page is shown already. */
+export async function hasAnswered(
+  page: Page,
+  { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
+): Promise<boolean> {
+  return isAnsweredBy(platform, await readers[platform](page), postUrl, handle);
+}
+
 async function readTwice(page: Page, site: OwnPostSite, url: string): Promise<[PageRead, PageRead]> {
-  const [navigate, read] = site === 'threads' ? [navigateThreads, readThreadsRows] : [navigateX, readXRows];
+  const navigate = site === 'threads' ? navigateThreads : navigateX;
+  const read = readers[site];
   await navigate(page, url);
   await pause(4000);
   // The page of a login has no posts, as that of a deleted one.

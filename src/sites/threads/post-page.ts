@@ -2,13 +2,11 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { normHandle } from '../../shared/shared.ts';
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { isSamePage, postId } from './addresses.ts';
 import { navigate } from './navigation.ts';
-import { readThreadsRows } from './rows.ts';
 
 const READY_MS = 20_000;
 const LOOK_MS = 500;
@@ -40,21 +38,6 @@ export async function ensurePostReady(
     late: ['Threads post did not become ready after retry. No reply was sent.', 'not-ready'],
   }[seen ?? 'late'];
   throw new SendError(message, code);
-}
-
-/** Whether somebody has answered the post whose page is shown; answers to others below it are none. */
-export async function isAnsweredBy(page: Page, postUrl: string, handle: string): Promise<boolean> {
-  const { rows } = await readThreadsRows(page);
-  const place = rows.findIndex(({ url }) => postId(url ?? '') === postId(postUrl));
-  if (place < 0 || !normHandle(handle)) return false;
-  const isSame = (one: string | null, other: string | null) => normHandle(one) === normHandle(other);
-  const asked = rows[place].author;
-  return rows
-    .slice(place + 1)
-    .some(
-      ({ author, replyingTo }) =>
-        isSame(author, handle) && (!replyingTo?.length || replyingTo.some((name) => isSame(name, asked))),
-    );
 }
 
 function lookUntilReady(page: Page, postUrl: string): Promise<Failure | 'ready' | undefined> {

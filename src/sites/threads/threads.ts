@@ -4,7 +4,7 @@
 
 export { homeUrl, postId, searchUrl } from './addresses.ts';
 export { isLoginPage, navigate } from './navigation.ts';
-export { ensurePostReady, isAnsweredBy } from './post-page.ts';
+export { ensurePostReady } from './post-page.ts';
 export { fetchPostText, readHomeFeed, readSearch, type ThreadsPost } from './posts.ts';
 export { executePost, executeReply, openHome } from './publishing.ts';
 
