@@ -155,6 +155,12 @@ describe('what is planned is moved by hand', () => {
     await keyboard.up('Shift');
     await toast('Moved to Fri, Sep 18, 11:05 AM.');
     expect(await main.called('rescheduleScheduledRun')).toMatchObject([{ id: 'r', runAt: at(4, 11, 5) }]);
+    // It goes on from there.
+    await main.page.waitForSelector(`[data-day="${dayNumber(4)}"] ${mark('r')}:focus`);
+    await keyboard.down('Shift');
+    await keyboard.press('ArrowLeft');
+    await keyboard.up('Shift');
+    await main.page.waitForSelector(`[data-day="${dayNumber(3)}"] ${mark('r')}:focus`);
   });
 
   test('into the past only when the user says so, and a refusal is told', async () => {

@@ -18,11 +18,16 @@ export async function agreesToTime(at: number): Promise<boolean> {
 
 /** The answer says whether it is there now. */
 export async function moveEvent(event: CalendarEvent, to: number): Promise<boolean> {
+  const mark = `[data-event="${CSS.escape(event.id)}"]`;
+  const hasFocus = document.activeElement?.matches(mark);
   const isNews = to !== event.ts && (await agreesToTime(to));
   const answer = isNews ? await answerTo(reschedule(event, to)) : undefined;
   const { carried } = view;
   await calRefreshAll();
   if (view.carried === carried) carry(null);
+  // On another day it is another button.
+  if (hasFocus && document.activeElement === document.body)
+    document.querySelector<HTMLElement>(mark)?.focus();
   if (!answer) return false;
   if (!answer.ok) {
     showCalendarToast(answer.error || 'Could not move this.');
