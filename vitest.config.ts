@@ -14,7 +14,7 @@ export default defineConfig({
   test: {
     include: ['test/**/*.test.ts'],
     // Each test of a page or of the application keeps several processes busy by itself.
-    maxWorkers: '50%',
+    maxWorkers: '75%',
     setupFiles: ['test/patience.ts'],
     sequence: { sequencer: ApplicationFirst },
     testTimeout: 300_000,
