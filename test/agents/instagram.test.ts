@@ -188,6 +188,7 @@ test('whoever the user adds waits when the agent has just commented on them', as
   await agent.run();
   expect(agent.state().profileWatchlist.mila.status).toBe('active');
   expect(written()).toEqual([]);
+  expect(agent.state().pageStats.navigations).toBe(1);
 });
 
 test('agents of an account share its pages, and no run loads more than it took', async () => {

@@ -154,7 +154,7 @@ async function checkWatched(discovery: Discovery): Promise<boolean> {
 async function check(discovery: Discovery, profile: WatchProfile, seed?: ReadPost): Promise<boolean> {
   const { work, pages, onCandidate } = discovery;
   const inspection: Inspection = await inspectProfile(work, profile, {
-    ...{ pages, reserve: RESERVE, seed },
+    ...{ pages, reserve: RESERVE, seed, mayHear: (handle) => mayHear(discovery, handle) },
     ...(onCandidate && { onPost: (candidate: Candidate) => offer(discovery, candidate) }),
   });
   if (inspection.grid) observe(discovery, inspection.grid);

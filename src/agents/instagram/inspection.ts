@@ -47,6 +47,8 @@ interface Options {
   reserve: number;
   /** The post that led to the profile costs no second page. */
   seed?: ReadPost;
+  /** Whether the account may comment on somebody's posts now. */
+  mayHear(handle: string): boolean;
   /** Gets the first fitting post at once, which ends the look, whatever becomes of it. */
   onPost?(candidate: Candidate): Promise<void>;
 }
@@ -74,6 +76,10 @@ export async function inspectProfile(
   }
   const [profile] = await qualifyProfiles(work, [read]);
   if (!profile.qualifiedAt || profile.status !== 'active') return { candidates: [], grid };
+  if (!options.mayHear(profile.handle)) {
+    say(work, `@${profile.handle}: heard from this account lately, so their posts wait.`);
+    return { candidates: [], grid };
+  }
   return { candidates: await readLatest(work, profile, grid, options), grid };
 }
 
