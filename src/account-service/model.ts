@@ -63,7 +63,7 @@ export function createModel(env: NodeJS.ProcessEnv, records: Pick<Records, 'coun
     const problem = status
       ? `The language model "${model}" at ${host} did not answer: ${message}.`
       : `No language model answers at ${host} (${message}).`;
-    return `${problem} Start Ollama, or name a server in TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI.`;
+    return `${problem} Start Ollama, or name a server in TARVO_MODEL_URL, TARVO_MODEL_KEY and TARVO_MODEL, then restart Tarvo AI. With a key of your own for another provider, set your agent up manually.`;
   }
 }
 

@@ -19,7 +19,7 @@ import {
 } from './logins.ts';
 import { EXTERNAL_PROFILE, migrateLogins } from './migration.ts';
 import type { BrowserPages } from './pages.ts';
-import { createTrialView } from './trial-view.ts';
+import { createTrialView, type TrialView } from './trial-view.ts';
 import { chromeUserAgent } from './user-agent.ts';
 
 export { capturePage, enableFocusEmulation } from '../platform/platform.ts';
@@ -58,6 +58,9 @@ export interface AgentBrowser extends BrowserPages, Omit<Logins, 'isLoggedIn'> {
   hide(): void;
   /** Before the window loads another page: nothing is shown there, and no task is visible. */
   hideBrowserOverlay(): void;
+
+  /** Work of a trial: the agents' page is free for others only when it is over. */
+  duringTrial: TrialView['duringTrial'];
 
   /** Shows the login page and waits until the user is logged in, at most 15 minutes. */
   openLoginPage(platform: LoginPlatform, label?: string): Promise<boolean>;
@@ -112,6 +115,7 @@ export function createBrowser(host: Host, options: AgentBrowserOptions): AgentBr
       if (!legacy) inApp.display.display('agent');
     },
     showUserView: pages.showUserView,
+    duringTrial: trial.duringTrial,
     hide,
     hideBrowserOverlay() {
       if (legacy) return;

@@ -5,10 +5,12 @@ import type { UserBrowserSession, UserSessions } from './interactive-login.ts';
 
 export interface TrialView {
   begin(): void;
-  /** Ends whatever session a person holds. */
+  /** Ends whatever session a person holds; while the trial is still at work there, once that is over. */
   end(): void;
   /** The page that showed it has gone. */
   forget(): void;
+  /** Work of a trial on a page. `isLeft` tells that nobody waits for it any more. */
+  duringTrial<T>(work: (isLeft: () => boolean) => Promise<T>): Promise<T>;
 }
 
 export function createTrialView(
@@ -17,36 +19,61 @@ export function createTrialView(
   { beginUserBrowserSession, endUserBrowserSession }: UserSessions,
 ): TrialView {
   let current: UserBrowserSession | null = null;
+  let held: UserBrowserSession | undefined;
+  let timesLeft = 0;
+  const underWay = new Set<Promise<unknown>>();
+  const workIsOver = () => Promise.allSettled(underWay);
 
   const forget = () => {
     current = null;
+    timesLeft++;
     showTaskWhile(() => false);
     display.holdBack(false);
   };
+  const takeTurn = () => {
+    const session = beginUserBrowserSession({ label: 'Trial run' });
+    current = held = session;
+    session.ready.then(() => {
+      if (current !== session) return;
+      // A session can end before the trial does: the page then belongs to the next run. While automation is
+      // paused there is none.
+      const isOurs = () => !session.done || session.refused === true;
+      showTaskWhile(() => {
+        if (!isOurs()) return false;
+        // Only now: until the trial works on it, what others did there would pass for its work.
+        display.display('agent');
+        display.holdBack(false);
+        return true;
+      });
+    });
+  };
   return {
     begin() {
-      const session = beginUserBrowserSession({ label: 'Trial run' });
-      current = session;
       // Until its turn comes another agent may be at work on the page: what the trial begins by then has a hidden one.
       display.holdBack(true);
-      session.ready.then(() => {
-        if (current !== session) return;
-        // A session can end before the trial does: the page then belongs to the next run. While automation is
-        // paused there is none.
-        const isOurs = () => !session.done || session.refused === true;
-        showTaskWhile(() => {
-          if (!isOurs()) return false;
-          // Only now: until the trial works on it, what others did there would pass for its work.
-          display.display('agent');
-          display.holdBack(false);
-          return true;
-        });
-      });
+      const before = timesLeft;
+      // An earlier trial gives its turn back only when its work has ended.
+      if (underWay.size === 0) takeTurn();
+      else workIsOver().then(() => timesLeft === before && takeTurn());
     },
     end() {
       forget();
-      endUserBrowserSession('trial-ended');
+      const session = held;
+      held = undefined;
+      if (underWay.size === 0) endUserBrowserSession('trial-ended');
+      // The next run drives the same page.
+      else workIsOver().then(() => session && endUserBrowserSession('trial-ended', session));
     },
     forget,
+    async duringTrial(work) {
+      const before = timesLeft;
+      const running = work(() => timesLeft !== before);
+      underWay.add(running);
+      try {
+        return await running;
+      } finally {
+        underWay.delete(running);
+      }
+    },
   };
 }

@@ -230,6 +230,28 @@ test('a trial shows the agent page once it has the turn, and never longer', asyn
   setTrial(false);
 });
 
+test('a trial that the user left keeps its turn until its work has ended', async () => {
+  setTrial(true);
+  queue.session?.giveTurn();
+  await new Promise(setImmediate);
+  const { promise, resolve: finish } = Promise.withResolvers<void>();
+  let isLeft = () => false;
+  const work = browser.duringTrial((hasLeft) => {
+    isLeft = hasLeft;
+    return promise;
+  });
+  queue.ended.length = 0;
+  expect(isLeft()).toBe(false);
+  browser.hideBrowserOverlay(); // the window loads another page, which ends the trial then
+  setTrial(false);
+  expect(isLeft()).toBe(true);
+  await new Promise(setImmediate);
+  expect(queue.ended, 'the next run would drive the same page').toEqual([]);
+  finish();
+  await work;
+  await expect.poll(() => queue.ended).toEqual(['trial-ended']);
+});
+
 test('the last picture stays when the browser is free again, and takes no input', async () => {
   const surface = () =>
     app.windowPage.evaluate(() => {

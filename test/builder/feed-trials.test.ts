@@ -68,6 +68,7 @@ function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
       withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
     },
     enterTrial: () => {},
+    browser: { duringTrial: (work: (isLeft: () => boolean) => unknown) => work(() => false) },
   } as never);
   return async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     (await handlers[channel]?.(payload, { via: 'app' })) as AnswerOf<C>;

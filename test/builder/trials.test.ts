@@ -33,6 +33,7 @@ function setup() {
   };
   const workFor = vi.fn((agent: Agent, options?: object) => ({ agentId: agent.id, config: {}, ...options }));
   const enterTrial = vi.fn();
+  const trial = { isLeft: false };
   const handlers = createTrials(host, {
     modules: { 'reddit-reply': { answers, publication } },
     desk: {
@@ -40,10 +41,11 @@ function setup() {
       withPage: async (agent: Agent, task: (work: object) => unknown, o: object) => task(workFor(agent, o)),
     },
     enterTrial,
+    browser: { duringTrial: (work: (isLeft: () => boolean) => unknown) => work(() => trial.isLeft) },
   } as never);
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     handlers[channel]?.(payload, { via: 'app' });
-  return { host, answers, publication, workFor, enterTrial, ask };
+  return { host, answers, publication, workFor, enterTrial, trial, ask };
 }
 
 const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
@@ -75,6 +77,23 @@ test('an agent looks for its first thread as the user describes it now, and pass
   });
   answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });
+});
+
+test('a search ends when the user leaves the trial; what they approved goes out all the same', async () => {
+  const { ask, answers, trial, host, publication } = setup();
+  answers.find.mockImplementationOnce(async (work) => {
+    const { shouldStop } = work as unknown as { shouldStop(): boolean };
+    expect(shouldStop()).toBe(false);
+    trial.isLeft = true;
+    expect(shouldStop()).toBe(true);
+    vi.mocked(host.sendLog).mockClear();
+    work.emit('log', { level: 'info', msg: 'Still looking' });
+    return undefined;
+  });
+  expect(await ask('find-trial-reddit-post', ob)).toMatchObject({ superseded: true });
+  expect(host.sendLog).not.toHaveBeenCalled();
+  expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
+  expect(publication.publish).toHaveBeenCalledTimes(1);
 });
 
 test('who has to log in first is told that, and not to look for something else', async () => {

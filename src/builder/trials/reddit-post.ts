@@ -2,7 +2,13 @@
 // which the user will publish it.
 
 import type { AgentBrowser } from '../../browser/browser.ts';
-import { type AgentModules, type DraftDesk, moduleFor, type WorkDesk } from '../../engine/engine.ts';
+import {
+  type AgentModules,
+  type DraftDesk,
+  moduleFor,
+  type PageWork,
+  type WorkDesk,
+} from '../../engine/engine.ts';
 import {
   type Agent,
   type AnswerOf,
@@ -15,7 +21,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 export interface RedditPostTrialServices {
   modules: AgentModules;
   desk: WorkDesk;
-  browser: Pick<AgentBrowser, 'checkAgentLoginOnPage'>;
+  browser: Pick<AgentBrowser, 'checkAgentLoginOnPage' | 'duringTrial'>;
   drafts: Pick<DraftDesk, 'persistDraft'>;
 }
 
@@ -46,7 +52,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
     agent: Agent,
     say: (level: 'info', msg: string) => void,
   ): Promise<AnswerOf<'run-trial-reddit-post'>> {
-    return desk.withPage(agent, async (work) => {
+    const draft = async (work: PageWork): Promise<AnswerOf<'run-trial-reddit-post'>> => {
       const login = await browser.checkAgentLoginOnPage(agent, work.page, 'trial');
       if (login.required && !login.loggedIn) {
         const error =
@@ -62,6 +68,8 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
       say('info', stored ? 'Draft saved to your Actions queue for review.' : 'Draft ready for review.');
       const draft: PendingDraft = { ...first, status: 'pending', generatedAt: Date.now() };
       return { ok: true, draft, stored };
-    });
+    };
+    // What it writes waits in the queue, so it goes on when the user leaves.
+    return browser.duringTrial(() => desk.withPage(agent, draft));
   }
 }

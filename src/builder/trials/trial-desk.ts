@@ -2,7 +2,7 @@
 // approved goes out. Everything is done by the agent's own module, as in a run; a site only says what its
 // requests hold.
 
-import { loginPlatform } from '../../browser/browser.ts';
+import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
 import {
   type AgentModules,
   moduleFor,
@@ -28,6 +28,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 export interface TrialServices {
   modules: AgentModules;
   desk: WorkDesk;
+  browser: Pick<AgentBrowser, 'duringTrial'>;
   /** Enters what a trial published into the agent's own books, so that its runs leave the person alone. */
   enterTrial(agent: Agent, item: PublishItem): void;
 }
@@ -102,7 +103,10 @@ const PURPOSE = 'trial_run';
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
 
-export function createTrialDesk(host: Host, { modules, desk, enterTrial }: TrialServices): TrialDesk {
+export function createTrialDesk(
+  host: Host,
+  { modules, desk, browser, enterTrial }: TrialServices,
+): TrialDesk {
   const { store, sendLog } = host;
   const searches = new Map<string, number>();
   /** Texts that may have gone out, with when that began. */
@@ -129,10 +133,13 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
       throw new Error('An earlier attempt may have gone out. Look there before you post it again.');
     }
     attempts.set(key, firstAttemptAt ?? Date.now());
-    const result = await desk.withPage(
-      agent,
-      (work) => publication.publish(work, { ...item, _firstAttemptAt: firstAttemptAt }),
-      { purpose: PURPOSE },
+    // What the user approved goes out though they leave meanwhile.
+    const result = await browser.duringTrial(() =>
+      desk.withPage(
+        agent,
+        (work) => publication.publish(work, { ...item, _firstAttemptAt: firstAttemptAt }),
+        { purpose: PURPOSE },
+      ),
     );
     if (result.ok || !result.mayBeOut) attempts.delete(key);
     if (!result.ok)
@@ -161,9 +168,11 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
       };
       emit('log', { level: 'info', msg: searching });
       const options = { force: true, prospectsOverride: 1 };
-      return desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
-        ...{ emit, options, purpose: PURPOSE },
-      });
+      return browser.duringTrial((isLeft) =>
+        desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
+          ...{ emit, options, shouldStop: isLeft, purpose: PURPOSE },
+        }),
+      );
     },
 
     async rewrite(kind, ob, messageId) {
@@ -174,7 +183,8 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
     async find(kind, ob, { searching, nothing, mustPick = false, skipped, onlyLatest }) {
       const ticket = (searches.get(onlyLatest ?? '') ?? 0) + 1;
       if (onlyLatest) searches.set(onlyLatest, ticket);
-      const isOver = () => onlyLatest !== undefined && searches.get(onlyLatest) !== ticket;
+      let isLeft = () => false;
+      const isOver = () => isLeft() || (onlyLatest !== undefined && searches.get(onlyLatest) !== ticket);
       const agent = describe(kind, ob);
       let isLoggedOut = false;
       const emit: EmitAgentEvent = (event, line) => {
@@ -185,14 +195,17 @@ export function createTrialDesk(host: Host, { modules, desk, enterTrial }: Trial
       emit('log', { level: 'info', msg: searching });
       try {
         const { answers } = moduleOf(kind);
-        const target = await desk.withPage(
-          agent,
-          async (work) =>
-            answers?.find({ ...work, config: { ...work.config, ...skipped } } as typeof work, {
-              mustPick,
-            }),
-          { emit, shouldStop: isOver, purpose: PURPOSE },
-        );
+        const target = await browser.duringTrial((hasLeft) => {
+          isLeft = hasLeft;
+          return desk.withPage(
+            agent,
+            async (work) =>
+              answers?.find({ ...work, config: { ...work.config, ...skipped } } as typeof work, {
+                mustPick,
+              }),
+            { emit, shouldStop: isOver, purpose: PURPOSE },
+          );
+        });
         if (isOver()) return { ok: false, error: 'superseded', superseded: true };
         if (target) return { ok: true, target };
         return { ok: false, error: isLoggedOut ? askForLogin(kind) : nothing };
