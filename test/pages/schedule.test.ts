@@ -329,6 +329,18 @@ describe('a planned text', () => {
     expect(main.count('rescheduleScheduledItem')).toBe(1);
   });
 
+  test('does not go out while somebody writes in it', async () => {
+    await openPost({ ts: NOW + 30_000 });
+    await write('Half of');
+    await toast('You are still writing, so this goes out at 11:40 AM.');
+    await write('Half of a sentence');
+    await main.pass(600);
+    await hint('Saved ✓');
+    expect(await main.called('rescheduleScheduledItem')).toEqual([
+      { agentId: 'poster', id: 'p', scheduledAt: NOW + 5 * 60_000 },
+    ]);
+  });
+
   test('that failed is tried again at the time that it is given', async () => {
     await openPost({ status: 'failed', title: 'Failed post' }, { retryScheduledItem: { ok: true } });
     await main.page.$eval('#post-detail-modal [aria-label="Date and time"]', (field) => {

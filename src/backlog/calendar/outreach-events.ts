@@ -41,11 +41,13 @@ export function outreachEvents(
   span: Span,
   { outreach, emails }: { outreach: Pick<Outreach, 'listActivity'>; emails?: EmailCalendar },
 ): CalendarEvent[] {
-  const from = new Date(Math.max(span.from - AROUND_MS, 0)).toISOString();
-  const to = new Date(Math.min(span.to + AROUND_MS, Date.now() + YEAR)).toISOString();
   const source = agent.platform === 'email-outreach' ? emails : outreach;
-  const messages: CalendarMessage[] =
-    quietly('messages of the calendar', () => source?.listActivity(agent.id, from, to)) ?? [];
+  const read = (): CalendarMessage[] | undefined => {
+    const from = new Date(Math.max(span.from - AROUND_MS, 0)).toISOString();
+    const to = new Date(Math.min(span.to + AROUND_MS, Date.now() + YEAR)).toISOString();
+    return source?.listActivity(agent.id, from, to);
+  };
+  const messages = quietly('messages of the calendar', read) ?? [];
   const sent = messages.filter(({ sentAt }) => isIn(span, Date.parse(sentAt ?? '')));
   const runs = clusterRuns(messages).filter(([first]) => isIn(span, Date.parse(first.createdAt)));
   return [

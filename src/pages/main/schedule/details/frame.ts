@@ -47,20 +47,22 @@ export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unk
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }
 
-/** What comes before this may be half of what is being typed, and would go out meanwhile: it waits for the end. */
-const SOON_MS = 2 * 60_000;
+/** What is due before this may go out while the user still types. */
+export const SOON_MS = 2 * 60_000;
 
 /** A time to come is stored at once. */
 function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
-  let typed = datetimeInput(event.ts);
+  /** Until it is stored. */
+  let typed = '';
   const store = async (to: number) => {
     const answer = await answerTo(reschedule(event, to));
     if (answer.ok) {
       Object.assign(event, { ts: to, status: 'scheduled' });
     } else {
       showCalendarToast(answer.error || 'Could not move this.');
-      typed = datetimeInput(event.ts);
     }
+    // The user may have gone on typing.
+    if (typed === datetimeInput(to)) typed = '';
     draw();
     await calRefreshAll();
   };
@@ -70,13 +72,14 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     typed = value;
     draw();
     const at = fromDatetimeInput(value);
+    // An earlier one may be half of what is being typed: it waits for the end.
     if (at > Date.now() + SOON_MS && value !== datetimeInput(event.ts)) store(at);
   };
   const leave = async () => {
     const at = fromDatetimeInput(typed);
-    if (typed === datetimeInput(event.ts)) return;
+    if (!typed || typed === datetimeInput(event.ts)) return;
     if (await agreesToTime(at)) return store(at);
-    typed = datetimeInput(event.ts);
+    typed = '';
     draw();
   };
   return () => html`<input
@@ -84,7 +87,7 @@ function timeOf(event: CalendarEvent, draw: () => void): () => unknown {
     type="datetime-local"
     aria-label="Date and time"
     data-tip=${dateTimeLabel(event.ts)}
-    .value=${typed}
+    .value=${typed || datetimeInput(event.ts)}
     @change=${change}
     @blur=${leave}
   />`;
