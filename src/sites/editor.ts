@@ -41,6 +41,14 @@ export async function emptyEditor(page: Page, editor: Editor): Promise<void> {
   if (await readEditor(editor)) await deleteFocusedText(page);
 }
 
+/** False when it does not take the keyboard: a key would do something else wherever the user has gone meanwhile. */
+export function focusEditor(editor: Editor): Promise<boolean> {
+  return editor.evaluate((element) => {
+    (element as HTMLElement).focus();
+    return element.isConnected && element.contains((element.getRootNode() as Document).activeElement);
+  });
+}
+
 /** Empty as well when the editor is gone. */
 export function readEditor(editor: Editor): Promise<string> {
   return editor.evaluate((element) => {

@@ -109,6 +109,24 @@ test('what may not go out at the last moment is taken out of the box', async () 
   await expect(send()).rejects.toMatchObject({ message: 'comment box not found' });
 });
 
+test('no key is pressed where the user has gone meanwhile', async () => {
+  const { page } = setup;
+  await page.goto(address(first));
+  const control = await page.waitForSelector('::-p-text(Post)');
+  await control?.evaluate((element) => element.replaceChildren('Share'));
+  const leave = () =>
+    page.evaluate(() => {
+      document.querySelector('textarea')?.remove();
+      const other = document.body.appendChild(document.createElement('input'));
+      other.onkeydown = ({ key }) => {
+        other.value += key;
+      };
+      other.focus();
+    });
+  await expect(send(TEXT, leave)).rejects.toMatchObject({ code: 'unconfirmed' });
+  expect(await page.$eval('body > input', ({ value }) => value)).toBe('');
+});
+
 test('the stand-in keeps conversations, which begin on a profile', async () => {
   const { page } = setup;
   setup.instagram.letters.write('mila', 'ada', 'Are you the one with the invoices?');

@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Editor, readEditor } from '../editor.ts';
+import { type Editor, focusEditor, readEditor } from '../editor.ts';
 import { SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
@@ -30,12 +30,7 @@ export async function openBox(page: Page): Promise<Editor> {
 export async function submit(page: Page, box: Editor, release: () => Promise<void>): Promise<void> {
   await release();
   if (await box.evaluate(clickNearest, '^post comment$', false)) return;
-  const isReady = await box.evaluate((element) => {
-    (element as HTMLElement).focus();
-    return element.contains(document.activeElement);
-  });
-  // The key would do something else wherever the user has gone meanwhile.
-  if (isReady) await page.keyboard.press('Enter');
+  if (await focusEditor(box)) await page.keyboard.press('Enter');
   if (await waitFor(async () => !(await readEditor(box)), { ms: SEND_MS })) return;
   // In some boxes the key makes a line break, and the button has another name.
   await release();

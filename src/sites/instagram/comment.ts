@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
+import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
@@ -115,10 +115,10 @@ async function openBox(page: Page): Promise<Editor> {
 }
 
 async function submitByKey(page: Page, box: Editor): Promise<void> {
-  await box.evaluate((element) => (element as HTMLElement).focus());
+  if (!(await focusEditor(box))) return;
   await pressShortcut(page, 'Enter');
   await pause(300);
-  if (await readEditor(box)) await page.keyboard.press('Enter');
+  if ((await readEditor(box)) && (await focusEditor(box))) await page.keyboard.press('Enter');
 }
 
 /** An empty box alone proves nothing: the site also lets go of comments that it swallows. */

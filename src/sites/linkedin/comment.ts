@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Editor, emptyEditor, fillEditor, readEditor } from '../editor.ts';
+import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
@@ -36,8 +36,7 @@ export async function executeComment(page: Page, postUrl: string, outgoing: Outg
     await outgoing.release();
     if (button) {
       await button.evaluate((element) => (element as HTMLElement).click());
-    } else {
-      await editor.evaluate((element) => (element as HTMLElement).focus());
+    } else if (await focusEditor(editor)) {
       await pressShortcut(page, 'Enter');
     }
     const isTaken = await waitFor(async () => !(await readEditor(editor)), { ms: 12_000, everyMs: 500 });

@@ -3,7 +3,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Editor, fillEditor as fill, readEditor } from '../editor.ts';
+import { type Editor, fillEditor as fill, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { SendError } from '../outgoing.ts';
 import { type Dom, findElement } from '../page-functions.ts';
@@ -58,7 +58,7 @@ export async function submitSomehow(page: Page, editor: Editor): Promise<void> {
     await control.dispose();
     return;
   }
-  await editor.evaluate((element) => (element as HTMLElement).focus());
+  if (!(await focusEditor(editor))) return;
   await pause(200);
   await pressShortcut(page, 'Enter');
 }
