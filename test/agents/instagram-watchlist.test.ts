@@ -46,7 +46,11 @@ test('people are added, paused, pinned and removed for good', async () => {
   await change('unpin', 'mila');
   await change('pause', 'mila');
   expect(await list()).toMatchObject([{ pinned: false, status: 'paused', checkedRecently: false }]);
+  const rejected = state();
+  rejected.rejectedHandles.mila = new Date().toISOString();
+  module.saveState(household.store.getStateFile('a', 'instagram'), rejected);
   await change('resume', 'mila');
+  expect(state()).toMatchObject({ rejectedHandles: {}, profileWatchlist: { mila: { status: 'active' } } });
   await change('add', 'otto');
   expect(await change('remove-many', ['MILA', 'stranger', 'stranger', 'no-handle'])).toEqual({
     ...{ ok: true, removed: 2 },

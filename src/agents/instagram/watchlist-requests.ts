@@ -87,8 +87,10 @@ export function createWatchlistRequests(
     if (!Object.hasOwn(CHANGES, action)) return refuse('Unsupported watchlist action.');
     const file = fileOf(agent);
     if (!Object.hasOwn(loadState(file).profileWatchlist, handle)) return refuse('Profile not found.');
-    changeState(file, ({ profileWatchlist }) => {
+    changeState(file, ({ profileWatchlist, rejectedHandles }) => {
       Object.assign(profileWatchlist[handle], CHANGES[action as keyof typeof CHANGES]());
+      // The user's word counts for more than the model's.
+      if (action === 'resume') delete rejectedHandles[handle];
     });
   }
 
