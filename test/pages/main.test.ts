@@ -271,7 +271,7 @@ describe('the log', () => {
     await main.page.reload();
     await main.send('init', initial([maya]));
     await navigate('Actions');
-    expect(await exists('.browser-panes.wide')).toBe(true);
+    await main.page.waitForSelector('.browser-panes.wide');
   });
 });
 

@@ -436,10 +436,13 @@ test('the calendar follows its user to another time zone', async () => {
   await open([planned('p', at(3, 20))]);
   await stands('p', 3, '8:00');
   const session = await main.page.createCDPSession();
-  await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' });
+  const timezoneId = 'Asia/Tokyo';
+  const there = new Intl.DateTimeFormat('en-US', { timeZone: timezoneId, day: 'numeric', hour: 'numeric' });
+  const [{ value: date }, , { value: hour }] = there.formatToParts(at(3, 20));
+  await session.send('Emulation.setTimezoneOverride', { timezoneId });
   await main.pass(60_000);
-  await stands('p', 4, '5:00');
-  await main.page.waitForSelector(`${mark('p')}[data-tip^="5:00"]`);
+  await stands('p', Number(date) - 14, `${hour}:00`);
+  await main.page.waitForSelector(`${mark('p')}[data-tip^="${hour}:00"]`);
   await session.detach();
 });
 
