@@ -132,6 +132,25 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
 });
 
+test('nobody is given up for a login that ends between two pages', async () => {
+  const { instagram } = setup;
+  const { find, account } = instagram;
+  let isOver = false;
+  const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });
+  {
+    using _post = vi.spyOn(instagram, 'find').mockImplementation((id) => {
+      isOver = true;
+      return find(id);
+    });
+    using _account = vi
+      .spyOn(instagram, 'account')
+      .mockImplementation((session) => (isOver ? undefined : account(session)));
+    await agent.run();
+  }
+  expect(agent.lines()).toContain('Log in to Instagram before running this agent.');
+  expect(outcomeOf(agent)).toBeNull();
+});
+
 test('nobody is given up for a connection that was lost', async () => {
   const { page } = setup;
   const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia'] });

@@ -108,6 +108,7 @@ async function lookAtConversation(
     conversation = enterConversation(work, handle, opened === 'closed' ? opened : opened.chat);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
+    if (asksForLogin(work, 'instagram')) return askForLogin(work);
     return postpone(work, handle, messageOf(error));
   }
   const { state, latestInboundText } = conversation;

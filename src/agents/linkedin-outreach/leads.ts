@@ -40,7 +40,8 @@ export function engagedLeads(work: OutreachWork): Lead[] {
       sourceUrl: linkedin.canonicalPostUrl(sourceUrl ?? '') ?? null,
     }),
   );
-  return leads.filter((lead) => isNew(work, lead));
+  const { suppressedProfiles } = work.config;
+  return leads.filter((lead) => isNew(work, lead) && !suppressedProfiles.includes(lead.key));
 }
 
 /** Whom the agent has neither judged nor written to. */
