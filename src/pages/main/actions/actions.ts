@@ -41,7 +41,10 @@ export const actionsTab: MainTab = {
 };
 
 export function startActions(): void {
-  onAgentsChange(() => tabNavigation.draw());
+  onAgentsChange(() => {
+    tabNavigation.draw();
+    bar.draw();
+  });
   onEmptyChange(() => chainOfThought.draw());
   startSessionBar();
   tarvo.onShowAgentBrowser(({ agentId, label, switchTab }) => {
@@ -93,12 +96,14 @@ function rest(): void {
   bar.draw();
 }
 
-const bar = region(
-  () => html`<header class="browser-bar">
-    <h1 id="browser-agent" class="cut" data-tip=${browser.label}>${browser.label}</h1>
+const bar = region(() => {
+  // A run says who it is only when it has the browser.
+  const label = browser.label === IDLE && runningIds().size > 0 ? 'Agent running…' : browser.label;
+  return html`<header class="browser-bar">
+    <h1 id="browser-agent" class="cut" data-tip=${label}>${label}</h1>
     <span id="browser-url" class="cut" data-tip=${browser.url || nothing}>${browser.url}</span>
-  </header>`,
-);
+  </header>`;
+});
 
 const panes = region(
   () => html`<div class="browser-panes ${browser.wide ? 'wide' : ''} ${view.isOpen ? 'with-queue' : ''}">
