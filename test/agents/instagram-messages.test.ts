@@ -140,10 +140,14 @@ test('what the user sends by hand is seen, and all agents of the account share i
   expect(await watch?.(page)).toBeUndefined();
   await page.focus(editor);
   await page.keyboard.press('Enter');
+  await vi.waitFor(() => expect(instagram.letters.to('mila')).toHaveLength(1));
+  await page.type(editor, 'Sorry, I mean Sunday.');
+  await page.focus(editor);
+  await page.keyboard.press('Enter');
   await vi.waitFor(async () =>
     expect(await watch?.(page)).toMatchObject({ finalText: expect.stringContaining('chase yours?') }),
   );
-  expect(instagram.letters.to('mila')).toHaveLength(1);
+  expect(instagram.letters.to('mila')).toHaveLength(2);
 
   store.saveAgents([agent, { ...finder, id: 'other', instagramHandle: 'ada' }]);
   for (const [agentId, handle] of [

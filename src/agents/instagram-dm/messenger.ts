@@ -124,10 +124,15 @@ export function createMessenger(
   };
 }
 
-/** What the user has sent by hand. */
+/** What the user has sent by hand, also when he has added something since. */
 async function findOwnMessage(page: Page, { draft, handle }: StoredMessage) {
   const chat = await instagram.conversationWith(page, handle).read();
-  if (!chat) return undefined;
-  const own = chat.bubbles.filter(({ direction }) => direction === 'outbound').map(({ text }) => text);
-  return watchForMessage(draft, 0)(page, { read: async () => ({ ...chat, messages: own }) });
+  const own = chat?.bubbles.filter(({ direction }) => direction === 'outbound') ?? [];
+  for (const { text } of own.toReversed()) {
+    const sent = await watchForMessage(draft, 0)(page, {
+      read: async () => chat && { ...chat, messages: [text] },
+    });
+    if (sent) return sent;
+  }
+  return undefined;
 }
