@@ -230,6 +230,17 @@ describe('the editor', () => {
     await main.page.waitForSelector(`${submit}:enabled`);
   });
 
+  test('a window that lies behind is refused, since nothing would come of it', async () => {
+    await open();
+    await openEditor();
+    await press('One-time run');
+    await main.page.select(field('start'), 'later');
+    await fill('startsAt', '2026-02-01T10:00');
+    await main.click(submit);
+    await main.reads('.refusal', 'This time has passed, so nobody would run.');
+    expect(main.count('saveTemporaryAutomation')).toBe(0);
+  });
+
   test('a doubled submit makes one window, which starts when it is saved', async () => {
     let answer = () => {};
     const held = new Promise<void>((resolve) => (answer = resolve));
