@@ -56,6 +56,13 @@ test('hashtags, profiles and posts are read', async () => {
     ],
   });
   expect(await instagram.readProfile(page, 'rosa')).toMatchObject({ isPrivate: true, grid: [] });
+  setup.instagram.people.set('jo', {
+    bio: 'User not found, coffee found.',
+    followers: '7',
+    isPrivate: false,
+  });
+  expect(await instagram.readProfile(page, 'jo')).toMatchObject({ isGone: false });
+  expect(await instagram.readProfile(page, 'nobody')).toMatchObject({ isGone: true });
   expect(await instagram.readPost(page, address(first))).toEqual({
     ...{ author: 'mila', caption: first.text, likes: 12, comments: 1 },
     postedAt: new Date(first.created).toISOString(),

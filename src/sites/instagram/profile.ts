@@ -32,7 +32,10 @@ export function readProfile(page: Page, handle: string): Promise<InstagramProfil
     const facts = await readSettled(page, readFacts);
     const grid = await readSettled(page, readGrid);
     // Whoever watches may have clicked on somebody else.
-    return personAt(page.url()) === instagramHandle(handle) ? { ...describe(facts), grid } : undefined;
+    if (personAt(page.url()) !== instagramHandle(handle)) return undefined;
+    const profile = describe(facts);
+    // People write the same words about themselves, and have followers.
+    return { ...profile, grid, isGone: profile.isGone && profile.followers === null };
   });
 }
 
