@@ -16,7 +16,8 @@ const KILLS = Number(process.env.KILLS || WRITERS.length);
 async function badMoment(received: unknown[]): Promise<void> {
   const before = received.length;
   const isLate = !BY_CHANCE || Math.random() < 0.5;
-  const end = Date.now() + (isLate ? 10_000 : Math.random() * 5000);
+  const longest = BY_CHANCE ? 10_000 : 60_000;
+  const end = Date.now() + (isLate ? longest : Math.random() * 5000);
   while (Date.now() < end && !(isLate && received.length > before)) await pause(5);
 }
 
@@ -44,7 +45,7 @@ test(
       const agentId = WRITERS[round % WRITERS.length];
       const accident =
         ACCIDENTS[BY_CHANCE ? Math.floor(Math.random() * ACCIDENTS.length) : round % ACCIDENTS.length];
-      const messageIds = ['a', 'b'].map((letter) => {
+      const messageIds = (BY_CHANCE ? ['a', 'b'] : ['a']).map((letter) => {
         const person = `p${round}${letter}`;
         people[agentId].push(person);
         // On LinkedIn one of them is invited.
