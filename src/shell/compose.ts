@@ -79,14 +79,24 @@ export async function compose(surroundings: Surroundings) {
     toConsole: Boolean(env.TARVO_LOG_STDOUT),
   });
   const { warn, ...warnings } = createWarnings({ emit, sendLog: log.sendLog });
+  let isSignedOut = false;
+  const isPaused = () => pause.paused || isSignedOut;
   const account = createAccount(
     { store, emit, sendLog: log.sendLog },
     {
       apiBaseUrl: await findBackend(env, store.dataDir),
       secrets,
       openAddress,
-      onSignedIn: surroundings.onSignedIn,
-      onSignedOut: async () => pages?.openSignIn(),
+      async onSignedIn() {
+        isSignedOut = false;
+        await surroundings.onSignedIn();
+      },
+      async onSignedOut() {
+        // Nobody could watch or stop them from the sign-in page.
+        isSignedOut = true;
+        for (const { id } of store.loadAgents()) if (engine.busyReason(id)) engine.stopRun(id);
+        await pages?.openSignIn();
+      },
     },
   );
 
@@ -132,19 +142,19 @@ export async function compose(surroundings: Surroundings) {
     browser,
     outreach,
     activity,
-    isPaused: () => pause.paused,
+    isPaused,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });
   const backlog = createBacklog(host, {
     ...{ modules, engine, browser, activity, llm: models.llm, research },
-    isPaused: () => pause.paused,
+    isPaused,
   });
   const own = agentServices(modules, {
     ...engine,
     host,
-    isPaused: () => pause.paused,
+    isPaused,
     isBusy: () => !engine.isIdle(),
     recordFeedback: learning.record,
     checkAgentLoginOnPage: browser.checkAgentLoginOnPage,
@@ -178,7 +188,7 @@ export async function compose(surroundings: Surroundings) {
     backlog.handlers,
     createMessaging(host, {
       ...{ modules, engine, browser, outreach, recordFeedback: learning.record },
-      isPaused: () => pause.paused,
+      isPaused,
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,
     createCalendar(host, { activity, outreach }),

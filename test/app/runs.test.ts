@@ -4,6 +4,7 @@ import { openActivityStore } from '../../src/engine/activity/activity.ts';
 import type { Agent, Tarvo } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { startApplication, temporaryUserData } from './application.ts';
+import { REPLY, startOnReddit } from './on-reddit.ts';
 
 const agent = (id: string, more: Partial<Agent> = {}): Agent => ({
   ...{ id, platform: 'reddit-reply', personaName: id, onboardingComplete: true, aiProvider: 'ollama' },
@@ -67,4 +68,27 @@ test('a run asked for, one by the clock and one after a sleep are told to the wi
   expect(events).toContainEqual({
     pastDue: [{ id: 'hourly', personaName: 'hourly', platform: 'reddit-reply' }],
   });
+}, 240_000);
+
+test('who signs out leaves no agent at work behind the sign-in page', async () => {
+  const asked = Promise.withResolvers<void>();
+  const signedOut = Promise.withResolvers<void>();
+  const app = await startOnReddit(async () => {
+    asked.resolve();
+    await signedOut.promise;
+    return REPLY;
+  });
+  app.tell('runNow', { agentId: 'a' });
+  await asked.promise;
+  app.tell('logout');
+  await app.shows('signin');
+  signedOut.resolve();
+  const state = () => app.ask('getAutomationSessionState');
+  await expect.poll(state, { timeout: 120_000 }).toMatchObject({ running: false, queued: 0 });
+  expect(await app.ask('runNow', { agentId: 'a' })).toMatchObject({ ok: false });
+  expect(app.replies()).toEqual([]);
+
+  await app.signIn();
+  expect(await app.ask('runNow', { agentId: 'a', waitUntilComplete: true })).toEqual({ ok: true });
+  expect(app.replies()).toMatchObject([{ text: REPLY }]);
 }, 240_000);
