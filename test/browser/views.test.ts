@@ -161,8 +161,13 @@ test("a link in another site's frame, and a window that gets its address later, 
   await expect.poll(() => agentPage.url()).toBe('https://x.com/opened');
   await agentPage.goto('https://x.com/framing');
   const frame = await agentPage.waitForFrame('https://www.reddit.com/framed');
-  await (await frame.waitForSelector('a'))?.click();
-  await expect.poll(() => agentPage.url()).toBe('https://www.reddit.com/opened');
+  const link = await frame.waitForSelector('a');
+  // A click into another site's frame is lost until its first picture stands on the page.
+  const click = async () => {
+    await link?.click().catch(() => {}); // the page has gone on already
+    return agentPage.url();
+  };
+  await expect.poll(click, { interval: 1_000 }).toBe('https://www.reddit.com/opened');
 
   await agentPage.evaluate(() => {
     const opened = open('');
