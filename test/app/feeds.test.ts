@@ -1,5 +1,3 @@
-import { pathToFileURL } from 'node:url';
-import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
@@ -15,9 +13,9 @@ import { serveSites } from '../doubles/sites.ts';
 import { createThreads } from '../doubles/threads/threads.ts';
 import { createX } from '../doubles/x/x.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { temporaryUserData } from './application.ts';
+import { startLoggedIn } from './logged-in.ts';
 
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 const POSTS = `
 - mila, 1h ago: How did you find your first customers? Nobody pays so far.
 - otto, 2h ago: I called ninety people from the public register, and two of them paid.
@@ -80,22 +78,13 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const secrets = { available: false, seal: String, open: String };
   createStore({ userDataDir, secrets }).saveAgents(agents.map((agent) => ({ ...common, ...agent }) as Agent));
   const port = String(await freePort());
-  const app = await startApplication({
+  const app = await startLoggedIn({
     userDataDir,
-    env: {
-      TARVO_DEBUG_PORT: port,
-      TARVO_BROWSER_ARGS: sites.browserArgs,
-      TARVO_PROVIDERS_URL: llm.url,
-      NODE_OPTIONS: `--import=${PACE}`,
-    },
+    port,
+    sites,
+    llm,
+    cookies: [x, threads, linkedin, instagram, facebook].flatMap((site) => site.session('ada')),
   });
-  await app.signIn();
-  const browserURL = `http://127.0.0.1:${port}`;
-  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(
-    ...[x, threads, linkedin, instagram, facebook].flatMap((site) => site.session('ada')),
-  );
-  await browser.disconnect();
   const run = (agentId: string) => app.ask('runNow', { agentId, waitUntilComplete: true });
   return { ...app, x, threads, linkedin, instagram, facebook, run };
 }

@@ -1,5 +1,3 @@
-import { pathToFileURL } from 'node:url';
-import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
@@ -7,10 +5,10 @@ import { createInstagram } from '../doubles/instagram/instagram.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { temporaryUserData } from './application.ts';
+import { startLoggedIn } from './logged-in.ts';
 import { messageIn } from './messages.ts';
 
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 const NAMES = ['pia', 'ines', 'mila', 'otto'];
 
 const answer: Answerer = ({ user }) => {
@@ -47,18 +45,14 @@ async function prepare() {
   const port = String(await freePort());
 
   async function start() {
-    const app = await startApplication({
+    const app = await startLoggedIn({
       userDataDir,
-      env: {
-        ...{ TARVO_DEBUG_PORT: port, TARVO_BROWSER_ARGS: sites.browserArgs, TARVO_PROVIDERS_URL: llm.url },
-        ...{ NODE_OPTIONS: `--import=${PACE}`, TARVO_PACE: '0.02' },
-      },
+      port,
+      sites,
+      llm,
+      cookies: instagram.session('ada'),
+      env: { TARVO_PACE: '0.02' },
     });
-    await app.signIn();
-    const browserURL = `http://127.0.0.1:${port}`;
-    const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-    await browser.setCookie(...instagram.session('ada'));
-    await browser.disconnect();
     const drafts = async (agentId = 'finder'): Promise<OutreachMessage[]> =>
       (await app.ask('getOutreachQueue', { agentId })).messages;
     const find = (agentId = 'finder') => app.ask('findProspectsNow', { agentId, count: 2 });

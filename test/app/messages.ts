@@ -1,6 +1,5 @@
 // The whole application with agents that write to people on X, Reddit, LinkedIn and Instagram, as ada.
 
-import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 import { openOutreach } from '../../src/outreach/outreach.ts';
@@ -19,8 +18,8 @@ import { createReddit } from '../doubles/reddit/reddit.ts';
 import { type Site, serveSites } from '../doubles/sites.ts';
 import { createX } from '../doubles/x/x.ts';
 import { startApplication, temporaryUserData } from './application.ts';
+import { PACE } from './logged-in.ts';
 
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 const WRITERS = {
   ...{ x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outreach', instagram: 'instagram-dm' },
 } as const;

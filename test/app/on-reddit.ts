@@ -1,6 +1,5 @@
 // The whole application with one agent, whose account is logged in on a stand-in of Reddit; or with none yet.
 
-import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
 import { onTestFinished, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
@@ -10,7 +9,8 @@ import { type Answerer, type ModelRequest, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { temporaryUserData } from './application.ts';
+import { startLoggedIn } from './logged-in.ts';
 
 export const THREAD = `
 ## How do you find your first customers?
@@ -26,7 +26,6 @@ const AGENT: Agent = {
   ...{ id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true },
   ...{ redditUsername: 'ada', keywords: ['customers'], subreddits: ['SaaS'], aiProvider: 'ollama' },
 };
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 
 /** What the agent learns from every correction. */
 export const RULE = 'Say it in one sentence.';
@@ -58,21 +57,14 @@ export async function startOnReddit(
 
   async function start() {
     const port = String(await freePort());
-    const app = await startApplication({
+    const app = await startLoggedIn({
       userDataDir,
-      env: {
-        TARVO_DEBUG_PORT: port,
-        TARVO_BROWSER_ARGS: sites.browserArgs,
-        TARVO_PROVIDERS_URL: llm.url,
-        NODE_OPTIONS: `--import=${PACE}`,
-      },
+      port,
+      sites,
+      llm,
+      cookies: settings ? [reddit.session('ada')] : [],
     });
-    await app.signIn();
-    const browserURL = `http://127.0.0.1:${port}`;
-    const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-    if (settings) await browser.setCookie(reddit.session('ada'));
-    await browser.disconnect();
-    return { ...app, browserURL, seesTyping: () => seesTyping(browserURL) };
+    return { ...app, seesTyping: () => seesTyping(app.browserURL) };
   }
 
   return {

@@ -1,6 +1,4 @@
-import { pathToFileURL } from 'node:url';
-import puppeteer from 'puppeteer-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
@@ -8,10 +6,10 @@ import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { serveSites } from '../doubles/sites.ts';
 import { createX } from '../doubles/x/x.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { temporaryUserData } from './application.ts';
+import { startLoggedIn } from './logged-in.ts';
 import { messageIn } from './messages.ts';
 
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 const PEOPLE = `
 - pia (Pia Lund), 5120 followers, in Malmö: Freelance designer for clinics.
 - ines (Inês Duarte), 720 followers, reserved, friendly: Freelance illustrator with slow clients.
@@ -55,19 +53,14 @@ async function start() {
   const secrets = { available: false, seal: String, open: String };
   createStore({ userDataDir, secrets }).saveAgents(agents);
   const port = String(await freePort());
-  const app = await startApplication({
+  const app = await startLoggedIn({
     userDataDir,
-    env: {
-      ...{ TARVO_DEBUG_PORT: port, TARVO_BROWSER_ARGS: sites.browserArgs, TARVO_PROVIDERS_URL: llm.url },
-      NODE_OPTIONS: `--import=${PACE}`,
-      TARVO_PACE: '0.02',
-    },
+    port,
+    sites,
+    llm,
+    cookies: x.session('ada'),
+    env: { TARVO_PACE: '0.02' },
   });
-  await app.signIn();
-  const browserURL = `http://127.0.0.1:${port}`;
-  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  await browser.setCookie(...x.session('ada'));
-  await browser.disconnect();
   return {
     ...{ ...app, x, finder },
     /** As if a day had passed for those who are won over. */

@@ -1,7 +1,5 @@
 import { writeFileSync } from 'node:fs';
 import { setTimeout as later } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
-import puppeteer from 'puppeteer-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
@@ -10,10 +8,10 @@ import { freePort } from '../doubles/port.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { temporaryUserData } from './application.ts';
+import { startLoggedIn } from './logged-in.ts';
 import { messageIn } from './messages.ts';
 
-const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
 const PEOPLE = Array.from({ length: 14 }, (_, at) => `person_${at}`);
 const THREAD = `
 ## Who else waits for the money of a client?
@@ -52,19 +50,14 @@ async function prepare(...others: Partial<Agent>[]) {
   const port = String(await freePort());
 
   async function start() {
-    const app = await startApplication({
+    const app = await startLoggedIn({
       userDataDir,
-      env: {
-        ...{ TARVO_DEBUG_PORT: port, TARVO_BROWSER_ARGS: sites.browserArgs, TARVO_PROVIDERS_URL: llm.url },
-        NODE_OPTIONS: `--import=${PACE}`,
-        TARVO_PACE: '0.02',
-      },
+      port,
+      sites,
+      llm,
+      cookies: [reddit.session('ada')],
+      env: { TARVO_PACE: '0.02' },
     });
-    await app.signIn();
-    const browserURL = `http://127.0.0.1:${port}`;
-    const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-    await browser.setCookie(reddit.session('ada'));
-    await browser.disconnect();
     const drafts = async (): Promise<OutreachMessage[]> =>
       (await app.ask('getOutreachQueue', { agentId: 'finder' })).messages;
     return {

@@ -1,0 +1,37 @@
+// The whole application, signed in, with agents in a hurry whose browser is logged in on stand-ins of the sites.
+
+import { pathToFileURL } from 'node:url';
+import puppeteer, { type CookieData } from 'puppeteer-core';
+import { vi } from 'vitest';
+import { startApplication } from './application.ts';
+
+export const PACE = pathToFileURL(`${import.meta.dirname}/../doubles/pace.ts`);
+
+export interface LoggedIn {
+  userDataDir: string;
+  /** On which agents drive their browser; the same after a restart. */
+  port: string;
+  sites: { browserArgs: string };
+  llm: { url: string };
+  cookies: CookieData[];
+  env?: Record<string, string>;
+}
+
+export async function startLoggedIn({ userDataDir, port, sites, llm, cookies, env }: LoggedIn) {
+  const app = await startApplication({
+    userDataDir,
+    env: {
+      TARVO_DEBUG_PORT: port,
+      TARVO_BROWSER_ARGS: sites.browserArgs,
+      TARVO_PROVIDERS_URL: llm.url,
+      NODE_OPTIONS: `--import=${PACE}`,
+      ...env,
+    },
+  });
+  await app.signIn();
+  const browserURL = `http://127.0.0.1:${port}`;
+  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
+  if (cookies.length > 0) await browser.setCookie(...cookies);
+  await browser.disconnect();
+  return { ...app, browserURL };
+}
