@@ -121,6 +121,13 @@ test('what the user approved goes out once, also when it is pressed twice', asyn
   expect(enterTrial).toHaveBeenCalledTimes(1);
 });
 
+test('who asks again after the answer was lost gets no second reply', async () => {
+  const { ask, publication } = setup();
+  await ask('execute-trial-reddit-reply', reply);
+  await ask('execute-trial-reddit-reply', reply);
+  expect(publication.publish.mock.calls[1][1]._firstAttemptAt).toBeGreaterThan(0);
+});
+
 test('a reply that may be out is looked for before it is sent again', async () => {
   const { ask, publication, enterTrial } = setup();
   publication.publish.mockResolvedValueOnce({ ok: false, mayBeOut: true, error: 'The page closed.' });

@@ -28,7 +28,8 @@ export async function findPosts(work: RedditWork, wanted: number): Promise<reddi
   changeState(stateFile, (state) => {
     const { lastRedditSearchKeywordIndex: keyword, lastRedditSubredditOffset: subreddit } = state;
     if (keywords.length > 0) {
-      state.lastRedditSearchKeywordIndex = (keyword + Math.max(1, keywordsTried)) % keywords.length;
+      state.lastRedditSearchKeywordIndex =
+        (keyword + Math.max(1, keywordsTried % keywords.length)) % keywords.length;
     }
     if (subreddits.length > 0) state.lastRedditSubredditOffset = (subreddit + 1) % subreddits.length;
     for (const url of threats) enterThreat(state, url, new Date().toISOString());

@@ -109,7 +109,7 @@ export function createTrialDesk(
 ): TrialDesk {
   const { store, sendLog } = host;
   const searches = new Map<string, number>();
-  /** Texts that may have gone out, with when that began. */
+  /** Texts that went out, or may have, with when that began. */
   const attempts = new Map<string, number>();
   const underWay = new Map<string, Promise<{ ok: true } | Refused>>();
 
@@ -130,6 +130,7 @@ export function createTrialDesk(
     if (!publication) throw new Error('This kind of agent publishes nothing by itself.');
     const firstAttemptAt = attempts.get(key);
     if (firstAttemptAt && !publication.canFind(item)) {
+      attempts.delete(key); // who asks again has looked
       throw new Error('An earlier attempt may have gone out. Look there before you post it again.');
     }
     attempts.set(key, firstAttemptAt ?? Date.now());
@@ -141,12 +142,14 @@ export function createTrialDesk(
         { purpose: PURPOSE },
       ),
     );
-    if (result.ok || !result.mayBeOut) attempts.delete(key);
+    // Also a text that stands there is looked for when it is asked for again: the answer may have been lost.
+    if (!result.ok && !result.mayBeOut) attempts.delete(key);
     if (!result.ok)
       return { ok: false as const, error: result.error || result.reason || 'Could not publish.' };
     if (isSaved)
       enterTrial(agent, {
         ...item,
+        _firstAttemptAt: firstAttemptAt,
         context: { ...item.context, postUrl: result.postUrl ?? item.context.postUrl },
       });
     return { ok: true as const };

@@ -129,6 +129,8 @@ export async function beginTrial(): Promise<void> {
     else await write(own);
   } catch (error) {
     if (isOver(own)) return;
+    // Who left while it searched is back: that search was given up.
+    if (isHere && messageOf(error) === 'superseded') return beginTrial();
     own.canSkip = true;
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
