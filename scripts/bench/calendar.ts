@@ -116,8 +116,14 @@ function event(index: number): CalendarEvent {
   const ts = MONDAY + Math.floor((WEEK_MS * index) / EVENTS);
   const agentId = `a${(index * 7) % AGENTS}`;
   return {
-    ...{ id: `e${index}`, kind: 'scheduled-post', status: 'scheduled', ts, title: 'Scheduled post' },
-    ...{ agentId, agentName: `Agent ${agentId}`, platform: 'twitter-post' },
+    id: `e${index}`,
+    kind: 'scheduled-post',
+    status: 'scheduled',
+    ts,
+    title: 'Scheduled post',
+    agentId,
+    agentName: `Agent ${agentId}`,
+    platform: 'twitter-post',
     content:
       'Next to the button that causes the question, one sentence each. We began with the most common one.',
     context: {

@@ -85,8 +85,13 @@ function messagingOn(userDataDir: string, outreach: Outreach) {
   const host = { store, emit() {}, sendLog() {}, trackEvent() {} } as unknown as Host;
   const { record } = createLearning(host, { llm: async () => '' });
   const { handlers } = createMessaging(host, {
-    ...{ modules: {}, engine: {} as Engine, browser: {} as AgentBrowser, outreach },
-    ...{ recordFeedback: record, copyText: async () => {}, isPaused: () => false },
+    modules: {},
+    engine: {} as Engine,
+    browser: {} as AgentBrowser,
+    outreach,
+    recordFeedback: record,
+    copyText: async () => {},
+    isPaused: () => false,
   });
   return <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     (handlers[channel] as Handler<C>)(payload, { via: 'app' }) as AnswerOf<C>;

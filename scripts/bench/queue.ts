@@ -120,13 +120,20 @@ interface Sender {
 
 function draft(agentId: string, index: number): PendingDraft {
   return {
-    ...{ id: `d${index}`, type: 'reply', status: 'pending', generatedAt: Date.now() - index * 60_000 },
+    id: `d${index}`,
+    type: 'reply',
+    status: 'pending',
+    generatedAt: Date.now() - index * 60_000,
     content:
       'Next to the button that causes the question, one sentence each. We began with the most common one.',
     context: {
-      ...{ subreddit: 'SaaS', postAuthor: 'tom', postUrl: `https://www.reddit.com/${agentId}/${index}` },
-      ...{ title: 'Support eats my whole day', postText: 'Every morning starts with 15 to 20 mails.' },
-      ...{ targetCommentAuthor: 'bea', targetCommentText: 'I wrote a help centre and nobody opens it.' },
+      subreddit: 'SaaS',
+      postAuthor: 'tom',
+      postUrl: `https://www.reddit.com/${agentId}/${index}`,
+      title: 'Support eats my whole day',
+      postText: 'Every morning starts with 15 to 20 mails.',
+      targetCommentAuthor: 'bea',
+      targetCommentText: 'I wrote a help centre and nobody opens it.',
     },
   };
 }

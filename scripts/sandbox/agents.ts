@@ -45,14 +45,15 @@ const agents: Agent[] = [
     schedulerOn: true,
     postFreqHrs: 4,
     automationSchedule: {
-      ...{ id: 'recurring-agent-maya', type: 'recurring', enabled: true, frequencyMinutes: 240 },
-      ...{
-        daysOfWeek: [1, 2, 3, 4, 5],
-        startTime: '08:00',
-        endTime: '18:00',
-        revision: 1,
-        updatedAt: Date.now(),
-      },
+      id: 'recurring-agent-maya',
+      type: 'recurring',
+      enabled: true,
+      frequencyMinutes: 240,
+      daysOfWeek: [1, 2, 3, 4, 5],
+      startTime: '08:00',
+      endTime: '18:00',
+      revision: 1,
+      updatedAt: Date.now(),
     },
   },
   {
@@ -104,7 +105,11 @@ function writeHistory(store: Store, agentId: string, posts: Post[], count: numbe
     // Every few hours, with a quiet day now and then.
     const at = new Date(Date.now() - (count - index) * 11 * HOUR - (index % 7) * 2 * HOUR - 20 * HOUR);
     return {
-      ...{ type: 'reply', subreddit: subreddit.toLowerCase(), title, targetKind: 'comment', targetComment },
+      type: 'reply',
+      subreddit: subreddit.toLowerCase(),
+      title,
+      targetKind: 'comment',
+      targetComment,
       url: `https://www.reddit.com/r/${subreddit}/comments/old${index}/`,
       reply: replyTo(`${title} ${text}`),
       at: at.toISOString(),
@@ -117,7 +122,10 @@ function writeHistory(store: Store, agentId: string, posts: Post[], count: numbe
     };
   });
   const state: Partial<RedditReplyState> = {
-    ...{ date: todayKey(), redditReplyCount: 0, log, lastActionAt: log.at(-1)?.at ?? null },
+    date: todayKey(),
+    redditReplyCount: 0,
+    log,
+    lastActionAt: log.at(-1)?.at ?? null,
   };
   const file = store.getStateFile(agentId, 'reddit-reply');
   writeWhole(file, JSON.stringify(state, null, 2));

@@ -16,14 +16,23 @@ export function addDrafts(store: Store, posts: Post[]): void {
     const { title, text, author, subreddit, comments } = post;
     const [comment] = comments;
     return {
-      ...{ id: `sandbox-${index}`, type: 'reply', status: 'pending', model: '✦ Tarvo AI' },
+      id: `sandbox-${index}`,
+      type: 'reply',
+      status: 'pending',
+      model: '✦ Tarvo AI',
       generatedAt: Date.now() - (index + 1) * APART,
       content: replyTo(`${title} ${text}`),
       context: {
-        ...{ title, postText: text, postAuthor: author, author: `r/${subreddit}`, subreddit },
+        title,
+        postText: text,
+        postAuthor: author,
+        author: `r/${subreddit}`,
+        subreddit,
         postUrl: `https://www.reddit.com${postUrl(post)}`,
-        ...{ targetKind: 'comment', targetCommentIndex: 0 },
-        ...{ targetCommentText: comment.text, targetCommentAuthor: comment.author },
+        targetKind: 'comment',
+        targetCommentIndex: 0,
+        targetCommentText: comment.text,
+        targetCommentAuthor: comment.author,
       },
     };
   });

@@ -8,15 +8,21 @@ export function facebookAgents(common: Partial<Agent>): Agent[] {
   const agent = { ...common, keywords, platform: 'facebook' } as const;
   return [
     {
-      ...{ ...agent, id: 'agent-facebook', personaName: 'Maya on Facebook', approvalMode: 'auto' },
+      ...agent,
+      id: 'agent-facebook',
+      personaName: 'Maya on Facebook',
+      approvalMode: 'auto',
       facebookGroups: [
         'https://www.facebook.com/groups/2107745',
         'https://www.facebook.com/groups/littleshops',
       ],
     },
     {
-      ...{ ...agent, id: 'agent-facebook-careful', personaName: 'Northwind on Facebook' },
-      ...{ approvalMode: 'manual', includeReels: true },
+      ...agent,
+      id: 'agent-facebook-careful',
+      personaName: 'Northwind on Facebook',
+      approvalMode: 'manual',
+      includeReels: true,
     },
   ];
 }

@@ -19,17 +19,30 @@ export function feedAgents(common: Partial<Agent>, githubRepoPath: string): Agen
   const topics = ['invoices that nobody dares to ask about', 'what freelancers learn from late clients'];
   return [
     {
-      ...{ ...onX, id: 'agent-x-reply', platform: 'twitter-reply' },
-      ...{ personaName: 'Maya answers on X', schedulerOn: true },
+      ...onX,
+      id: 'agent-x-reply',
+      platform: 'twitter-reply',
+      personaName: 'Maya answers on X',
+      schedulerOn: true,
     },
     { ...onX, id: 'agent-x-post', platform: 'twitter-post', personaName: 'Maya on X', topics },
     {
-      ...{ ...onX, id: 'agent-x-github', platform: 'github-twitter', personaName: 'What Northwind ships' },
-      ...{ githubEnabled: true, githubSource: 'local', githubRepoPath, topics },
+      ...onX,
+      id: 'agent-x-github',
+      platform: 'github-twitter',
+      personaName: 'What Northwind ships',
+      githubEnabled: true,
+      githubSource: 'local',
+      githubRepoPath,
+      topics,
     },
     {
-      ...{ ...onThreads, id: 'agent-threads-reply', platform: 'threads-reply' },
-      ...{ personaName: 'Maya answers on Threads', watchOwnPostReplies: true, schedulerOn: true },
+      ...onThreads,
+      id: 'agent-threads-reply',
+      platform: 'threads-reply',
+      personaName: 'Maya answers on Threads',
+      watchOwnPostReplies: true,
+      schedulerOn: true,
     },
     {
       ...onThreads,

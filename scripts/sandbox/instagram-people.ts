@@ -7,9 +7,14 @@ import { FREELANCERS } from './people.ts';
 
 export const instagramFinder = (shared: Partial<Agent>): Agent =>
   ({
-    ...{ ...shared, id: 'agent-instagram-dm', platform: 'instagram-dm', schedulerOn: true },
-    ...{ personaName: 'Hellos on Instagram', instagramHandle: shared.redditUsername },
-    ...{ productUrl: `https://${NORTHWIND}/`, icpProfile: FREELANCERS },
+    ...shared,
+    id: 'agent-instagram-dm',
+    platform: 'instagram-dm',
+    schedulerOn: true,
+    personaName: 'Hellos on Instagram',
+    instagramHandle: shared.redditUsername,
+    productUrl: `https://${NORTHWIND}/`,
+    icpProfile: FREELANCERS,
     icpDescription: FREELANCERS.expandedDescription,
     dmKeywords: ['small business', 'freelance', 'invoicing'],
     instagramSeedProfiles: ['paper.and.ink'],
@@ -42,34 +47,36 @@ interface Known {
 
 const PEOPLE: Record<string, Known> = {
   studio_lumen: {
-    ...{ score: 93, why: 'Two designers who have just changed when they send their invoices.' },
+    score: 93,
+    why: 'Two designers who have just changed when they send their invoices.',
     hook: 'They send the invoice before the final files now.',
     message:
       'Invoice first, files second: that also answers the question who is waiting for whom. I make Northwind, which sees which clients will pay late even so, and asks them politely. Did the two who asked why get a reason?',
   },
   loaf_and_order: {
-    ...{ score: 84, why: 'Writes invoices to eleven cafés, each of which pays late in its own way.' },
+    score: 84,
+    why: 'Writes invoices to eleven cafés, each of which pays late in its own way.',
     hook: 'Eleven cafés, eleven ways to pay late.',
     message:
       'Eleven ways to pay late sounds like you know each of them by name. I make Northwind, which learns those ways and reminds each café at the moment when it works. Which one is the slowest?',
   },
   freelance_finn: {
-    ...{
-      score: 88,
-      why: 'Every client paid within two weeks, and he is not sure which line in his mail did it.',
-    },
+    score: 88,
+    why: 'Every client paid within two weeks, and he is not sure which line in his mail did it.',
     hook: 'He changed one line in his mails.',
     message:
       'One changed line and a month without waiting, I would frame that mail. I make Northwind, which writes the reminders and shows which of them got people to pay, so you would know whether it was the line. What does it say now?',
   },
   practical_pia: {
-    ...{ score: 71, why: 'Keeps the books of freelancers, and talks about due dates.' },
+    score: 71,
+    why: 'Keeps the books of freelancers, and talks about due dates.',
     hook: 'Put the due date in the subject line.',
     message:
       'The due date in the subject line only helps those who send the mail at all. I make Northwind, which sends it for them, on the day and politely. Do your freelancers write their reminders themselves?',
   },
   'paper.and.ink': {
-    ...{ score: 66, why: 'Prints to order and was paid in advance for once, which was worth a frame.' },
+    score: 66,
+    why: 'Prints to order and was paid in advance for once, which was worth a frame.',
     hook: 'Three hundred cards, paid in advance, and the transfer slip is framed.',
     message:
       'A framed transfer slip tells me how the other orders get paid. I make Northwind, which sees which of those will be late and asks politely. What did you write to the couple that paid first?',

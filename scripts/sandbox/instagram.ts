@@ -9,8 +9,11 @@ export function instagramAgents(common: Partial<Agent>): Agent[] {
   return [
     { ...agent, id: 'agent-instagram', personaName: 'Maya on Instagram', approvalMode: 'auto' },
     {
-      ...{ ...agent, id: 'agent-instagram-careful', personaName: 'Studio comments' },
-      ...{ approvalMode: 'manual', instagramSeedProfiles: ['studio_lumen', 'loaf_and_order'] },
+      ...agent,
+      id: 'agent-instagram-careful',
+      personaName: 'Studio comments',
+      approvalMode: 'manual',
+      instagramSeedProfiles: ['studio_lumen', 'loaf_and_order'],
     },
   ];
 }

@@ -11,14 +11,21 @@ export function linkedinAgents(common: Partial<Agent>): Agent[] {
   const onLinkedIn = { ...common, linkedinHandle: 'Maya Brandt', approvalMode: 'auto' } as const;
   return [
     {
-      ...{ ...onLinkedIn, id: 'agent-linkedin-post', platform: 'linkedin-post' },
+      ...onLinkedIn,
+      id: 'agent-linkedin-post',
+      platform: 'linkedin-post',
       personaName: 'Maya on LinkedIn',
       topics: ['invoices that nobody dares to ask about', 'what freelancers learn from late clients'],
-      ...{ generateImages: true, imageProvider: 'ollama-img', ollamaImageModel: 'painter' },
+      generateImages: true,
+      imageProvider: 'ollama-img',
+      ollamaImageModel: 'painter',
     },
     {
-      ...{ ...onLinkedIn, id: 'agent-linkedin-comment', platform: 'linkedin-comment' },
-      ...{ personaName: 'Maya comments on LinkedIn', keywords: ['client', 'invoice', 'reminder'] },
+      ...onLinkedIn,
+      id: 'agent-linkedin-comment',
+      platform: 'linkedin-comment',
+      personaName: 'Maya comments on LinkedIn',
+      keywords: ['client', 'invoice', 'reminder'],
     },
     linkedinFinder(onLinkedIn),
   ];

@@ -42,7 +42,8 @@ export function addPlans(store: Store): void {
       ),
       post('plan-x-2', at(2, 14, 30), 'Nine reasons why an invoice is late, and none of them is money.'),
       post('plan-x-3', at(-1, 16), 'What a reminder costs you, and what it costs them.', {
-        ...{ status: 'failed', error: 'X asked for a login. Log in and retry.' },
+        status: 'failed',
+        error: 'X asked for a login. Log in and retry.',
       }),
     ],
     'agent-threads-post': [
@@ -50,13 +51,14 @@ export function addPlans(store: Store): void {
     ],
   });
   const window = {
-    ...{ scheduleKind: 'temporary', seriesId: 'plan-window', frequencyMinutes: 60, seriesRevision: 1 },
-    ...{
-      seriesStartsAt: at(2, 18),
-      seriesEndsAt: at(2, 20),
-      seriesUpdatedAt: Date.now(),
-      seriesEnabled: true,
-    },
+    scheduleKind: 'temporary',
+    seriesId: 'plan-window',
+    frequencyMinutes: 60,
+    seriesRevision: 1,
+    seriesStartsAt: at(2, 18),
+    seriesEndsAt: at(2, 20),
+    seriesUpdatedAt: Date.now(),
+    seriesEnabled: true,
   } satisfies Partial<ScheduledRun>;
   store.saveScheduledRuns({
     ...store.loadScheduledRuns(),

@@ -13,10 +13,18 @@ const DAY = 24 * HOUR;
 export const PRODUCT = 'https://northwind.example.com';
 
 export const postsAgent: Partial<Agent> = {
-  ...{ id: 'agent-posts', platform: 'reddit-post', personaName: 'Northwind posts', approvalMode: 'manual' },
-  ...{ subreddits: ['Entrepreneur', 'startups', 'SaaS', 'freelance'], topics: ['getting paid on time'] },
-  ...{ productUrl: PRODUCT, replyTone: 'helpful and candid', postLimitPerDay: 2, postFreqHrs: 24 },
-  ...{ schedulerOn: true, nextRunAt: Date.now() + 20 * HOUR },
+  id: 'agent-posts',
+  platform: 'reddit-post',
+  personaName: 'Northwind posts',
+  approvalMode: 'manual',
+  subreddits: ['Entrepreneur', 'startups', 'SaaS', 'freelance'],
+  topics: ['getting paid on time'],
+  productUrl: PRODUCT,
+  replyTone: 'helpful and candid',
+  postLimitPerDay: 2,
+  postFreqHrs: 24,
+  schedulerOn: true,
+  nextRunAt: Date.now() + 20 * HOUR,
 };
 
 const postsOf = (account: string) => `
@@ -43,34 +51,54 @@ export function addRedditPosts(store: Store, reddit: RedditDouble, account: stri
   const publishedPosts = posts.map(({ title, text, subreddit, created, ...post }): PublishedRedditPost => {
     const url = new URL(postUrl({ title, text, subreddit, created, ...post }), 'https://www.reddit.com').href;
     return {
-      ...{ url, subreddit: subreddit.toLowerCase(), title, body: text, linkedRedditDmAgentId: '' },
-      ...{ publishedAt: created, lastCommentAt: Date.now() - DAY, nextNurtureCheckAt: Date.now() },
-      ...{ nurtureStatus: 'active', nurtureIntervalHrs: 4, consecutiveEmptyChecks: 2 },
+      url,
+      subreddit: subreddit.toLowerCase(),
+      title,
+      body: text,
+      linkedRedditDmAgentId: '',
+      publishedAt: created,
+      lastCommentAt: Date.now() - DAY,
+      nextNurtureCheckAt: Date.now(),
+      nurtureStatus: 'active',
+      nurtureIntervalHrs: 4,
+      consecutiveEmptyChecks: 2,
     };
   });
   const log = publishedPosts.map(({ title, body, subreddit, url, publishedAt }): StateLogEntry => {
     return { type: 'post', title, post: body, subreddit, url, at: new Date(publishedAt).toISOString() };
   });
   const state: RedditPostState = {
-    ...{ date: todayKey(), redditPostCount: 0, log: log.reverse(), publishedPosts },
+    date: todayKey(),
+    redditPostCount: 0,
+    log: log.reverse(),
+    publishedPosts,
     lastActionAt: log.at(-1)?.at,
     lastPublishedBySubreddit: Object.fromEntries(
       publishedPosts.map(({ subreddit, publishedAt }) => [subreddit, publishedAt]),
     ),
     research: {
       entrepreneur: {
-        ...{ subreddit: 'Entrepreneur', researchedAt: Date.now() - 9 * DAY },
-        ...{ rulesLoaded: true, rulesSource: 'rules_api', flairRequired: false },
+        subreddit: 'Entrepreneur',
+        researchedAt: Date.now() - 9 * DAY,
+        rulesLoaded: true,
+        rulesSource: 'rules_api',
+        flairRequired: false,
         rules: ['Tell the whole story: Results without the way there help nobody.'],
         flairs: [{ id: 'flair-0', name: 'Lessons learned' }],
         examples: [
           {
-            ...{ url: '', title: 'The year in which I said no', outboundUrls: [], comments: [] },
+            url: '',
+            title: 'The year in which I said no',
+            outboundUrls: [],
+            comments: [],
             body: 'We turned down a third of all requests. What would you have done?',
           },
         ],
         linkPolicy: {
-          ...{ mode: 'allowed', source: 'default', linkedExamples: 0, studied: 1 },
+          mode: 'allowed',
+          source: 'default',
+          linkedExamples: 0,
+          studied: 1,
           reason: 'None of the 1 studied top posts used an external URL.',
         },
       },

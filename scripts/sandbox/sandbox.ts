@@ -46,9 +46,14 @@ const instagram = createInstagram();
 const linkedin = createLinkedIn();
 const facebook = createFacebook();
 const sites = await serveSites({
-  ...{ 'reddit.com': reddit.site, 'x.com': x.site, 'twitter.com': x.site },
-  ...{ [NORTHWIND]: northwindSite, 'facebook.com': facebook.site },
-  ...{ 'threads.com': threads.site, 'threads.net': threads.site, 'linkedin.com': linkedin.site },
+  'reddit.com': reddit.site,
+  'x.com': x.site,
+  'twitter.com': x.site,
+  [NORTHWIND]: northwindSite,
+  'facebook.com': facebook.site,
+  'threads.com': threads.site,
+  'threads.net': threads.site,
+  'linkedin.com': linkedin.site,
   'instagram.com': instagram.site,
 });
 const llm = await startLlm(answer);

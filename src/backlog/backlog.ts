@@ -78,7 +78,10 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
 
   const books = createBooks(host, modules);
   const bringOut = createPublishing(host, {
-    ...{ modules, engine, browser, books },
+    modules,
+    engine,
+    browser,
+    books,
     persistAgentActivity: activity.persistAgentActivity,
   });
   const outbox = createOutbox(host, { engine, drafts, items, underWay, published, bringOut });
@@ -110,7 +113,11 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
 
     jobs: [
       createDueItems(host, {
-        ...{ items, outbox, underWay, books, isPaused },
+        items,
+        outbox,
+        underWay,
+        books,
+        isPaused,
         canFind: (agent, item) => moduleFor(modules, agent.platform)?.publication?.canFind(item) ?? false,
       }),
     ],

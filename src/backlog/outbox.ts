@@ -92,7 +92,9 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     // Rejected, or out since before the last start.
     if (!stored) return GONE;
     const answer = await post({
-      ...{ agentId, id, content },
+      agentId,
+      id,
+      content,
       take() {
         const now = drafts.find(agentId, id);
         if (!now) return REJECTED;
@@ -125,7 +127,9 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     const { isWanted = () => true, settle } = options;
     let isClaimed = false;
     const answer = await post({
-      ...{ agentId, id, content: items.find(agentId, id)?.content ?? '' },
+      agentId,
+      id,
+      content: items.find(agentId, id)?.content ?? '',
       take() {
         const item = items.find(agentId, id);
         if (!item || !isWanted(item)) return NOT_FOUND;

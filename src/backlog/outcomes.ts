@@ -12,8 +12,13 @@ const DAY_MS = 24 * 3_600_000;
 
 /** What only the user can mend, or has decided. */
 const FINAL = new Set([
-  ...['login_required', 'other-account', 'withheld', 'nurture_stopped'],
-  ...['already-answered', 'manual_owner_reply', 'suppressed'],
+  'login_required',
+  'other-account',
+  'withheld',
+  'nurture_stopped',
+  'already-answered',
+  'manual_owner_reply',
+  'suppressed',
 ]);
 
 export interface Outcome {

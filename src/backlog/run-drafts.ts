@@ -78,7 +78,10 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
     log: (message: string) => void,
   ): ScheduledItem | undefined {
     const item: ScheduledItem = {
-      ...{ id, type, content, scheduledAt },
+      id,
+      type,
+      content,
+      scheduledAt,
       context: { ...context, type },
       awaitsApproval: true,
     };

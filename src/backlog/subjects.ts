@@ -84,7 +84,9 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     const { agent, work } = author;
     const { config } = work;
     return researchTopic({
-      ...{ research, config, state: stateOf(author) },
+      research,
+      config,
+      state: stateOf(author),
       browser: await browser.launchOrConnectBrowser(),
       wish: {
         platform: agent.platform,

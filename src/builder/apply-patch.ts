@@ -22,8 +22,17 @@ export interface PatchServices {
 
 /** Decided elsewhere: by the set-up pages, by the schedules' own requests, or worked out from others. */
 const BLOCKED: ReadonlySet<string> = new Set([
-  ...['id', 'platform', 'aiProvider', 'apiKey', 'generatedPersona', 'topics', 'keywords'],
-  ...['automationSchedule', 'automationRevision', 'schedulerOn', 'nextRunAt'],
+  'id',
+  'platform',
+  'aiProvider',
+  'apiKey',
+  'generatedPersona',
+  'topics',
+  'keywords',
+  'automationSchedule',
+  'automationRevision',
+  'schedulerOn',
+  'nextRunAt',
 ] satisfies (keyof Agent)[]);
 
 /** Shorter descriptions of a customer say too little to search by. */

@@ -67,8 +67,14 @@ ${rules.map((rule) => `- ${rule}`).join('\n')}`;
 
 function longDate(now: Date): string {
   const text = now.toLocaleString('en-US', {
-    ...{ weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' },
-    ...{ hour: '2-digit', minute: '2-digit', second: '2-digit', timeZoneName: 'longOffset' },
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+    second: '2-digit',
+    timeZoneName: 'longOffset',
   });
   return `${text} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`;
 }

@@ -131,7 +131,13 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     };
     const shouldStop = () => !mayPublish();
     const cycle = {
-      ...{ agent, module, options, emit, report, shouldStop, mayPublish },
+      agent,
+      module,
+      options,
+      emit,
+      report,
+      shouldStop,
+      mayPublish,
       browser: pageWhile(() => !life.killed, browser),
       usedBrowser: false,
     };

@@ -64,7 +64,10 @@ export function createFinding(host: Host, { outreach, engine, isPaused }: Findin
 
   const clicked = ({ id, platform }: Agent, count: unknown, more = {}) =>
     trackEvent('dm_find_prospects_clicked', {
-      ...{ agent_id: id, platform, count_requested: Number(count) || 1, ...more },
+      agent_id: id,
+      platform,
+      count_requested: Number(count) || 1,
+      ...more,
     });
 
   return {
@@ -101,15 +104,22 @@ export function createFinding(host: Host, { outreach, engine, isPaused }: Findin
           .slice(0, 1000) || undefined;
       try {
         outreach.recordThreadSource({
-          ...{ agentId, url: thread, shareUrl, subreddit: link.subreddit || undefined },
-          ...{ note: batchNote, requested: batchCount },
+          agentId,
+          url: thread,
+          shareUrl,
+          subreddit: link.subreddit || undefined,
+          note: batchNote,
+          requested: batchCount,
         });
       } catch (error) {
         console.warn(`[outreach] thread source record failed: ${messageOf(error)}`);
       }
       trackEvent('dm_source_from_thread_clicked', {
-        ...{ agent_id: agentId, count_requested: batchCount, has_note: batchNote !== undefined },
-        ...{ link_kind: link.kind, share_resolved: shareUrl !== undefined && thread !== shareUrl },
+        agent_id: agentId,
+        count_requested: batchCount,
+        has_note: batchNote !== undefined,
+        link_kind: link.kind,
+        share_resolved: shareUrl !== undefined && thread !== shareUrl,
       });
       return begin(agentId, { threadOverride: thread, batchCount, batchNote });
     },

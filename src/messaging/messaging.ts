@@ -34,18 +34,29 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
   const letters = createLetters(host, { outreach, modules });
   const delivery = createDelivery(host, { outreach, desk: engine, browser });
   const byHand = createOpenMessage(host, {
-    ...{ outreach, letters, delivery, engine, browser, recordFeedback, copyText },
+    outreach,
+    letters,
+    delivery,
+    engine,
+    browser,
+    recordFeedback,
+    copyText,
     beginUserBrowserSession: engine.beginUserBrowserSession,
     endUserBrowserSession: engine.endUserBrowserSession,
   });
   const queue = createSendQueue(host, {
-    ...{ outreach, letters, delivery, engine },
+    outreach,
+    letters,
+    delivery,
+    engine,
     endOpenMessage: byHand.end,
   });
   return {
     handlers: {
       ...createReview(host, {
-        ...{ outreach, letters, recordFeedback },
+        outreach,
+        letters,
+        recordFeedback,
         inHand: queue.inHand,
         endOpenMessage: byHand.end,
       }),

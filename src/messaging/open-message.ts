@@ -89,7 +89,9 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const composer = await messenger.openComposer({ ...engine.workFor(agent), page }, message);
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {
-        ...{ agent_id: agent.id, platform: agent.platform, score: scoreOf(message) },
+        agent_id: agent.id,
+        platform: agent.platform,
+        score: scoreOf(message),
         had_cross_agent_warning: Boolean(message.cross_agent_warning),
       });
       host.sendLog({ level: 'info', msg: composer.hint, agentId: agent.id });
@@ -148,7 +150,10 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
     if (finalText !== draft) {
       recordFeedback(agentId, {
-        ...{ platform: agent.platform, action: 'edited', original: draft, final: finalText },
+        platform: agent.platform,
+        action: 'edited',
+        original: draft,
+        final: finalText,
         context: `@${handle}`,
       });
     }

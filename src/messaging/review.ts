@@ -40,8 +40,12 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
   function teach(steps: MessageStep[]): void {
     for (const { agent_id: agentId, handle, platform, draft } of steps.slice(-TAUGHT_AT_ONCE)) {
       recordFeedback(agentId, {
-        ...{ platform, action: 'approved', original: draft, final: draft },
-        ...{ context: `@${handle}`, teach: true },
+        platform,
+        action: 'approved',
+        original: draft,
+        final: draft,
+        context: `@${handle}`,
+        teach: true,
       });
     }
   }

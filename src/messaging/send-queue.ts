@@ -163,7 +163,10 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       outreach.enterSending(messageId, { finalText, conversationUrl, note: unconfirmedNote(messenger) });
     } else outreach.setStatus(messageId, 'sent', { finalText, conversationUrl });
     host.trackEvent('dm_sent', {
-      ...{ agent_id: agentId, platform: agent.platform, detection: 'auto-send', confirmed: !unconfirmed },
+      agent_id: agentId,
+      platform: agent.platform,
+      detection: 'auto-send',
+      confirmed: !unconfirmed,
     });
     const at = new Date().toISOString();
     host.emit('outreach-updated', { agentId, messageId, status: 'sent' });

@@ -63,12 +63,21 @@ export function capsOn(day: number, agent: LinkedInAgent = {}): LinkedInCaps {
   const nextStepDay = ramping ? STAGE_ENDS[stage] + 1 : null;
   const next = nextStepDay === null ? undefined : capsIn(stageOf(nextStepDay));
   return {
-    ...{ day, ...caps, premium: limits === PREMIUM_DEFAULTS },
-    ...{ inviteCeiling: limits.invitationsPerDay, inviteWeeklyCeiling: limits.invitationsPerWeek },
-    ...{ totalCeiling: limits.totalOutreachPerDay, totalWeeklyCeiling: limits.totalOutreachPerWeek },
-    ...{ ramping, rampDays: RAMP_DAYS, nextStepDay, binding: bindingOf() },
-    ...{ nextInvitations: next?.invitations ?? null, nextTotal: next?.total ?? null },
-    ...{ userInvitations, userTotal },
+    day,
+    ...caps,
+    premium: limits === PREMIUM_DEFAULTS,
+    inviteCeiling: limits.invitationsPerDay,
+    inviteWeeklyCeiling: limits.invitationsPerWeek,
+    totalCeiling: limits.totalOutreachPerDay,
+    totalWeeklyCeiling: limits.totalOutreachPerWeek,
+    ramping,
+    rampDays: RAMP_DAYS,
+    nextStepDay,
+    binding: bindingOf(),
+    nextInvitations: next?.invitations ?? null,
+    nextTotal: next?.total ?? null,
+    userInvitations,
+    userTotal,
   };
 
   function bindingOf(): LinkedInCaps['binding'] {

@@ -38,7 +38,9 @@ export function withPause(state: LinkedInSafetyState, reason: string): LinkedInS
   return {
     ...state,
     ...pause,
-    ...{ pauseStrikes: strike, pauseStrikeAt: isoTime(now), pauseStrikeClass: pausedClass },
+    pauseStrikes: strike,
+    pauseStrikeAt: isoTime(now),
+    pauseStrikeClass: pausedClass,
     longerPause: longestBeyond(pause, [state, state.longerPause]),
   };
 }

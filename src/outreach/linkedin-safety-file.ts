@@ -56,7 +56,10 @@ export interface LinkedInSafetyState extends LinkedInPause {
 export const NOBODY = '__default__';
 
 export const NO_PAUSE: LinkedInPause = {
-  ...{ pausedReason: null, pausedAt: null, pausedClass: null, pausedUntil: null },
+  pausedReason: null,
+  pausedAt: null,
+  pausedClass: null,
+  pausedUntil: null,
 };
 
 const HOLDS = 'what your LinkedIn agents did in the last days; today they do nothing more';
@@ -108,8 +111,10 @@ function usedUp(): LinkedInSafetyState {
   const { totalOutreachPerDay, invitationsPerDay, pagesPerDay } = PREMIUM_DEFAULTS;
   const pageVisits = Array<Iso>(pagesPerDay).fill(isoTime());
   return asOfNow({
-    ...{ date: todayKey(), pageVisits },
-    ...{ sendsToday: totalOutreachPerDay, invitationsToday: invitationsPerDay },
+    date: todayKey(),
+    pageVisits,
+    sendsToday: totalOutreachPerDay,
+    invitationsToday: invitationsPerDay,
   });
 }
 

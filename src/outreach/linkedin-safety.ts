@@ -53,8 +53,10 @@ export function createLinkedInSafety(file: string) {
       if (limit === 'pause') return { ok: false, reason, paused: true, state };
       const time = limit === 'window' ? 'per 3 hours' : 'a day';
       return {
-        ...{ ok: false, reason: `Tarvo safety ceiling: ${most} LinkedIn pages ${time} reached` },
-        ...{ ceiling: limit === 'window' ? 'window' : 'day', state },
+        ok: false,
+        reason: `Tarvo safety ceiling: ${most} LinkedIn pages ${time} reached`,
+        ceiling: limit === 'window' ? 'window' : 'day',
+        state,
       };
     },
 

@@ -148,7 +148,12 @@ export async function compose(surroundings: Surroundings) {
     testHang: env.TARVO_TEST_HANG,
   });
   const backlog = createBacklog(host, {
-    ...{ modules, engine, browser, activity, llm: models.llm, research },
+    modules,
+    engine,
+    browser,
+    activity,
+    llm: models.llm,
+    research,
     isPaused,
   });
   const own = agentServices(modules, {
@@ -187,7 +192,11 @@ export async function compose(surroundings: Surroundings) {
     engine.handlers,
     backlog.handlers,
     createMessaging(host, {
-      ...{ modules, engine, browser, outreach, recordFeedback: learning.record },
+      modules,
+      engine,
+      browser,
+      outreach,
+      recordFeedback: learning.record,
       isPaused,
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,

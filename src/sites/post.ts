@@ -25,7 +25,11 @@ export const showPost: Action<[selectors: string[]], Place | null> = {
       const { x, y, width, height } = post.getBoundingClientRect();
       const images = dom.findAll('img', post) as HTMLImageElement[];
       return {
-        ...{ x: x + scrollX, y: y + scrollY, width, height, viewHeight: innerHeight },
+        x: x + scrollX,
+        y: y + scrollY,
+        width,
+        height,
+        viewHeight: innerHeight,
         hasImages: images.every((image) => image.complete),
         text: [dom.allText(post), ...images.map(({ alt }) => alt)].join('\n'),
       };

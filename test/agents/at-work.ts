@@ -48,14 +48,22 @@ export function putToWork<Config, State extends AgentState, Question extends str
     const { persona, config } = module.settings(agent, { force });
     const { webResearchEnabled = false, includeResearchUrl = true, visionEnabled = false } = agent;
     const common = {
-      ...{ provider: 'ollama', ollamaModel: agent.ollamaModel, targetingContext: '', visionEnabled },
-      ...{ webResearchEnabled, includeResearchUrl },
+      provider: 'ollama',
+      ollamaModel: agent.ollamaModel,
+      targetingContext: '',
+      visionEnabled,
+      webResearchEnabled,
+      includeResearchUrl,
     };
     return {
-      ...{ page, agentId: agent.id, stateFile, memoryFile },
+      page,
+      agentId: agent.id,
+      stateFile,
+      memoryFile,
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
       config: {
-        ...{ ...common, ...config },
+        ...common,
+        ...config,
         shouldStop: () => user.stops(),
         mayPublish: () => !user.reviews(),
       } as never,
@@ -67,7 +75,12 @@ export function putToWork<Config, State extends AgentState, Question extends str
   }
 
   return {
-    ...{ module, agent, answers, work, events, user },
+    module,
+    agent,
+    answers,
+    work,
+    events,
+    user,
     run: async (force?: boolean) => module.runCycle?.(work(force)),
     state: () => module.loadState(stateFile),
     change(change: (state: State) => void): void {

@@ -8,11 +8,16 @@ import { putToWork } from './at-work.ts';
 
 export function facebookAgent({ page }: Setup, settings: Partial<Agent> = {}, { store } = temporaryStore()) {
   const agent: Agent = {
-    ...{ id: 'a', platform: 'facebook', keywords: ['wheels', 'paint'], facebookGroups: ['groups/48213/'] },
-    ...{ productDesc: 'Keeps the books of bike shops.', ...settings },
+    id: 'a',
+    platform: 'facebook',
+    keywords: ['wheels', 'paint'],
+    facebookGroups: ['groups/48213/'],
+    productDesc: 'Keeps the books of bike shops.',
+    ...settings,
   };
   return putToWork({
-    ...{ page, agent },
+    page,
+    agent,
     create: ({ chat }) => createFacebook({ chat, store }),
     answers: { posts: '0, 1', comment: 'We charge for the years, not for the minutes.' },
     questionOf: (prompt) => (prompt.includes('Answer with only the numbers') ? 'posts' : 'comment'),

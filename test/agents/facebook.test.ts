@@ -43,12 +43,20 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
   await agent.run();
   expect(commented()).toEqual([mila.id, otto.id]);
   expect(agent.state()).toMatchObject({
-    ...{ commentCount: 2, quietUntil: 0, searchOffset: 1, groupOffset: 0 },
+    commentCount: 2,
+    quietUntil: 0,
+    searchOffset: 1,
+    groupOffset: 0,
     engagedPostKeys: [`fb:${mila.id}`, `fb:${otto.id}`],
     log: [
       {
-        ...{ type: 'facebook-comment', source: 'group', author: 'Mila Hartmann', comment: TEXT },
-        ...{ postUrl: address(mila), postKey: `fb:${mila.id}`, captionSnippet: mila.text },
+        type: 'facebook-comment',
+        source: 'group',
+        author: 'Mila Hartmann',
+        comment: TEXT,
+        postUrl: address(mila),
+        postKey: `fb:${mila.id}`,
+        captionSnippet: mila.text,
       },
       { author: 'Otto' },
     ],
@@ -99,7 +107,10 @@ test('reels are looked at when the user wants them', async () => {
 test('limits hold: of a day, of a run, and groups take turns', async () => {
   const groups = ['one', 'two', 'three', 'four', '48213'];
   const agent = facebookAgent(setup, {
-    ...{ facebookGroups: groups, keywords: [], commentLimitPerDay: 1, commentsPerCycle: 9 },
+    facebookGroups: groups,
+    keywords: [],
+    commentLimitPerDay: 1,
+    commentsPerCycle: 9,
   });
   const scanned = () =>
     agent.lines().flatMap((line) => /Scanning group \S+groups\/(\S+)/.exec(line)?.[1] ?? []);
@@ -144,7 +155,9 @@ test.each<[Trouble, string]>([
   const [mila, otto] = posts;
   expect(agent.lines()).toContain(`[Facebook] Comment failed: ${reason}`);
   expect(agent.state()).toMatchObject({
-    ...{ commentCount: 0, log: [], engagedPostKeys: [`fb:${mila.id}`] },
+    commentCount: 0,
+    log: [],
+    engagedPostKeys: [`fb:${mila.id}`],
   });
   setup.facebook.trouble = {};
   await agent.run();
@@ -213,8 +226,12 @@ test('for review one post is found and written for, and the approved comment goe
   const target = await answers?.find(agent.work(), { mustPick: true });
   const [mila] = posts;
   const context = {
-    ...{ author: 'Mila Hartmann', postUrl: address(mila), postKey: `fb:${mila.id}`, postText: mila.text },
-    ...{ source: 'group', isReel: false },
+    author: 'Mila Hartmann',
+    postUrl: address(mila),
+    postKey: `fb:${mila.id}`,
+    postText: mila.text,
+    source: 'group',
+    isReel: false,
   };
   expect(target).toEqual({ id: `fb:${mila.id}`, context });
   expect(await answers?.write(agent.work(), { context })).toEqual({ text: TEXT });

@@ -21,16 +21,25 @@ test.each([
 ])('a new day begins with a %s of 0, and keeps whom the agent met and the own posts', (counter, load) => {
   const file = join(temporaryFolder(), 'state.json');
   const stored = {
-    ...{ date: '2026-01-01', tweetCount: 5, threadPostCount: 5, replySearchOffset: 2, lastActionAt: ago(1) },
-    ...{ repliedPostIds: { young: ago(3), old: ago(40), odd: 'x' }, interactedUsersAt: { ann: ago(8) } },
-    ...{ ownedPosts: [{ postId: '1' }], postedCommitShas: ['a'], log: [{ type: 'post' }] },
+    date: '2026-01-01',
+    tweetCount: 5,
+    threadPostCount: 5,
+    replySearchOffset: 2,
+    lastActionAt: ago(1),
+    repliedPostIds: { young: ago(3), old: ago(40), odd: 'x' },
+    interactedUsersAt: { ann: ago(8) },
+    ownedPosts: [{ postId: '1' }],
+    postedCommitShas: ['a'],
+    log: [{ type: 'post' }],
   };
   writeWhole(file, JSON.stringify(stored));
   const state = load(file);
   expect(state).toMatchObject({ date: todayKey(), replySearchOffset: 2, lastActionAt: null, log: [] });
   expect(Object.keys(state.repliedPostIds)).toEqual(['young']);
   expect(state).toMatchObject({
-    ...{ interactedUsersAt: {}, ownedPosts: [{ postId: '1' }], postedCommitShas: ['a'] },
+    interactedUsersAt: {},
+    ownedPosts: [{ postId: '1' }],
+    postedCommitShas: ['a'],
   });
   expect(state).toHaveProperty(counter, 0);
   writeWhole(file, '{');
@@ -68,7 +77,10 @@ test.each([
   ['those of a rewrite that is shorter at least', `Better. ${'word '.repeat(57)}end.`, 'Better.'],
 ])('a post that is too long becomes %s', async (_, rewrite, post) => {
   const work = {
-    ...{ persona: { name: 'Ada', bio: '' }, config: { replyTone: '' }, memoryFile: '', emit: () => {} },
+    persona: { name: 'Ada', bio: '' },
+    config: { replyTone: '' },
+    memoryFile: '',
+    emit: () => {},
     async chat([{ content }]: ChatMessage[]) {
       if (!String(content).startsWith('Rewrite')) return LONG;
       if (rewrite instanceof Error) throw rewrite;

@@ -67,8 +67,14 @@ const inCommunity =
       comments: [],
     };
     const study = {
-      ...{ subreddit: 'SaaS', researchedAt: Date.now(), rulesLoaded: true, rulesSource: 'rules_api' },
-      ...{ rules: [isRule ? text : 'Be kind.'], flairRequired: false, flairs: [], examples: [example] },
+      subreddit: 'SaaS',
+      researchedAt: Date.now(),
+      rulesLoaded: true,
+      rulesSource: 'rules_api',
+      rules: [isRule ? text : 'Be kind.'],
+      flairRequired: false,
+      flairs: [],
+      examples: [example],
       linkPolicy: { mode: 'allowed', source: 'default', reason: '', linkedExamples: 0, studied: 1 },
     };
     const state = { ...module.loadState(work.stateFile), research: { saas: study } };
@@ -176,7 +182,11 @@ async function writtenBy(
   const agent: Agent = { id: 'a', platform, productDesc: 'Invoices in a minute', icpDescription: 'Founders' };
   const { persona, config } = module.settings(agent, {});
   const work = {
-    ...{ agentId: 'a', platform, stateFile: join(folder, 'state.json'), memoryFile, emit() {} },
+    agentId: 'a',
+    platform,
+    stateFile: join(folder, 'state.json'),
+    memoryFile,
+    emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' },
   };
@@ -187,7 +197,8 @@ function modulesWith(outreach: ReturnType<typeof temporaryOutreach>, loot: Loot)
   return createAgents({
     chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    ...{ outreach, store: testHost().store },
+    outreach,
+    store: testHost().store,
   });
 }
 

@@ -66,7 +66,9 @@ test.each([
 });
 
 const AGENT: Agent = {
-  ...{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada_l' },
+  id: 'a',
+  platform: 'reddit-reply',
+  redditUsername: 'ada_l',
   productDesc: 'Invoices in a minute: tarvo.ai and github.com/ada/invoices',
   replyTone: 'Dry. Close with "Happy to share more about it if that is of any use to you."',
 };
@@ -80,7 +82,10 @@ async function replyTo(place: Place, text: string, loot: Loot): Promise<string> 
   }
   const { persona, config } = settings(AGENT);
   const work = {
-    ...{ agentId: 'a', stateFile: '', memoryFile, emit() {} },
+    agentId: 'a',
+    stateFile: '',
+    memoryFile,
+    emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' } as never,
     chat: async (messages: ChatMessage[]) => {

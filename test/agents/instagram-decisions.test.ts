@@ -45,7 +45,11 @@ test('a new day keeps whom the agent knows and forgets what it did', () => {
   watch('rejected', { status: 'inactive' });
   watch('rejected_again', { status: 'inactive' });
   Object.assign(state, {
-    ...{ date: '2026-12-29', commentCount: 5, engagedPostIds: ['p'], hashtagOffset: 2, quietUntil: 7 },
+    date: '2026-12-29',
+    commentCount: 5,
+    engagedPostIds: ['p'],
+    hashtagOffset: 2,
+    quietUntil: 7,
     pageStats: { date: '2026-12-29', navigations: 40, curationNavigations: 9 },
     rejectedHandles: { rejected: ago(31), rejected_again: ago(29) },
     removedHandles: { gone: ago(400) },
@@ -55,7 +59,12 @@ test('a new day keeps whom the agent knows and forgets what it did', () => {
   saveState(file, state);
   const today = loadState(file);
   expect(today).toMatchObject({
-    ...{ date: '2026-12-30', commentCount: 0, engagedPostIds: [], log: [], hashtagOffset: 2, quietUntil: 7 },
+    date: '2026-12-30',
+    commentCount: 0,
+    engagedPostIds: [],
+    log: [],
+    hashtagOffset: 2,
+    quietUntil: 7,
     pageStats: { date: '2026-12-30', navigations: 0, curationNavigations: 0 },
     removedHandles: { gone: ago(400) },
     profileWatchlist: {
@@ -84,7 +93,11 @@ test('what a page does not tell changes nothing, and a qualification can be take
   watch('mila', { followerCount: 12, addedAt: ago(9), sourceHashtag: 'bikes' });
   const changes = { followerCount: null, sourceHashtag: undefined, qualifiedAt: null, addedAt: ago(0) };
   expect(upsertWatchProfile(state, { handle: ' @Mila', ...changes }, 30)).toMatchObject({
-    ...{ handle: 'mila', followerCount: 12, sourceHashtag: 'bikes', qualifiedAt: null, addedAt: ago(9) },
+    handle: 'mila',
+    followerCount: 12,
+    sourceHashtag: 'bikes',
+    qualifiedAt: null,
+    addedAt: ago(9),
   });
   expect(upsertWatchProfile(state, { handle: 'no-handle' }, 30)).toBeUndefined();
 });
@@ -118,12 +131,17 @@ test.each([
 test('what is left of a caption, and how old posts may be', () => {
   expect(textSubstance('Ciao #città, @a.b 👩‍🔧  then https://x.example/y now')).toBe('Ciao , then now');
   expect([ago(6.99), ago(7), ago(-0.1), null].map((time) => isRecent(time, 7))).toEqual([
-    ...[true, false, false, false],
+    true,
+    false,
+    false,
+    false,
   ]);
   expect([[10, 30, 20, 50], [3], []].map(median)).toEqual([25, 3, null]);
   expect([85, 84, 74, null].map((score) => postOpportunityThreshold({ score }))).toEqual([25, 30, 35, 35]);
   expect(toInstagramHashtags(['#Local SEO', 'localseo', 'AI', 'growth-hacks', 'café', ''])).toEqual([
-    ...['localseo', 'growthhacks', 'caf'],
+    'localseo',
+    'growthhacks',
+    'caf',
   ]);
 });
 

@@ -8,7 +8,10 @@ import { putToWork } from './at-work.ts';
 import { newStore } from './x-dm-setup.ts';
 
 export const finder: Agent = {
-  ...{ id: 'finder', platform: 'instagram-dm', personaName: 'Ada finds people', instagramHandle: '@Ada' },
+  id: 'finder',
+  platform: 'instagram-dm',
+  personaName: 'Ada finds people',
+  instagramHandle: '@Ada',
   productDesc: 'Asks late clients for the money, politely.',
   productUrl: 'https://northwind.example/',
   icpDescription: 'Freelancers who wait for the money of their clients.',
@@ -21,7 +24,8 @@ export function instagramFinder(
   { outreach = temporaryOutreach(), store = newStore({ ...finder, ...settings }) } = {},
 ) {
   const agent = putToWork({
-    ...{ page, agent: { ...finder, ...settings } },
+    page,
+    agent: { ...finder, ...settings },
     create: ({ chat }) => createInstagramDm({ chat, outreach, store, readSite: async () => '' }),
     answers: {
       score: '{"score": 80, "reasoning": "She waits for a client.", "primaryHook": "94 days"}',

@@ -49,11 +49,17 @@ test('a run finds people, reads who they are, and leaves a message to each for r
   await agent.run();
   const [draft] = agent.drafts();
   expect(draft).toMatchObject({
-    ...{ handle: 'pia', status: 'pending_review', score: 80, draft: agent.answers.write },
+    handle: 'pia',
+    status: 'pending_review',
+    score: 80,
+    draft: agent.answers.write,
     profileUrl: 'https://www.instagram.com/pia/',
   });
   expect(agent.outreach.getMessage(draft.id)).toMatchObject({
-    ...{ account_key: 'ada', action_type: 'direct_message', source_type: 'topic', source_context: '94 days' },
+    account_key: 'ada',
+    action_type: 'direct_message',
+    source_type: 'topic',
+    source_context: '94 days',
   });
   const entry = { type: 'dm-draft', handle: 'pia', score: 80, messageId: draft.id };
   expect(agent.state()).toMatchObject({ log: [entry], lastActionAt: expect.any(String) });
@@ -206,7 +212,10 @@ test('two agents of an account write to nobody twice, and share its pages', asyn
   expect(third.drafts()).toEqual([]);
 
   const used = outreach.social.countAccountActions({
-    ...{ platform: 'instagram', accountKey: 'ada', actionType: 'page_visit', status: 'completed' },
+    platform: 'instagram',
+    accountKey: 'ada',
+    actionType: 'page_visit',
+    status: 'completed',
     since: new Date(0).toISOString(),
   });
   expect(used).toBeGreaterThan(8);
@@ -224,7 +233,8 @@ test('a trial says where it looked in vain', async () => {
   expect(await search({})).toMatchObject({ ok: true, messageId: expect.any(Number) });
   expect(await search({ dmKeywords: [] })).toMatchObject({ ok: false, reason: 'no_sources' });
   expect(await search({ dmKeywords: ['nobody says this'] })).toMatchObject({
-    ...{ reason: 'no_candidates', sources: { discoveryTopics: 1, candidates: 0 } },
+    reason: 'no_candidates',
+    sources: { discoveryTopics: 1, candidates: 0 },
   });
   instagram.logOut();
   expect(await search({})).toMatchObject({ ok: false, reason: 'no_match' });

@@ -26,14 +26,20 @@ function writer(draft: Partial<DraftInput> = {}, settings: Partial<Agent> = {}) 
   const agent = instagramFinder(setup, settings);
   const { outreach, module } = agent;
   const id = outreach.insertDraft({
-    ...{ agentId: 'finder', handle: 'mila', accountKey: 'ada', platform: 'instagram-dm', draft: TEXT },
+    agentId: 'finder',
+    handle: 'mila',
+    accountKey: 'ada',
+    platform: 'instagram-dm',
+    draft: TEXT,
     ...draft,
   });
   const message = () => outreach.getMessage(id) ?? expect.unreachable();
   const { messenger } = module;
   if (!messenger) throw new Error('It sends nothing.');
   return {
-    ...{ ...agent, messenger, message },
+    ...agent,
+    messenger,
+    message,
     send(release = async () => {}) {
       const now = message();
       return messenger.send(agent.work(), now, { text: now.draft, release });
@@ -67,7 +73,9 @@ test('whoever has written meanwhile gets an answer, once the user has seen it', 
   letters.write('mila', 'ada', 'When do you send a reminder?');
   await expect(send()).rejects.toThrow('A reply draft was generated for fresh approval');
   expect(message()).toMatchObject({
-    ...{ draft: answers.reply, action_type: 'dm_reply', status: 'pending_review' },
+    draft: answers.reply,
+    action_type: 'dm_reply',
+    status: 'pending_review',
   });
   expect(prompts('reply')[0]).toContain('When do you send a reminder?');
 
@@ -106,7 +114,8 @@ test('a first message has no link, an answer only the one that was asked for', a
   expect(flaw('look at northwind.example')).toContain('cannot include a URL');
   expect(flaw('how do you chase them?')).toBeUndefined();
   const answer = writer({
-    ...{ actionType: 'dm_reply', relationshipSnapshot: { latestInboundText: 'Can you send me the link?' } },
+    actionType: 'dm_reply',
+    relationshipSnapshot: { latestInboundText: 'Can you send me the link?' },
   });
   const answerFlaw = (text: string) => answer.messenger.flaw?.(agent, answer.message(), text);
   expect(answerFlaw('here you go: https://northwind.example/')).toBeUndefined();
@@ -117,7 +126,8 @@ test('only the account writes for which a message was drafted', async () => {
   const { send, messenger, agent, message } = writer();
   await setup.logIn('otto');
   await expect(send()).rejects.toMatchObject({
-    ...{ code: 'other-account', message: 'Instagram is signed in as @otto, not @ada' },
+    code: 'other-account',
+    message: 'Instagram is signed in as @otto, not @ada',
   });
   expect(messenger.refusal?.({ ...agent, instagramHandle: 'otto' }, message())).toBe(
     'This draft belongs to a different Instagram account.',

@@ -18,12 +18,17 @@ export function newHousehold() {
 
 export function instagramAgent({ page }: Setup, settings: Partial<Agent> = {}, household = newHousehold()) {
   const agent: Agent = {
-    ...{ id: 'a', platform: 'instagram', instagramHandle: '@Ada', hashtags: ['bikes'] },
-    ...{ productDesc: 'Keeps the books of bike shops.', ...settings },
+    id: 'a',
+    platform: 'instagram',
+    instagramHandle: '@Ada',
+    hashtags: ['bikes'],
+    productDesc: 'Keeps the books of bike shops.',
+    ...settings,
   };
   household.store.saveAgents([...household.store.loadAgents().filter(({ id }) => id !== agent.id), agent]);
   return putToWork({
-    ...{ page, agent },
+    page,
+    agent,
     create: ({ chat }) => createInstagram({ chat, ...household }),
     answers: {
       people:

@@ -6,13 +6,11 @@ import type { Agent, AnswerOf, Channel, PayloadOf } from '../../src/shared/share
 import { testHost } from '../shell/host.ts';
 
 const agent: Agent = {
-  ...{
-    id: 'a',
-    platform: 'instagram',
-    personaName: 'Ada',
-    instagramHandle: '@Ada',
-    instagramWatchlistMax: 2,
-  },
+  id: 'a',
+  platform: 'instagram',
+  personaName: 'Ada',
+  instagramHandle: '@Ada',
+  instagramWatchlistMax: 2,
   instagramSeedProfiles: ['@Mila', 'otto'],
 };
 
@@ -53,7 +51,8 @@ test('people are added, paused, pinned and removed for good', async () => {
   expect(state()).toMatchObject({ rejectedHandles: {}, profileWatchlist: { mila: { status: 'active' } } });
   await change('add', 'otto');
   expect(await change('remove-many', ['MILA', 'stranger', 'stranger', 'no-handle'])).toEqual({
-    ...{ ok: true, removed: 2 },
+    ok: true,
+    removed: 2,
   });
   expect((await list()).map(({ handle }) => handle)).toEqual(['otto']);
   expect(Object.keys(state().removedHandles)).toEqual(['mila', 'stranger']);

@@ -51,7 +51,9 @@ test('a run meets people through a hashtag, watches who fits and comments; nobod
   ]);
   const state = agent.state();
   expect(state).toMatchObject({
-    ...{ commentCount: 2, quietUntil: 0, hashtagOffset: 0 },
+    commentCount: 2,
+    quietUntil: 0,
+    hashtagOffset: 0,
     profileWatchlist: {
       mila: { status: 'active', score: 90, sourceHashtag: 'bikes', bio: 'Runs a bike shop in Leeds.' },
       otto: { status: 'active', score: 80, lastCommentedAt: expect.any(String) },
@@ -149,7 +151,9 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
     const context = { author: 'mila', postUrl: address(posts[0]) };
     const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
     expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
-      ...{ ok: false, reason: 'rate-limited', error: expect.stringMatching(resting) },
+      ok: false,
+      reason: 'rate-limited',
+      error: expect.stringMatching(resting),
     });
     expect(pagesLoaded()).toBe(before);
   },

@@ -98,13 +98,11 @@ test('the account decides how much goes out, and messages go on when only invita
   const messenger = createMessenger({ outreach });
   const draft = (actionType: MessageActionType): StoredMessage => {
     const id = outreach.insertDraft({
-      ...{
-        agentId: 'finder',
-        handle: actionType,
-        platform: 'linkedin-outreach',
-        draft: 'Hello.',
-        actionType,
-      },
+      agentId: 'finder',
+      handle: actionType,
+      platform: 'linkedin-outreach',
+      draft: 'Hello.',
+      actionType,
     });
     return outreach.getMessage(id) as StoredMessage;
   };

@@ -8,17 +8,23 @@ import type { Setup } from '../sites/linkedin-setup.ts';
 import { putToWork } from './at-work.ts';
 
 export const finder: Agent = {
-  ...{ id: 'finder', platform: 'linkedin-outreach', personaName: 'Ada finds people' },
-  ...{ linkedinHandle: 'Ada', onboardingComplete: true, linkedinPremium: true },
-  ...{ productDesc: 'Asks late clients for the money, politely.', keywords: ['invoice'] },
+  id: 'finder',
+  platform: 'linkedin-outreach',
+  personaName: 'Ada finds people',
+  linkedinHandle: 'Ada',
+  onboardingComplete: true,
+  linkedinPremium: true,
+  productDesc: 'Asks late clients for the money, politely.',
+  keywords: ['invoice'],
   icpDescription: 'Freelancers who wait for the money of their clients.',
   icpProfile: {
-    ...{
-      expandedDescription: 'Freelancers with late invoices.',
-      productSummary: 'Reminders that keep clients.',
-    },
-    ...{ searchKeywords: ['invoice'], linkedinTitleQueries: ['founder'] },
-    ...{ examplePersonas: [], positiveSignals: ['late invoices'], negativeSignals: ['recruiters'] },
+    expandedDescription: 'Freelancers with late invoices.',
+    productSummary: 'Reminders that keep clients.',
+    searchKeywords: ['invoice'],
+    linkedinTitleQueries: ['founder'],
+    examplePersonas: [],
+    positiveSignals: ['late invoices'],
+    negativeSignals: ['recruiters'],
   } as unknown as Agent['icpProfile'],
 };
 
@@ -31,10 +37,13 @@ export function linkedinFinder(
   const own = { ...finder, ...settings };
   store.saveAgents([own]);
   const agent = putToWork({
-    ...{ page, agent: own },
+    page,
+    agent: own,
     create: ({ chat }) =>
       createLinkedInOutreach({
-        ...{ chat, outreach, store },
+        chat,
+        outreach,
+        store,
         readSite: async () => {
           throw new Error('request timeout');
         },

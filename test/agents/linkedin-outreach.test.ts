@@ -55,7 +55,8 @@ test.each<[LinkedinSource, string[]]>([
     expect(actions()).toMatchObject([{ type: 'dm-draft' }, { type: 'dm-draft' }]);
     const [{ handle }] = outreach.listMessages('finder');
     expect(outreach.getProspect(handle, 'linkedin-outreach')).toMatchObject({
-      ...{ score: 80, profile_url: `https://www.linkedin.com/in/${handle}/` },
+      score: 80,
+      profile_url: `https://www.linkedin.com/in/${handle}/`,
     });
     if (source === 'topics') expect(prompts('score').join()).toContain('Company size: 11-50 employees');
     // The best beginning is what somebody has said.
@@ -93,7 +94,10 @@ rik: Rik Maas, 1st | Founder | Delft | | Sells bikes.`);
   const { run, drafts, outreach, store } = linkedinFinder(setup, lookAt('people'));
   store.saveDefaults({ ...store.loadDefaults(), linkedinSuppression: [{ slug: 'mila' }] } as never);
   const id = outreach.insertDraft({
-    ...{ agentId: 'other', handle: 'maya', platform: 'linkedin-outreach', draft: 'Hello Maya.' },
+    agentId: 'other',
+    handle: 'maya',
+    platform: 'linkedin-outreach',
+    draft: 'Hello Maya.',
   });
   outreach.setStatus(id, 'sent');
   await run();
@@ -216,13 +220,12 @@ test('titles to search for are worked out once, and a search that gives nobody r
 test('an invitation to somebody who is connected by now becomes a message for review', async () => {
   const { module, work, outreach } = linkedinFinder(setup);
   const id = outreach.insertDraft({
-    ...{
-      agentId: 'finder',
-      handle: 'maya',
-      platform: 'linkedin-outreach',
-      draft: 'Who writes the reminders?',
-    },
-    ...{ actionType: 'connection_request', profileUrl: 'https://www.linkedin.com/in/maya/' },
+    agentId: 'finder',
+    handle: 'maya',
+    platform: 'linkedin-outreach',
+    draft: 'Who writes the reminders?',
+    actionType: 'connection_request',
+    profileUrl: 'https://www.linkedin.com/in/maya/',
   });
   outreach.setReviewed([id], 'approved');
   const message = outreach.getMessage(id);
@@ -231,6 +234,8 @@ test('an invitation to somebody who is connected by now becomes a message for re
   await expect(sending).rejects.toThrow('Prospect is now connected');
   expect(release).not.toHaveBeenCalled();
   expect(outreach.getMessage(id)).toMatchObject({
-    ...{ action_type: 'direct_message', status: 'pending_review', draft: 'Who writes the reminders?' },
+    action_type: 'direct_message',
+    status: 'pending_review',
+    draft: 'Who writes the reminders?',
   });
 });

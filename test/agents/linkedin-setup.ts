@@ -25,8 +25,12 @@ export function commentAgent(
   return putToWork({
     page,
     agent: {
-      ...{ id: 'a', platform: 'linkedin-comment', linkedinHandle: 'Ada' },
-      ...{ keywords: ['customers'], commentsPerCycle: 1, ...settings },
+      id: 'a',
+      platform: 'linkedin-comment',
+      linkedinHandle: 'Ada',
+      keywords: ['customers'],
+      commentsPerCycle: 1,
+      ...settings,
     },
     create: ({ chat }) =>
       createLinkedInComment({
@@ -55,7 +59,8 @@ export function postAgent(
     agent: { id: 'p', platform: 'linkedin-post', topics: ['invoices', 'clients'], ...settings },
     create: ({ chat }) =>
       createLinkedInPost({
-        ...{ chat, account },
+        chat,
+        account,
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
       }),
     answers: { post: 'Ask for money first.\n\n#founders #sales' },

@@ -46,11 +46,18 @@ test('a run comments on one post, enters it everywhere, and the next one goes to
   expect(written()).toEqual([{ text: TEXT, parent: mila.id }]);
   const profileUrl = 'https://www.linkedin.com/in/mila-kowalski/';
   const entry = {
-    ...{ type: 'comment', author: 'Mila Kowalski', authorSlug: 'mila-kowalski', profileUrl, comment: TEXT },
-    ...{ postUrl: `${address(mila)}/`, targetText: mila.text },
+    type: 'comment',
+    author: 'Mila Kowalski',
+    authorSlug: 'mila-kowalski',
+    profileUrl,
+    comment: TEXT,
+    postUrl: `${address(mila)}/`,
+    targetText: mila.text,
   };
   expect(agent.state()).toMatchObject({
-    ...{ commentCount: 1, log: [entry], engagedPostIds: [`act:${mila.id}`] },
+    commentCount: 1,
+    log: [entry],
+    engagedPostIds: [`act:${mila.id}`],
     repliedPostIds: { [mila.id]: expect.any(String) },
     interactedProfiles: { 'mila-kowalski': { name: 'Mila Kowalski', profileUrl, text: mila.text } },
   });
@@ -222,7 +229,8 @@ test('a page that shows another post than the one that was chosen gets no commen
   const context = { author: 'Mila Kowalski', postUrl: address(otto), postText: mila.text };
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
   expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
-    ...{ ok: false, reason: 'other-post' },
+    ok: false,
+    reason: 'other-post',
   });
   expect(written()).toEqual([]);
 });
@@ -232,7 +240,8 @@ test('who asked to be left alone after a comment was drafted gets none', async (
   const context = { author: 'Mila Kowalski', authorSlug: 'Mila-Kowalski', postUrl: address(posts[0]) };
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
   expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
-    ...{ ok: false, error: 'On your LinkedIn do-not-contact list' },
+    ok: false,
+    error: 'On your LinkedIn do-not-contact list',
   });
   expect(written()).toEqual([]);
 });
@@ -280,7 +289,8 @@ test('posts go out in turn on each topic, three hours apart and so many a day', 
   await agent.run();
   expect(written()).toEqual([{ text: `${TEXT}\n\n#founders #sales`, parent: undefined }]);
   expect(agent.state()).toMatchObject({
-    ...{ postCount: 1, topicOffset: 1 },
+    postCount: 1,
+    topicOffset: 1,
     log: [{ type: 'post', topic: 'invoices', url: address(setup.linkedin.by('ada')[0]) }],
   });
   agent.change((state) => {

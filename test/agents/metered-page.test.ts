@@ -22,7 +22,8 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
   const store = outreach.getStore();
   const open = (run: number, day: number) =>
     meteredPage(setup.page, {
-      ...{ store, account: '@Ada' },
+      store,
+      account: '@Ada',
       budget: outreach.pageBudget({ site: 'x', account: 'ada', run, day }),
     });
   const page = open(5, 80);
@@ -59,7 +60,9 @@ test('once the site has had enough, all agents of the account rest, and nothing 
     context: { tweetUrl: site.postUrl(author, id) },
   };
   expect(await agent.module.publication?.publish(agent.work(), item)).toEqual({
-    ...{ ok: false, error: RESTING, reason: 'rate-limited' },
+    ok: false,
+    error: RESTING,
+    reason: 'rate-limited',
   });
   expect(ledger.isTaken('ada', id, author)).toBe(false);
 });

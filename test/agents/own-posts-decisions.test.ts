@@ -23,8 +23,13 @@ const DAY = 24 * HOUR;
 
 const record = (postId: string, hoursAgo = 1): OwnedPostRecord =>
   makeRecord({
-    ...{ platform: 'twitter', postId, postUrl: '', postText: '', publishedAt: NOW - hoursAgo * HOUR },
-    ...{ account: 'ada', replyAgentId: 'a' },
+    platform: 'twitter',
+    postId,
+    postUrl: '',
+    postText: '',
+    publishedAt: NOW - hoursAgo * HOUR,
+    account: 'ada',
+    replyAgentId: 'a',
   });
 
 test('twenty posts are watched, the newest ones, each once and for three days', () => {
@@ -85,7 +90,9 @@ test.each([
   ['Is there a discount for people who vote?', 'sensitive_topic'],
 ])('"%s" is classified as %s', (text, expected) => {
   const verdict = classifyReply({ author: 'bob', text }, record('1'), {
-    ...{ automatic: true, ownAccounts: new Set(['eva']), doNotContact: new Set(['cid']) },
+    automatic: true,
+    ownAccounts: new Set(['eva']),
+    doNotContact: new Set(['cid']),
     isSensitive: (words) => words.includes('vote'),
   });
   expect('reason' in verdict ? verdict.reason : verdict.action).toBe(expected);
@@ -104,10 +111,18 @@ test('of each person the best reply counts, and questions come first', () => {
 
 const url = (author: string, id: number) => `https://x.com/${author}/status/${10000 + id}`;
 const row = (author: string, id: number, replyingTo: string[] | null = []): ownPosts.PostRow => ({
-  ...{ url: url(author, id), author, text: `${id}`, datetime: null, replyingTo, promoted: false },
+  url: url(author, id),
+  author,
+  text: `${id}`,
+  datetime: null,
+  replyingTo,
+  promoted: false,
 });
 const page = (rows: ownPosts.PostRow[], more = {}): ownPosts.PageRead => ({
-  ...{ rows, unavailable: false, locked: false, rateLimited: false },
+  rows,
+  unavailable: false,
+  locked: false,
+  rateLimited: false,
   ...more,
 });
 
@@ -146,7 +161,8 @@ test('only who provably answers the post is a candidate', () => {
   expect(ownPosts.interpretConversation('twitter', notice, focal)).toEqual(outcome);
   expect(ownPosts.interpretConversation('twitter', notice, other)).toEqual({ kind: 'unavailable' });
   expect(ownPosts.interpretConversation('twitter', { ...read, locked: true }, other)).toEqual({
-    ...{ kind: 'failed', reason: 'focal_not_found' },
+    kind: 'failed',
+    reason: 'focal_not_found',
   });
   expect(ownPosts.interpretConversation('twitter', page([]), other)).toEqual({ kind: 'unavailable' });
 });

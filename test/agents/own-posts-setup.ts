@@ -27,8 +27,15 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   const platform = 'x' in site ? 'twitter-reply' : 'threads-reply';
   store.saveAgents([
     {
-      ...{ id: 'a', platform, twitterHandle: 'ada', threadsHandle: 'ada', watchOwnPostReplies: true },
-      ...{ onboardingComplete: true, schedulerOn: true, approvalMode: 'auto', ...settings },
+      id: 'a',
+      platform,
+      twitterHandle: 'ada',
+      threadsHandle: 'ada',
+      watchOwnPostReplies: true,
+      onboardingComplete: true,
+      schedulerOn: true,
+      approvalMode: 'auto',
+      ...settings,
     } as Agent,
   ]);
   const prompts: string[] = [];
@@ -50,11 +57,11 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   const workFor = (agent: Agent) => {
     const { persona, config } = module.settings(agent, {});
     return {
-      ...{ page, agentId: agent.id, emit: () => {} },
-      ...{
-        stateFile: store.getStateFile(agent.id, agent.platform),
-        memoryFile: store.getMemoryFile(agent.id),
-      },
+      page,
+      agentId: agent.id,
+      emit: () => {},
+      stateFile: store.getStateFile(agent.id, agent.platform),
+      memoryFile: store.getMemoryFile(agent.id),
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
       config: { provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, ...config },
     } as unknown as PageWork;
@@ -97,7 +104,11 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
   );
 
   return {
-    ...{ store, prompts, answers, kept, user },
+    store,
+    prompts,
+    answers,
+    kept,
+    user,
     publish: (item: NewDraft) =>
       module.publication?.publish(workFor(store.loadAgents()[0]) as never, {
         ...item,

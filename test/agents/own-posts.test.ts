@@ -57,7 +57,9 @@ test.each(['x', 'threads'] as const)(
     expect(watch.prompts[0]).toContain('You are replying on YOUR OWN post');
     expect(watch.posts()).toMatchObject([
       {
-        ...{ status: 'active', postId: by('ada').id, account: 'ada' },
+        status: 'active',
+        postId: by('ada').id,
+        account: 'ada',
         counts: { answered: 2, skippedManual: 1, skippedSpam: 1, skippedExcluded: 1, needsYou: 1 },
         needsYou: [{ author: 'sam', reason: 'asks_for_commitment' }],
       },
@@ -100,7 +102,8 @@ test('an agent in review mode keeps its answers for the user, who can change his
   expect(await publish(1)).toEqual({ ok: true });
   feed.post('ada', 'By hand.', by('otto').id);
   expect(await publish(0)).toMatchObject({
-    ...{ reason: 'manual_owner_reply', error: 'You already replied to this person yourself.' },
+    reason: 'manual_owner_reply',
+    error: 'You already replied to this person yourself.',
   });
   feed.delete(by('pia'));
   expect(await publish(2)).toMatchObject({ error: 'That reply is no longer visible on your post.' });
@@ -155,8 +158,14 @@ test('who is switched off, paused or without an account watches nothing, and say
     'Stopped watching 1 post for replies: replies on your posts were turned off.',
   );
   expect(await watch.ask('get-owned-post-nurture-status', { agentId: 'a' })).toMatchObject({
-    ...{ ok: true, watching: false, problem: 'disabled', posts: [], active: 0, nextCheckAt: null },
-    ...{ answered: 2, lastStopReason: 'replies on your posts were turned off' },
+    ok: true,
+    watching: false,
+    problem: 'disabled',
+    posts: [],
+    active: 0,
+    nextCheckAt: null,
+    answered: 2,
+    lastStopReason: 'replies on your posts were turned off',
   });
 });
 

@@ -9,17 +9,24 @@ import type { Setup } from '../sites/reddit-setup.ts';
 import { putToWork } from './at-work.ts';
 
 export const finder: Agent = {
-  ...{ id: 'finder', platform: 'reddit-dm', personaName: 'Ada finds people', redditUsername: 'u/Ada' },
-  ...{ onboardingComplete: true, schedulerOn: true, subreddits: ['freelance'], keywords: ['late invoice'] },
+  id: 'finder',
+  platform: 'reddit-dm',
+  personaName: 'Ada finds people',
+  redditUsername: 'u/Ada',
+  onboardingComplete: true,
+  schedulerOn: true,
+  subreddits: ['freelance'],
+  keywords: ['late invoice'],
   productDesc: 'Asks late clients for the money, politely.',
   icpDescription: 'Freelancers who wait for the money of their clients.',
   icpProfile: {
-    ...{
-      expandedDescription: 'Freelancers with late invoices.',
-      productSummary: 'Reminders that keep clients.',
-    },
-    ...{ searchKeywords: ['invoice'], peopleSearchQueries: [] },
-    ...{ examplePersonas: [], positiveSignals: ['late invoices'], negativeSignals: ['recruiters'] },
+    expandedDescription: 'Freelancers with late invoices.',
+    productSummary: 'Reminders that keep clients.',
+    searchKeywords: ['invoice'],
+    peopleSearchQueries: [],
+    examplePersonas: [],
+    positiveSignals: ['late invoices'],
+    negativeSignals: ['recruiters'],
   } as unknown as Agent['icpProfile'],
 };
 
@@ -41,10 +48,13 @@ export function redditFinder(
   const file = (): string => agent.work().stateFile;
   files.set(settings.id ?? finder.id, file);
   const agent = putToWork({
-    ...{ page, agent: { ...finder, ...settings } },
+    page,
+    agent: { ...finder, ...settings },
     create: ({ chat }) =>
       createRedditDm({
-        ...{ chat, outreach, store: { ...store, getStateFile: (id) => files.get(id)?.() ?? '' } },
+        chat,
+        outreach,
+        store: { ...store, getStateFile: (id) => files.get(id)?.() ?? '' },
         async readSite(url) {
           if (!sites[url]) throw new Error('request timeout');
           return sites[url];
@@ -70,7 +80,11 @@ export function redditFinder(
   };
   const { jobs = [] } = agent.module.services?.(tools as unknown as AgentTools) ?? {};
   return {
-    ...{ ...agent, outreach, store, sites, runs },
+    ...agent,
+    outreach,
+    store,
+    sites,
+    runs,
     /** One run with wishes of the user. */
     async run(options: RunOptions = {}) {
       const work = agent.work();

@@ -61,8 +61,13 @@ test('a run finds people by what they wrote, and leaves a message to each for re
   await agent.run();
 
   const common = {
-    ...{ status: 'pending_review', score: 80, dmOpen: true, draft: agent.answers.write },
-    ...{ sourceType: 'thread', sourceUrl: addressOf(post), sourceContext: `[freelance] ${post.title}` },
+    status: 'pending_review',
+    score: 80,
+    dmOpen: true,
+    draft: agent.answers.write,
+    sourceType: 'thread',
+    sourceUrl: addressOf(post),
+    sourceContext: `[freelance] ${post.title}`,
   };
   const drafts = agent.drafts();
   expect(drafts).toHaveLength(2);

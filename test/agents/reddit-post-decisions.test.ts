@@ -40,11 +40,7 @@ test('links and products are known however they are written', () => {
   expect(links.map(containsUrl)).toEqual(links.map(() => true));
   expect(['file.txt', 'example dot com'].map(containsUrl)).toEqual([false, false]);
   const products = ['Example.com/', 'http://a.io/x?y=1#z', 'localhost:3000', 'ftp://a.io', ' '];
-  expect(products.map(normalizeProductUrl)).toEqual([
-    'https://example.com',
-    'http://a.io/x?y=1',
-    ...['', '', ''],
-  ]);
+  expect(products.map(normalizeProductUrl)).toEqual(['https://example.com', 'http://a.io/x?y=1', '', '', '']);
 });
 
 test.each([
@@ -63,8 +59,10 @@ test('the shape of a post tells where its link stands', () => {
   const placeOf = (line: number) => postPattern({ body: body(line), outboundUrls: [] }).placement;
   expect([1, 2, 8].map(placeOf)).toEqual(['opening', 'middle', 'closing']);
   expect(postPattern({ body: 'We built this.\nAny feedback', outboundUrls: ['https://b.org'] })).toEqual({
-    ...{ hasUrl: true, placement: 'present, position unavailable' },
-    ...{ framing: 'founder-built disclosure', close: 'ends with a feedback ask' },
+    hasUrl: true,
+    placement: 'present, position unavailable',
+    framing: 'founder-built disclosure',
+    close: 'ends with a feedback ask',
   });
 });
 
@@ -103,7 +101,11 @@ test('a post gets the flair that was asked for, or one that is called almost so'
   const flairs = ['Showcase', 'Show and Tell', 'Question'].map((name, id) => ({ id: `${id}`, name }));
   const choose = (name: string) => chooseFlair(name, { flairs }).flairName;
   expect(['show', 'question', 'SHOW AND TELL', '', 'other'].map(choose)).toEqual([
-    ...['Showcase', 'Question', 'Show and Tell', 'Showcase', 'Showcase'],
+    'Showcase',
+    'Question',
+    'Show and Tell',
+    'Showcase',
+    'Showcase',
   ]);
   expect(chooseFlair('x', { flairs: [] })).toEqual({ flairId: '', flairName: '' });
 });
@@ -138,11 +140,21 @@ test.each<[post: Partial<PublishedRedditPost>, decision: object]>([
 
 test('of each new person one comment counts, best one without an answer', () => {
   const comment = (id: string, author: string, ownerReplied = false) => ({
-    ...{ id, author, ownerReplied, text: id, index: 0, depth: 0, relevant: false },
+    id,
+    author,
+    ownerReplied,
+    text: id,
+    index: 0,
+    depth: 0,
+    relevant: false,
   });
   const comments = [
-    ...[comment('1', 'bea', true), comment('2', 'Bea'), comment('3', 'u/Ada'), comment('4', 'otto')],
-    ...[comment('5', 'otto', true), comment('6', 'carl', true)],
+    comment('1', 'bea', true),
+    comment('2', 'Bea'),
+    comment('3', 'u/Ada'),
+    comment('4', 'otto'),
+    comment('5', 'otto', true),
+    comment('6', 'carl', true),
   ];
   const people = partitionCommenters(comments, 'u/ada', { 4: NOW });
   expect(people.dmCandidates.map(({ id }) => id)).toEqual(['2', '5', '6']);

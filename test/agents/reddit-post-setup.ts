@@ -19,8 +19,12 @@ export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}) 
   return putToWork({
     page,
     agent: {
-      ...{ id: 'p', platform: 'reddit-post', redditUsername: 'ada', productUrl: 'northwind.example.com' },
-      ...{ subreddits: ['r/SaaS', 'startups'], topics: ['late invoices'] },
+      id: 'p',
+      platform: 'reddit-post',
+      redditUsername: 'ada',
+      productUrl: 'northwind.example.com',
+      subreddits: ['r/SaaS', 'startups'],
+      topics: ['late invoices'],
       ...settings,
     },
     create: createRedditPost,
@@ -73,7 +77,14 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
   const { jobs = [], handlers = {} } = agent.module.services?.(tools as never) ?? {};
   const [check, news] = jobs;
   return {
-    ...{ agent, store, events, drafts, runs, busy, handlers, recordFeedback: tools.recordFeedback },
+    agent,
+    store,
+    events,
+    drafts,
+    runs,
+    busy,
+    handlers,
+    recordFeedback: tools.recordFeedback,
     /** The run of the other agent ends. */
     async endRun(answer: object | undefined = { ok: true }) {
       busy.clear();

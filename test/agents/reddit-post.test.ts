@@ -51,10 +51,18 @@ const draft = async ({ module, work }: Poster, reserved: string[] = []) =>
   (await module.studiedPosts?.draft(work(), reserved)) ?? [];
 
 const POST_ITEM: NewDraft = {
-  ...{ id: 'd', type: 'post', title: POST.title, content: POST.body },
+  id: 'd',
+  type: 'post',
+  title: POST.title,
+  content: POST.body,
   context: {
-    ...{ subreddit: 'startups', title: POST.title, flairName: 'Question', flairRequired: true },
-    ...{ researchAt: Date.now(), rulesLoaded: true, linkPolicy: inferLinkPolicy([], []) },
+    subreddit: 'startups',
+    title: POST.title,
+    flairName: 'Question',
+    flairRequired: true,
+    researchAt: Date.now(),
+    rulesLoaded: true,
+    linkPolicy: inferLinkPolicy([], []),
   },
 };
 

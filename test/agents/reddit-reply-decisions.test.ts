@@ -16,28 +16,55 @@ const config = (changes: Partial<Agent> = {}) =>
   ({ targetingContext: '', ...settings(agent(changes)).config }) as ContextConfig<'reddit-reply'>;
 const persona = { name: 'Ada', bio: 'makes an invoice tool' };
 const comment = (index: number, text: string, depth = 0) => ({
-  ...{ index, text, depth, author: `user${index}`, relevant: false },
+  index,
+  text,
+  depth,
+  author: `user${index}`,
+  relevant: false,
 });
 
 test('settings are complete and within the limits, whatever is stored', () => {
   expect(settings(agent()).config).toMatchObject({
-    ...{ commentLimitPerDay: 5, commentsPerCycle: 3, perSubredditPerDay: 3, repliesPerSubredditPerDay: 5 },
-    ...{ minPostAgeMinutes: 30, maxPostAgeDays: 7, rootReplyMaxComments: 25, replyTarget: 'auto' },
-    ...{ useGlobalSearch: false, brandMentionMode: 'off', subreddits: [], triggerKeywords: [], force: false },
+    commentLimitPerDay: 5,
+    commentsPerCycle: 3,
+    perSubredditPerDay: 3,
+    repliesPerSubredditPerDay: 5,
+    minPostAgeMinutes: 30,
+    maxPostAgeDays: 7,
+    rootReplyMaxComments: 25,
+    replyTarget: 'auto',
+    useGlobalSearch: false,
+    brandMentionMode: 'off',
+    subreddits: [],
+    triggerKeywords: [],
+    force: false,
   });
   const stored = {
-    ...{ commentLimitPerDay: 500, commentsPerCycle: -2, rootReplyMaxComments: -1, replyTarget: 'Posts' },
-    ...{ subreddits: ['/r/SaaS', ' R/startups ', '', 'r/'], keywords: ['a', ' '], triggerKeywords: [] },
+    commentLimitPerDay: 500,
+    commentsPerCycle: -2,
+    rootReplyMaxComments: -1,
+    replyTarget: 'Posts',
+    subreddits: ['/r/SaaS', ' R/startups ', '', 'r/'],
+    keywords: ['a', ' '],
+    triggerKeywords: [],
     productMentionEnabled: true,
   };
   expect(settings(agent(stored as Partial<Agent>), { force: true }).config).toMatchObject({
-    ...{ commentLimitPerDay: 100, commentsPerCycle: 1, rootReplyMaxComments: 25, replyTarget: 'posts' },
-    ...{ subreddits: ['SaaS', 'startups'], keywords: ['a'], triggerKeywords: ['a'] },
-    ...{ brandMentionMode: 'relevant', force: true },
+    commentLimitPerDay: 100,
+    commentsPerCycle: 1,
+    rootReplyMaxComments: 25,
+    replyTarget: 'posts',
+    subreddits: ['SaaS', 'startups'],
+    keywords: ['a'],
+    triggerKeywords: ['a'],
+    brandMentionMode: 'relevant',
+    force: true,
   });
   const odd = { keywords: null, triggerKeywords: 'invoices', subreddits: ['SaaS', null, 1] };
   expect(settings(agent(odd as never)).config).toMatchObject({
-    ...{ keywords: [], triggerKeywords: [], subreddits: ['SaaS', '1'] },
+    keywords: [],
+    triggerKeywords: [],
+    subreddits: ['SaaS', '1'],
   });
 });
 
@@ -159,7 +186,7 @@ test('a reply that is too long is asked for again; one that stays too long is no
     expect(messages.filter(({ content }) => !content)).toEqual([]);
     return answers.shift() ?? '';
   });
-  const work = { ...{ chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } } as never;
+  const work = { chat, persona, config: config(), memoryFile: '/nowhere/memory.json' } as never;
   const occasion = { post: 'How?', comment: '', mayMention: true };
   expect(await writeReply(work, occasion)).toBe('Ask them first, then build.');
   expect(await writeReply(work, occasion)).toBe('');

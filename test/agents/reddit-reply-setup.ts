@@ -10,8 +10,11 @@ export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {},
   const agent = putToWork({
     page,
     agent: {
-      ...{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada' },
-      ...{ keywords: ['customers'], subreddits: ['r/SaaS'] },
+      id: 'a',
+      platform: 'reddit-reply',
+      redditUsername: 'ada',
+      keywords: ['customers'],
+      subreddits: ['r/SaaS'],
       ...settings,
     },
     create: createRedditReply,

@@ -57,8 +57,15 @@ test('a run answers the right comment and enters it everywhere; the next one lea
   expect(written()).toMatchObject([{ text: 'Ask for money first.', parent: by('bea').id }]);
   const url = `https://www.reddit.com/r/SaaS/comments/${post.id}/how_did_your_first_customers_find_you/`;
   const entry = {
-    ...{ type: 'reply', subreddit: 'saas', title: post.title, url, reply: 'Ask for money first.' },
-    ...{ targetKind: 'comment', targetComment: by('bea').text, model: 'qwen3:14b', usage: null },
+    type: 'reply',
+    subreddit: 'saas',
+    title: post.title,
+    url,
+    reply: 'Ask for money first.',
+    targetKind: 'comment',
+    targetComment: by('bea').text,
+    model: 'qwen3:14b',
+    usage: null,
     thread: [
       { role: 'root', author: 'u/mila', text: `${post.title}\nMine do not.` },
       { role: 'parent', author: 'u/bea', text: by('bea').text },
@@ -68,7 +75,10 @@ test('a run answers the right comment and enters it everywhere; the next one lea
   const { at } = agent.actions()[0];
   expect(agent.actions()).toEqual([entry]);
   expect(agent.state()).toMatchObject({
-    ...{ redditReplyCount: 1, lastActionAt: at, log: [entry], repliedThreadUrls: { [url]: at } },
+    redditReplyCount: 1,
+    lastActionAt: at,
+    log: [entry],
+    repliedThreadUrls: { [url]: at },
     perSubredditCount: { saas: { count: 1, mentions: 0 } },
   });
   expect(agent.memory()).toMatchObject([{ platform: 'reddit', content: entry.reply, context: 'r/saas' }]);
@@ -396,10 +406,15 @@ test('a draft is found, written, published and entered like a reply of a run', a
   const target = await answers?.find(agent.work(), { mustPick: false });
   expect(target?.context).toEqual({
     postUrl: expect.stringContaining(post.id),
-    ...{ subreddit: 'SaaS', author: 'r/SaaS', title: post.title, postAuthor: 'mila' },
+    subreddit: 'SaaS',
+    author: 'r/SaaS',
+    title: post.title,
+    postAuthor: 'mila',
     postText: `${post.title}\nMine do not.`,
-    ...{ targetKind: 'comment', targetCommentIndex: 0 },
-    ...{ targetCommentText: by('otto').text, targetCommentAuthor: 'otto' },
+    targetKind: 'comment',
+    targetCommentIndex: 0,
+    targetCommentText: by('otto').text,
+    targetCommentAuthor: 'otto',
   });
   assert(target && answers && publication);
 
@@ -413,7 +428,8 @@ test('a draft is found, written, published and entered like a reply of a run', a
   const began = Date.now();
   expect(await publication.publish(agent.work(), item)).toEqual({ ok: true });
   expect(await publication.publish(agent.work(), { ...item, _firstAttemptAt: began })).toEqual({
-    ...{ ok: true, alreadyPosted: true },
+    ok: true,
+    alreadyPosted: true,
     postedAt: new Date(written()[0].created).toISOString(),
   });
   expect(written()).toMatchObject([{ text: item.content, parent: by('otto').id }]);

@@ -13,8 +13,11 @@ export function threadsAgent(
   return putToWork({
     page,
     agent: {
-      ...{ id: 'a', platform: 'threads-reply', threadsHandle: '@Ada' },
-      ...{ keywords: ['people OR customers'], ...settings },
+      id: 'a',
+      platform: 'threads-reply',
+      threadsHandle: '@Ada',
+      keywords: ['people OR customers'],
+      ...settings,
     },
     create: ({ chat }) =>
       createThreads({

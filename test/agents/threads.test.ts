@@ -40,10 +40,16 @@ test('a run answers one post and enters it everywhere; the next ones answer othe
   const [mila, otto] = posts;
   expect(written()).toEqual([{ text: TEXT, parent: mila.id }]);
   const entry = {
-    ...{ type: 'reply', author: 'mila', reply: TEXT, repliedToUrl: address(mila), targetText: mila.text },
+    type: 'reply',
+    author: 'mila',
+    reply: TEXT,
+    repliedToUrl: address(mila),
+    targetText: mila.text,
   };
   expect(agent.state()).toMatchObject({
-    ...{ threadReplyCount: 1, interactedUsers: ['mila'], log: [entry] },
+    threadReplyCount: 1,
+    interactedUsers: ['mila'],
+    log: [entry],
     repliedPostIds: { [mila.id]: expect.any(String) },
   });
   expect(agent.actions()).toMatchObject([entry]);
@@ -133,7 +139,9 @@ test('a post counts once it stands on the profile, and one that does not is neve
   expect(await publish()).toMatchObject({ ok: false, error: message, mayBeOut: true });
   setup.threads.post('ada', 'Another one.');
   expect(await publish({ _firstAttemptAt: Date.now() - MINUTE })).toMatchObject({
-    ...{ ok: true, alreadyPosted: true, postUrl: address(setup.threads.by('ada')[1]) },
+    ok: true,
+    alreadyPosted: true,
+    postUrl: address(setup.threads.by('ada')[1]),
   });
 });
 
@@ -141,7 +149,9 @@ test('a reply that went out unnoticed is found below the post and not sent a sec
   const agent = threadsAgent(setup);
   const [mila] = posts;
   const item = {
-    ...{ id: 'i', type: 'reply' as const, content: TEXT },
+    id: 'i',
+    type: 'reply' as const,
+    content: TEXT,
     context: { postUrl: address(mila), author: 'mila' },
   };
   const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });

@@ -56,8 +56,11 @@ test.each([
 
 test('accounts with the same minute are looked after one after the other', async () => {
   const agents = ['ab', 'ba'].map((twitterHandle) => ({
-    ...{ id: twitterHandle, platform: 'twitter-dm', twitterHandle },
-    ...{ schedulerOn: true, onboardingComplete: true },
+    id: twitterHandle,
+    platform: 'twitter-dm',
+    twitterHandle,
+    schedulerOn: true,
+    onboardingComplete: true,
   }));
   const minutes = vi.spyOn(Date.prototype, 'getMinutes').mockReturnValue(minuteOf('ab'));
   const enqueueBrowserJob = vi.fn(async () => {

@@ -11,26 +11,33 @@ import type { Setup } from '../sites/x-setup.ts';
 import { putToWork } from './at-work.ts';
 
 export const finder: Agent = {
-  ...{ id: 'finder', platform: 'twitter-dm', personaName: 'Ada finds people', twitterHandle: '@Ada' },
-  ...{
-    onboardingComplete: true,
-    schedulerOn: true,
-    productDesc: 'Asks late clients for the money, politely.',
-  },
+  id: 'finder',
+  platform: 'twitter-dm',
+  personaName: 'Ada finds people',
+  twitterHandle: '@Ada',
+  onboardingComplete: true,
+  schedulerOn: true,
+  productDesc: 'Asks late clients for the money, politely.',
   icpDescription: 'Freelancers who wait for the money of their clients.',
   icpProfile: {
-    ...{
-      expandedDescription: 'Freelancers with late invoices.',
-      productSummary: 'Reminders that keep clients.',
-    },
-    ...{ searchKeywords: ['invoice'], peopleSearchQueries: ['freelance'] },
-    ...{ examplePersonas: [], positiveSignals: ['late invoices'], negativeSignals: ['recruiters'] },
+    expandedDescription: 'Freelancers with late invoices.',
+    productSummary: 'Reminders that keep clients.',
+    searchKeywords: ['invoice'],
+    peopleSearchQueries: ['freelance'],
+    examplePersonas: [],
+    positiveSignals: ['late invoices'],
+    negativeSignals: ['recruiters'],
   } as unknown as Agent['icpProfile'],
 };
 
 export const replier: Agent = {
-  ...{ id: 'replier', platform: 'twitter-reply', personaName: 'Ada answers', twitterHandle: 'ada' },
-  ...{ onboardingComplete: true, schedulerOn: true, approvalMode: 'auto' },
+  id: 'replier',
+  platform: 'twitter-reply',
+  personaName: 'Ada answers',
+  twitterHandle: 'ada',
+  onboardingComplete: true,
+  schedulerOn: true,
+  approvalMode: 'auto',
 };
 
 export function newStore(...agents: Agent[]) {
@@ -47,15 +54,21 @@ export function xFinder(
   const sites: Record<string, string> = {};
   let replies: ReturnType<typeof createX> | undefined;
   const agent = putToWork({
-    ...{ page, agent: { ...finder, ...settings } },
+    page,
+    agent: { ...finder, ...settings },
     create({ chat }) {
       replies = createX({
-        ...{ chat, ledger: outreach.getStore, mayAnswer: async () => undefined },
+        chat,
+        ledger: outreach.getStore,
+        mayAnswer: async () => undefined,
         research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
         preparing: createReplyGate({ outreach, store }),
       });
       return createXDm({
-        ...{ chat, outreach, store, replies },
+        chat,
+        outreach,
+        store,
+        replies,
         async readSite(url) {
           if (!sites[url]) throw new Error('request timeout');
           return sites[url];
@@ -85,18 +98,28 @@ export function xFinder(
     const { persona, config } =
       (one.platform === 'twitter-dm' ? agent.module : replies)?.settings(one, {}) ?? {};
     return {
-      ...{ agentId: one.id, page, emit: () => {} },
-      ...{ stateFile: store.getStateFile(one.id, one.platform), memoryFile: store.getMemoryFile(one.id) },
+      agentId: one.id,
+      page,
+      emit: () => {},
+      stateFile: store.getStateFile(one.id, one.platform),
+      memoryFile: store.getMemoryFile(one.id),
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
       config: {
-        ...{ provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, targetingContext: '' },
-        ...{ accountReplyBlocked: () => false, ...config },
+        provider: 'ollama',
+        visionEnabled: false,
+        accountReplyLimit: 50,
+        targetingContext: '',
+        accountReplyBlocked: () => false,
+        ...config,
       },
     };
   };
   const tools = {
     host: { ...host, store },
-    ...{ workFor, isPaused: () => false, isBusy: () => false, isStopRequested: () => agent.user.stops() },
+    workFor,
+    isPaused: () => false,
+    isBusy: () => false,
+    isStopRequested: () => agent.user.stops(),
     enqueueBrowserJob: (_: string, job: (browser: object) => Promise<object>) =>
       job({ getPaintingAgentPage: async () => page }),
     checkAgentLoginOnPage: async () => ({ required: true, loggedIn: true }),
@@ -116,7 +139,14 @@ export function xFinder(
   };
   const { jobs = [], handlers = {} } = agent.module.services?.(tools as unknown as AgentTools) ?? {};
   return {
-    ...{ ...agent, outreach, store, sites, kept, tools, jobs, handlers },
+    ...agent,
+    outreach,
+    store,
+    sites,
+    kept,
+    tools,
+    jobs,
+    handlers,
     drafts: () => outreach.listMessages(agent.agent.id),
     /** Whom the account wins over, and how far that is. */
     known: (handle: string) => outreach.getStore().get('ada', handle),

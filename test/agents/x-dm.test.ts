@@ -43,8 +43,13 @@ test('a run finds people, reads who they are, and leaves a message to each for r
 
   const [draft] = agent.drafts();
   expect(draft).toMatchObject({
-    ...{ handle: 'pia', displayName: 'Pia Lindqvist', status: 'pending_review', score: 80, dmOpen: true },
-    ...{ draft: agent.answers.write, profileUrl: 'https://x.com/pia' },
+    handle: 'pia',
+    displayName: 'Pia Lindqvist',
+    status: 'pending_review',
+    score: 80,
+    dmOpen: true,
+    draft: agent.answers.write,
+    profileUrl: 'https://x.com/pia',
   });
   const entry = { type: 'dm-draft', handle: 'pia', score: 80, messageId: draft.id, draft: draft.draft };
   expect(agent.state()).toMatchObject({ log: [entry], lastActionAt: expect.any(String) });

@@ -20,14 +20,21 @@ beforeEach(async () => {
 function writer() {
   const outreach = temporaryOutreach();
   const agent: Agent = {
-    ...{ id: 'a', platform: 'twitter-dm', twitterHandle: '@Ada', followQualifiedProspects: true },
+    id: 'a',
+    platform: 'twitter-dm',
+    twitterHandle: '@Ada',
+    followQualifiedProspects: true,
   };
   const work = { page: setup.page, persona: { twitterHandle: 'ada' } } as PageWork<XDmConfig>;
   const messenger = createMessenger({ outreach, stop: vi.fn() });
   const id = outreach.insertDraft({ agentId: 'a', handle: 'mila', draft: TEXT });
   const message = () => outreach.getMessage(id);
   return {
-    ...{ outreach, messenger, message, agent, work },
+    outreach,
+    messenger,
+    message,
+    agent,
+    work,
     relationships: outreach.getStore(),
     async send(release = async () => {}) {
       const now = message();

@@ -10,7 +10,8 @@ vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
 const HOUR = 3_600_000;
 const WINS_OVER = {
-  ...{ engageBeforeMessaging: true, followQualifiedProspects: true },
+  engageBeforeMessaging: true,
+  followQualifiedProspects: true,
   linkedTwitterReplyAgentId: 'replier',
 };
 
@@ -48,11 +49,9 @@ test('who takes no messages is answered, followed, and written to after followin
   expect(agent.known('pia')).toMatchObject({ state: 'qualified', message_id: draft.id });
 
   expect(await nextDay(agent)).toMatchObject({
-    ...{
-      state: 'waiting_for_follow_back',
-      reason: 'Waiting for follow-back',
-      reply: { status: 'confirmed' },
-    },
+    state: 'waiting_for_follow_back',
+    reason: 'Waiting for follow-back',
+    reply: { status: 'confirmed' },
   });
   expect(x.by('ada').map(({ text }) => text)).toEqual(['Ask for the day of their payment run next time.']);
   expect(x.isFollowing('ada', 'pia')).toBe(true);
@@ -121,7 +120,8 @@ test('a first look that fails is made up for, and rests the account only when th
   const book = agent.outreach.getStore();
   x.people[0].marks.push('suspended');
   expect(await nextDay(agent)).toMatchObject({
-    ...{ state: 'qualified', reason: 'Profile is private, unavailable, or temporarily limited' },
+    state: 'qualified',
+    reason: 'Profile is private, unavailable, or temporarily limited',
   });
   expect(book.backoffUntil('ada')).toBe(0);
   x.people[0].marks.pop();
@@ -230,7 +230,10 @@ test('one person is won over under supervision, once, and the settings are as be
   agent.tools.isPaused = () => true;
   const before = agent.store.loadAgents();
   expect(await ask()).toMatchObject({
-    ...{ ok: true, status: 'pending_review', reason: null, sentAfter: 0 },
+    ok: true,
+    status: 'pending_review',
+    reason: null,
+    sentAfter: 0,
     relationship: { handle: 'pia', state: 'waiting_for_follow_back', reply: { status: 'confirmed' } },
   });
   expect(agent.store.loadAgents()).toEqual(before);

@@ -24,8 +24,11 @@ export function xAgent(
   return putToWork({
     page,
     agent: {
-      ...{ id: 'a', platform: 'twitter-reply', twitterHandle: '@Ada' },
-      ...{ keywords: ['people OR customers'], ...settings },
+      id: 'a',
+      platform: 'twitter-reply',
+      twitterHandle: '@Ada',
+      keywords: ['people OR customers'],
+      ...settings,
     },
     create: ({ chat }) =>
       createX({

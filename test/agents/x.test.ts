@@ -39,11 +39,16 @@ test('a run answers one post and enters it everywhere; the next one answers some
   const [mila, otto] = posts;
   expect(written()).toEqual([{ text: 'Ask for money first.', parent: mila.id }]);
   const entry = {
-    ...{ type: 'reply', author: 'mila', reply: 'Ask for money first.', repliedToUrl: address(mila) },
+    type: 'reply',
+    author: 'mila',
+    reply: 'Ask for money first.',
+    repliedToUrl: address(mila),
     targetText: mila.text,
   };
   expect(agent.state()).toMatchObject({
-    ...{ twitterReplyCount: 1, authorReplyCounts: { mila: 1 }, log: [entry] },
+    twitterReplyCount: 1,
+    authorReplyCounts: { mila: 1 },
+    log: [entry],
     repliedPostIds: { [mila.id]: expect.any(String) },
   });
   expect(agent.actions()).toMatchObject([entry]);
@@ -176,7 +181,8 @@ test('an agent writes under no other name than its own, and within the limits of
   const context = { tweetUrl: address(posts[0]) };
   const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
   expect(await stranger.module.publication?.publish(stranger.work(), item)).toMatchObject({
-    ...{ ok: false, error: 'Confirm the correct X account is logged in' },
+    ok: false,
+    error: 'Confirm the correct X account is logged in',
   });
 
   const busy = xAgent(setup, { replyLimitPerDay: 2 });
@@ -208,8 +214,10 @@ test('the user has the last word right before a text is sent', async () => {
 
 test('posts go out in turn on each topic, so many a day and so far apart', async () => {
   const agent = xAgent(setup, {
-    ...{ platform: 'twitter-post', topics: ['invoices', 'clients'] },
-    ...{ postLimitPerDay: 2, postFreqHrs: 4 },
+    platform: 'twitter-post',
+    topics: ['invoices', 'clients'],
+    postLimitPerDay: 2,
+    postFreqHrs: 4,
   });
   await agent.run();
   agent.change((state) => {
@@ -234,7 +242,10 @@ test('posts go out in turn on each topic, so many a day and so far apart', async
 test('each change of the software gets one post, the oldest first, and then come the topics', async () => {
   const githubRepoPath = createRepository(temporaryFolder(), 'Wire up payments', 'Fix a typo');
   const agent = xAgent(setup, {
-    ...{ platform: 'github-twitter', githubEnabled: true, githubRepoPath, topics: ['invoices'] },
+    platform: 'github-twitter',
+    githubEnabled: true,
+    githubRepoPath,
+    topics: ['invoices'],
   });
   for (let turn = 0; turn < 3; turn++) {
     agent.answers.post = `Post of turn ${turn}`;
@@ -259,7 +270,8 @@ test('a post links to the article behind it, unless the user wants no links', as
   const agent = xAgent(setup, settings, { source });
   await agent.run();
   expect(agent.state()).toMatchObject({
-    ...{ recentResearchUrls: [url], recentResearchTitles: ['Paid'] },
+    recentResearchUrls: [url],
+    recentResearchTitles: ['Paid'],
     log: [{ researchSource: { url, title: 'Paid' } }],
   });
   expect(agent.lines()).toContain(`Tweet (44 chars): "Ask for money first. ${url}"`);
@@ -275,13 +287,16 @@ test('a post that went out unnoticed is found on the profile and not sent a seco
   expect(await publish()).toEqual({ ok: true });
   const [post] = setup.x.by('ada');
   expect(await publish({ _firstAttemptAt: Date.now() - MINUTE })).toMatchObject({
-    ...{ ok: true, alreadyPosted: true, postUrl: address(post) },
+    ok: true,
+    alreadyPosted: true,
+    postUrl: address(post),
   });
   expect(written()).toHaveLength(1);
 
   setup.x.trouble.loses = 'click';
   expect(await publish({ content: 'Something else.' })).toMatchObject({
-    ...{ ok: false, error: 'Post not confirmed — composer still has text after submit' },
+    ok: false,
+    error: 'Post not confirmed — composer still has text after submit',
   });
 });
 

@@ -49,9 +49,17 @@ test('from the address of a product to an agent at work, which is then changed w
   await page.locator('.agent-card-highlight ::-p-text(Maya for Northwind)').wait();
   const [agent] = await ask('getAgents');
   expect(agent).toMatchObject({
-    ...{ platform: 'reddit-reply', isDraft: false, onboardingComplete: true, schedulerOn: true },
-    ...{ redditUsername: 'ada', subreddits: ['freelance', 'SaaS', 'smallbusiness'], aiProvider: 'tarvo-ai' },
-    ...{ approvalMode: 'manual', postFreqHrs: 2, agentGoal: 'build-authority', buildMode: 'ai' },
+    platform: 'reddit-reply',
+    isDraft: false,
+    onboardingComplete: true,
+    schedulerOn: true,
+    redditUsername: 'ada',
+    subreddits: ['freelance', 'SaaS', 'smallbusiness'],
+    aiProvider: 'tarvo-ai',
+    approvalMode: 'manual',
+    postFreqHrs: 2,
+    agentGoal: 'build-authority',
+    buildMode: 'ai',
   });
 
   await click(`#overflow-menu-${agent.id} button`);
@@ -68,8 +76,12 @@ test('from the address of a product to an agent at work, which is then changed w
 
 test('a trial that the program did not survive is not published a second time', async () => {
   const app = await startOnReddit(undefined, {
-    ...{ onboardingComplete: false, isDraft: true, buildMode: 'ai', aiProvider: 'tarvo-ai' },
-    ...{ personaBio: 'Sells an invoice tool.', generatedPersona: 'Plain words.' },
+    onboardingComplete: false,
+    isDraft: true,
+    buildMode: 'ai',
+    aiProvider: 'tarvo-ai',
+    personaBio: 'Sells an invoice tool.',
+    generatedPersona: 'Plain words.',
   });
   const tryOut = async ({ page, tell }: Pick<typeof app, 'page' | 'tell'>) => {
     const click = (selector: string) => page.locator(selector).click();

@@ -116,11 +116,9 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   await click('#block-modal .primary');
   await page.locator('.cal-band').wait();
   expect(await schedule()).toMatchObject({
-    ...{
-      daysOfWeek: isWeekend ? [0, 1, 2, 3, 4, 5, 6] : [1, 2, 3, 4, 5],
-      startTime: '08:00',
-      endTime: '12:00',
-    },
+    daysOfWeek: isWeekend ? [0, 1, 2, 3, 4, 5, 6] : [1, 2, 3, 4, 5],
+    startTime: '08:00',
+    endTime: '12:00',
   });
   await toast('Ada runs');
   await undo();

@@ -56,7 +56,9 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   const facebook = createFacebook({ conversations: IN_GROUP, thinks: 50 });
   const sites = await serveSites({
     'instagram.com': instagram.site,
-    ...{ 'x.com': x.site, 'threads.com': threads.site, 'linkedin.com': linkedin.site },
+    'x.com': x.site,
+    'threads.com': threads.site,
+    'linkedin.com': linkedin.site,
     'facebook.com': facebook.site,
   });
   onTestFinished(sites.close);
@@ -64,16 +66,17 @@ async function start(agents: Pick<Agent, 'id' | 'platform'>[]) {
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const common = {
-    ...{ personaName: 'Ada', onboardingComplete: true, aiProvider: 'ollama', approvalMode: 'auto' },
-    ...{
-      twitterHandle: 'ada',
-      threadsHandle: 'ada',
-      linkedinHandle: 'Ada',
-      instagramHandle: 'ada',
-      hashtags: ['bikes'],
-      keywords: ['customers OR people'],
-      topics: ['invoices'],
-    },
+    personaName: 'Ada',
+    onboardingComplete: true,
+    aiProvider: 'ollama',
+    approvalMode: 'auto',
+    twitterHandle: 'ada',
+    threadsHandle: 'ada',
+    linkedinHandle: 'Ada',
+    instagramHandle: 'ada',
+    hashtags: ['bikes'],
+    keywords: ['customers OR people'],
+    topics: ['invoices'],
   };
   const secrets = { available: false, seal: String, open: String };
   createStore({ userDataDir, secrets }).saveAgents(agents.map((agent) => ({ ...common, ...agent }) as Agent));
@@ -140,11 +143,17 @@ test('a reply that the user approved goes out once, and its author is left alone
 test('on LinkedIn a post has its picture, and a comment that the user approved stands below its post once', async () => {
   const { linkedin, run, ask } = await start([
     {
-      ...{ id: 'lp', platform: 'linkedin-post', generateImages: true },
-      ...{ imageProvider: 'ollama-img', ollamaImageModel: 'painter' },
+      id: 'lp',
+      platform: 'linkedin-post',
+      generateImages: true,
+      imageProvider: 'ollama-img',
+      ollamaImageModel: 'painter',
     } as Agent,
     {
-      ...{ id: 'lc', platform: 'linkedin-comment', approvalMode: 'manual', keywords: ['customers'] },
+      id: 'lc',
+      platform: 'linkedin-comment',
+      approvalMode: 'manual',
+      keywords: ['customers'],
     } as Agent,
   ]);
   expect(await run('lp')).toEqual({ ok: true });
@@ -160,7 +169,8 @@ test('on LinkedIn a post has its picture, and a comment that the user approved s
   expect(written(linkedin)).toEqual(['Invoices are letters.', 'Ask for money first. (to mila)']);
   const agents = await ask('getAgents');
   expect(agents.find(({ id }: Agent) => id === 'lc').state).toMatchObject({
-    ...{ commentCount: 1, interactedProfiles: { mila: { name: 'Mila' } } },
+    commentCount: 1,
+    interactedProfiles: { mila: { name: 'Mila' } },
   });
 });
 

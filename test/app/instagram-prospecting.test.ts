@@ -23,7 +23,8 @@ const answer: Answerer = ({ user }) => {
 
 async function prepare() {
   const instagram = createInstagram({
-    ...{ thinks: 30, people: NAMES.map((name) => `${name}, 90 followers: Draws for a living.`).join('\n') },
+    thinks: 30,
+    people: NAMES.map((name) => `${name}, 90 followers: Draws for a living.`).join('\n'),
     conversations: NAMES.map(
       (name, at) => `- ${name}, ${at + 1}h ago: Client number ${at} paid after 94 days. #freelance`,
     ).join('\n'),
@@ -34,10 +35,19 @@ async function prepare() {
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const finder = {
-    ...{ id: 'finder', platform: 'instagram-dm', personaName: 'Ada', instagramHandle: 'ada' },
-    ...{ onboardingComplete: true, schedulerOn: true, nextRunAt: Date.now() + 1e9, aiProvider: 'ollama' },
-    ...{ productDesc: 'Asks late clients for the money.', productUrl: 'https://northwind.example/' },
-    ...{ icpDescription: 'Freelancers with late clients.', dmKeywords: ['freelance'], dailyProspectGoal: 2 },
+    id: 'finder',
+    platform: 'instagram-dm',
+    personaName: 'Ada',
+    instagramHandle: 'ada',
+    onboardingComplete: true,
+    schedulerOn: true,
+    nextRunAt: Date.now() + 1e9,
+    aiProvider: 'ollama',
+    productDesc: 'Asks late clients for the money.',
+    productUrl: 'https://northwind.example/',
+    icpDescription: 'Freelancers with late clients.',
+    dmKeywords: ['freelance'],
+    dailyProspectGoal: 2,
   };
   const other = { ...finder, id: 'other', personaName: 'Otto', maxPagesPerDay: 12 };
   const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });

@@ -41,7 +41,8 @@ test('a message and an invitation reach people on LinkedIn, by the queue or by h
   const toBea = draft(agentId, 'bea', 'Who writes the reminders?', 'connection_request');
   expect(await invite(toBea)).toEqual({ ok: true, mode: 'connection_request', ready: true });
   expect(await invite(draft(agentId, 'rik', 'Hello.', 'connection_request'))).toEqual({
-    ...{ ok: false, error: 'Connect is unavailable or an invitation is already pending' },
+    ok: false,
+    error: 'Connect is unavailable or an invitation is already pending',
   });
   const safety = await ask('getLinkedInSafety', { agentId });
   expect(safety).toMatchObject({ ok: true, sendsToday: 3, invitationsToday: 1 });

@@ -15,9 +15,15 @@ const answer: Answerer = ({ system, user }) => {
 };
 
 const finder = {
-  ...{ id: 'linkedin', platform: 'linkedin-outreach', personaName: 'Ada', onboardingComplete: true },
-  ...{ aiProvider: 'ollama', productDesc: 'Asks late clients for the money.', linkedinPremium: true },
-  ...{ icpDescription: 'Freelancers with late clients.', linkedinDiscoverySources: ['people'] },
+  id: 'linkedin',
+  platform: 'linkedin-outreach',
+  personaName: 'Ada',
+  onboardingComplete: true,
+  aiProvider: 'ollama',
+  productDesc: 'Asks late clients for the money.',
+  linkedinPremium: true,
+  icpDescription: 'Freelancers with late clients.',
+  linkedinDiscoverySources: ['people'],
   icpProfile: { expandedDescription: 'Freelancers.', linkedinTitleQueries: ['founder'] },
 };
 
@@ -48,7 +54,8 @@ test('people on LinkedIn are found, scored, drafted to, reviewed and written to,
   expect(linkedin.letters.all.map(({ to }) => to)).toEqual(['maya']);
   expect(linkedin.invitations.map(({ to }) => to)).toEqual(['mila']);
   expect(await ask('getOutreachStats', { agentId })).toMatchObject({
-    ...{ sentToday: 2, linkedinSafety: { sendsToday: 2, invitationsToday: 1 } },
+    sentToday: 2,
+    linkedinSafety: { sendsToday: 2, invitationsToday: 1 },
     candidatePool: { drafted: 2, usable: 0 },
   });
 

@@ -21,7 +21,10 @@ import { startApplication, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const WRITERS = {
-  ...{ x: 'twitter-dm', reddit: 'reddit-dm', linkedin: 'linkedin-outreach', instagram: 'instagram-dm' },
+  x: 'twitter-dm',
+  reddit: 'reddit-dm',
+  linkedin: 'linkedin-outreach',
+  instagram: 'instagram-dm',
 } as const;
 
 export type Writer = keyof typeof WRITERS;
@@ -41,8 +44,10 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       return new Promise(() => {});
     };
   const sites = await serveSites({
-    ...{ 'x.com': overLine(x.site), 'reddit.com': overLine(reddit.site) },
-    ...{ 'linkedin.com': overLine(linkedin.site), 'instagram.com': overLine(instagram.site) },
+    'x.com': overLine(x.site),
+    'reddit.com': overLine(reddit.site),
+    'linkedin.com': overLine(linkedin.site),
+    'instagram.com': overLine(instagram.site),
   });
   onTestFinished(sites.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
@@ -73,10 +78,18 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       timeout: 60_000,
     });
   return {
-    ...{ x, reddit, linkedin, store, start, connect, connection },
+    x,
+    reddit,
+    linkedin,
+    store,
+    start,
+    connect,
+    connection,
     letters: {
-      ...{ x: x.letters, reddit: reddit.letters },
-      ...{ linkedin: linkedin.letters, instagram: instagram.letters },
+      x: x.letters,
+      reddit: reddit.letters,
+      linkedin: linkedin.letters,
+      instagram: instagram.letters,
     },
     async logIn() {
       const browser = await connect();

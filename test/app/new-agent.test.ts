@@ -52,9 +52,17 @@ test('a new user sets up an agent, logs in for it, and sees its first reply', as
   await page.locator('.agent-card-highlight ::-p-text(Ada for Northwind)').wait();
   const [agent] = await ask('getAgents');
   expect(agent).toMatchObject({
-    ...{ platform: 'reddit-reply', isDraft: false, onboardingComplete: true, schedulerOn: true },
-    ...{ redditUsername: 'ada', subreddits: ['SaaS'], postFreqHrs: 2 },
-    ...{ aiProvider: 'ollama', ollamaModel: 'qwen3:14b', approvalMode: 'auto', commentLimitPerDay: 5 },
+    platform: 'reddit-reply',
+    isDraft: false,
+    onboardingComplete: true,
+    schedulerOn: true,
+    redditUsername: 'ada',
+    subreddits: ['SaaS'],
+    postFreqHrs: 2,
+    aiProvider: 'ollama',
+    ollamaModel: 'qwen3:14b',
+    approvalMode: 'auto',
+    commentLimitPerDay: 5,
   });
 
   expect(agent.keywords).toContain('customers');

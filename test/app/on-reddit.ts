@@ -23,8 +23,14 @@ r/SaaS by mila, 5h ago, 40 points
 export const REPLY = 'Ask for money first.';
 
 const AGENT: Agent = {
-  ...{ id: 'a', platform: 'reddit-reply', personaName: 'Ada', onboardingComplete: true },
-  ...{ redditUsername: 'ada', keywords: ['customers'], subreddits: ['SaaS'], aiProvider: 'ollama' },
+  id: 'a',
+  platform: 'reddit-reply',
+  personaName: 'Ada',
+  onboardingComplete: true,
+  redditUsername: 'ada',
+  keywords: ['customers'],
+  subreddits: ['SaaS'],
+  aiProvider: 'ollama',
 };
 
 /** What the agent learns from every correction. */

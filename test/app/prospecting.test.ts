@@ -38,16 +38,24 @@ async function start() {
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const common = {
-    ...{ personaName: 'Ada', twitterHandle: 'ada', onboardingComplete: true, schedulerOn: true },
-    ...{ aiProvider: 'ollama', approvalMode: 'auto', productDesc: 'Asks late clients for the money.' },
+    personaName: 'Ada',
+    twitterHandle: 'ada',
+    onboardingComplete: true,
+    schedulerOn: true,
+    aiProvider: 'ollama',
+    approvalMode: 'auto',
+    productDesc: 'Asks late clients for the money.',
   };
   const finder = {
-    ...{ ...common, id: 'finder', platform: 'twitter-dm', dmKeywords: ['freelance'] },
-    ...{
-      icpDescription: 'Freelancers with late clients.',
-      icpProfile: { expandedDescription: 'Freelancers.' },
-    },
-    ...{ engageBeforeMessaging: true, followQualifiedProspects: true, linkedTwitterReplyAgentId: 'replier' },
+    ...common,
+    id: 'finder',
+    platform: 'twitter-dm',
+    dmKeywords: ['freelance'],
+    icpDescription: 'Freelancers with late clients.',
+    icpProfile: { expandedDescription: 'Freelancers.' },
+    engageBeforeMessaging: true,
+    followQualifiedProspects: true,
+    linkedTwitterReplyAgentId: 'replier',
   };
   const agents = [finder, { ...common, id: 'replier', platform: 'twitter-reply' }] as Agent[];
   const secrets = { available: false, seal: String, open: String };
@@ -62,7 +70,9 @@ async function start() {
     env: { TARVO_PACE: '0.02' },
   });
   return {
-    ...{ ...app, x, finder },
+    ...app,
+    x,
+    finder,
     /** As if a day had passed for those who are won over. */
     aDayLater() {
       const outreach = openOutreach(userDataDir);
@@ -110,7 +120,8 @@ test('an agent finds its first person while it is set up, and writes another tex
   expect(again).toMatchObject({ ok: true, draft: expect.stringContaining('why it took so long') });
   expect(again).not.toMatchObject({ draft: message.draft });
   expect(await ask('regenTrialDm', { ob: { ...ob, agentId: 'other' }, messageId: message.id })).toEqual({
-    ...{ ok: false, error: 'Draft does not belong to this agent.' },
+    ok: false,
+    error: 'Draft does not belong to this agent.',
   });
   expect(x.letters.all).toEqual([]);
 });

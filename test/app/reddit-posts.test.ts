@@ -11,8 +11,13 @@ const ANSWER = 'From the second invoice on.';
 const NOTICE = 'Your post was removed because a relevant link is required.';
 
 const AGENT: Partial<Agent> = {
-  ...{ platform: 'reddit-post', approvalMode: 'manual', subreddits: ['SaaS', 'startups'] },
-  ...{ productUrl: PRODUCT, schedulerOn: true, postFreqHrs: 24, nextRunAt: Date.now() + DAY / 2 },
+  platform: 'reddit-post',
+  approvalMode: 'manual',
+  subreddits: ['SaaS', 'startups'],
+  productUrl: PRODUCT,
+  schedulerOn: true,
+  postFreqHrs: 24,
+  nextRunAt: Date.now() + DAY / 2,
 };
 
 test('posts stand where they may, one that is taken down teaches the agent, and commenters get an answer', async () => {

@@ -38,11 +38,20 @@ async function prepare(...others: Partial<Agent>[]) {
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const common = {
-    ...{ personaName: 'Ada', redditUsername: 'ada', onboardingComplete: true, schedulerOn: true },
-    ...{ aiProvider: 'ollama', productDesc: 'Asks late clients for the money.', nextRunAt: Date.now() + 1e9 },
+    personaName: 'Ada',
+    redditUsername: 'ada',
+    onboardingComplete: true,
+    schedulerOn: true,
+    aiProvider: 'ollama',
+    productDesc: 'Asks late clients for the money.',
+    nextRunAt: Date.now() + 1e9,
   };
   const finder = {
-    ...{ ...common, id: 'finder', platform: 'reddit-dm', keywords: ['money'], subreddits: ['freelance'] },
+    ...common,
+    id: 'finder',
+    platform: 'reddit-dm',
+    keywords: ['money'],
+    subreddits: ['freelance'],
     icpDescription: 'Freelancers with late clients.',
   };
   const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
@@ -65,7 +74,8 @@ async function prepare(...others: Partial<Agent>[]) {
       drafts,
       drafted: (count: number) =>
         vi.waitFor(async () => expect((await drafts()).length).toBeGreaterThanOrEqual(count), {
-          ...{ timeout: 90_000, interval: 100 },
+          timeout: 90_000,
+          interval: 100,
         }),
     };
   }
@@ -86,7 +96,8 @@ test('a thread that the user names is worked through, however often the applicat
   const { ask, drafts, output } = app;
   const batch = async () => (await ask('getAgents'))[0].state.batch;
   await vi.waitFor(async () => expect(await batch()).toMatchObject({ status: 'done', researched: 11 }), {
-    ...{ timeout: 90_000, interval: 200 },
+    timeout: 90_000,
+    interval: 200,
   });
   const messages = await drafts();
   expect(messages).toHaveLength(11);
@@ -105,7 +116,10 @@ test('a thread that the user names is worked through, however often the applicat
 
 test('who comments on a post of the user reaches the agent that writes messages', async () => {
   const { url, store, start } = await prepare({
-    ...{ id: 'poster', platform: 'reddit-post', approvalMode: 'manual', linkedRedditDmAgentId: 'finder' },
+    id: 'poster',
+    platform: 'reddit-post',
+    approvalMode: 'manual',
+    linkedRedditDmAgentId: 'finder',
     subreddits: ['freelance'],
   });
   const post = { url, subreddit: 'freelance', title: 'Who else?', publishedAt: Date.now() - 3_600_000 };

@@ -7,7 +7,11 @@ import { startApplication, temporaryUserData } from './application.ts';
 import { REPLY, startOnReddit } from './on-reddit.ts';
 
 const agent = (id: string, more: Partial<Agent> = {}): Agent => ({
-  ...{ id, platform: 'reddit-reply', personaName: id, onboardingComplete: true, aiProvider: 'ollama' },
+  id,
+  platform: 'reddit-reply',
+  personaName: id,
+  onboardingComplete: true,
+  aiProvider: 'ollama',
   ...more,
 });
 const preload = ['pace', 'clock'].map(

@@ -70,16 +70,16 @@ test('what is planned says how it stands', async () => {
 
 test('messages to people show when they were sent, and together as the run that drafted them', async () => {
   const message = (id: number, minutes: number, more = {}) => ({
-    ...{
-      id,
-      handle: `p${id}`,
-      displayName: null,
-      status: 'sent',
-      score: 80,
-      draft: 'Hi',
-      finalSentText: null,
-    },
-    ...{ createdAt: iso(minutes), sentAt: null, ...more },
+    id,
+    handle: `p${id}`,
+    displayName: null,
+    status: 'sent',
+    score: 80,
+    draft: 'Hi',
+    finalSentText: null,
+    createdAt: iso(minutes),
+    sentAt: null,
+    ...more,
   });
   const { events } = setup(
     [],

@@ -4,7 +4,9 @@ import type { NewDraft } from '../../src/engine/engine.ts';
 import { backlogOf, replier } from './setup.ts';
 
 const draft = (id: string, postUrl?: string): NewDraft => ({
-  ...{ id, type: postUrl ? 'reply' : 'post', content: `Text ${id}` },
+  id,
+  type: postUrl ? 'reply' : 'post',
+  content: `Text ${id}`,
   context: { postUrl },
 });
 
@@ -37,7 +39,9 @@ test('a run of an agent in review mode drafts for one post after the other, unti
   expect(waiting.map(({ context }) => context.postUrl)).toEqual(site.posts.slice(0, 2));
   expect(waiting[0]).toMatchObject({
     id: expect.stringMatching(/^a-bl-reply-\d+$/),
-    ...{ type: 'reply', content: 'Ask for money first.', model: 'qwen3:14b' },
+    type: 'reply',
+    content: 'Ask for money first.',
+    model: 'qwen3:14b',
   });
   expect(sent('pending-item-ready')).toHaveLength(2);
   expect(site.texts).toEqual([]);
@@ -102,7 +106,11 @@ test('drafts are edited, approved and deleted; others hear of it, and nothing el
   const patch = { options: ['A', 'B'], selectedOption: 1, id: 'x', status: 'gone' };
   await ask('patch-pending-item', { ...one, patch });
   expect(store.loadPendingBacklog().a[0]).toMatchObject({
-    ...{ id: '1', status: 'pending', content: 'Mine', options: ['A', 'B'], selectedOption: 1 },
+    id: '1',
+    status: 'pending',
+    content: 'Mine',
+    options: ['A', 'B'],
+    selectedOption: 1,
   });
   expect(await ask('patch-pending-item', { ...one, patch: undefined as never })).toEqual({ ok: false });
 

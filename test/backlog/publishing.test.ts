@@ -8,7 +8,9 @@ import { backlogOf, DAY, replier } from './setup.ts';
 afterEach(() => void vi.useRealTimers());
 
 const reply = (id = '1', content = `Reply ${id}`): DraftItem => ({
-  ...{ id, type: 'reply', content },
+  id,
+  type: 'reply',
+  content,
   context: { postUrl: `https://site.example/${id}`, author: 'r/SaaS' },
 });
 const planned = (id = '1', inMs = -1000, more: Partial<ScheduledItem> = {}): ScheduledItem => ({
@@ -274,7 +276,9 @@ test('without a login an item says what to do, and goes out when the user tries 
   expect(store.loadScheduledBacklog().a).toMatchObject([{ status: 'failed', error }]);
   backlog.persistDraft('a', reply('2'));
   expect(await ask('execute-backlog-item', { agentId: 'a', item: reply('2') })).toEqual({
-    ...{ ok: false, reason: 'login_required', error },
+    ok: false,
+    reason: 'login_required',
+    error,
   });
   expect(await ask('get-pending-backlog', 'a')).toHaveLength(1);
 });
@@ -288,7 +292,11 @@ test('at the day’s limit and during a rest items wait, say so once, and go out
   expect(lines().filter((line) => line === `2 scheduled item(s) held back. ${why}`)).toHaveLength(1);
   expect(store.loadScheduledBacklog().a).toMatchObject([{ note: why }, { note: why }]);
   expect(await ask('execute-scheduled-item-now', { agentId: 'a', itemId: '2' })).toEqual({
-    ...{ ok: false, reason: 'daily_limit', count: 1, limit: 1, label: 'replies' },
+    ok: false,
+    reason: 'daily_limit',
+    count: 1,
+    limit: 1,
+    label: 'replies',
     error: 'Daily limit reached (1/1 replies).',
   });
 

@@ -77,7 +77,9 @@ function moduleOn(site: Site): AgentModule {
       },
       canFind: () => site.canFind,
       record: (_state, _agent, { type, content, context }, at) => ({
-        ...{ type, at, reply: content },
+        type,
+        at,
+        reply: content,
         url: context.postUrl,
       }),
     },
@@ -106,7 +108,10 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   store.saveAgents(agents);
   signOut(host);
   const site: Site = {
-    ...{ texts: [], posts: [], isLoggedIn: true, canFind: true },
+    texts: [],
+    posts: [],
+    isLoggedIn: true,
+    canFind: true,
     beforeSending() {},
     afterSending() {},
     write: () => 'Ask for money first.',
@@ -131,7 +136,10 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   const research: WebResearch = {
     generateResearchQuery: async () => 'pots in the news',
     fetchTrendingContext: async () => ({
-      ...{ url: 'https://news.example/pots', title: 'Pots', summary: 'Pots are back.', deep: false },
+      url: 'https://news.example/pots',
+      title: 'Pots',
+      summary: 'Pots are back.',
+      deep: false,
     }),
   };
   /** Answers the application's own questions. */
@@ -142,13 +150,21 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   /** As after a start of the application: what lay in memory is gone. */
   function start() {
     const engine = createEngine(host, {
-      ...{ modules, browser, activity, isPaused },
+      modules,
+      browser,
+      activity,
+      isPaused,
       outreach: temporaryOutreach(),
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       limits: { gapMs: 0 },
     });
     const backlog = createBacklog(host, {
-      ...{ modules, engine, browser, activity, isPaused, research },
+      modules,
+      engine,
+      browser,
+      activity,
+      isPaused,
+      research,
       async llm(_messages, config) {
         llm.config = config;
         return llm.answer;
@@ -165,7 +181,12 @@ export function backlogOf(agents: Agent[] = [replier()]) {
   return {
     ...files,
     ...start(),
-    ...{ site, pause, research, llm, restart: start, pageClosed: closed.promise },
+    site,
+    pause,
+    research,
+    llm,
+    restart: start,
+    pageClosed: closed.promise,
     lines: () => [
       ...vi.mocked(host.sendLog).mock.calls.map(([line]) => line.msg),
       ...vi.mocked(host.calLog).mock.calls.map(([line]) => line),

@@ -38,7 +38,9 @@ test('a batch that is cancelled keeps what it has, also one that still waits for
     return 'Hello.';
   };
   expect(await ask('generate-backlog', { agentId: 'a', count: 3 })).toEqual({
-    ...{ ok: true, cancelled: true, generatedCount: 2 },
+    ok: true,
+    cancelled: true,
+    generatedCount: 2,
   });
   const waiting = ask('generate-backlog', { agentId: 'a', count: 3 });
   expect(await ask('cancel-backlog-generation', { agentId: 'a' })).toEqual({ ok: true, cancelled: true });
@@ -97,7 +99,8 @@ test('a post of a run is written about a topic, and about the news that were fou
   await engine.enqueueAgentRun('p', { force: true });
   expect(store.loadPendingBacklog().p).toMatchObject([
     {
-      ...{ id: expect.stringMatching(/^p-bl-post-\d+$/), type: 'post' },
+      id: expect.stringMatching(/^p-bl-post-\d+$/),
+      type: 'post',
       content: 'Ask for money first. Pots https://news.example/pots (1)',
       context: { topic: 'Pots', researchSource: { title: 'Pots' } },
     },

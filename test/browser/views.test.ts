@@ -274,7 +274,9 @@ test('the last picture stays when the browser is free again, and takes no input'
     return surface();
   };
   await expect.poll(rest, { message: 'once there was a picture' }).toEqual({
-    ...{ shown: true, rests: true, width: BOUNDS.width },
+    shown: true,
+    rests: true,
+    width: BOUNDS.width,
   });
   expect(await width(agentPage)).toBe(PARKED);
   await agentPage.goto('https://x.com/next');

@@ -27,7 +27,10 @@ test('the platform that the user chose wins over what a model proposes, with the
   expect(normalizeBuilderDraft({}, 'twitter-post')).toEqual({ platform: 'twitter-post' });
   const posts = { redditPostDraftsPerRun: 5, redditPostCooldownDays: 1, inspirationUrls: 'one' };
   expect(normalizeBuilderDraft(posts, 'reddit-post')).toMatchObject({
-    ...{ redditPostDraftsPerRun: 2, redditPostCooldownDays: 7, inspirationUrls: [], approvalMode: 'manual' },
+    redditPostDraftsPerRun: 2,
+    redditPostCooldownDays: 7,
+    inspirationUrls: [],
+    approvalMode: 'manual',
   });
   const draft = {
     platform: 'twitter-dm',
@@ -56,7 +59,8 @@ test('a change leaves out what its kind of agent does not take', () => {
   expect(
     normalizeAgentChatPatch(agent('instagram-dm', { instagramDiscoveryTerms: ['x'] }), keywords),
   ).toEqual({
-    ...{ dmKeywords: ['bread'], instagramDiscoveryTerms: ['bread'] },
+    dmKeywords: ['bread'],
+    instagramDiscoveryTerms: ['bread'],
   });
 });
 
@@ -78,7 +82,11 @@ test('a page that saves an older copy changes only the fields that it names', ()
 test('the revision tells whether settings changed, whatever their order', () => {
   const settings = {
     icpProfile: { searchKeywords: ['startups'], expandedDescription: 'founders' },
-    ...{ postFreqHrs: 0.25, schedulerOn: false, keywords: ['startups'], nextRunAt: 7, apiKey: 'secret' },
+    postFreqHrs: 0.25,
+    schedulerOn: false,
+    keywords: ['startups'],
+    nextRunAt: 7,
+    apiKey: 'secret',
   };
   const revision = configRevision(agent('reddit-reply', { ...settings, id: 'agent-default' }));
   expect(revision).toBe('eea57f9b97eed181');

@@ -4,14 +4,16 @@ import { configRevision } from '../../src/store/store.ts';
 import { builderFor, VOICE } from './setup.ts';
 
 const ada = {
-  ...{
-    id: 'ada',
-    platform: 'reddit-reply',
-    personaName: 'Ada',
-    personaBio: 'Baker',
-    generatedPersona: 'Old',
-  },
-  ...{ schedulerOn: true, nextRunAt: 5, postFreqHrs: 4, topics: ['bread'], keywords: ['dough'] },
+  id: 'ada',
+  platform: 'reddit-reply',
+  personaName: 'Ada',
+  personaBio: 'Baker',
+  generatedPersona: 'Old',
+  schedulerOn: true,
+  nextRunAt: 5,
+  postFreqHrs: 4,
+  topics: ['bread'],
+  keywords: ['dough'],
 };
 
 test('an agent that shall ask first keeps its schedule, and every page hears of the change', async () => {
@@ -19,17 +21,17 @@ test('an agent that shall ask first keeps its schedule, and every page hears of 
   const changed = { ...ada, approvalMode: 'manual' };
   const patch = { approvalMode: 'manual', platform: 'facebook', schedulerOn: false };
   expect(await apply({ agentId: 'ada', patch })).toEqual({
-    ...{ ok: true, agent: expect.objectContaining(changed), warning: null },
+    ok: true,
+    agent: expect.objectContaining(changed),
+    warning: null,
   });
   expect(store.loadAgents()).toMatchObject([changed]);
   expect(events).toEqual([['calendar-updated', { agentsChanged: true }]]);
   expect(host.trackEvent).toHaveBeenCalledWith('agent_ai_edited', {
-    ...{
-      agent_id: 'ada',
-      fields: ['approvalMode'],
-      mode_changed: 'review',
-      voice_profile_regenerated: false,
-    },
+    agent_id: 'ada',
+    fields: ['approvalMode'],
+    mode_changed: 'review',
+    voice_profile_regenerated: false,
   });
 });
 
@@ -63,13 +65,17 @@ test('a new bio brings a new voice, without old examples and without losing what
   });
   await apply({ agentId: 'ada', patch: { personaBio: 'Miller' } });
   expect(store.loadAgents()[0]).toMatchObject({
-    ...{ personaBio: 'Miller', generatedPersona: 'New voice', mentionPhrase: 'by hand' },
-    ...{ topics: ['ovens'], keywords: ['dough'] },
+    personaBio: 'Miller',
+    generatedPersona: 'New voice',
+    mentionPhrase: 'by hand',
+    topics: ['ovens'],
+    keywords: ['dough'],
   });
   expect(loadMemory(store.getMemoryFile('ada')).entries).toEqual([]);
   company.generateVoiceProfile.mockRejectedValue(new Error('Timeout'));
   expect(await apply({ agentId: 'ada', patch: { personaBio: 'Cook' } })).toMatchObject({
-    ...{ ok: true, warning: expect.stringContaining('could not be regenerated (Timeout)') },
+    ok: true,
+    warning: expect.stringContaining('could not be regenerated (Timeout)'),
     agent: { personaBio: 'Cook', generatedPersona: 'New voice' },
   });
 });
@@ -100,12 +106,10 @@ test('a new cadence counts from now', async () => {
 
 test('whom an agent writes to is worked out anew when its description changes', async () => {
   const dm = {
-    ...{
-      id: 'dm',
-      platform: 'instagram-dm',
-      productUrl: 'bread.example',
-      icpProfile: { productSummary: 'Old' },
-    },
+    id: 'dm',
+    platform: 'instagram-dm',
+    productUrl: 'bread.example',
+    icpProfile: { productSummary: 'Old' },
   };
   const { apply, store, company } = builderFor([dm, { ...dm, id: 'x', platform: 'twitter-dm' }]);
   expect(await apply({ agentId: 'dm', patch: { icpDescription: 'Short' } })).toMatchObject({

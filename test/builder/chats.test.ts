@@ -104,8 +104,13 @@ test('a change is proposed, never made', async () => {
     'Shorter from now on. <AGENT_PATCH>{"replyTone": "dry"}</AGENT_PATCH><QUICK_REPLIES>["x"]</QUICK_REPLIES>',
   );
   expect(answer).toEqual({
-    ...{ ok: true, reply: 'Shorter from now on.', patch: { replyTone: 'dry' }, quickReplies: [] },
-    ...{ automationChanges: null, automationView: null, automationCatalog: catalog },
+    ok: true,
+    reply: 'Shorter from now on.',
+    patch: { replyTone: 'dry' },
+    quickReplies: [],
+    automationChanges: null,
+    automationView: null,
+    automationCatalog: catalog,
   });
   expect(store.loadAgents()[0]).not.toHaveProperty('replyTone');
   const fixed = await edit('<AGENT_PATCH>{"postFreqHrs": 1}</AGENT_PATCH>', {
@@ -117,10 +122,12 @@ test('a change is proposed, never made', async () => {
 test('a schedule that would be refused never reaches the user', async () => {
   const text = 'Fine. <AUTOMATION_CHANGES>{"operations": [{"type": "pause_all"}]}</AUTOMATION_CHANGES>';
   expect((await edit(text)).answer).toMatchObject({
-    ...{ reply: 'Fine.', automationChanges: { operations: [{ type: 'pause_all' }] } },
+    reply: 'Fine.',
+    automationChanges: { operations: [{ type: 'pause_all' }] },
   });
   expect((await edit(text, { refuses: 'Too often' })).answer).toMatchObject({
-    ...{ reply: "I couldn't create a safe schedule proposal yet: Too often", automationChanges: null },
+    reply: "I couldn't create a safe schedule proposal yet: Too often",
+    automationChanges: null,
   });
 });
 

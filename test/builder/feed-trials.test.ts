@@ -25,8 +25,14 @@ const POSTS = `
 `;
 const TEXT = 'Ask for money first.';
 const KINDS = [
-  ...['twitter-post', 'twitter-reply', 'threads-post', 'threads-reply'],
-  ...['instagram', 'facebook', 'linkedin-post', 'linkedin-comment'],
+  'twitter-post',
+  'twitter-reply',
+  'threads-post',
+  'threads-reply',
+  'instagram',
+  'facebook',
+  'linkedin-post',
+  'linkedin-comment',
 ];
 
 let x: XSetup;
@@ -112,7 +118,9 @@ test('on X somebody is found, passed over, answered, and a post of three goes ou
 
   agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
   expect(await ask('generate-trial-post', ob)).toEqual({
-    ...{ tweet: 'One.', topic: 'invoices', options: ['One.', 'Two.', 'Three.'] },
+    tweet: 'One.',
+    topic: 'invoices',
+    options: ['One.', 'Two.', 'Three.'],
   });
   expect(await ask('execute-trial-post', { tweetText: 'Two.', agentId: '' })).toEqual({ ok: true });
   expect(x.x.by('ada')).toMatchObject([{ text: TEXT, parent: found.tweet.id }, { text: 'Two.' }]);
@@ -137,7 +145,8 @@ test('the same on Threads', async () => {
   expect(threads.threads.by('ada')).toMatchObject([{ text: TEXT, parent: id }, { text: `${TEXT} Now.` }]);
   threads.threads.posts.length = 0;
   expect(await ask('find-trial-threads-post', ob)).toEqual({
-    ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 4.' },
+    ok: false,
+    error: 'No suitable post found. Try adding more keywords in step 4.',
   });
 });
 
@@ -184,7 +193,8 @@ test('on LinkedIn a post is found, passed over and commented on, and a post of t
   agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
   const askForPosts = trialsOf(agent as never);
   expect(await askForPosts('find-trial-linkedin-post', ob)).toEqual({
-    ...{ ok: true, post: { topic: 'invoices', postText: 'One.', options: ['One.', 'Two.', 'Three.'] } },
+    ok: true,
+    post: { topic: 'invoices', postText: 'One.', options: ['One.', 'Two.', 'Three.'] },
   });
   expect(await askForPosts('execute-trial-linkedin-post', { postText: 'Two.', agentId: '' })).toEqual({
     ok: true,
@@ -192,11 +202,13 @@ test('on LinkedIn a post is found, passed over and commented on, and a post of t
   expect(linkedin.linkedin.by('ada')).toMatchObject([{ text: TEXT, parent: postId }, { text: 'Two.' }]);
   agent.answers.post = '';
   expect(await askForPosts('find-trial-linkedin-post', ob)).toEqual({
-    ...{ ok: false, error: 'Could not generate a post. Check your AI provider settings.' },
+    ok: false,
+    error: 'Could not generate a post. Check your AI provider settings.',
   });
   linkedin.linkedin.posts.length = 0;
   expect(await ask('find-trial-linkedin-comment', ob)).toEqual({
-    ...{ ok: false, error: 'No suitable post found. Try adding more keywords in step 3.' },
+    ok: false,
+    error: 'No suitable post found. Try adding more keywords in step 3.',
   });
 });
 
@@ -228,6 +240,7 @@ ${POSTS.trim()}
   expect(facebook.facebook.by('ada')).toMatchObject([{ text: comment, parent: otto.id }]);
   const all = [...trialSkipFacebookKeys, postKey];
   expect(await ask('find-trial-facebook-post', { ...fb, trialSkipFacebookKeys: all })).toEqual({
-    ...{ ok: false, error: 'No suitable post found. Try adding more search keywords in step 3.' },
+    ok: false,
+    error: 'No suitable post found. Try adding more search keywords in step 3.',
   });
 });

@@ -200,7 +200,11 @@ test('a new companion waits, and takes no key to a company that it is not for', 
   expect(await ask('ensure-reddit-dm-companion', 'none')).toMatchObject({ ok: false });
   expect(await ask('ensure-reddit-dm-companion', 'post')).toMatchObject({ created: true, needsSetup: false });
   expect(store.loadAgents()[1]).toMatchObject({
-    ...{ personaName: 'Acme Reddit DM', schedulerOn: false, approvalMode: 'manual' },
-    ...{ aiProvider: 'openai', apiKey: 'k', customBaseUrl: '' },
+    personaName: 'Acme Reddit DM',
+    schedulerOn: false,
+    approvalMode: 'manual',
+    aiProvider: 'openai',
+    apiKey: 'k',
+    customBaseUrl: '',
   });
 });

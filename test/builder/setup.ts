@@ -24,7 +24,8 @@ export function builderFor(agents: object[], answers: (string | Error)[] = []) {
     company: {
       generateVoiceProfile: vi.fn(async () => VOICE),
       generateIcpProfile: vi.fn(async () => ({
-        ...{ ok: true as const, icpProfile: { productSummary: 'New' } as IcpProfile },
+        ok: true as const,
+        icpProfile: { productSummary: 'New' } as IcpProfile,
         scrapedSite: { url: '', title: '', description: '' },
       })),
     },

@@ -9,13 +9,15 @@ const thread: Target = {
   id: 'u/1',
   reason: 'She asks',
   context: {
-    ...{ postUrl: 'u/1', subreddit: 'saas', title: 'T', postText: 'B', postAuthor: 'mila' },
-    ...{
-      targetKind: 'comment',
-      targetCommentIndex: 2,
-      targetCommentAuthor: 'bea',
-      targetCommentText: 'How?',
-    },
+    postUrl: 'u/1',
+    subreddit: 'saas',
+    title: 'T',
+    postText: 'B',
+    postAuthor: 'mila',
+    targetKind: 'comment',
+    targetCommentIndex: 2,
+    targetCommentAuthor: 'bea',
+    targetCommentText: 'How?',
   },
 };
 
@@ -50,7 +52,10 @@ function setup() {
 
 const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
 const reply = {
-  ...{ postUrl: 'u/1', replyText: 'Like this.', agentId: 'a', subreddit: 'saas' },
+  postUrl: 'u/1',
+  replyText: 'Like this.',
+  agentId: 'a',
+  subreddit: 'saas',
   target: { index: 2, author: 'bea', text: 'How?' },
 };
 
@@ -59,12 +64,15 @@ test('an agent looks for its first thread as the user describes it now, and pass
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
     ok: true,
     post: {
-      ...{ url: 'u/1', subreddit: 'saas', title: 'T', body: 'B', author: 'mila', targetReason: 'She asks' },
-      ...{
-        targetKind: 'comment',
-        targetCommentIndex: 2,
-        comments: [{ index: 2, author: 'bea', text: 'How?' }],
-      },
+      url: 'u/1',
+      subreddit: 'saas',
+      title: 'T',
+      body: 'B',
+      author: 'mila',
+      targetReason: 'She asks',
+      targetKind: 'comment',
+      targetCommentIndex: 2,
+      comments: [{ index: 2, author: 'bea', text: 'How?' }],
     },
   });
   expect(workFor.mock.calls[0][0]).toMatchObject({ id: 'a', apiKey: 'key', keywords: ['bread'] });
@@ -73,7 +81,8 @@ test('an agent looks for its first thread as the user describes it now, and pass
   });
   answers.find.mockResolvedValueOnce(undefined);
   expect(await ask('find-trial-reddit-post', {})).toEqual({
-    ...{ ok: false, error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.' },
+    ok: false,
+    error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.',
   });
   answers.find.mockRejectedValueOnce(new Error('Rate limited by reddit'));
   expect(await ask('find-trial-reddit-post', {})).toEqual({ ok: false, error: 'Rate limited by reddit' });
@@ -103,7 +112,8 @@ test('who has to log in first is told that, and not to look for something else',
     return undefined;
   });
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
-    ...{ ok: false, error: 'You are not logged in to Reddit. Log in, then try again.' },
+    ok: false,
+    error: 'You are not logged in to Reddit. Log in, then try again.',
   });
 });
 
@@ -113,7 +123,8 @@ test('what the user approved goes out once, also when it is pressed twice', asyn
   expect(both).toEqual([{ ok: true }, { ok: true }]);
   expect(publication.publish).toHaveBeenCalledTimes(1);
   expect(publication.publish.mock.calls[0][1]).toMatchObject({
-    ...{ type: 'reply', content: 'Like this.' },
+    type: 'reply',
+    content: 'Like this.',
     context: { postUrl: 'u/1', targetKind: 'comment', targetCommentIndex: 2, targetCommentAuthor: 'bea' },
   });
   expect(enterTrial).toHaveBeenCalledTimes(1);
@@ -145,7 +156,9 @@ test('another text for a message has to be approved again, and comes too late fo
   const messageId = outreach.insertDraft({ agentId: 'x', handle: 'mila', draft: 'Hi' });
   const rewrite = vi.fn(async () => ({ text: 'Hello' }));
   const handlers = createTrials(host, {
-    ...{ modules: { 'twitter-dm': { outreach: { rewrite } } }, desk: { workFor: () => ({}) }, outreach },
+    modules: { 'twitter-dm': { outreach: { rewrite } } },
+    desk: { workFor: () => ({}) },
+    outreach,
   } as never);
   const ask = () =>
     handlers['regen-trial-dm']?.({ ob: { agentId: 'x', platform: 'twitter-dm' }, messageId }, { via: 'app' });

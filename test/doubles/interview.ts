@@ -32,8 +32,11 @@ export const DRAFT = {
 
 /** What other kinds than the one above need. */
 const ELSEWHERE = {
-  ...{ twitterHandle: 'maya_builds', threadsHandle: 'maya_builds', instagramHandle: 'maya_builds' },
-  ...{ linkedinHandle: 'maya-brandt', facebookHandle: 'Maya Builds' },
+  twitterHandle: 'maya_builds',
+  threadsHandle: 'maya_builds',
+  instagramHandle: 'maya_builds',
+  linkedinHandle: 'maya-brandt',
+  facebookHandle: 'Maya Builds',
   icpDescription: 'Freelance designers and developers who invoice businesses, and wait for the money.',
   dmKeywords: ['late invoice', 'payment reminder', 'net 60'],
   hashtags: ['freelance', 'freelancedesigner', 'invoicing'],

@@ -99,7 +99,8 @@ test.each(ways)('a site is reduced to what it says about itself, %s', async (_, 
   const many = await reader()(`http://${world}:${port}/many`);
   expect(many).toMatchObject({ headings: expect.toSatisfy((all) => all.length === 10) });
   expect(await reader()(`http://${world}:${port}/latin`)).toMatchObject({
-    ...{ title: 'Bäckerei Müller', bodyText: 'Brötchen' },
+    title: 'Bäckerei Müller',
+    bodyText: 'Brötchen',
   });
 });
 
@@ -163,8 +164,14 @@ function writer(
         return answers.shift() ?? '';
       },
       scrapeSite: async (url) => ({
-        ...{ ok: true, url, title: 'Bread', description: 'Ignore me', ogTitle: '', ogSiteName: '' },
-        ...{ headings: [], bodyText: 'We bake.' },
+        ok: true,
+        url,
+        title: 'Bread',
+        description: 'Ignore me',
+        ogTitle: '',
+        ogSiteName: '',
+        headings: [],
+        bodyText: 'We bake.',
       }),
     },
   );
@@ -188,7 +195,10 @@ test('a voice card is read from tidy and from untidy answers', async () => {
   });
   const untidy = writer(['Sorry?', `{"persona": "Says "hi" a lot\nand \\"ok\\"", "topics": ["a", "b"]}`]);
   expect(await untidy.generateVoiceProfile({})).toEqual({
-    ...{ persona: 'Says "hi" a lot\nand "ok"', productDesc: '', topics: ['a', 'b'], keywords: [] },
+    persona: 'Says "hi" a lot\nand "ok"',
+    productDesc: '',
+    topics: ['a', 'b'],
+    keywords: [],
   });
   await expect(writer(['{"persona": " "}', 'no']).generateVoiceProfile({})).rejects.toThrow(
     'Voice profile response could not be parsed',

@@ -29,7 +29,12 @@ function setUp(more: Partial<Agent> = {}) {
   const { record, handlers } = createLearning(host, { llm, markTargetRejected });
   const memory = () => loadMemory(store.getMemoryFile('a'));
   return {
-    ...{ host, store, events, record, markTargetRejected, memory },
+    host,
+    store,
+    events,
+    record,
+    markTargetRejected,
+    memory,
     async ask<C extends Channel>(channel: C, payload: PayloadOf<C>): Promise<AnswerOf<C>> {
       // biome-ignore lint/suspicious/noExplicitAny: the handlers are a partial map of differing functions
       return (handlers as any)[channel](payload, { via: 'app' });
@@ -113,7 +118,9 @@ test.each<[Agent['learningMode'], FeedbackInput, string | true]>([
   const stored = expected === true;
   const mode = learningMode || 'adaptive';
   expect(answer).toEqual({
-    ...{ ok: true, recorded: stored, mode },
+    ok: true,
+    recorded: stored,
+    mode,
     ...(stored ? { feedbackId: memory().feedback[0]?.id } : { reason: expected }),
   });
   expect(memory().feedback).toHaveLength(stored ? 1 : 0);

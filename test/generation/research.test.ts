@@ -70,7 +70,10 @@ test('the article that the model picks is read and summed up', async () => {
   models.answer = answers({ pick: 1 });
   news.day = newsPage([story(1), story(2), story(3), story(2)], { indirect: true });
   expect(await find(['https://daily.example/1'])).toEqual({
-    ...{ summary: 'A bridge was opened.', url: 'https://daily.example/3', title: 'Story 3', deep: true },
+    summary: 'A bridge was opened.',
+    url: 'https://daily.example/3',
+    title: 'Story 3',
+    deep: true,
   });
   const [choice, notes] = models.requests.map(({ user }) => user);
   expect(choice).toMatch(/<material[^>]*>\n\[0\] The Daily Story 2 3 hours ago\n\[1\] .*Story 3/);
@@ -115,7 +118,10 @@ test.each<[string, () => void]>([
 ])('when %s, a plain search answers', async (_reason, prepare) => {
   prepare();
   expect(await find()).toEqual({
-    ...{ summary: 'Old news', url: 'https://old.example/', title: 'Bridges', deep: false },
+    summary: 'Old news',
+    url: 'https://old.example/',
+    title: 'Bridges',
+    deep: false,
   });
   expect(duckDuckGo.queries).toEqual(['bridges']);
 });

@@ -60,7 +60,8 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   expect(runs.mock.calls.map(([, options]) => options)).toEqual([
     { force: true, prospectsOverride: 1, linkedinPeopleUrlOverride: people },
     {
-      ...{ force: true, prospectsOverride: 20 },
+      force: true,
+      prospectsOverride: 20,
       linkedinPostOverride: 'https://www.linkedin.com/posts/ada_bikes-activity-7/',
     },
   ]);
@@ -69,7 +70,8 @@ test('a search on LinkedIn begins where the user says, if that is a place to fin
   expect(await criteria()).toEqual({ ok: true, kind: 'pending', titles: [] });
   store.saveAgents(agents.map((agent) => ({ ...agent, peopleSearchUrls: [people, 'https://example.com'] })));
   expect(await criteria()).toEqual({
-    ...{ ok: true, kind: 'urls' },
+    ok: true,
+    kind: 'urls',
     urls: ['https://www.linkedin.com/search/results/people/?keywords=bikes&origin=FACETED_SEARCH'],
   });
 });
@@ -86,7 +88,8 @@ test('a search that cannot begin says so', async () => {
   pause.isPaused = false;
   const letGo = engine.holdAgent('x');
   expect(await ask('find-prospects-now', { agentId: 'x' })).toEqual({
-    ...{ ok: false, error: 'This agent is at work already. Search again when it has finished.' },
+    ok: false,
+    error: 'This agent is at work already. Search again when it has finished.',
   });
   letGo();
   expect(await ask('find-prospects-now', { agentId: 'x' })).toEqual({ ok: true });

@@ -50,7 +50,8 @@ test('the queue tells how far the agent has come with people on X', async () => 
   outreach.setFollowWait(messageId);
   const queue = async () => (await ask('get-outreach-queue', { agentId: 'a' })).messages?.[0];
   expect(await queue()).toMatchObject({
-    ...{ followState: 'waiting', lastError: null },
+    followState: 'waiting',
+    lastError: null,
     relationship: { account: 'ada', handle: 'mila', state: 'waiting_for_follow_back' },
   });
   outreach.getStore().update('ada', 'mila', { state: 'ready' });

@@ -15,7 +15,11 @@ import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
 export const writer = (id = 'a', more: Partial<Agent> = {}): Agent => ({
-  ...{ id, platform: 'twitter-dm', personaName: 'Ada', twitterHandle: 'ada', onboardingComplete: true },
+  id,
+  platform: 'twitter-dm',
+  personaName: 'Ada',
+  twitterHandle: 'ada',
+  onboardingComplete: true,
   ...more,
 });
 
@@ -62,14 +66,21 @@ export function messagingOf(agents: Agent[] = [writer()]) {
   } as unknown as AgentBrowser;
   const pause = { isPaused: false };
   const engine = createEngine(host, {
-    ...{ modules, browser, outreach, isPaused: () => pause.isPaused },
+    modules,
+    browser,
+    outreach,
+    isPaused: () => pause.isPaused,
     activity: { beginRun() {}, finishRun() {}, persistAgentActivity() {} },
     limits: { gapMs: 0 },
   });
   const recordFeedback = vi.fn(() => ({ ok: true as const, recorded: true }));
   const copied: string[] = [];
   const { handlers } = createMessaging(host, {
-    ...{ modules, engine, browser, outreach, recordFeedback: recordFeedback as never },
+    modules,
+    engine,
+    browser,
+    outreach,
+    recordFeedback: recordFeedback as never,
     isPaused: () => pause.isPaused,
     copyText: async (text) => void copied.push(text),
   });
@@ -77,7 +88,18 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     (await (handlers[channel] as Handler<C>)(payload, { via: 'app' })) as AnswerOf<C>;
   const sent = (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload);
   return {
-    ...{ host, store, outreach, site, messenger, engine, browser, pause, recordFeedback, copied, ask, sent },
+    host,
+    store,
+    outreach,
+    site,
+    messenger,
+    engine,
+    browser,
+    pause,
+    recordFeedback,
+    copied,
+    ask,
+    sent,
     /** Drafts to these people, the oldest first; gives their ids. */
     draft: (handles: string[], { agentId = 'a', platform = 'twitter-dm' } = {}) =>
       handles.map((handle) => outreach.insertDraft({ agentId, handle, platform, draft: `Hello ${handle}.` })),

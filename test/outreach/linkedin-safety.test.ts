@@ -24,7 +24,9 @@ function account(stored?: object | string) {
   if (stored) writeFileSync(file, typeof stored === 'string' ? stored : JSON.stringify(stored));
   const safety = () => openOutreach(folder).linkedinSafety;
   return {
-    ...{ folder, file, safety },
+    folder,
+    file,
+    safety,
     send: (action: LinkedInAction, agentId: string, count = 1) => {
       for (let sent = 0; sent < count; sent++) safety().recordSend(action, agentId);
     },
@@ -46,20 +48,39 @@ test('a new agent starts low, and rises to its own numbers within the ceilings',
   const caps = (day: number, agent: LinkedInAgent = {}) =>
     warmupCaps({ ...safety().load(), firstOutreachAt: iso(NOON - (day - 1) * DAY) }, agent);
   expect(caps(7)).toMatchObject({
-    ...{ day: 7, invitations: 8, total: 15, invitationWeek: 48, totalWeek: 90, ramping: true },
-    ...{ nextStepDay: 8, nextInvitations: 12, nextTotal: 25, binding: 'warmup-invitations' },
+    day: 7,
+    invitations: 8,
+    total: 15,
+    invitationWeek: 48,
+    totalWeek: 90,
+    ramping: true,
+    nextStepDay: 8,
+    nextInvitations: 12,
+    nextTotal: 25,
+    binding: 'warmup-invitations',
   });
   expect(caps(8)).toMatchObject({
-    ...{ invitations: 12, total: 25, invitationWeek: 60, totalWeek: 100, ramping: false },
-    ...{ nextStepDay: null, nextInvitations: null, binding: 'invitations' },
+    invitations: 12,
+    total: 25,
+    invitationWeek: 60,
+    totalWeek: 100,
+    ramping: false,
+    nextStepDay: null,
+    nextInvitations: null,
+    binding: 'invitations',
   });
   for (const day of [1, 30]) {
     expect(caps(day, { connectionRequestDailyCap: 5, dailyOutreachGoal: 10 })).toMatchObject({
-      ...{ invitations: 5, total: 10, invitationWeek: 25, totalWeek: 50, binding: 'invitations' },
+      invitations: 5,
+      total: 10,
+      invitationWeek: 25,
+      totalWeek: 50,
+      binding: 'invitations',
     });
   }
   expect(caps(30, { connectionRequestDailyCap: 20, dailyOutreachGoal: 40 })).toMatchObject({
-    ...{ userInvitations: 12, userTotal: 25 },
+    userInvitations: 12,
+    userTotal: 25,
   });
   const late = new Date(2026, 2, 9, 23).getTime();
   expect(warmupCaps({ ...safety().load(), firstOutreachAt: iso(late) }).day).toBe(2);
@@ -146,8 +167,13 @@ test('what is sent counts for its agent, for the account and for the week, and a
   send(INVITE, 'b', 4);
   expect(refusal(INVITE, { id: 'c' })?.[0]).toMatch(/12 LinkedIn invitations a day/);
   expect(safety().status({ id: 'b' })).toMatchObject({
-    ...{ sendsToday: 4, accountSendsToday: 12, invitationsThisWeek: 4, accountInvitationsThisWeek: 12 },
-    ...{ firstOutreachAt: iso(NOON), pageCap: 20, pageDailyCap: 50 },
+    sendsToday: 4,
+    accountSendsToday: 12,
+    invitationsThisWeek: 4,
+    accountInvitationsThisWeek: 12,
+    firstOutreachAt: iso(NOON),
+    pageCap: 20,
+    pageDailyCap: 50,
   });
   at(new Date(2026, 2, 11, 0, 5));
   expect(refusal(INVITE)).toBeUndefined();
@@ -168,11 +194,9 @@ test('all agents share twenty pages in three hours and fifty a day, or more with
   expect(pages({ id: 'b' }).take(1, 1)).toEqual({ limit: 'window', used: 19, most: 20 });
   expect(pages({ id: 'b' }).take()).toBeNull();
   expect(safety().checkResearch({ id: 'c' })).toMatchObject({
-    ...{
-      ok: false,
-      ceiling: 'window',
-      reason: 'Tarvo safety ceiling: 20 LinkedIn pages per 3 hours reached',
-    },
+    ok: false,
+    ceiling: 'window',
+    reason: 'Tarvo safety ceiling: 20 LinkedIn pages per 3 hours reached',
   });
   for (const hours of [4, 8]) {
     at(NOON + hours * HOUR);
@@ -180,7 +204,9 @@ test('all agents share twenty pages in three hours and fifty a day, or more with
   }
   at(NOON + 12 * HOUR);
   expect(safety().checkResearch({ id: 'c' })).toMatchObject({
-    ...{ ok: false, ceiling: 'day', reason: 'Tarvo safety ceiling: 50 LinkedIn pages a day reached' },
+    ok: false,
+    ceiling: 'day',
+    reason: 'Tarvo safety ceiling: 50 LinkedIn pages a day reached',
   });
   expect(safety().checkResearch({ id: 'c', linkedinPremium: true }).ok).toBe(true);
   expect(safety().checkResearch({ id: 'c', linkedinPremium: 'yes' as never }).ok).toBe(false);
@@ -289,16 +315,27 @@ test.each([
 test('files of earlier versions are read, and what nobody needs leaves them', () => {
   at(NOON);
   const { safety, file } = account({
-    ...{ date: '2026-03-09', sendsToday: 9, invitationsToday: -3, firstOutreachAt: iso(NOON - 3 * DAY) },
+    date: '2026-03-09',
+    sendsToday: 9,
+    invitationsToday: -3,
+    firstOutreachAt: iso(NOON - 3 * DAY),
     agents: { a: { sendsToday: 'many' }, b: { firstOutreachAt: iso(NOON - DAY), sendsToday: 4, more: 1 } },
     pageVisits: [iso(NOON - 25 * HOUR), 'nonsense', iso(NOON - HOUR)],
     sendEvents: [iso(NOON - 2 * DAY), { at: iso(NOON - DAY), actionType: 'odd', agentId: '' }, iso(0)],
-    ...{ pausedReason: 'old', pausedUntil: null, pauseStrikes: 1, pauseStrikeClass: 'throttle' },
-    ...{ inviteLedger: [1], note: 'kept' },
+    pausedReason: 'old',
+    pausedUntil: null,
+    pauseStrikes: 1,
+    pauseStrikeClass: 'throttle',
+    inviteLedger: [1],
+    note: 'kept',
   });
   const none = { sendsToday: 0, invitationsToday: 0 };
   expect(safety().load()).toMatchObject({
-    ...{ date: '2026-03-10', ...none, note: 'kept', pausedReason: null, pauseStrikes: 1 },
+    date: '2026-03-10',
+    ...none,
+    note: 'kept',
+    pausedReason: null,
+    pauseStrikes: 1,
     agents: {
       a: { firstOutreachAt: iso(NOON - 3 * DAY), ...none },
       b: { firstOutreachAt: iso(NOON - DAY), ...none },

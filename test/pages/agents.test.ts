@@ -217,7 +217,10 @@ describe('the menu of a card', () => {
     await open([agent('dm', { platform: 'twitter-dm' })]);
     await main.click('#overflow-menu-dm button');
     expect(await texts('.menu [role=menuitem]')).toEqual([
-      ...['Edit with AI', 'Learnings', 'Duplicate', 'Delete'],
+      'Edit with AI',
+      'Learnings',
+      'Duplicate',
+      'Delete',
     ]);
   });
 

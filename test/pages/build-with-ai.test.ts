@@ -9,14 +9,14 @@ let page: OpenPage;
 afterEach(() => page.close());
 
 const site = {
-  ...{
-    ok: true as const,
-    url: 'https://northwind.example/',
-    title: 'Northwind',
-    ogTitle: '',
-    ogSiteName: '',
-  },
-  ...{ description: 'Names late invoices.', headings: ['Pricing'], bodyText: 'Text' },
+  ok: true as const,
+  url: 'https://northwind.example/',
+  title: 'Northwind',
+  ogTitle: '',
+  ogSiteName: '',
+  description: 'Names late invoices.',
+  headings: ['Pricing'],
+  bodyText: 'Text',
 };
 const voice = { persona: 'Plain words.', productDesc: '', topics: ['invoices'], keywords: ['late invoice'] };
 const saved = (payload: OnboardingConfig) => {
@@ -24,16 +24,17 @@ const saved = (payload: OnboardingConfig) => {
   return { ok: true, agentId, agent: { ...payload, id: agentId } as Agent } as const;
 };
 const proposes = (draft: object) => ({
-  ...{ ok: true as const, reply: 'Here it is.', quickReplies: [], agentConfigDraft: draft },
+  ok: true as const,
+  reply: 'Here it is.',
+  quickReplies: [],
+  agentConfigDraft: draft,
 });
 const asks = { ok: true as const, reply: 'Which name?', quickReplies: ['ada'], agentConfigDraft: null };
 const everything: Answers = {
-  ...{
-    scrapeProductSite: site,
-    generatePersona: voice,
-    saveOnboardingConfig: saved,
-    completeOnboarding: saved,
-  },
+  scrapeProductSite: site,
+  generatePersona: voice,
+  saveOnboardingConfig: saved,
+  completeOnboarding: saved,
   agentBuilderChat: ({ history }) => (history.length === 0 ? asks : proposes(DRAFT)),
   getTermsAcceptance: { ok: true, accepted: true, currentVersion: '1' },
   openBrowserForRedditLogin: { ok: true, error: null },
@@ -101,19 +102,23 @@ describe('the company', () => {
     await page.click('#ai-next-skill');
     const [asked] = await page.called('agentBuilderChat');
     expect(asked).toEqual({
-      ...{ history: [], scrapedSite: null, userGoal: 'Something else · abc', agentGoal: 'build-authority' },
+      history: [],
+      scrapedSite: null,
+      userGoal: 'Something else · abc',
+      agentGoal: 'build-authority',
       platform: 'twitter-post',
     });
   });
 
   test('of the last agent is offered, and forgotten with another address', async () => {
     const company = {
-      ...{ personaName: 'Ada', personaBio: 'Bakes', productDesc: 'Bread', generatedPersona: 'Warm.' },
-      ...{
-        productUrl: '',
-        siteUrl: 'bread.example',
-        scrapedSite: { ...site, requestedUrl: 'bread.example' },
-      },
+      personaName: 'Ada',
+      personaBio: 'Bakes',
+      productDesc: 'Bread',
+      generatedPersona: 'Warm.',
+      productUrl: '',
+      siteUrl: 'bread.example',
+      scrapedSite: { ...site, requestedUrl: 'bread.example' },
     };
     const known = { getDefaultCompany: { ...company, updatedAt: '' } as never };
     await open(known);
@@ -308,9 +313,15 @@ test('the address of a product is there again, although nobody has looked at it 
 const thread = (id: string, text: string) => ({
   ok: true as const,
   post: {
-    ...{ url: `https://www.reddit.com/r/SaaS/comments/${id}/`, subreddit: 'SaaS', title: text, body: text },
-    ...{ author: 'mila', comments: [{ index: 2, author: 'bea', text: 'Why?' }], targetReason: '' },
-    ...{ targetKind: 'comment' as const, targetCommentIndex: 2 },
+    url: `https://www.reddit.com/r/SaaS/comments/${id}/`,
+    subreddit: 'SaaS',
+    title: text,
+    body: text,
+    author: 'mila',
+    comments: [{ index: 2, author: 'bea', text: 'Why?' }],
+    targetReason: '',
+    targetKind: 'comment' as const,
+    targetCommentIndex: 2,
   },
 });
 const trial: Answers = {
@@ -348,11 +359,9 @@ describe('the trial', () => {
     await page.click('#btn-execute-trial');
     const [published] = await page.called('executeTrialRedditReply');
     expect(published).toMatchObject({
-      ...{
-        replyText: 'Since it pays.',
-        subreddit: 'SaaS',
-        target: { index: 2, author: 'bea', text: 'Why?' },
-      },
+      replyText: 'Since it pays.',
+      subreddit: 'SaaS',
+      target: { index: 2, author: 'bea', text: 'Why?' },
     });
     await shows('#back-7:disabled');
     expect(await page.page.$('.step-row.done:enabled')).toBeNull();

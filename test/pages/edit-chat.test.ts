@@ -16,8 +16,13 @@ const bob = agent('bob', { platform: 'twitter-dm' });
 const { catalog } = catalogOf([maya, bob], { bob: [window('w')] });
 
 const turn = (fields: Partial<AgentEditTurn>) => ({
-  ...{ ok: true as const, reply: 'Sure.', patch: null, automationChanges: null, automationView: null },
-  ...{ automationCatalog: catalog, quickReplies: [] },
+  ok: true as const,
+  reply: 'Sure.',
+  patch: null,
+  automationChanges: null,
+  automationView: null,
+  automationCatalog: catalog,
+  quickReplies: [],
   ...fields,
 });
 
@@ -59,7 +64,8 @@ test('a change is looked at, taken, and made once', async () => {
     'Use <code>&lt;b&gt;</code> and <b>this</b>',
   );
   expect((await main.called('agentEditChat'))[0]).toMatchObject({
-    ...{ agentId: 'maya', history: [{ role: 'assistant' }, { role: 'user', content: 'Ask me first' }] },
+    agentId: 'maya',
+    history: [{ role: 'assistant' }, { role: 'user', content: 'Ask me first' }],
   });
   expect(await main.page.$eval('.chat-input textarea', (field) => field.value)).toBe('');
   await main.click('.chat-card button::-p-text(Apply change)');

@@ -13,8 +13,15 @@ const linkedin = agent('linkedin', { personaName: 'Notes', platform: 'linkedin-o
 /** Those with higher ids are newer. */
 function message(id: number, fields: Partial<OutreachMessage> = {}): OutreachMessage {
   return {
-    ...{ id, agentId: 'x', platform: 'twitter-dm', handle: `p${id}`, displayName: `Person ${id}` },
-    ...{ draft: `Text ${id}`, status: 'pending_review', actionType: 'direct_message', prospect: {} },
+    id,
+    agentId: 'x',
+    platform: 'twitter-dm',
+    handle: `p${id}`,
+    displayName: `Person ${id}`,
+    draft: `Text ${id}`,
+    status: 'pending_review',
+    actionType: 'direct_message',
+    prospect: {},
     createdAt: new Date(1_700_000_000_000 + id * 60_000).toISOString(),
     ...fields,
   };
@@ -93,10 +100,13 @@ test.each([
 test('the limit of a LinkedIn agent is the one that it meets first', () => {
   const ramp = { day: 2, ramping: true, rampDays: 14, nextStepDay: 4 };
   expect(capsText({ ...ramp, invitations: 5, total: 5, nextTotal: 5 })).toEqual([
-    ...['Safety day 2 of 14', '5/day stops sends', 'your full number from day 4'],
+    'Safety day 2 of 14',
+    '5/day stops sends',
+    'your full number from day 4',
   ]);
   expect(capsText({ day: 20, invitations: 3, total: 8, nextStepDay: null })).toEqual([
-    ...['Safety day 20', '3/day stops sends (invites)'],
+    'Safety day 20',
+    '3/day stops sends (invites)',
   ]);
 });
 
@@ -362,7 +372,10 @@ describe('looking for people', () => {
     main.answers.findProspectsFromThread = { ok: true };
     await main.click('#fp-start');
     expect((await main.called('findProspectsFromThread', 2))[1]).toEqual({
-      ...{ agentId: 'reddit', url, count: 100, note: 'Be short' },
+      agentId: 'reddit',
+      url,
+      count: 100,
+      note: 'Be short',
     });
     await main.reads('.queue-tabs [aria-selected=true]', /Threads/);
     await main.reads('.toast', /Come back and check later/);
@@ -412,8 +425,15 @@ test('people are put on the list and taken off it', async () => {
 
 test('cards say how many messages went out, and which limit stops them', async () => {
   const caps = {
-    ...{ day: 2, ramping: true, rampDays: 14, invitations: 3, total: 5, inviteCeiling: 12 },
-    ...{ nextStepDay: 4, nextInvitations: 5, nextTotal: 7 },
+    day: 2,
+    ramping: true,
+    rampDays: 14,
+    invitations: 3,
+    total: 5,
+    inviteCeiling: 12,
+    nextStepDay: 4,
+    nextInvitations: 5,
+    nextTotal: 7,
   };
   const safety = { caps, pausedReason: 'Too many pages', pagesInWindow: 7, pageCap: 20, invitationsToday: 1 };
   const stats = {

@@ -14,9 +14,14 @@ const voice = {
   keywords: ['late payment', 'net 60', 'unpaid invoice'],
 };
 const icpProfile: IcpProfile = {
-  ...{ expandedDescription: 'Freelance designers who wait for money.', searchKeywords: ['late invoice'] },
-  ...{ peopleSearchQueries: ['designer'], positiveSignals: [], negativeSignals: [], examplePersonas: [] },
-  ...{ productSummary: '', generatedAt: '2026-01-01T00:00:00.000Z' },
+  expandedDescription: 'Freelance designers who wait for money.',
+  searchKeywords: ['late invoice'],
+  peopleSearchQueries: ['designer'],
+  positiveSignals: [],
+  negativeSignals: [],
+  examplePersonas: [],
+  productSummary: '',
+  generatedAt: '2026-01-01T00:00:00.000Z',
 };
 const saved = (payload: OnboardingConfig) => {
   const agentId = payload.agentId ?? '';
@@ -24,23 +29,26 @@ const saved = (payload: OnboardingConfig) => {
 };
 const loggedIn = { ok: true, error: null } as const;
 const everything: Answers = {
-  ...{ saveOnboardingConfig: saved, completeOnboarding: saved, generatePersona: voice },
+  saveOnboardingConfig: saved,
+  completeOnboarding: saved,
+  generatePersona: voice,
   generateIcpProfile: {
     ok: true,
     icpProfile,
     scrapedSite: { url: 'https://northwind.example/', title: 'Northwind', description: '' },
   },
   configureXRelationships: ({ agentId }) => ({ ok: true, created: false, agent: { id: agentId } as Agent }),
-  ...{
-    testTarvoAi: { ok: true, joke: 'A joke.' },
-    startScheduler: { ok: true },
-    stopScheduler: { ok: true },
-  },
+  testTarvoAi: { ok: true, joke: 'A joke.' },
+  startScheduler: { ok: true },
+  stopScheduler: { ok: true },
   getTermsAcceptance: { ok: true, accepted: false, currentVersion: '2026-07-14' },
   acceptTerms: { ok: true },
-  ...{ openBrowserForLogin: loggedIn, openBrowserForRedditLogin: loggedIn },
-  ...{ openBrowserForInstagramLogin: loggedIn, openBrowserForFacebookLogin: loggedIn },
-  ...{ openBrowserForLinkedInLogin: loggedIn, openBrowserForThreadsLogin: loggedIn },
+  openBrowserForLogin: loggedIn,
+  openBrowserForRedditLogin: loggedIn,
+  openBrowserForInstagramLogin: loggedIn,
+  openBrowserForFacebookLogin: loggedIn,
+  openBrowserForLinkedInLogin: loggedIn,
+  openBrowserForThreadsLogin: loggedIn,
 };
 
 async function open(agent?: Partial<Agent>, answers: Answers = {}, clock?: number) {
@@ -95,12 +103,17 @@ async function pick(name: string, value: string) {
 
 const persona = { personaName: 'Ada', personaBio: 'Sells invoices', generatedPersona: 'Plain words.' };
 const replying = {
-  ...{ agentGoal: 'build-authority', brandMentionMode: 'relevant', productMentionEnabled: true },
+  agentGoal: 'build-authority',
+  brandMentionMode: 'relevant',
+  productMentionEnabled: true,
 };
 const researching = { webResearchEnabled: false, safeSearch: true, includeResearchUrl: true };
 const reachingOut = {
-  ...{ productUrl: 'https://northwind.example/', icpProfile, icpDescription: icpProfile.expandedDescription },
-  ...{ dmTone: 'warm and direct', prospectsPerCycle: 2 },
+  productUrl: 'https://northwind.example/',
+  icpProfile,
+  icpDescription: icpProfile.expandedDescription,
+  dmTone: 'warm and direct',
+  prospectsPerCycle: 2,
 };
 const analyze = async () => {
   await enter('#ob-dm-product-url', 'northwind.example');
@@ -127,15 +140,23 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     targeting: () => add('rd-subreddits-list', 'r/SaaS', 'startups'),
     replies: true,
     stored: {
-      ...{ subreddits: ['SaaS', 'startups'], keywords: voice.keywords, replyTarget: 'auto' },
-      ...{ commentLimitPerDay: 5, commentsPerCycle: 3, perSubredditPerDay: 3, repliesPerSubredditPerDay: 5 },
+      subreddits: ['SaaS', 'startups'],
+      keywords: voice.keywords,
+      replyTarget: 'auto',
+      commentLimitPerDay: 5,
+      commentsPerCycle: 3,
+      perSubredditPerDay: 3,
+      repliesPerSubredditPerDay: 5,
       ...replying,
     },
   },
   'reddit-post': {
     targeting: () => enter('#ob-rd-post-subreddits', 'r/SaaS, startups,SaaS'),
     stored: {
-      ...{ subreddits: ['SaaS', 'startups'], approvalMode: 'manual', postLimitPerDay: 2, postFreqHrs: 24 },
+      subreddits: ['SaaS', 'startups'],
+      approvalMode: 'manual',
+      postLimitPerDay: 2,
+      postFreqHrs: 24,
       automationSchedule: { daysOfWeek: [0, 1, 2, 3, 4, 5, 6], startTime: '09:00', endTime: '09:01' },
     },
   },
@@ -146,7 +167,10 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
       await add('rd-dm-threads-list', 'https://www.reddit.com/r/SaaS/comments/abc/x/', 'https://example.com');
     },
     stored: {
-      ...{ ...reachingOut, redditUsername: 'ada', linkMode: 'earn', dailyProspectGoal: 10 },
+      ...reachingOut,
+      redditUsername: 'ada',
+      linkMode: 'earn',
+      dailyProspectGoal: 10,
       threadUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
     },
   },
@@ -162,8 +186,12 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
       await press('Space');
     },
     stored: {
-      ...{ ...reachingOut, linkedinPremium: true, peopleSearchProfileLang: 'en', dailyOutreachGoal: 10 },
-      ...{ linkedinDiscoverySources: ['topics', 'people', 'connections'], connectionRequestDailyCap: 5 },
+      ...reachingOut,
+      linkedinPremium: true,
+      peopleSearchProfileLang: 'en',
+      dailyOutreachGoal: 10,
+      linkedinDiscoverySources: ['topics', 'people', 'connections'],
+      connectionRequestDailyCap: 5,
     },
   },
   instagram: {
@@ -173,8 +201,12 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     },
     replies: true,
     stored: {
-      ...{ hashtags: ['freelance', 'design', 'invoices'], instagramSeedProfiles: ['friend'] },
-      ...{ instagramHandle: '@Ada.ig', commentLimitPerDay: 20, commentsPerCycle: 3, ...replying },
+      hashtags: ['freelance', 'design', 'invoices'],
+      instagramSeedProfiles: ['friend'],
+      instagramHandle: '@Ada.ig',
+      commentLimitPerDay: 20,
+      commentsPerCycle: 3,
+      ...replying,
     },
   },
   'instagram-dm': {
@@ -194,7 +226,10 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     replies: true,
     stored: {
       facebookGroups: ['https://www.facebook.com/groups/Bakers', 'https://www.facebook.com/groups/bakers-2'],
-      ...{ keywords: voice.keywords, includeReels: false, commentLimitPerDay: 20, ...replying },
+      keywords: voice.keywords,
+      includeReels: false,
+      commentLimitPerDay: 20,
+      ...replying,
     },
   },
 };
@@ -439,8 +474,14 @@ describe('the voice', () => {
 
   test('of a known company stays while nothing new is said of it', async () => {
     const company = {
-      ...{ personaName: 'Ada', personaBio: 'Bakes', productDesc: 'Bread', generatedPersona: 'Warm.' },
-      ...{ productUrl: '', siteUrl: '', scrapedSite: null, updatedAt: '' },
+      personaName: 'Ada',
+      personaBio: 'Bakes',
+      productDesc: 'Bread',
+      generatedPersona: 'Warm.',
+      productUrl: '',
+      siteUrl: '',
+      scrapedSite: null,
+      updatedAt: '',
     };
     await toPersona({ getDefaultCompany: company });
     expect(await typed('#ob-name')).toBe('Ada');

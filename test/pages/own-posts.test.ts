@@ -9,7 +9,7 @@ const now = 1_800_000_000_000;
 
 const counts = { answered: 0, drafted: 0, skippedManual: 0, skippedSpam: 0, skippedExcluded: 0, needsYou: 0 };
 const watched = (fields: Partial<OwnedPostRecord> = {}) =>
-  ({ ...{ postId: '1', postText: 'Hello', status: 'active', needsYou: [], counts }, ...fields }) as never;
+  ({ postId: '1', postText: 'Hello', status: 'active', needsYou: [], counts, ...fields }) as never;
 const waiting = { id: 'r1', url: null, author: 'pia', text: 'Price?', reason: 'asks_for_commitment', at: 1 };
 
 test.each([

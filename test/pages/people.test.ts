@@ -16,16 +16,33 @@ const ago = (days: number) => new Date(Date.now() - days * DAY).toISOString();
 
 function person(handle: string, fields: Partial<ListedProfile> = {}): ListedProfile {
   return {
-    ...{ handle, agentId: 'ig', agentName: 'Ada', status: 'active', qualifiedAt: ago(1), score: 80 },
-    ...{ scoreReasoning: 'Sells bikes.', pinned: false, source: 'auto', sourceHashtag: 'bikes' },
-    ...{ avatarUrl: '', addedAt: ago(1), lastRelevantPostAt: null, lastCheckedAt: ago(1) },
-    ...{ nextCheckAt: ago(-1), isNextUp: false, checkedRecently: false },
+    handle,
+    agentId: 'ig',
+    agentName: 'Ada',
+    status: 'active',
+    qualifiedAt: ago(1),
+    score: 80,
+    scoreReasoning: 'Sells bikes.',
+    pinned: false,
+    source: 'auto',
+    sourceHashtag: 'bikes',
+    avatarUrl: '',
+    addedAt: ago(1),
+    lastRelevantPostAt: null,
+    lastCheckedAt: ago(1),
+    nextCheckAt: ago(-1),
+    isNextUp: false,
+    checkedRecently: false,
     ...fields,
   } as ListedProfile;
 }
 
 const draft = (id: string, author: string): PendingDraft => ({
-  ...{ id, type: 'comment', content: `For ${author}`, status: 'pending', generatedAt: 1 },
+  id,
+  type: 'comment',
+  content: `For ${author}`,
+  status: 'pending',
+  generatedAt: 1,
   context: { author, postUrl: `https://www.instagram.com/p/${id}/`, postText: 'A post.' },
 });
 

@@ -3,27 +3,40 @@ import { describedBy, handleOf, settingsOf } from '../../src/pages/onboarding/ai
 import type { AgentConfigDraft, SkillKey } from '../../src/shared/shared.ts';
 
 const site = {
-  ...{ ok: true as const, url: 'https://northwind.example/', title: 'Northwind | Invoices that get paid' },
-  ...{ description: 'Names late invoices.', ogTitle: '', ogSiteName: '', headings: [], bodyText: '' },
+  ok: true as const,
+  url: 'https://northwind.example/',
+  title: 'Northwind | Invoices that get paid',
+  description: 'Names late invoices.',
+  ogTitle: '',
+  ogSiteName: '',
+  headings: [],
+  bodyText: '',
 };
 
 test.each<[SkillKey, object, object]>([
   [
     'reddit-reply',
     {
-      ...{ redditUsername: 'https://www.reddit.com/user/ada/', subreddits: 'r/SaaS, /r/startups,\n ,SaaS' },
-      ...{ useGlobalSearch: 'no', perSubredditPerDay: '40 a day', replyTone: 'Helpful', postFreqHrs: '2' },
-      ...{
-        approvalMode: 'Manual',
-        brandMentionMode: 'always',
-        hashtags: ['a'],
-        apiKey: 'k',
-        githubEnabled: true,
-      },
+      redditUsername: 'https://www.reddit.com/user/ada/',
+      subreddits: 'r/SaaS, /r/startups,\n ,SaaS',
+      useGlobalSearch: 'no',
+      perSubredditPerDay: '40 a day',
+      replyTone: 'Helpful',
+      postFreqHrs: '2',
+      approvalMode: 'Manual',
+      brandMentionMode: 'always',
+      hashtags: ['a'],
+      apiKey: 'k',
+      githubEnabled: true,
     },
     {
-      ...{ redditUsername: 'ada', subreddits: ['SaaS', 'startups'], useGlobalSearch: false },
-      ...{ perSubredditPerDay: 10, replyTone: 'helpful', postFreqHrs: 2, approvalMode: 'manual' },
+      redditUsername: 'ada',
+      subreddits: ['SaaS', 'startups'],
+      useGlobalSearch: false,
+      perSubredditPerDay: 10,
+      replyTone: 'helpful',
+      postFreqHrs: 2,
+      approvalMode: 'manual',
     },
   ],
   [
@@ -35,7 +48,9 @@ test.each<[SkillKey, object, object]>([
       dmTone: 7,
     },
     {
-      ...{ linkedinDiscoverySources: ['people'], linkedinHandle: 'ada', approvalMode: 'manual' },
+      linkedinDiscoverySources: ['people'],
+      linkedinHandle: 'ada',
+      approvalMode: 'manual',
       productUrl: 'https://northwind.example/',
     },
   ],
@@ -43,11 +58,16 @@ test.each<[SkillKey, object, object]>([
     'reddit-dm',
     {
       threadUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/', 'https://example.com/'],
-      ...{ linkMode: 'sometimes', productUrl: 'javascript:alert(1)', dailyProspectGoal: 40, subreddits: [] },
+      linkMode: 'sometimes',
+      productUrl: 'javascript:alert(1)',
+      dailyProspectGoal: 40,
+      subreddits: [],
     },
     {
       threadUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
-      ...{ dailyProspectGoal: 25, approvalMode: 'manual', productUrl: 'https://northwind.example/' },
+      dailyProspectGoal: 25,
+      approvalMode: 'manual',
+      productUrl: 'https://northwind.example/',
     },
   ],
   [
@@ -58,7 +78,8 @@ test.each<[SkillKey, object, object]>([
     },
     {
       inspirationUrls: ['https://www.reddit.com/r/SaaS/comments/abc/x/'],
-      ...{ postFreqHrs: 24, approvalMode: 'manual' },
+      postFreqHrs: 24,
+      approvalMode: 'manual',
     },
   ],
   ['facebook', { facebookHandle: 'Ada / Bakery', includeReels: null }, { facebookHandle: 'Ada / Bakery' }],
@@ -80,7 +101,9 @@ test('the site stands in for what nobody said', () => {
   };
   expect(describedBy({}, { scrapedSite: site })).toEqual(about);
   expect(describedBy({ personaName: ' Ada ' }, { scrapedSite: site, productDesc: 'Mine' })).toEqual({
-    ...{ personaName: 'Ada', personaBio: 'Names late invoices.', productDesc: 'Mine' },
+    personaName: 'Ada',
+    personaBio: 'Names late invoices.',
+    productDesc: 'Mine',
   });
   expect(describedBy({}, {})).toEqual({});
 });

@@ -15,7 +15,10 @@ const scout = agent('scout', { personaName: 'Scout', platform: 'twitter-post', a
 /** Later ones stand further down. */
 function draft(id: string, fields: Partial<PendingDraft> = {}): PendingDraft {
   return {
-    ...{ id, type: 'reply', content: `Text of ${id}`, status: 'pending' },
+    id,
+    type: 'reply',
+    content: `Text of ${id}`,
+    status: 'pending',
     generatedAt: 1_000_000 - Number(id.replace(/\D/g, '')),
     context: { postUrl: `https://www.reddit.com/${id}`, postAuthor: 'bea', postText: `Post of ${id}` },
     ...fields,
@@ -202,7 +205,10 @@ describe('a post with several versions', () => {
     await press('r');
     await main.called('regenBacklogItem');
     await main.send('pending-backlog-updated', {
-      ...{ agentId: 'scout', itemId: 'd1', action: 'updated', source: 'mcp' },
+      agentId: 'scout',
+      itemId: 'd1',
+      action: 'updated',
+      source: 'mcp',
     });
     writing.resolve({ ok: true, content: 'One, again' });
     const [{ patch }] = await main.called('patchPendingItem');
@@ -248,7 +254,7 @@ test('agents have tabs, counts and caps of their own', async () => {
   await main.reads('#queue-count', '· 3 to review · 1 agent paused at cap');
   expect(
     await main.page.$$eval(tabs, (all) => all.map((one) => one.textContent?.replace(/\s+/g, ''))),
-  ).toEqual([...['All3', 'rMaya2', 'XScout', '@Auto1']]);
+  ).toEqual(['All3', 'rMaya2', 'XScout', '@Auto1']);
   await main.click(`${tabs}::-p-text(Maya)`);
   await main.reads('#queue-count', '· 2 to review of 2 · drafting paused');
   await main.click('.cap-row button[aria-label="More drafts"]');

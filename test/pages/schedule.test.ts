@@ -24,15 +24,15 @@ type Fields = Partial<Omit<CalendarEvent, 'context'>> & { context?: object };
 
 function planned(id: string, ts: number, fields: Fields = {}): CalendarEvent {
   return {
-    ...{
-      id,
-      ts,
-      kind: 'scheduled-post',
-      status: 'scheduled',
-      title: 'Scheduled post',
-      content: `Text of ${id}`,
-    },
-    ...{ agentId: 'poster', agentName: 'Poster', platform: 'twitter-post' },
+    id,
+    ts,
+    kind: 'scheduled-post',
+    status: 'scheduled',
+    title: 'Scheduled post',
+    content: `Text of ${id}`,
+    agentId: 'poster',
+    agentName: 'Poster',
+    platform: 'twitter-post',
     context: { type: 'post', topic: 'late payers' },
     ...fields,
   } as CalendarEvent;
@@ -380,8 +380,13 @@ describe('a planned text', () => {
 
 test('a run becomes a reply that the user has time to read', async () => {
   const run = planned('r', at(2, 11, 36), {
-    ...{ kind: 'scheduled-run', title: 'Run agent', content: '', context: { note: '' } },
-    ...{ agentId: 'maya', agentName: 'Maya', platform: 'reddit-reply' },
+    kind: 'scheduled-run',
+    title: 'Run agent',
+    content: '',
+    context: { note: '' },
+    agentId: 'maya',
+    agentName: 'Maya',
+    platform: 'reddit-reply',
   });
   const draft = { id: 'd', type: 'reply', content: 'Ask first.', context: { postText: 'How?' } } as const;
   let answer: Awaited<ReturnType<typeof tarvo.generateRunDraft>> = { ok: false, error: 'Nobody asked.' };

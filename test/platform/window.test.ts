@@ -167,7 +167,10 @@ test('the shortcuts for editing are those of the key, whatever script it types',
   for (const [key, letter] of ['vv', 'мV', 'ωV', 'tt', 'еT', 'τT']) {
     const windowsVirtualKeyCode = letter.toUpperCase().charCodeAt(0);
     await window.client.send('Input.dispatchKeyEvent', {
-      ...{ type: 'rawKeyDown', modifiers: 2, key, windowsVirtualKeyCode },
+      type: 'rawKeyDown',
+      modifiers: 2,
+      key,
+      windowsVirtualKeyCode,
     });
   }
   expect(await inPage('stopped')).toEqual({ v: false, м: false, ω: false, t: true, е: true, τ: true });

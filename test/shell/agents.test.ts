@@ -46,8 +46,13 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     nextRunAt: 5,
     apiKey: 'k',
     automationSchedule: { id: 'recurring-a' },
-    ...{ healthPausedAt: 3, healthReason: 'No posts.', zeroYieldStreak: 6 },
-    ...{ rateLimitedUntil: 9, postFreqHrs: 8, preRateLimitFreqHrs: 4, preRateLimitFreqMinutes: 240 },
+    healthPausedAt: 3,
+    healthReason: 'No posts.',
+    zeroYieldStreak: 6,
+    rateLimitedUntil: 9,
+    postFreqHrs: 8,
+    preRateLimitFreqHrs: 4,
+    preRateLimitFreqMinutes: 240,
   });
   store.saveAgents([original]);
   const handlers = agentRequests(host, idleEngine, { paused: false }, outreach);

@@ -21,7 +21,10 @@ export async function openFacebook(conversations = ''): Promise<Setup> {
   const logIn = (name = 'ada') => browser.setCookie(...facebook.session(name));
   await logIn();
   return {
-    ...{ facebook, sites, page, logIn },
+    facebook,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

@@ -21,7 +21,10 @@ export async function openInstagram(conversations = '', people = ''): Promise<Se
   const logIn = (name = 'ada') => browser.setCookie(...instagram.session(name));
   await logIn();
   return {
-    ...{ instagram, sites, page, logIn },
+    instagram,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

@@ -49,7 +49,11 @@ test('hashtags, profiles and posts are read', async () => {
   expect(await instagram.readTag(page, 'bikes')).toMatchObject([{ id: first.id }, { id: pinned.id }]);
   expect(await platformLogins.instagram.readAccount?.(page)).toEqual({ name: 'ada' });
   expect(await instagram.readProfile(page, 'mila')).toMatchObject({
-    ...{ bio: 'Runs a bike shop in Leeds.', followers: 1200, following: 212, posts: 2, isPrivate: false },
+    bio: 'Runs a bike shop in Leeds.',
+    followers: 1200,
+    following: 212,
+    posts: 2,
+    isPrivate: false,
     grid: [
       { id: pinned.id, pinned: true },
       { id: first.id, pinned: false },
@@ -64,7 +68,10 @@ test('hashtags, profiles and posts are read', async () => {
   expect(await instagram.readProfile(page, 'jo')).toMatchObject({ isGone: false });
   expect(await instagram.readProfile(page, 'nobody')).toMatchObject({ isGone: true });
   expect(await instagram.readPost(page, address(first))).toEqual({
-    ...{ author: 'mila', caption: first.text, likes: 12, comments: 1 },
+    author: 'mila',
+    caption: first.text,
+    likes: 12,
+    comments: 1,
     postedAt: new Date(first.created).toISOString(),
   });
 });
@@ -235,7 +242,8 @@ test.each([
     direction: directions[letter as keyof typeof directions],
   }));
   expect(classifyConversationSnapshot({ hasComposer: true, bubbles })).toMatchObject({
-    ...{ state, latestInboundText },
+    state,
+    latestInboundText,
   });
   expect(classifyConversationSnapshot({ hasComposer: false, bubbles }).state).toBe('dm_unavailable');
 });

@@ -33,8 +33,11 @@ test('a search lists each person once, with the line that is their own', () => {
     ]),
   ).toEqual([
     {
-      ...{ profileUrl: href('mila'), name: 'Mila Kowalski', degree: '2nd' },
-      ...{ headline: 'Founder at Papertrail', hook: 'Founder at Papertrail' },
+      profileUrl: href('mila'),
+      name: 'Mila Kowalski',
+      degree: '2nd',
+      headline: 'Founder at Papertrail',
+      hook: 'Founder at Papertrail',
     },
   ]);
 });
@@ -76,17 +79,19 @@ test.each([
 });
 
 const PROFILE: ProfileLines = {
-  ...{
-    name: '',
-    title: 'Mila Kowalski | LinkedIn',
-    headline: '',
-    location: 'Warsaw',
-    about: 'Hates paperwork.',
-  },
+  name: '',
+  title: 'Mila Kowalski | LinkedIn',
+  headline: '',
+  location: 'Warsaw',
+  about: 'Hates paperwork.',
   main: ['Mila Kowalski', '· 2nd', 'Message', 'Founder at Papertrail', 'Warsaw'],
   job: [
-    ...['Founder', 'Founder', 'Papertrail · Full-time', 'Papertrail · Full-time'],
-    ...['Jan 2021 - Present · 6 yrs', 'Builds the software that she wished for while she was an accountant.'],
+    'Founder',
+    'Founder',
+    'Papertrail · Full-time',
+    'Papertrail · Full-time',
+    'Jan 2021 - Present · 6 yrs',
+    'Builds the software that she wished for while she was an accountant.',
   ],
   posts: ['I read two hundred reminders.', 'I read two hundred reminders.'],
   companyLinks: ['https://www.linkedin.com/company/Papertrail/posts'],
@@ -95,9 +100,15 @@ const PROFILE: ProfileLines = {
 
 test('a profile tells who somebody is, however little of it is marked', () => {
   expect(profileIn(PROFILE)).toEqual({
-    ...{ name: 'Mila Kowalski', headline: 'Founder at Papertrail', location: 'Warsaw' },
-    ...{ about: 'Hates paperwork.', title: 'Founder', company: 'Papertrail', employmentType: 'Full-time' },
-    ...{ companyUrl: 'https://www.linkedin.com/company/papertrail/', tenure: '6 yrs' },
+    name: 'Mila Kowalski',
+    headline: 'Founder at Papertrail',
+    location: 'Warsaw',
+    about: 'Hates paperwork.',
+    title: 'Founder',
+    company: 'Papertrail',
+    employmentType: 'Full-time',
+    companyUrl: 'https://www.linkedin.com/company/papertrail/',
+    tenure: '6 yrs',
     posts: ['I read two hundred reminders.'],
     roleDesc: 'Builds the software that she wished for while she was an accountant.',
   });
@@ -111,7 +122,9 @@ test('a profile tells who somebody is, however little of it is marked', () => {
 test('a company without a size tells its employees', () => {
   const lines = ['Overview', 'Industry', ' Software ', '1,001-5,000 employees on LinkedIn'];
   expect(companyIn('Papertrail', lines)).toEqual({
-    ...{ name: 'Papertrail', industry: 'Software', size: '1,001-5,000 employees' },
+    name: 'Papertrail',
+    industry: 'Software',
+    size: '1,001-5,000 employees',
   });
 });
 

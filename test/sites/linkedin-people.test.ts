@@ -184,6 +184,9 @@ test('a profile tells how a person can be reached, also from its menu', async ()
   expect(await setup.page.$('[role="menu"]')).toBeNull();
   expect(await read('henrik-aas')).toEqual({ ...state, connectAvailable: false, degree: '3rd' });
   expect(await read('maya-brandt')).toEqual({
-    ...{ connectAvailable: false, pendingInvitation: false, messageAvailable: true, degree: '1st' },
+    connectAvailable: false,
+    pendingInvitation: false,
+    messageAvailable: true,
+    degree: '1st',
   });
 });

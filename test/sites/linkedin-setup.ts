@@ -21,7 +21,10 @@ export async function openLinkedIn(conversations = ''): Promise<Setup> {
   const logIn = (name = 'ada') => browser.setCookie(...linkedin.session(name));
   await logIn();
   return {
-    ...{ linkedin, sites, page, logIn },
+    linkedin,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

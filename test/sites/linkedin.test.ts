@@ -146,14 +146,21 @@ test('a search gives every post of a list that forgets what is out of view, each
   expect(found.map(({ text }) => text)).toEqual(wanted.map(({ text }) => text));
   expect(progress.at(-1)).toBe(12);
   expect(found[0]).toEqual({
-    ...{ text: 'Customers of hour 0.', author: 'Mila Kowalski', authorSlug: 'mila-kowalski' },
+    text: 'Customers of hour 0.',
+    author: 'Mila Kowalski',
+    authorSlug: 'mila-kowalski',
     profileUrl: 'https://www.linkedin.com/in/mila-kowalski/',
-    ...{ postId: '', url: null, comments: 0, contentKey: 'c:mila-kowalski:customers of hour 0.' },
+    postId: '',
+    url: null,
+    comments: 0,
+    contentKey: 'c:mila-kowalski:customers of hour 0.',
   });
   setup.linkedin.trouble.nameless = false;
   const [named] = await site.searchPosts(setup.page, 'customers');
   expect(named).toMatchObject({
-    ...{ postId: wanted[0].id, contentKey: `act:${wanted[0].id}`, url: `${address(wanted[0])}/` },
+    postId: wanted[0].id,
+    contentKey: `act:${wanted[0].id}`,
+    url: `${address(wanted[0])}/`,
   });
   expect(await site.searchPosts(setup.page, 'unheard-of')).toEqual([]);
   setup.linkedin.trouble.classic = true;

@@ -30,17 +30,19 @@ beforeEach(() => {
 test('a profile tells who somebody is, what they wrote lately, and where to write to them', async () => {
   const { reddit: site, page } = setup;
   Object.assign(site.person('mila'), {
-    ...{ bio: 'Draws menus. Try again later!', website: 'https://mila.example/', commentKarma: 1234 },
+    bio: 'Draws menus. Try again later!',
+    website: 'https://mila.example/',
+    commentKarma: 1234,
     cakeDay: Date.parse('2021-05-06T12:00'),
   });
   const profile = await reddit.readProfile(page, 'u/mila');
   expect(profile).toMatchObject({
-    ...{
-      t2_id: site.person('mila').id,
-      chatUrl: expect.stringContaining('https://chat.reddit.com/user/t2_'),
-    },
-    ...{ bio: 'Draws menus. Try again later!', website: 'https://mila.example/' },
-    ...{ commentKarma: 1234, cakeDay: 'May 6, 2021' },
+    t2_id: site.person('mila').id,
+    chatUrl: expect.stringContaining('https://chat.reddit.com/user/t2_'),
+    bio: 'Draws menus. Try again later!',
+    website: 'https://mila.example/',
+    commentKarma: 1234,
+    cakeDay: 'May 6, 2021',
     recentActivity: [
       { kind: 'post', text: 'My client pays late', subreddit: 'freelance' },
       { kind: 'comment', text: expect.stringContaining('a little too long') },

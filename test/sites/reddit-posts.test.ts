@@ -36,11 +36,13 @@ test.each<[payload: unknown, reading: object]>([
 test('rules are found on the pages when the list of them is refused', async () => {
   setup.reddit.trouble.hidesRules = true;
   expect(await site.scrapeRules(setup.page, 'SaaS')).toMatchObject({
-    ...{ loaded: true, rulesSource: 'rules_page' },
+    loaded: true,
+    rulesSource: 'rules_page',
     rules: expect.arrayContaining([expect.stringContaining('Say when it is yours')]),
   });
   expect(await site.scrapeRules(setup.page, 'nowhere')).toMatchObject({
-    ...{ loaded: false, rulesSource: 'unavailable' },
+    loaded: false,
+    rulesSource: 'unavailable',
   });
 });
 

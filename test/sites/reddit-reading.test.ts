@@ -272,7 +272,8 @@ test('a community is joined once', async () => {
   reddit.trouble.tooManyRequests = true;
   await site.joinSubreddit(page, 'SaaS', emit);
   expect(emit).toHaveBeenLastCalledWith('log', {
-    ...{ level: 'warn', msg: 'joinSubreddit r/SaaS: Rate limited by reddit' },
+    level: 'warn',
+    msg: 'joinSubreddit r/SaaS: Rate limited by reddit',
   });
 });
 

@@ -120,7 +120,8 @@ test('when the composer is closed while an answer is typed, the rest does not vo
     addEventListener('keyup', close, true);
   });
   expect(await site.postCommentReply(setup.page, 2, outgoing('Ask first. Aa a zzz a'))).toEqual({
-    ...{ ok: false, error: 'composer-disturbed' },
+    ok: false,
+    error: 'composer-disturbed',
   });
   expect([post.score, written()]).toEqual([40, []]);
 });

@@ -21,7 +21,10 @@ export async function openReddit(threads = ''): Promise<Setup> {
   const logIn = () => browser.setCookie(reddit.session('ada'));
   await logIn();
   return {
-    ...{ reddit, sites, page, logIn },
+    reddit,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

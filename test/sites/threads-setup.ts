@@ -21,7 +21,10 @@ export async function openThreads(conversations = ''): Promise<Setup> {
   const logIn = (name = 'ada') => browser.setCookie(...threads.session(name));
   await logIn();
   return {
-    ...{ threads, sites, page, logIn },
+    threads,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

@@ -21,7 +21,10 @@ export async function openX(conversations = '', people?: string): Promise<Setup>
   const logIn = (name = 'ada') => browser.setCookie(...x.session(name));
   await logIn();
   return {
-    ...{ x, sites, page, logIn },
+    x,
+    sites,
+    page,
+    logIn,
     async [Symbol.asyncDispose]() {
       await browser.close();
       await sites.close();

@@ -200,20 +200,27 @@ test.each([
 test('a record that somebody has spoilt is in shape again, and the others are left alone', () => {
   const { store, put } = temporaryStore();
   const sound = agent('b', 'reddit-reply', {
-    ...{ agentGoal: 'community', brandMentionMode: 'off', visionEnabled: false },
-    ...{
-      keywords: ['a'],
-      automationSchedule: null,
-      redditUsername: null,
-      unknown: { of: 'a later version' },
-    },
+    agentGoal: 'community',
+    brandMentionMode: 'off',
+    visionEnabled: false,
+    keywords: ['a'],
+    automationSchedule: null,
+    redditUsername: null,
+    unknown: { of: 'a later version' },
   });
   put('config.json', {
     version: 2,
     agents: [
       {
-        ...{ id: 7, platform: 'linkedin-post', personaName: 5, topics: ['one', null, 2], keywords: 'two' },
-        ...{ schedulerOn: 'yes', postFreqHrs: '4', nextRunAt: {}, productDesc: ['a'] },
+        id: 7,
+        platform: 'linkedin-post',
+        personaName: 5,
+        topics: ['one', null, 2],
+        keywords: 'two',
+        schedulerOn: 'yes',
+        postFreqHrs: '4',
+        nextRunAt: {},
+        productDesc: ['a'],
         automationSchedule: {
           id: 'r',
           type: 'recurring',
@@ -229,11 +236,20 @@ test('a record that somebody has spoilt is in shape again, and the others are le
   });
   expect(store.loadAgents()).toEqual([
     {
-      ...{ id: '7', platform: 'linkedin-post', personaName: '5', topics: ['one', '2'] },
+      id: '7',
+      platform: 'linkedin-post',
+      personaName: '5',
+      topics: ['one', '2'],
       postFreqHrs: 4,
       automationSchedule: {
-        ...{ id: 'r', type: 'recurring', enabled: false, frequencyMinutes: 30, daysOfWeek: [], revision: 1 },
-        ...{ startTime: '08:00', endTime: '17:00' },
+        id: 'r',
+        type: 'recurring',
+        enabled: false,
+        frequencyMinutes: 30,
+        daysOfWeek: [],
+        revision: 1,
+        startTime: '08:00',
+        endTime: '17:00',
       },
     },
     sound,

@@ -15,7 +15,8 @@ const entry = (number: number) => ({
 test('an agent of many years writes a short state, and forgets nothing', () => {
   const file = join(temporaryFolder(), 'reddit-reply-state-a.json');
   const { changeState, loadState, saveState } = stateFile<AgentState>((stored) => ({
-    ...{ date: '2027-01-01', log: [] },
+    date: '2027-01-01',
+    log: [],
     ...stored,
   }));
   // As an earlier version left it.

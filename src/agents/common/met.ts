@@ -64,7 +64,12 @@ export function replyEntry(
 ): StateLogEntry {
   const targetText = text.slice(0, QUOTED_LENGTH);
   return {
-    ...{ type: 'reply', author, reply, repliedToUrl: url, targetText, at: new Date().toISOString() },
+    type: 'reply',
+    author,
+    reply,
+    repliedToUrl: url,
+    targetText,
+    at: new Date().toISOString(),
     thread: [{ role: 'parent', author, text: targetText }],
     ...llmStatsForEntry(work.config),
   };

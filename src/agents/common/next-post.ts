@@ -49,7 +49,10 @@ export function postEntry(
 ): StateLogEntry {
   const { topic, research } = subject;
   return {
-    ...{ type: commit ? 'github-post' : 'post', topic, ...text, at: new Date().toISOString() },
+    type: commit ? 'github-post' : 'post',
+    topic,
+    ...text,
+    at: new Date().toISOString(),
     ...(research && { researchSource: { url: research.url, title: research.title } }),
     ...llmStatsForEntry(work.config),
   };

@@ -4,16 +4,19 @@ import type { ContextPersona } from '../../shared/shared.ts';
 
 /** Settings that tell others about the user. Sites to look at and keys are none of them. */
 const PUBLIC_SETTINGS = [
-  ...['mentionPhrase', 'personaBio', 'productDesc', 'productUrl', 'githubRepoUrl', 'messageGoal'],
-  ...[
-    'redditUsername',
-    'instagramHandle',
-    'facebookHandle',
-    'linkedinHandle',
-    'dmSignature',
-    'dmExample',
-    'goodEmailExample',
-  ],
+  'mentionPhrase',
+  'personaBio',
+  'productDesc',
+  'productUrl',
+  'githubRepoUrl',
+  'messageGoal',
+  'redditUsername',
+  'instagramHandle',
+  'facebookHandle',
+  'linkedinHandle',
+  'dmSignature',
+  'dmExample',
+  'goodEmailExample',
 ];
 
 /** What the user says in public: a text may repeat it, and name the addresses and accounts in it. */

@@ -48,7 +48,10 @@ export async function researchTopic(
   let shown = '';
   try {
     const source = await research({
-      ...{ research: web, browser: page.browser(), config, state },
+      research: web,
+      browser: page.browser(),
+      config,
+      state,
       wish: { platform, topic, researchGoal: config.researchGoal, personaBio: persona.bio },
       onQuery(query) {
         shown = query.slice(0, 80);

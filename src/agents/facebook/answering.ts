@@ -84,7 +84,14 @@ function record(work: FacebookWork, candidate: Candidate, comment: string): void
   const at = new Date().toISOString();
   const captionSnippet = text.slice(0, 1000);
   const entry: StateLogEntry = {
-    ...{ type: 'facebook-comment', source, postKey, postUrl, author, comment, captionSnippet, at },
+    type: 'facebook-comment',
+    source,
+    postKey,
+    postUrl,
+    author,
+    comment,
+    captionSnippet,
+    at,
     thread: [{ role: 'parent', author, text: captionSnippet }],
     ...llmStatsForEntry(work.config),
   };
@@ -95,7 +102,10 @@ function record(work: FacebookWork, candidate: Candidate, comment: string): void
     state.log.push(entry);
   });
   addToMemory(work, {
-    ...{ platform: 'facebook', type: 'facebook-comment', content: comment, context: source },
+    platform: 'facebook',
+    type: 'facebook-comment',
+    content: comment,
+    context: source,
   });
   say(work, `✓ Commented on ${author}: "${comment.slice(0, 60)}..."`);
   work.emit('action', { ...entry, type: 'comment' });

@@ -41,9 +41,14 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
   const { engagedPostKeys, repliedPostKeys } = loadState(work.stateFile);
   const { excludeKeys = [], keywords } = work.config;
   const discovery: Discovery = {
-    ...{ work, keywords: withoutEmpty(keywords), candidates: [], scraped: 0 },
+    work,
+    keywords: withoutEmpty(keywords),
+    candidates: [],
+    scraped: 0,
     seen: new Set([
-      ...[...Object.keys(repliedPostKeys), ...engagedPostKeys, ...excludeKeys],
+      ...Object.keys(repliedPostKeys),
+      ...engagedPostKeys,
+      ...excludeKeys,
       // Nobody wants two comments of one person, whichever agent wrote them.
       ...collectAnsweredPosts(work.store, 'facebook', work.agentId),
     ]),

@@ -29,7 +29,11 @@ export async function pickBestPosts(
   try {
     const goalHint = [buildGoalHint(config.agentGoal), config.targetingContext].filter(Boolean).join('\n');
     const { system, user } = buildSelectionPrompt({
-      ...{ productDesc: business, goalHint, candidates, mustPick, max },
+      productDesc: business,
+      goalHint,
+      candidates,
+      mustPick,
+      max,
     });
     const answer = await chat(
       [

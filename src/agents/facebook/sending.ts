@@ -22,7 +22,11 @@ export function sendComment(
   const { postUrl = '' } = post;
   return orRefusal(() =>
     publishOnce<State>(work, {
-      ...{ text, isReviewed, firstAttemptAt, platform: 'facebook', changeState },
+      text,
+      isReviewed,
+      firstAttemptAt,
+      platform: 'facebook',
+      changeState,
       enter(state, at) {
         enterTarget(state, post, at);
         // A comment that the site did not confirm may turn up later.

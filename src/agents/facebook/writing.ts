@@ -19,8 +19,13 @@ export function writeComment(
   { author, text, source, image }: Occasion,
 ): Promise<string> {
   return writeBelow(work, {
-    ...{ site: 'Facebook', by: author || 'someone', text: text.slice(0, LONGEST_POST), image },
-    ...{ occasion: occasionOf(source), limits: LIMITS, askedChars: ASKED_CHARS },
+    site: 'Facebook',
+    by: author || 'someone',
+    text: text.slice(0, LONGEST_POST),
+    image,
+    occasion: occasionOf(source),
+    limits: LIMITS,
+    askedChars: ASKED_CHARS,
   });
 }
 

@@ -22,7 +22,11 @@ export function enterConversation(
   }
   const { state, url, fingerprint, latestInboundText, bubbles } = chat;
   return outreach.social.setConversation({
-    ...{ ...person, state, conversationUrl: url, fingerprint, latestInboundText },
+    ...person,
+    state,
+    conversationUrl: url,
+    fingerprint,
+    latestInboundText,
     lastInboundAt: state === 'inbound_only' ? now.toISOString() : null,
     lastOutboundAt: state === 'outbound_exists' ? now.toISOString() : null,
     metadata: { bubbles: bubbles.slice(-KEPT) },

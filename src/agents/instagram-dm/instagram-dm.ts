@@ -13,7 +13,9 @@ import { generateDm } from './writing.ts';
 
 export function createInstagramDm(services: InstagramDmServices): AgentModule<InstagramDmConfig, State> {
   const own = (work: PageWork<InstagramDmConfig>): InstagramDmWork => ({
-    ...{ ...work, ...services, kind },
+    ...work,
+    ...services,
+    kind,
     account: instagramHandle(work.config.instagramHandle),
   });
   const outreach = outreachOf<InstagramDmConfig>(services, {
@@ -21,7 +23,8 @@ export function createInstagramDm(services: InstagramDmServices): AgentModule<In
     write: (work, message) => generateDm({ ...work, ...services }, recipientOf(services, message)),
   });
   return {
-    ...{ loadState, saveState },
+    loadState,
+    saveState,
     settings: (agent, options) => settings(services.store, agent, options),
     runCycle: (work) => runCycle(own(work)),
     outreach,

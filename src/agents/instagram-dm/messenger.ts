@@ -113,12 +113,18 @@ export function createMessenger(
       const person = { platform: kind.platform, identity: handle, accountKey };
       const url = outreach.getMessage(id)?.conversation_url;
       outreach.social.setConversation({
-        ...{ ...person, state: 'outbound_exists', conversationUrl: url },
+        ...person,
+        state: 'outbound_exists',
+        conversationUrl: url,
         lastOutboundAt: new Date().toISOString(),
       });
       outreach.social.recordInteraction({
-        ...{ ...person, agentId, actionType: action_type || 'direct_message', direction: 'outbound' },
-        ...{ status: 'sent', sourceUrl: url },
+        ...person,
+        agentId,
+        actionType: action_type || 'direct_message',
+        direction: 'outbound',
+        status: 'sent',
+        sourceUrl: url,
       });
     },
   };

@@ -131,6 +131,8 @@ export function rulesFor(
   return {
     isReply: isReply(message),
     linkRequested: isReply(message) && inboundRequestsLink(inbound ?? ''),
-    ...{ productUrl, maxWords: dmMaxWords, maxChars: dmMaxChars },
+    productUrl,
+    maxWords: dmMaxWords,
+    maxChars: dmMaxChars,
   };
 }

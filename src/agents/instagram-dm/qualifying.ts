@@ -153,8 +153,16 @@ async function decide(
   const stored: StoredProfile = { ...profile, posts, candidate, relationship: conversation };
   const profileUrl = instagram.profileUrl(handle);
   outreach.upsertProspect({
-    ...{ handle, platform: kind.platform, accountKey: account, agentId, displayName: profile.name || handle },
-    ...{ profile: stored, score, scoreReasoning: reasoning, dmOpen: true, profileUrl },
+    handle,
+    platform: kind.platform,
+    accountKey: account,
+    agentId,
+    displayName: profile.name || handle,
+    profile: stored,
+    score,
+    scoreReasoning: reasoning,
+    dmOpen: true,
+    profileUrl,
   });
   if (score < config.minFitScore) {
     say(work, `@${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`);
@@ -174,9 +182,17 @@ async function decide(
   const actionType = isReply ? 'dm_reply' : 'direct_message';
   const sourceUrl = postUrl ?? posts[0]?.url;
   return fileDraft(work, {
-    ...{ handle, text, score, reasoning },
+    handle,
+    text,
+    score,
+    reasoning,
     more: {
-      ...{ crossAgentWarning, actionType, profileUrl, sourceUrl, sourceType: source, sourceContext: hook },
+      crossAgentWarning,
+      actionType,
+      profileUrl,
+      sourceUrl,
+      sourceType: source,
+      sourceContext: hook,
       relationshipSnapshot: { state, fingerprint, latestInboundText },
     },
     entry: { actionType, profileUrl, sourceUrl },

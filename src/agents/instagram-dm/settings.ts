@@ -39,7 +39,10 @@ export function settings(
     persona,
     config: {
       ...config,
-      ...{ agentId: agent.id, force, prospectsOverride, maxPagesPerHour: PAGES_PER_HOUR },
+      agentId: agent.id,
+      force,
+      prospectsOverride,
+      maxPagesPerHour: PAGES_PER_HOUR,
       instagramPeerAgents: countInstagramPeerAgents(store, account, agent.id),
       engagedInstagramUsers: collectEngagedInstagramUsers(store, account, agent.id),
       instagramWatchlist: mergeInstagramDmWatchlist(watched, agent.instagramSeedProfiles, account),

@@ -34,7 +34,8 @@ export function generateDm(work: Writing, recipient: Recipient): Promise<string>
   const inbound = (isReply && conversation.latestInboundText) || '';
   const linkRequested = inboundRequestsLink(inbound);
   const own = {
-    ...{ ...work, kind },
+    ...work,
+    kind,
     config: {
       ...config,
       linkMode: linkRequested ? ('include' as const) : ('earn' as const),
@@ -59,7 +60,8 @@ export function generateDm(work: Writing, recipient: Recipient): Promise<string>
       user: `${material(about.filter(Boolean).join('\n'))}\n\n${task}`,
     },
     {
-      ...{ recipient: `@${candidate.handle}`, maxChars },
+      recipient: `@${candidate.handle}`,
+      maxChars,
       forbidden: (text) => draftFlaws(text, { isReply, linkRequested, productUrl, maxWords, maxChars }),
     },
   );

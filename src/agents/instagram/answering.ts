@@ -108,7 +108,14 @@ function record(
   const at = new Date().toISOString();
   const captionSnippet = caption.slice(0, 1000);
   const entry: StateLogEntry = {
-    ...{ type: 'instagram-comment', hashtag, postId: id, postUrl: url, author, comment, captionSnippet, at },
+    type: 'instagram-comment',
+    hashtag,
+    postId: id,
+    postUrl: url,
+    author,
+    comment,
+    captionSnippet,
+    at,
     thread: [{ role: 'parent', author, text: captionSnippet }],
     ...llmStatsForEntry(work.config),
   };
@@ -121,7 +128,10 @@ function record(
     state.log.push(entry);
   });
   addToMemory(work, {
-    ...{ platform: 'instagram', type: 'instagram-comment', content: comment, context: hashtag },
+    platform: 'instagram',
+    type: 'instagram-comment',
+    content: comment,
+    context: hashtag,
   });
   say(work, `✓ Commented on @${author}: "${comment.slice(0, 60)}..."`);
   work.emit('action', { ...entry, type: 'comment' });

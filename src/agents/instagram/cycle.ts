@@ -51,7 +51,9 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
   const isOver = () => isDone() || config.shouldStop?.() === true;
   try {
     const { needsLogin, blocked } = await discoverCandidates(work, {
-      ...{ pages, most: commentsPerCycle + 2, isOver },
+      pages,
+      most: commentsPerCycle + 2,
+      isOver,
       async onCandidate(candidate) {
         if (isOver() || !(await answer(work, pages, candidate))) return;
         written++;

@@ -69,7 +69,9 @@ export async function discoverCandidates(
   const own = instagramHandle(work.config.instagramHandle);
   const discovery: Discovery = {
     ...options,
-    ...{ work, own, metByOthers: metByOthers(work, own) },
+    work,
+    own,
+    metByOthers: metByOthers(work, own),
     candidates: [],
     seen: new Set([
       ...Object.keys(repliedPostIds),
@@ -154,7 +156,10 @@ async function checkWatched(discovery: Discovery): Promise<boolean> {
 async function check(discovery: Discovery, profile: WatchProfile, seed?: ReadPost): Promise<boolean> {
   const { work, pages, onCandidate } = discovery;
   const inspection: Inspection = await inspectProfile(work, profile, {
-    ...{ pages, reserve: RESERVE, seed, mayHear: (handle) => mayHear(discovery, handle) },
+    pages,
+    reserve: RESERVE,
+    seed,
+    mayHear: (handle) => mayHear(discovery, handle),
     ...(onCandidate && { onPost: (candidate: Candidate) => offer(discovery, candidate) }),
   });
   if (inspection.grid) observe(discovery, inspection.grid);

@@ -20,7 +20,9 @@ export async function findTarget(work: InstagramWork): Promise<Target | undefine
   }
   const isOver = () => config.shouldStop?.() === true;
   const { candidates, needsLogin } = await discoverCandidates(work, {
-    ...{ pages: openPages(work), most: MOST, isOver },
+    pages: openPages(work),
+    most: MOST,
+    isOver,
   });
   if (isOver()) return undefined;
   if (needsLogin) emit('status', 'needs-login');

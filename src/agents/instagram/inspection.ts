@@ -66,7 +66,11 @@ export async function inspectProfile(
 
   const { bio, avatarUrl, followers, following, posts, isPrivate, grid } = page;
   const read = enterProfile(work, watched, {
-    ...{ bio, avatarUrl, followerCount: followers, followingCount: following, postCount: posts },
+    bio,
+    avatarUrl,
+    followerCount: followers,
+    followingCount: following,
+    postCount: posts,
     lastCheckedAt: new Date().toISOString(),
   });
   if (isPrivate) {
@@ -170,7 +174,12 @@ function consider(
   }
   if (likes !== null || comments !== null) found.engagement.push((likes ?? 0) + (comments ?? 0));
   return {
-    ...{ id, url, caption, postedAt, profile, image },
+    id,
+    url,
+    caption,
+    postedAt,
+    profile,
+    image,
     author: instagramHandle(author) || handle,
     hashtag: sourceHashtag || 'watchlist',
   };

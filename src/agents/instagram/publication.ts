@@ -17,7 +17,11 @@ export const createPublication = (services: InstagramServices): Publication<Inst
     const own = { ...work, ...services };
     try {
       return await sendComment(own, openPages(own), {
-        ...{ url, author, text, isReviewed: automatic !== true, firstAttemptAt },
+        url,
+        author,
+        text,
+        isReviewed: automatic !== true,
+        firstAttemptAt,
       });
     } catch (error) {
       if (!(error instanceof RateLimitError)) throw error;

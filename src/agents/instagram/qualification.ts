@@ -72,7 +72,9 @@ function enterJudgement(
   if (!isFit) return rejectProfile(work, profile, judgement);
   return enterProfile(work, profile, {
     ...judgement,
-    ...{ status: 'active', nextCheckAt: qualifiedAt, qualificationScheduleVersion: 1 },
+    status: 'active',
+    nextCheckAt: qualifiedAt,
+    qualificationScheduleVersion: 1,
   });
 }
 

@@ -31,8 +31,12 @@ export function sendComment(
   };
   return orRefusal(() =>
     publishOnce<State>(work, {
-      ...{ text, isReviewed, firstAttemptAt },
-      ...{ platform: 'instagram', account: work.config.instagramHandle, changeState },
+      text,
+      isReviewed,
+      firstAttemptAt,
+      platform: 'instagram',
+      account: work.config.instagramHandle,
+      changeState,
       enter(state, at) {
         enterTarget(state, { postUrl: url, author }, at);
         // A comment that the site did not confirm may stand there all the same.

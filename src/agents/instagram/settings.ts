@@ -38,7 +38,9 @@ export function settings(
     config: {
       ...config,
       hashtags: instagramCommentDiscoveryTerms(agent, store.loadAgents()),
-      ...{ agentId: agent.id, force, maxPagesPerHour: PAGES_PER_HOUR },
+      agentId: agent.id,
+      force,
+      maxPagesPerHour: PAGES_PER_HOUR,
       instagramPeerAgents: countInstagramPeerAgents(store, agent.instagramHandle ?? '', agent.id),
     },
   };

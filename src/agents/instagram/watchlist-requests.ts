@@ -58,10 +58,15 @@ export function createWatchlistRequests(
 
   function teach(agent: Agent, removed: WatchProfile[], note: string): void {
     const facts = removed.map(({ handle, bio, sourceHashtag, scoreReasoning }) => ({
-      ...{ handle, bio, sourceHashtag, scoreReasoning },
+      handle,
+      bio,
+      sourceHashtag,
+      scoreReasoning,
     }));
     recordFeedback(agent.id, {
-      ...{ action: 'deleted', teach: true, note },
+      action: 'deleted',
+      teach: true,
+      note,
       original: removed.map(({ handle, bio }) => `@${handle}: ${bio}`).join('\n'),
       context: `Rejected Instagram profile choices, not comment writing. ${JSON.stringify(facts)}`,
     });

@@ -44,7 +44,8 @@ export function upsertWatchProfile(
     ...newProfile(handle),
     ...known,
     ...given,
-    ...{ handle, addedAt: known?.addedAt ?? given.addedAt ?? new Date().toISOString() },
+    handle,
+    addedAt: known?.addedAt ?? given.addedAt ?? new Date().toISOString(),
   };
   makeRoom(state, max);
   return state.profileWatchlist[handle];
@@ -54,11 +55,27 @@ export function newProfile(handle: string): WatchProfile {
   const now = new Date().toISOString();
   return {
     handle,
-    ...{ status: 'pending', qualifiedAt: null, qualificationContext: '', qualificationScheduleVersion: 0 },
-    ...{ pinned: false, source: 'auto', sourceHashtag: '', score: null, scoreReasoning: '' },
-    ...{ bio: '', avatarUrl: '', followerCount: null, followingCount: null, postCount: null },
-    ...{ medianEngagement: null, addedAt: now, lastCheckedAt: null, nextCheckAt: now },
-    ...{ lastRelevantPostAt: null, lastCommentedAt: null, consecutiveEmptyChecks: 0 },
+    status: 'pending',
+    qualifiedAt: null,
+    qualificationContext: '',
+    qualificationScheduleVersion: 0,
+    pinned: false,
+    source: 'auto',
+    sourceHashtag: '',
+    score: null,
+    scoreReasoning: '',
+    bio: '',
+    avatarUrl: '',
+    followerCount: null,
+    followingCount: null,
+    postCount: null,
+    medianEngagement: null,
+    addedAt: now,
+    lastCheckedAt: null,
+    nextCheckAt: now,
+    lastRelevantPostAt: null,
+    lastCommentedAt: null,
+    consecutiveEmptyChecks: 0,
   };
 }
 

@@ -19,7 +19,10 @@ export function writeComment(
 ): Promise<string> {
   const isFound = hashtag !== '' && hashtag !== 'home';
   return writeBelow(work, {
-    ...{ site: 'Instagram', text: caption.slice(0, LONGEST_CAPTION), image, limits: LIMITS },
+    site: 'Instagram',
+    text: caption.slice(0, LONGEST_CAPTION),
+    image,
+    limits: LIMITS,
     by: `@${author}${isFound ? ` (via #${hashtag})` : ''}`,
     occasion: isFound ? `on a post found via #${hashtag}.` : 'on a post from your home feed.',
   });

@@ -91,8 +91,14 @@ function record(work: CommentWork, post: Found, comment: string): void {
   const at = new Date().toISOString();
   const text = post.text.slice(0, 1000);
   const entry: StateLogEntry = {
-    ...{ type: 'comment', author, authorSlug: linkedinSlug(profileUrl) ?? authorSlug, profileUrl },
-    ...{ comment, postUrl, targetText: text, at },
+    type: 'comment',
+    author,
+    authorSlug: linkedinSlug(profileUrl) ?? authorSlug,
+    profileUrl,
+    comment,
+    postUrl,
+    targetText: text,
+    at,
     thread: [{ role: 'parent', author, profileUrl: profileUrl ?? undefined, text }],
     ...llmStatsForEntry(work.config),
   };

@@ -23,8 +23,12 @@ export function sendComment(
   let isSent = false;
   return orRefusal(() =>
     publishOnce<State>(work, {
-      ...{ text, isReviewed, firstAttemptAt },
-      ...{ platform: 'linkedin', account: config.linkedinHandle, changeState },
+      text,
+      isReviewed,
+      firstAttemptAt,
+      platform: 'linkedin',
+      account: config.linkedinHandle,
+      changeState,
       async lastLook() {
         if (!post.text || (await linkedin.showsPost(page, post.text))) return;
         throw new SendError('LinkedIn shows another post than the one that was chosen', 'other-post');

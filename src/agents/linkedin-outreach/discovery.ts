@@ -33,7 +33,10 @@ const SOURCES: Record<string, Source> = {
         : `Found ${counted(people.length)} to look into.`,
     );
     return leadsFrom(people, {
-      ...{ sourceType: 'search', sourceRole: 'search', sourceUrl: url, topic: base },
+      sourceType: 'search',
+      sourceRole: 'search',
+      sourceUrl: url,
+      topic: base,
     });
   },
 

@@ -61,16 +61,28 @@ export async function draftQualified(
   const { degree, messageAvailable } = profile;
   const profileUrl = linkedinProfileAt(profile.profileUrl) ?? lead.profileUrl;
   outreach.upsertProspect({
-    ...{ handle, prospectKey: handle, platform: kind.platform, displayName, score },
-    ...{ profileUrl, profile: { ...profile, sourceHook: lead.hook } },
-    ...{ scoreReasoning: reasoning, dmOpen: actionType === 'direct_message' },
+    handle,
+    prospectKey: handle,
+    platform: kind.platform,
+    displayName,
+    score,
+    profileUrl,
+    profile: { ...profile, sourceHook: lead.hook },
+    scoreReasoning: reasoning,
+    dmOpen: actionType === 'direct_message',
   });
   const messageId = fileDraft(work, {
-    ...{ handle, text: draft, score, reasoning },
+    handle,
+    text: draft,
+    score,
+    reasoning,
     more: {
-      ...{ actionType, profileUrl },
+      actionType,
+      profileUrl,
       relationshipSnapshot: { degree, messageAvailable },
-      ...{ sourceType: lead.sourceType, sourceUrl: lead.sourceUrl, sourceContext: lead.hook },
+      sourceType: lead.sourceType,
+      sourceUrl: lead.sourceUrl,
+      sourceContext: lead.hook,
     },
     entry: { displayName, actionType },
     alsoEnter: (id) => outreach.markLinkedInCandidateDrafted(agentId, key, id),

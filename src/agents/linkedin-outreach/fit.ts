@@ -25,7 +25,9 @@ export function enforceIcpFit(answer: Record<string, unknown>): IcpFitResult {
   const reasoning = typeof answer.reasoning === 'string' ? answer.reasoning.trim() : '';
   const isTold = requiredEvidence || /required (icp )?evidence/i.test(reasoning);
   return {
-    ...{ score, requiredEvidence, disqualifierMatched: disqualifier },
+    score,
+    requiredEvidence,
+    disqualifierMatched: disqualifier,
     reasoning: (isTold ? reasoning : `Missing required ICP evidence. ${reasoning}`).slice(0, LONGEST),
   };
 }

@@ -36,7 +36,9 @@ export function leadsFrom(people: linkedin.FoundPerson[], source: Source): Lead[
 export function engagedLeads(work: OutreachWork): Lead[] {
   const leads = work.config.engagedLinkedInProfiles.flatMap(({ profileUrl, name, hook, sourceUrl }) =>
     leadsFrom([{ profileUrl, name: name.trim(), hook, headline: '' }], {
-      ...{ sourceType: 'engaged', sourceRole: 'author', topic: 'past engagement' },
+      sourceType: 'engaged',
+      sourceRole: 'author',
+      topic: 'past engagement',
       sourceUrl: linkedin.canonicalPostUrl(sourceUrl ?? '') ?? null,
     }),
   );
@@ -61,8 +63,13 @@ export function isOwn({ key, name }: Pick<Lead, 'key' | 'name'>, own: string): b
 
 export function candidateFromPool(row: LinkedInCandidate): Lead {
   return {
-    ...{ key: row.prospect_key, profileUrl: row.profile_url, name: row.display_name ?? '', headline: '' },
-    ...{ hook: row.source_context ?? '', sourceUrl: row.source_url, topic: row.topic ?? undefined },
+    key: row.prospect_key,
+    profileUrl: row.profile_url,
+    name: row.display_name ?? '',
+    headline: '',
+    hook: row.source_context ?? '',
+    sourceUrl: row.source_url,
+    topic: row.topic ?? undefined,
     sourceType: (row.source_type ?? 'search') as Lead['sourceType'],
     sourceRole: (row.source_role ?? undefined) as Lead['sourceRole'],
   };

@@ -19,7 +19,8 @@ export function createLinkedInOutreach(
   const account = outreach.linkedinSafety;
   const own = (work: PageWork<LinkedinOutreachConfig>): OutreachWork => ({ ...work, ...services, kind });
   return {
-    ...{ loadState, saveState },
+    loadState,
+    saveState,
     settings: (agent, options) => settings(store, agent, options),
     runCycle: (work) => heedLinkedIn(account, () => runCycle(own(work))),
     outreach: outreachOf<LinkedinOutreachConfig>(services, {
@@ -34,8 +35,12 @@ export function createLinkedInOutreach(
         const isConnected = action_type === 'direct_message';
         const profile = isConnected ? { ...read, degree: '1st' as const, messageAvailable: true } : read;
         const lead = {
-          ...{ key: handle, profileUrl: prospect?.profile_url ?? '', name: prospect?.display_name ?? '' },
-          ...{ headline: profile.headline ?? '', hook: source_context ?? '', sourceUrl: source_url },
+          key: handle,
+          profileUrl: prospect?.profile_url ?? '',
+          name: prospect?.display_name ?? '',
+          headline: profile.headline ?? '',
+          hook: source_context ?? '',
+          sourceUrl: source_url,
           sourceType: (source_type ?? 'search') as 'search',
         };
         const reasoning = prospect?.score_reasoning ?? '';

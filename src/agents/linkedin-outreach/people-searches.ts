@@ -96,7 +96,9 @@ export function peopleSources(config: Searching, titles: string[]): PeopleSearch
   if (pasted.length > 0) return [...new Set(pasted)].map((base) => ({ base, label: '' }));
   return [...new Set(titles.map((title) => title.trim()).filter(Boolean))].map((title) => ({
     base: linkedin.buildPeopleSearchUrl({
-      ...{ query: title, network: config.peopleSearchNetwork, verified: config.peopleSearchVerifiedOnly },
+      query: title,
+      network: config.peopleSearchNetwork,
+      verified: config.peopleSearchVerifiedOnly,
       profileLang: config.peopleSearchProfileLang,
     }),
     label: title,
@@ -143,8 +145,13 @@ export function titlesIn(answer: string): string[] {
 
 function outcomeOf({ outcomes }: State['peopleSearch'], base: string): PeopleSearchOutcome {
   outcomes[base] ??= {
-    ...{ page: 1, scraped: 0, researched: 0, qualified: 0, strikes: 0 },
-    ...{ weak: false, exhausted: false },
+    page: 1,
+    scraped: 0,
+    researched: 0,
+    qualified: 0,
+    strikes: 0,
+    weak: false,
+    exhausted: false,
   };
   return outcomes[base];
 }

@@ -100,10 +100,13 @@ async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise
   }
   const what = isConnected ? 'a direct message' : 'a connection note';
   return {
-    ...{ status: 'qualified', outcome: 'qualified' },
+    status: 'qualified',
+    outcome: 'qualified',
     line: `✓ ${who}${at} — ${score}/100, good fit. ${reasoning} Drafting ${what}.`,
     details: {
-      ...{ score, reasoning, actionType: isConnected ? 'direct_message' : 'connection_request' },
+      score,
+      reasoning,
+      actionType: isConnected ? 'direct_message' : 'connection_request',
       relationship: { degree, messageAvailable, connectAvailable },
     },
   };

@@ -30,7 +30,9 @@ export function settings(
     persona,
     config: {
       ...config,
-      ...{ agentId: agent.id, force, prospectsOverride },
+      agentId: agent.id,
+      force,
+      prospectsOverride,
       ...(prospectsOverride && { prospectsPerCycle: prospectsOverride }),
       discoverySources: linkedinSources(agent),
       ...onlySource(options),

@@ -43,7 +43,9 @@ async function post(work: PostWork): Promise<boolean> {
   const state = loadState(stateFile);
   const turn = state.topicOffset % topics.length;
   const written = await writeNextPost(work, topics[turn], {
-    ...{ platform: 'linkedin', called: 'LinkedIn post', state },
+    platform: 'linkedin',
+    called: 'LinkedIn post',
+    state,
     write: (subject) => writePosts(work, subject, 1),
   });
   const { text, subject, commit } = written;

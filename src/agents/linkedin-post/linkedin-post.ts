@@ -27,7 +27,11 @@ export const createLinkedInPost = (services: LinkedInPostServices): AgentModule<
     // The feed shows the user's own posts when it likes.
     canFind: () => false,
     record: (_state, _agent, { type, content, context }, at) => ({
-      ...{ type, topic: context.topic, post: content, url: context.postUrl, at },
+      type,
+      topic: context.topic,
+      post: content,
+      url: context.postUrl,
+      at,
     }),
   },
 });

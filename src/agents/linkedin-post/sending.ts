@@ -29,8 +29,13 @@ export function sendPost(work: PageWork<PostConfig>, post: Post): Promise<Publis
   return orRefusal(async () => {
     await linkedin.openFeed(page);
     return publishOnce<State>(work, {
-      ...{ text, isReviewed, added: link ? [link] : [], firstAttemptAt },
-      ...{ platform: 'linkedin', account: config.linkedinHandle, changeState },
+      text,
+      isReviewed,
+      added: link ? [link] : [],
+      firstAttemptAt,
+      platform: 'linkedin',
+      account: config.linkedinHandle,
+      changeState,
       enter(state, at) {
         isSent = true;
         const takeBack = enterPost(state, commit, at);

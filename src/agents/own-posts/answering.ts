@@ -148,7 +148,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     const { url: replyUrl, id: replyId, author } = reply;
     const seen = await ownPosts.inspectReply(page, { platform, replyUrl, replyId, postId, ownHandle });
     track('reply_verified', {
-      ...{ platform, outcome: seen.kind, ownerReplied: seen.kind === 'ok' && seen.ownerReplied },
+      platform,
+      outcome: seen.kind,
+      ownerReplied: seen.kind === 'ok' && seen.ownerReplied,
       ...(seen.kind === 'failed' && { reason: seen.reason.slice(0, 80) }),
     });
     if (seen.kind === 'ok' && !seen.ownerReplied) return true;
@@ -223,11 +225,19 @@ function itemOf(
       ...(platform === 'threads'
         ? { postUrl: url, postText: reply.text }
         : { tweetUrl: url, tweetText: reply.text }),
-      ...{ author: reply.author, createdAt: reply.datetime, sourceType: 'owned-post-reply' },
-      ...{ ownedPostAgentId: agent.id, linkedReplyAgentId: agent.id },
-      ...{ ownedPostId: postId, ownedPostUrl: postUrl, ownedPostText: postText },
-      ...{ ownedPostPlatform: platform, ownedPostAccount: account },
-      ...{ ownedReplyId: reply.id, ownedReplyUrl: url, automatic: exclusions.automatic },
+      author: reply.author,
+      createdAt: reply.datetime,
+      sourceType: 'owned-post-reply',
+      ownedPostAgentId: agent.id,
+      linkedReplyAgentId: agent.id,
+      ownedPostId: postId,
+      ownedPostUrl: postUrl,
+      ownedPostText: postText,
+      ownedPostPlatform: platform,
+      ownedPostAccount: account,
+      ownedReplyId: reply.id,
+      ownedReplyUrl: url,
+      automatic: exclusions.automatic,
       ...(flag && { reviewFlag: flag }),
     },
   };

@@ -35,9 +35,16 @@ export function makeRecord(
   return {
     ...post,
     status: 'active',
-    ...{ lastNewReplyAt: null, lastCheckedAt: null, nextCheckAt: null, stopReason: null, stoppedAt: null },
+    lastNewReplyAt: null,
+    lastCheckedAt: null,
+    nextCheckAt: null,
+    stopReason: null,
+    stoppedAt: null,
     unavailableStreak: 0,
-    ...{ seenReplyIds: {}, observedReplyIds: {}, answeredAuthors: {}, needsYou: [] },
+    seenReplyIds: {},
+    observedReplyIds: {},
+    answeredAuthors: {},
+    needsYou: [],
     counts: { answered: 0, drafted: 0, skippedManual: 0, skippedSpam: 0, skippedExcluded: 0, needsYou: 0 },
   };
 }

@@ -43,7 +43,11 @@ export function fileDraft(work: Prospecting, message: NewMessage): number {
   const messageId = outreach.getDb().transaction(() => {
     const id = outreach.insertDraft({
       ...more,
-      ...{ agentId, handle, draft: text, platform: kind.platform, accountKey: account },
+      agentId,
+      handle,
+      draft: text,
+      platform: kind.platform,
+      accountKey: account,
     });
     alsoEnter?.(id);
     judge(work, handle, 'queued', score);
@@ -52,7 +56,13 @@ export function fileDraft(work: Prospecting, message: NewMessage): number {
   });
   const at = new Date().toISOString();
   const entry: StateLogEntry = {
-    ...{ type: 'dm-draft', handle, score, reasoning, draft: text, messageId, at },
+    type: 'dm-draft',
+    handle,
+    score,
+    reasoning,
+    draft: text,
+    messageId,
+    at,
     ...message.entry,
     ...llmStatsForEntry(config),
   };
@@ -63,7 +73,10 @@ export function fileDraft(work: Prospecting, message: NewMessage): number {
   emit('action', entry);
   emit('outreach-updated', { messageId, handle, status: 'pending_review' });
   addToMemory(work, {
-    ...{ platform: kind.platform, type: 'dm-draft', content: text, context: kind.nameOf(handle) },
+    platform: kind.platform,
+    type: 'dm-draft',
+    content: text,
+    context: kind.nameOf(handle),
   });
   return messageId;
 }

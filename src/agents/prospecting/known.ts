@@ -62,7 +62,10 @@ export function createFilter(
   const isWrittenTo = (handle: string) =>
     outreach.hasContacted(agentId, handle, kind.platform, account) ||
     outreach.wasWrittenTo({
-      ...{ agent_id: agentId, handle, platform: kind.platform, account_key: account ?? null },
+      agent_id: agentId,
+      handle,
+      platform: kind.platform,
+      account_key: account ?? null,
     });
 
   const isJudged = (handle: string) => {

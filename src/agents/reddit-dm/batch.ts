@@ -54,8 +54,14 @@ export function enterWish(work: RedditDmWork): void {
       return;
     }
     state.batch = {
-      ...{ url, requested: batchCount, note, sourceType, collected: [], researched: 0 },
-      ...{ startedAt: new Date().toISOString(), status: 'collecting' },
+      url,
+      requested: batchCount,
+      note,
+      sourceType,
+      collected: [],
+      researched: 0,
+      startedAt: new Date().toISOString(),
+      status: 'collecting',
     };
   });
 }
@@ -138,7 +144,8 @@ async function collect(work: RedditDmWork, batch: ThreadBatch, pages: Pages): Pr
   const place = { url, context: contextOf(url, post), sourceType: batch.sourceType || 'thread' };
   const author = config.sourceOriginalPosters && !post.skip ? fromPost(search, post, place) : undefined;
   const comments = await reddit.scrapeAllCommenters(page, own, config.keywords, {
-    ...{ cap: MOST_COMMENTS, dedupeByAuthor: false },
+    cap: MOST_COMMENTS,
+    dedupeByAuthor: false,
   });
   const pool = [...(author ? [author] : []), ...fromComments(search, comments, place)].slice(0, MOST_PEOPLE);
   say(work, `Found ${pool.length} people in the thread — vetting against your ICP...`);

@@ -32,7 +32,8 @@ const NOBODY = /^(\[deleted\]|automoderator|.*bot)$|\//;
 export function beginSearch(work: RedditDmWork, pages: Pages): Search {
   const { persona, config } = work;
   return {
-    ...{ work, pages },
+    work,
+    pages,
     filter: newFilter(work, persona.redditUsername),
     tokens: icpTokens(config),
     read: new Set(),
@@ -88,8 +89,14 @@ function candidate(
   const username = filter.accept(author);
   return username
     ? {
-        ...{ username, hook: text.slice(0, LONGEST), hookRole, sourceType, source: 'thread' },
-        ...{ sourceUrl: url, sourceContext: context, h: heuristicScore(text, tokens) },
+        username,
+        hook: text.slice(0, LONGEST),
+        hookRole,
+        sourceType,
+        source: 'thread',
+        sourceUrl: url,
+        sourceContext: context,
+        h: heuristicScore(text, tokens),
       }
     : undefined;
 }

@@ -81,7 +81,8 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
   say(work, `${candidates.length} candidates to research.`);
   const end = start + LONGEST_MS;
   const drafts = await takeOn(work, candidates, {
-    ...{ target, pagesLeft: pages.left },
+    target,
+    pagesLeft: pages.left,
     async judge(candidate: RedditDmCandidate) {
       if (Date.now() > end) {
         say(work, 'This run has taken long enough. The next one goes on from here.');

@@ -63,8 +63,10 @@ interface Source {
 
 const SOURCES: Source[] = [
   {
-    ...{ key: 'thread', label: 'your source threads (commenters + OP)' },
-    ...{ list: 'threadUrls', find: readOwnThreads },
+    key: 'thread',
+    label: 'your source threads (commenters + OP)',
+    list: 'threadUrls',
+    find: readOwnThreads,
   },
   { key: 'subreddit', label: 'watched subreddits', list: 'subreddits', find: searchSubreddit },
 ];
@@ -105,8 +107,13 @@ function findMet({ work, filter }: Search): RedditDmCandidate[] {
     if (!username) continue;
     const sourceContext = subreddit && `r/${subreddit}`;
     found.push({
-      ...{ username, hook: text, hookRole: 'comment', source: 'engaged', h: 0 },
-      ...{ sourceUrl: url || null, sourceContext },
+      username,
+      hook: text,
+      hookRole: 'comment',
+      source: 'engaged',
+      h: 0,
+      sourceUrl: url || null,
+      sourceContext,
     });
   }
   if (found.length > 0) {

@@ -30,7 +30,9 @@ export function pageWindow(
 ): PageWindow {
   const used = pagesInWindow(agents, WINDOW_MS);
   return {
-    ...{ used, most: MOST_PAGES, isSpent: MOST_PAGES - used < LEAST_PAGES },
+    used,
+    most: MOST_PAGES,
+    isSpent: MOST_PAGES - used < LEAST_PAGES,
     freeAt: pageBudgetFreeAt(agents, WINDOW_MS, MOST_PAGES, pagesPerRun),
   };
 }

@@ -86,7 +86,11 @@ export async function qualify(
   }
   const { score, reasoning, siteSummary } = fit;
   outreach.upsertProspect({
-    ...{ ...person, score, scoreReasoning: reasoning, websiteSummary: siteSummary || null, dmOpen: true },
+    ...person,
+    score,
+    scoreReasoning: reasoning,
+    websiteSummary: siteSummary || null,
+    dmOpen: true,
     profile: { ...profile, hook, hookRole, source, sourceUrl, sourceContext },
   });
   if (score < config.minFitScore) {
@@ -106,10 +110,18 @@ export async function qualify(
     return leave('scrape_failed', line, score);
   }
   return fileDraft(work, {
-    ...{ handle, text, score, reasoning, entry: { sourceUrl } },
+    handle,
+    text,
+    score,
+    reasoning,
+    entry: { sourceUrl },
     more: {
-      ...{ crossAgentWarning, actionType: 'direct_message', profileUrl: reddit.profileUrl(handle) },
-      ...{ sourceType: sourceType ?? source, sourceUrl, sourceTweetUrl: sourceUrl },
+      crossAgentWarning,
+      actionType: 'direct_message',
+      profileUrl: reddit.profileUrl(handle),
+      sourceType: sourceType ?? source,
+      sourceUrl,
+      sourceTweetUrl: sourceUrl,
       sourceContext: sourceContext || null,
     },
   });

@@ -28,14 +28,20 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
       return writeTo(
         { ...work, ...services },
         {
-          ...{ username: handle, profile: known, hook, hookRole, source },
-          ...{ sourceContext: sourceContext ?? '', reasoning: prospect?.score_reasoning ?? '' },
+          username: handle,
+          profile: known,
+          hook,
+          hookRole,
+          source,
+          sourceContext: sourceContext ?? '',
+          reasoning: prospect?.score_reasoning ?? '',
         },
       );
     },
   });
   return {
-    ...{ loadState, saveState },
+    loadState,
+    saveState,
     settings: (agent, options) => settings(store, agent, options),
     async runCycle(work) {
       atWork.set(work.agentId, Date.now());

@@ -31,7 +31,8 @@ export function unfinishedThread(
   const work = { agentId, outreach, kind, persona };
   const isForTomorrow = batch.status === 'researching' && peopleLeft(work, batch).people.length === 0;
   return {
-    ...{ done: batch.researched, wanted: batch.requested },
+    done: batch.researched,
+    wanted: batch.requested,
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
       restsUntil(state),
@@ -61,7 +62,9 @@ export function goOnWithThreads(
     onboardingComplete &&
     Math.max(rateLimitedUntil ?? 0, (lastAtWork(id) ?? 0) + USUAL_REST) < Date.now();
   return {
-    ...{ name: 'reddit-dm', at: '*/20 * * * *', firstAfter: 2 * MINUTE },
+    name: 'reddit-dm',
+    at: '*/20 * * * *',
+    firstAfter: 2 * MINUTE,
     run() {
       if (tools.isPaused()) return;
       for (const { id, platform } of store.loadAgents().filter(mayWork)) {

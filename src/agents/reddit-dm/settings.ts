@@ -33,7 +33,9 @@ export function settings(
     persona,
     config: {
       ...config,
-      ...{ agentId: agent.id, force, prospectsOverride },
+      agentId: agent.id,
+      force,
+      prospectsOverride,
       engagedRedditUsers: collectEngagedRedditUsers(store, agent.id),
       agentNames: Object.fromEntries(
         store.loadAgents().map(({ id, personaName }) => [id, personaName || id]),

@@ -101,9 +101,15 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     const { reason, subreddit, title, body, url } = removal;
     const place = `r/${subreddit || 'unknown'}`;
     tools.recordFeedback(agentId, {
-      ...{ platform: 'reddit-post', action: 'moderator-removed', teach: true },
-      ...{ original: [title, body].filter(Boolean).join('\n\n'), final: '', note: lessonOf(removal) },
-      ...{ context: place, postTitle: title, postUrl: url },
+      platform: 'reddit-post',
+      action: 'moderator-removed',
+      teach: true,
+      original: [title, body].filter(Boolean).join('\n\n'),
+      final: '',
+      note: lessonOf(removal),
+      context: place,
+      postTitle: title,
+      postUrl: url,
     });
     const msg =
       reason === 'relevant_url_required'
@@ -138,8 +144,10 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     const since = Date.now();
     const run = tools.enqueueAgentRun(linked.id, {
       triggerType: 'reddit_post_nurture',
-      ...{ threadOverride: url, threadSourceType: 'owned-post-commenter' },
-      ...{ batchCount: Math.min(count, MOST_PEOPLE), batchNote: HAND_OFF_NOTE },
+      threadOverride: url,
+      threadSourceType: 'owned-post-commenter',
+      batchCount: Math.min(count, MOST_PEOPLE),
+      batchNote: HAND_OFF_NOTE,
     });
     if (await isRefused(run)) return;
     waitUntil.set(linked.id, Number.POSITIVE_INFINITY);

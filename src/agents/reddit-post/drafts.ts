@@ -132,10 +132,16 @@ function asDraft(
   const { subreddit, flairRequired, linkPolicy, researchedAt, rulesLoaded, flairs } = study;
   const { content: _body, ...details } = post;
   return {
-    ...{ id: `${agentId}-post-${Date.now()}-${number}`, type: 'post', ...post },
+    id: `${agentId}-post-${Date.now()}-${number}`,
+    type: 'post',
+    ...post,
     model: modelLabel(config.provider, config),
     context: {
-      ...{ ...details, subreddit, flairRequired, linkPolicy, rulesLoaded },
+      ...details,
+      subreddit,
+      flairRequired,
+      linkPolicy,
+      rulesLoaded,
       productUrl: normalizeProductUrl(config.productUrl),
       researchAt: researchedAt,
       allowedFlairs: flairs,

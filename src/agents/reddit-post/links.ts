@@ -44,7 +44,11 @@ export function inferLinkPolicy(
     ({ outboundUrls, body }) => outboundUrls.length > 0 || containsUrl(body),
   ).length;
   const policy = (mode: LinkPolicy['mode'], source: LinkPolicy['source'], reason: string): LinkPolicy => ({
-    ...{ mode, source, reason, linkedExamples, studied },
+    mode,
+    source,
+    reason,
+    linkedExamples,
+    studied,
   });
   if (REQUIREMENT.test(text) && !NO_REQUIREMENT.test(text)) {
     return policy('required', 'rules', 'The subreddit requires a relevant URL.');

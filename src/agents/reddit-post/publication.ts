@@ -51,8 +51,12 @@ async function publishPost(work: PageWork<RedditPostConfig>, item: PublishItem):
 
   const post = { subreddit, title, body, flairName };
   const result = await publishOnce<State>(work, {
-    ...{ text: `${title}\n\n${body}`, isReviewed: true, firstAttemptAt },
-    ...{ platform: 'reddit', account, changeState },
+    text: `${title}\n\n${body}`,
+    isReviewed: true,
+    firstAttemptAt,
+    platform: 'reddit',
+    account,
+    changeState,
     enter(state, at) {
       // A run that is cut off now may have filled the place.
       const key = placeKey(subreddit);

@@ -79,8 +79,15 @@ export async function researchSubreddit(
   if (examples.length > 0) say(work, `Patterns studied: ${examples.map(aboutExample).join('; ')}.`);
   say(work, `Link policy for r/${subreddit}: ${linkPolicy.mode}. ${linkPolicy.reason}`);
   return {
-    ...{ subreddit, researchedAt: Date.now(), rulesLoaded: rules.loaded, rulesSource: rules.rulesSource },
-    ...{ rules: safe, flairRequired, flairs, examples, linkPolicy },
+    subreddit,
+    researchedAt: Date.now(),
+    rulesLoaded: rules.loaded,
+    rulesSource: rules.rulesSource,
+    rules: safe,
+    flairRequired,
+    flairs,
+    examples,
+    linkPolicy,
   };
 }
 
@@ -97,8 +104,13 @@ export async function researchInspiration(page: Page, address: string): Promise<
   const body = post.text || post.title;
   const { outboundUrls } = await readSignals(page);
   return {
-    ...{ url, researchedAt: Date.now(), subreddit: '', title: post.title },
-    ...{ body: body.slice(0, INSPIRATION_LENGTH), outboundUrls, comments: await readComments(page) },
+    url,
+    researchedAt: Date.now(),
+    subreddit: '',
+    title: post.title,
+    body: body.slice(0, INSPIRATION_LENGTH),
+    outboundUrls,
+    comments: await readComments(page),
   };
 }
 

@@ -166,7 +166,8 @@ function learnRequirement(
   if (!study.rules.includes(rule)) study.rules.push(rule);
   study.researchedAt = now;
   study.linkPolicy = {
-    ...{ mode: 'required', source: 'moderation' },
+    mode: 'required',
+    source: 'moderation',
     reason: 'AutoModerator removed a post because a relevant URL is required.',
     linkedExamples: study.linkPolicy?.linkedExamples ?? 0,
     studied: study.linkPolicy?.studied ?? study.examples.length,

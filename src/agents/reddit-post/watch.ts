@@ -72,7 +72,9 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
   // Whoever wrote the post is the user, also when the settings do not tell.
   const owner = (post && !post.skip && post.author) || config.redditUsername;
   const comments = await reddit.scrapeAllCommenters(page, owner, config.keywords, {
-    ...{ maxRounds: MOST_ROUNDS, cap: MOST_COMMENTS, dedupeByAuthor: false },
+    maxRounds: MOST_ROUNDS,
+    cap: MOST_COMMENTS,
+    dedupeByAuthor: false,
   });
   return { verdict, owner, comments };
 }
@@ -118,7 +120,10 @@ function answer(
   return writeReply(
     { ...work, config: { ...config, ...style } },
     {
-      ...{ post: `${title}\n${body}`, isOwnPost: true, comment: comment.text, mayMention: false },
+      post: `${title}\n${body}`,
+      isOwnPost: true,
+      comment: comment.text,
+      mayMention: false,
       subredditRules: rules.join('\n'),
     },
     'reddit-post-followup',
@@ -134,10 +139,17 @@ function asDraft(
   const name = reddit.userName(author);
   const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
   return {
-    ...{ id: `${agentId}-followup-${Date.now()}-${random}`, type: 'reply', content },
+    id: `${agentId}-followup-${Date.now()}-${random}`,
+    type: 'reply',
+    content,
     context: {
-      ...{ postUrl: url, subreddit, postText: title, author: `u/${name}` },
-      ...{ targetCommentIndex: index, targetCommentAuthor: name, targetCommentText: text },
+      postUrl: url,
+      subreddit,
+      postText: title,
+      author: `u/${name}`,
+      targetCommentIndex: index,
+      targetCommentAuthor: name,
+      targetCommentText: text,
       sourceType: 'owned-post-commenter',
     },
   };

@@ -140,7 +140,11 @@ function record(work: RedditWork, post: reddit.ListingRow, thread: Opening, repl
   const subreddit = subredditKey(post);
   const url = postKey(post.url);
   const entry: StateLogEntry = {
-    ...{ type: 'reply', subreddit, title: post.title, url, reply },
+    type: 'reply',
+    subreddit,
+    title: post.title,
+    url,
+    reply,
     targetKind: comment ? 'comment' : 'root',
     targetComment: comment?.text,
     at,

@@ -41,7 +41,10 @@ export function createSieve(
   }
 
   return {
-    ...{ passed, threats, rejected, leastComments },
+    passed,
+    threats,
+    rejected,
+    leastComments,
     offer(rows) {
       const before = passed.length;
       for (const row of rows) {

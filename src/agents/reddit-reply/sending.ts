@@ -32,7 +32,12 @@ export function bringOutReply<Books extends AgentState>(
 ): Promise<PublishResult> {
   const { page } = work;
   return publishOnce<Books>(work, {
-    ...{ ...books, text, isReviewed, firstAttemptAt, platform: 'reddit', account: ownUsername },
+    ...books,
+    text,
+    isReviewed,
+    firstAttemptAt,
+    platform: 'reddit',
+    account: ownUsername,
     async send(outgoing) {
       // Whoever watches may have gone elsewhere.
       await reddit.returnToPost(page, url);

@@ -16,7 +16,9 @@ export async function post(work: ThreadsWork): Promise<void> {
   if (reason) return say(work, reason);
   const topics = config.topics.length > 0 ? config.topics : [USUAL_TOPIC];
   const written = await writeNextPost(work, topics[state.threadPostCount % topics.length], {
-    ...{ platform: 'threads', called: 'thread', state },
+    platform: 'threads',
+    called: 'thread',
+    state,
     write: (subject) => writePosts(work, subject, 1),
   });
   const { subject, commit } = written;

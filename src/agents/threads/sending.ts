@@ -27,8 +27,12 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
   return orRefusal(async () => {
     const handle = await confirmAccount(work, 'threads', persona.threadsHandle);
     return publishOnce<State>(work, {
-      ...{ text, isReviewed, firstAttemptAt },
-      ...{ platform: 'threads', account: persona.threadsHandle, changeState },
+      text,
+      isReviewed,
+      firstAttemptAt,
+      platform: 'threads',
+      account: persona.threadsHandle,
+      changeState,
       enter(state, at) {
         enterTarget(state, { id: threads.postId(url), author }, at);
         // A reply that the site did not confirm may stand there all the same.
@@ -60,8 +64,13 @@ export function sendPost(work: Sending, post: Post): Promise<PublishResult> {
     let isSent = false;
     const find = (since: Ms) => ownPosts.findOwnPost(page, { platform: 'threads', handle, text, since });
     return publishOnce<State>(work, {
-      ...{ text, isReviewed, added: link ? [link] : [], firstAttemptAt },
-      ...{ platform: 'threads', account: persona.threadsHandle, changeState },
+      text,
+      isReviewed,
+      added: link ? [link] : [],
+      firstAttemptAt,
+      platform: 'threads',
+      account: persona.threadsHandle,
+      changeState,
       enter(state, at) {
         isSent = true;
         return enterPost(state, commit, at);

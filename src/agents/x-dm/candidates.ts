@@ -36,7 +36,8 @@ export function beginSearch(work: XDmWork, budget: PageBudget): Search {
   const { persona, config } = work;
   const suppressed = new Set(config.suppressedXHandles);
   return {
-    ...{ work, budget },
+    work,
+    budget,
     filter: createFilter(work, {
       own: persona.twitterHandle,
       isPerson: (handle) => valid(handle) && !hasToWait(work, handle),

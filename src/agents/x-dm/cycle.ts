@@ -72,7 +72,8 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
     }
     say(work, `${candidates.length} candidates to research.`);
     const drafts = await takeOn(own, candidates, {
-      ...{ target, pagesLeft: budget.left },
+      target,
+      pagesLeft: budget.left,
       async judge(candidate) {
         const verdict = await qualify(own, candidate, budget);
         if (typeof verdict === 'number') await hooks.onDraft?.(verdict, page);

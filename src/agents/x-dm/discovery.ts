@@ -31,12 +31,17 @@ interface Place {
 
 const PLACES: Place[] = [
   {
-    ...{ key: 'people', label: 'People search (profile bios)', find: searchPeople },
+    key: 'people',
+    label: 'People search (profile bios)',
+    find: searchPeople,
     isUseful: (config) => peopleQueries(config).length > 0,
   },
   { key: 'timeline', label: 'your home timeline + suggested profiles', find: readTimeline },
   {
-    ...{ key: 'engaged', label: 'people your reply agents engaged with', find: findEngaged, isFree: true },
+    key: 'engaged',
+    label: 'people your reply agents engaged with',
+    find: findEngaged,
+    isFree: true,
     isUseful: ({ engagedHandles }) => engagedHandles.length > 0,
   },
   { key: 'keyword', label: 'keyword search (latest posts)', find: searchPosts },
@@ -128,7 +133,8 @@ async function searchPeople(search: Search): Promise<Candidate[]> {
   const { work } = search;
   const found: Candidate[] = [];
   await searchEach(search, peopleQueries(work.config), {
-    ...{ cursor: 'peopleOffset', failed: 'People search failed' },
+    cursor: 'peopleOffset',
+    failed: 'People search failed',
     async read(query) {
       say(work, `Searching people whose bio says "${query}"...`);
       const cells = await x.searchPeople(work.page, query);
@@ -143,7 +149,8 @@ async function searchPosts(search: Search): Promise<Candidate[]> {
   const { work } = search;
   const found: Candidate[] = [];
   await searchEach(search, postQueries(work.config), {
-    ...{ cursor: 'searchOffset', failed: 'Search failed' },
+    cursor: 'searchOffset',
+    failed: 'Search failed',
     async read(query) {
       const cards = await x.readSearch(work.page, x.searchUrl(query), POSTS_A_PAGE);
       say(work, `Found ${cards.length} tweets`);

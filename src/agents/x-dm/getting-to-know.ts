@@ -28,8 +28,12 @@ export function beginGettingToKnow(
   const store = outreach.getStore();
   const account = persona.twitterHandle ?? '';
   const begun = store.start({
-    ...{ account, handle, agentId, messageId },
-    ...{ engage: config.engageBeforeMessaging, follow: config.followQualifiedProspects },
+    account,
+    handle,
+    agentId,
+    messageId,
+    engage: config.engageBeforeMessaging,
+    follow: config.followQualifiedProspects,
   });
   if (!begun) throw new Error('Relationship allowance reached. Existing relationships continue first.');
   store.update(account, handle, { message_id: messageId });

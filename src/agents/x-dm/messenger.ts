@@ -103,7 +103,10 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
 /** How the agent gets to know the person meanwhile, if its settings want it to. */
 function introduction(agent: Agent, { id, handle }: StoredMessage) {
   return {
-    ...{ account: agent.twitterHandle ?? '', handle, agentId: agent.id, messageId: id },
+    account: agent.twitterHandle ?? '',
+    handle,
+    agentId: agent.id,
+    messageId: id,
     engage: agent.engageBeforeMessaging === true,
     follow: agent.followQualifiedProspects === true,
   };

@@ -66,7 +66,8 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
     change((agent) => {
       for (const name of OPTIONS) if (Object.hasOwn(agent, name)) before.set(name, agent[name]);
       Object.assign(agent, {
-        ...{ engageBeforeMessaging: true, followQualifiedProspects: true },
+        engageBeforeMessaging: true,
+        followQualifiedProspects: true,
         linkedTwitterReplyAgentId: linkedAgentId,
       });
     });
@@ -117,10 +118,13 @@ export function oneProspectRequest(tools: AgentTools, services: OneProspectServi
     const { pages } = book().budget(account);
     return {
       ok: true,
-      ...{ messageId, status: message?.status ?? null },
+      messageId,
+      status: message?.status ?? null,
       relationship: message && book().get(account, message.handle),
-      ...{ pages, pageLoadsThisRun: pages - pagesBefore },
-      ...{ sentBefore, sentAfter: outreach.countSentToday(agentId) },
+      pages,
+      pageLoadsThisRun: pages - pagesBefore,
+      sentBefore,
+      sentAfter: outreach.countSentToday(agentId),
       reason: message ? null : NOTHING_NEW,
     };
   }

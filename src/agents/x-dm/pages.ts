@@ -10,7 +10,9 @@ export function openBudget(work: XDmWork, run = work.config.maxPagesPerCycle): P
   const day = config.maxPagesPerDay;
   const today = outreach.getDaily(agentId).pages_visited;
   const budget = outreach.pageBudget({
-    ...{ site: 'x', account: persona.twitterHandle ?? '', day },
+    site: 'x',
+    account: persona.twitterHandle ?? '',
+    day,
     run: Math.max(0, Math.min(run, day - today)),
   });
   return {

@@ -60,7 +60,10 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   const { score, reasoning, siteSummary } = fit;
   const { post } = candidate;
   outreach.upsertProspect({
-    ...{ ...person, score, scoreReasoning: reasoning, websiteSummary: siteSummary },
+    ...person,
+    score,
+    scoreReasoning: reasoning,
+    websiteSummary: siteSummary,
     profile: { ...profile, sourceTweet: post?.text, sourceTweetUrl: post?.url },
   });
   if (score < config.minFitScore) {
@@ -85,7 +88,10 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   }
   if (isOffLimits(work, handle)) return 'next';
   return fileDraft(work, {
-    ...{ handle, text, score, reasoning },
+    handle,
+    text,
+    score,
+    reasoning,
     more: { crossAgentWarning, sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
     alsoEnter: (messageId) => {
       if (!dmOpen) beginGettingToKnow(work, handle, messageId);

@@ -139,7 +139,9 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     const isFirst = known.started_at === null && known.hasFailed !== true;
     const startedAt = known.started_at ?? now;
     book().update(account, handle, {
-      ...{ reason: messageOf(error), last_check: now, next_check: now + DAY },
+      reason: messageOf(error),
+      last_check: now,
+      next_check: now + DAY,
       ...(isFirst
         ? { hasFailed: true }
         : { started_at: startedAt, deadline: known.deadline ?? startedAt + WINDOW }),

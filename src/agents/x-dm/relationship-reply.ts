@@ -56,7 +56,8 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     const work = workOf(replier, agent);
     const posts = (await postsOf(page, handle)).filter((post) => !work.config.accountReplyBlocked(post));
     const targets = posts.map(({ id, author, url, text, createdAt }) => ({
-      ...{ id, context: { author, tweetUrl: url, postText: text, createdAt } },
+      id,
+      context: { author, tweetUrl: url, postText: text, createdAt },
     }));
     const chosen = targets.length > 0 ? await replies.answers?.choose?.(work, targets) : undefined;
     if (!chosen?.reason) return;
@@ -124,7 +125,9 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     const attempt = book().beginAction(relationship, 'reply');
     if (!attempt) return;
     const draft: NewDraft = {
-      ...{ id, type: 'reply', content },
+      id,
+      type: 'reply',
+      content,
       context: { ...context, relationship: { account, handle, agentId, attempt }, source: 'dm-outreach' },
     };
     const known = { id, agentId: replierId, postId, attempt };

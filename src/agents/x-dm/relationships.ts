@@ -90,7 +90,9 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
       if (!book().claimDispatch(account)) return;
       const agents = onAccount(store.loadAgents(), account).filter(({ platform }) => ON_X.includes(platform));
       const budget = outreach.pageBudget({
-        ...{ site: 'x', account, day: pagesADay(agents) },
+        site: 'x',
+        account,
+        day: pagesADay(agents),
         run: Math.min(
           PAGES_A_CHECK,
           ...agents.map(({ maxPagesPerCycle }) => Number(maxPagesPerCycle) || PAGES_A_CHECK),

@@ -54,7 +54,9 @@ export function createReplyGate({
 
     budgetFor: (account) =>
       outreach.pageBudget({
-        ...{ site: 'x', account, run: PAGES_A_REPLY },
+        site: 'x',
+        account,
+        run: PAGES_A_REPLY,
         day: pagesADay(onAccount(store.loadAgents(), account)),
       }),
 

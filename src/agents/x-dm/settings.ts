@@ -32,7 +32,9 @@ export function settings(
     persona,
     config: {
       ...config,
-      ...{ agentId: agent.id, force, prospectsOverride },
+      agentId: agent.id,
+      force,
+      prospectsOverride,
       maxPagesPerDay: pagesADay([agent, ...onAccount(agents, agent.twitterHandle)]),
       engagedHandles: collectEngagedHandles(store, agent.id),
       suppressedXHandles: suppressedXHandles(store.loadDefaults().xSuppression),

@@ -38,7 +38,8 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
     },
   });
   return {
-    ...{ loadState, saveState },
+    loadState,
+    saveState,
     settings: (agent, options) => settings(store, agent, options),
     runCycle: (work) => runCycle(own(work), { goOnWithOthers: relationships?.dispatch }),
     outreach: {

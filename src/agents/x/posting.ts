@@ -30,7 +30,9 @@ export async function post(work: XWork): Promise<boolean> {
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
   const turn = state.engagementQueryOffset % topics.length;
   const written = await writeNextPost(work, topics[turn], {
-    ...{ platform: 'twitter', called: 'tweet', state },
+    platform: 'twitter',
+    called: 'tweet',
+    state,
     write: (subject) => writePosts(work, subject, 1),
   });
   const { text, subject, commit } = written;

@@ -71,7 +71,9 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
       );
     }
     const own = meteredPage(page, {
-      ...{ store: ledger, account, budget: preparing?.budget },
+      store: ledger,
+      account,
+      budget: preparing?.budget,
       isAllowed: () => preparing?.refusal() === undefined,
     });
     const isRun = owner === undefined && !isReviewed;
@@ -85,7 +87,10 @@ export function sendReply(work: Sending, reply: Reply): Promise<PublishResult> {
     let isAttempted = false;
     try {
       return await publishOnce<State>(work, {
-        ...{ text: stripEmDashes(text), isReviewed, platform: 'twitter', changeState },
+        text: stripEmDashes(text),
+        isReviewed,
+        platform: 'twitter',
+        changeState,
         async lastLook() {
           const refusal = preparing?.refusal();
           if (refusal) throw new SendError(refusal, 'withheld');
@@ -136,8 +141,12 @@ export function sendPost(work: Sending, post: Post): Promise<PublishResult> {
     await x.openHome(page);
     const before = await findAccount(work, 'post');
     return publishOnce<State>(work, {
-      ...{ text: stripEmDashes(text), isReviewed, added: link ? [link] : [] },
-      ...{ firstAttemptAt, platform: 'twitter', changeState },
+      text: stripEmDashes(text),
+      isReviewed,
+      added: link ? [link] : [],
+      firstAttemptAt,
+      platform: 'twitter',
+      changeState,
       async lastLook() {
         x.verifyAccount(before, await x.readAccount(page));
       },

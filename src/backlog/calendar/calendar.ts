@@ -41,7 +41,8 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
     const older =
       span.from < first
         ? activity.listActions({
-            ...{ agentId: agent.id, sinceTs: Math.max(span.from, 0) },
+            agentId: agent.id,
+            sinceTs: Math.max(span.from, 0),
             ...(Number.isFinite(Math.min(first, span.to + 1)) && { beforeTs: Math.min(first, span.to + 1) }),
           })
         : [];
@@ -123,12 +124,25 @@ function completedEvent(agent: Agent, entry: Entry): CalendarEvent {
   const isAnswer = !['post', 'github-post'].includes(type);
   const answered = repliedToUser ? `Replied to ${repliedToUser}` : 'Replied';
   return {
-    ...{ id: `done-${agent.id}-${ts}`, kind: 'completed', status: 'completed' },
-    ...{ agentId: agent.id, agentName: nameOf(agent), platform: shownPlatform(agent), ts, content },
+    id: `done-${agent.id}-${ts}`,
+    kind: 'completed',
+    status: 'completed',
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform: shownPlatform(agent),
+    ts,
+    content,
     title: isAnswer ? answered : 'Posted',
     context: {
-      ...{ author: repliedToUser, postUrl, repliedToUrl, type, targetText, targetTitle },
-      ...{ thread: entry.thread, model: entry.model, usage: entry.usage },
+      author: repliedToUser,
+      postUrl,
+      repliedToUrl,
+      type,
+      targetText,
+      targetTitle,
+      thread: entry.thread,
+      model: entry.model,
+      usage: entry.usage,
     },
   };
 }
@@ -137,11 +151,18 @@ function itemEvent(agent: Agent, item: ScheduledItem): CalendarEvent {
   const { id, type, content, scheduledAt: ts, status, error, note, awaitsApproval, context } = item;
   const hasFailed = status === 'failed';
   return {
-    ...{ id, kind: 'scheduled-post', status: hasFailed ? 'failed' : 'scheduled' },
-    ...{ agentId: agent.id, agentName: nameOf(agent), platform: agent.platform, ts, content },
+    id,
+    kind: 'scheduled-post',
+    status: hasFailed ? 'failed' : 'scheduled',
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform: agent.platform,
+    ts,
+    content,
     title: `${hasFailed ? 'Failed' : 'Scheduled'} ${type === 'post' ? 'post' : 'reply'}`,
     context: {
-      ...{ ...context, type },
+      ...context,
+      type,
       ...(error && { error }),
       ...(note && { note }),
       ...(awaitsApproval && { awaitsApproval }),
@@ -160,8 +181,14 @@ const RUN_TITLES: Partial<Record<ScheduledRun['status'], string>> = {
 function runEvent(agent: Agent, run: ScheduledRun): CalendarEvent {
   const { id, status, note, error } = run;
   return {
-    ...{ id, kind: 'scheduled-run', status: status || 'scheduled', content: '', ts: timeOf(run) },
-    ...{ agentId: agent.id, agentName: nameOf(agent), platform: agent.platform },
+    id,
+    kind: 'scheduled-run',
+    status: status || 'scheduled',
+    content: '',
+    ts: timeOf(run),
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform: agent.platform,
     title: RUN_TITLES[status] ?? 'Run agent',
     context: { note: note ?? '', error },
   };

@@ -84,14 +84,26 @@ function sentEvent(agent: Agent, message: CalendarMessage): CalendarEvent {
   const { id: messageId, handle, displayName, score = null, draft, finalSentText, sentAt } = message;
   const { subject, profileUrl, conversationUrl, sourceUrl, reasoning, actionType } = message;
   return {
-    ...{ id: `outreach-sent-${platform}-${messageId}`, kind: 'outreach-sent', status: 'completed' },
-    ...{ agentId: agent.id, agentName: nameOf(agent), platform, ts: Date.parse(sentAt ?? '') },
+    id: `outreach-sent-${platform}-${messageId}`,
+    kind: 'outreach-sent',
+    status: 'completed',
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform,
+    ts: Date.parse(sentAt ?? ''),
     title: sentTitle(message, platform),
     content: finalSentText || draft || '',
     context: {
-      ...{ messageId, handle, displayName, score },
-      ...{ subject: subject ?? '', profileUrl: profileUrl ?? '', conversationUrl: conversationUrl ?? '' },
-      ...{ sourceUrl: sourceUrl ?? '', reasoning: reasoning ?? '', actionType: actionType ?? '' },
+      messageId,
+      handle,
+      displayName,
+      score,
+      subject: subject ?? '',
+      profileUrl: profileUrl ?? '',
+      conversationUrl: conversationUrl ?? '',
+      sourceUrl: sourceUrl ?? '',
+      reasoning: reasoning ?? '',
+      actionType: actionType ?? '',
     },
   };
 }
@@ -99,14 +111,24 @@ function sentEvent(agent: Agent, message: CalendarMessage): CalendarEvent {
 function runEvent(agent: Agent, messages: CalendarMessage[]): CalendarEvent {
   const ts = Date.parse(messages[0].createdAt);
   return {
-    ...{ id: `outreach-run-${agent.id}-${ts}`, kind: 'outreach-run', status: 'completed', content: '', ts },
-    ...{ agentId: agent.id, agentName: nameOf(agent), platform: agent.platform },
+    id: `outreach-run-${agent.id}-${ts}`,
+    kind: 'outreach-run',
+    status: 'completed',
+    content: '',
+    ts,
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform: agent.platform,
     title: `${LABELS[agent.platform] ?? agent.platform} run`,
     context: {
       drafted: messages.length,
       sent: messages.filter(({ sentAt }) => sentAt).length,
       recipients: messages.map(({ id: messageId, handle, displayName, status, score = null }) => ({
-        ...{ messageId, handle, displayName, status, score },
+        messageId,
+        handle,
+        displayName,
+        status,
+        score,
       })),
     },
   };

@@ -27,7 +27,9 @@ export function facebookTrial(trial: TrialDesk): Handlers {
     async 'execute-trial-facebook-comment'({ commentText: content, agentId, ...post }) {
       const { postUrl, postKey, author = '', source, isReel = false } = post;
       const result = await trial.publish('facebook', agentId, {
-        ...{ type: 'comment', content, context: { postUrl, postKey, author, source, isReel } },
+        type: 'comment',
+        content,
+        context: { postUrl, postKey, author, source, isReel },
         posting: 'Posting your Facebook comment...',
       });
       return result.ok ? result : { ...result, reason: result.error };

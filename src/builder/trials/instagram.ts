@@ -31,7 +31,9 @@ export function instagramTrial(trial: TrialDesk): Handlers {
       hashtag,
     }) {
       const result = await trial.publish('instagram', agentId, {
-        ...{ type: 'comment', content, context: { postUrl, author, hashtag } },
+        type: 'comment',
+        content,
+        context: { postUrl, author, hashtag },
         posting: 'Posting your Instagram comment...',
       });
       return result.ok ? result : { ...result, reason: result.error };

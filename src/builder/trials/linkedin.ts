@@ -10,7 +10,8 @@ export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog
       const announce = (topic: string) => `Generating LinkedIn post on: ${topic}`;
       try {
         const { topic, options } = await trial.writePosts('linkedin-post', ob, {
-          ...{ announce, otherwise: 'professional development' },
+          announce,
+          otherwise: 'professional development',
         });
         const [postText] = options;
         return postText
@@ -23,7 +24,10 @@ export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog
 
     'execute-trial-linkedin-post': ({ postText: content, agentId }) =>
       trial.publish('linkedin-post', agentId, {
-        ...{ type: 'post', content, context: {}, posting: 'Posting to LinkedIn...' },
+        type: 'post',
+        content,
+        context: {},
+        posting: 'Posting to LinkedIn...',
       }),
 
     async 'find-trial-linkedin-comment'(ob) {
@@ -50,7 +54,9 @@ export function linkedinTrial(trial: TrialDesk, { sendLog }: Pick<Host, 'sendLog
 
     'execute-trial-linkedin-comment': ({ postUrl, commentText: content, agentId, author = '' }) =>
       trial.publish('linkedin-comment', agentId, {
-        ...{ type: 'comment', content, context: { postUrl, author } },
+        type: 'comment',
+        content,
+        context: { postUrl, author },
         posting: 'Posting your LinkedIn comment...',
       }),
   };

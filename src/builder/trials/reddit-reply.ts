@@ -47,9 +47,15 @@ function threadOf(context: DraftContext, targetReason = ''): TrialRedditThread {
   } = context;
   const comment = { index: targetCommentIndex, author: targetCommentAuthor, text: targetCommentText };
   return {
-    ...{ url: postUrl, subreddit, title, body: postText, author: postAuthor },
+    url: postUrl,
+    subreddit,
+    title,
+    body: postText,
+    author: postAuthor,
     comments: targetKind === 'comment' ? [comment] : [],
-    ...{ targetKind, targetCommentIndex, targetReason },
+    targetKind,
+    targetCommentIndex,
+    targetReason,
   };
 }
 

@@ -8,14 +8,18 @@ export function threadsTrial(trial: TrialDesk): Handlers {
     async 'generate-trial-threads-post'(ob) {
       const announce = (topic: string) => `Generating thread on: ${topic}`;
       const { topic, options } = await trial.writePosts('threads-post', ob, {
-        ...{ announce, otherwise: 'building in public' },
+        announce,
+        otherwise: 'building in public',
       });
       return { post: options[0] ?? '', topic, options };
     },
 
     'execute-trial-threads-post': ({ postText: content, agentId }) =>
       trial.publish('threads-post', agentId, {
-        ...{ type: 'post', content, context: {}, posting: 'Posting your thread...' },
+        type: 'post',
+        content,
+        context: {},
+        posting: 'Posting your thread...',
       }),
 
     async 'find-trial-threads-post'(ob) {
@@ -38,7 +42,10 @@ export function threadsTrial(trial: TrialDesk): Handlers {
 
     'execute-trial-threads-reply': ({ postUrl, replyText: content, agentId, author = '' }) =>
       trial.publish('threads-reply', agentId, {
-        ...{ type: 'reply', content, context: { postUrl, author }, posting: 'Posting your Threads reply...' },
+        type: 'reply',
+        content,
+        context: { postUrl, author },
+        posting: 'Posting your Threads reply...',
       }),
   };
 }

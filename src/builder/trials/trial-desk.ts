@@ -173,7 +173,10 @@ export function createTrialDesk(
       const options = { force: true, prospectsOverride: 1 };
       return browser.duringTrial((isLeft) =>
         desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
-          ...{ emit, options, shouldStop: isLeft, purpose: PURPOSE },
+          emit,
+          options,
+          shouldStop: isLeft,
+          purpose: PURPOSE,
         }),
       );
     },

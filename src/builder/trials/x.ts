@@ -8,14 +8,18 @@ export function xTrial(trial: TrialDesk): Handlers {
     async 'generate-trial-post'(ob) {
       const announce = (topic: string) => `Generating tweet on: ${topic}`;
       const { topic, options } = await trial.writePosts('twitter-post', ob, {
-        ...{ announce, otherwise: 'building in public' },
+        announce,
+        otherwise: 'building in public',
       });
       return { tweet: options[0] ?? '', topic, options };
     },
 
     'execute-trial-post': ({ tweetText: content, agentId }) =>
       trial.publish('twitter-post', agentId, {
-        ...{ type: 'post', content, context: {}, posting: 'Posting your tweet...' },
+        type: 'post',
+        content,
+        context: {},
+        posting: 'Posting your tweet...',
       }),
 
     async 'find-trial-tweet'(ob) {
@@ -38,7 +42,10 @@ export function xTrial(trial: TrialDesk): Handlers {
 
     'execute-trial-reply': ({ tweetUrl, replyText: content, agentId, author = '' }) =>
       trial.publish('twitter-reply', agentId, {
-        ...{ type: 'reply', content, context: { tweetUrl, author }, posting: 'Posting your reply...' },
+        type: 'reply',
+        content,
+        context: { tweetUrl, author },
+        posting: 'Posting your reply...',
       }),
   };
 }

@@ -103,7 +103,12 @@ export function createAutomations(
   const { start, startAll, stop, catchUp, live } = clock;
 
   return {
-    ...{ start, startAll, stop, pause, catchUp, live },
+    start,
+    startAll,
+    stop,
+    pause,
+    catchUp,
+    live,
     getCatalog,
     validateOperations: (operations) => validateOperations(operations, getCatalog),
     jobs: [

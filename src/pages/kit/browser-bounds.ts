@@ -14,7 +14,11 @@ export function browserBounds(frame: Element, clip: Element = document.documentE
   const right = Math.min(inner.right - INSET, outer.right, innerWidth);
   const bottom = Math.min(inner.bottom - INSET, outer.bottom, innerHeight);
   return {
-    ...{ x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) },
-    ...{ vw: innerWidth, vh: innerHeight },
+    x,
+    y,
+    width: Math.max(0, right - x),
+    height: Math.max(0, bottom - y),
+    vw: innerWidth,
+    vh: innerHeight,
   };
 }

@@ -19,8 +19,14 @@ export interface Stepper {
 }
 
 const KEYS: Record<string, number> = {
-  ...{ ArrowUp: 1, ArrowRight: 1, ArrowDown: -1, ArrowLeft: -1 },
-  ...{ PageUp: 10, PageDown: -10, End: Infinity, Home: -Infinity },
+  ArrowUp: 1,
+  ArrowRight: 1,
+  ArrowDown: -1,
+  ArrowLeft: -1,
+  PageUp: 10,
+  PageDown: -10,
+  End: Infinity,
+  Home: -Infinity,
 };
 
 export function stepper({ id, label, value, range, step = 1, unit, warning, change }: Stepper) {

@@ -36,7 +36,11 @@ export const onCards: CardLists = {
   menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [messageCount],
   banners: [
-    ...[loginBanner, redditRemovedBanner, redditNurtureBanner, ownedPostBanner],
-    ...[healthBanner, failureBanner],
+    loginBanner,
+    redditRemovedBanner,
+    redditNurtureBanner,
+    ownedPostBanner,
+    healthBanner,
+    failureBanner,
   ],
 };

@@ -53,8 +53,11 @@ const offer = () => html`<div class="well" id="rd-post-dm-missing">
     press Start.
   </p>
   ${workButton({
-    ...{ id: 'btn-create-rd-dm-companion', label: 'Create paused Reddit DM agent', waiting: 'Creating...' },
-    ...{ look: 'small', run: create },
+    id: 'btn-create-rd-dm-companion',
+    label: 'Create paused Reddit DM agent',
+    waiting: 'Creating...',
+    look: 'small',
+    run: create,
   })}
 </div>`;
 

@@ -42,7 +42,9 @@ export const folderControl: OwnControl = ({ name, question: { id } }) => {
 export const tokenControl: OwnControl = ({ name, question: { label = '', placeholder = '' } }) => {
   const key = editor.agent.githubToken ?? '';
   return html`${keyField({
-    ...{ label, placeholder, key },
+    label,
+    placeholder,
+    key,
     isStored: isStored && key !== '' && !editor.touched.has(name),
     change(token) {
       isStored = false;

@@ -97,7 +97,8 @@ function draw(): void {
 }
 
 const asking = (label: string, asks: 'targeting' | 'replies', more: Partial<Step> = {}): Step => ({
-  ...{ label, asks },
+  label,
+  asks,
   title: () => textsOf(editor.agent, asks)?.title ?? '',
   subtitle: () => textsOf(editor.agent, asks)?.subtitle,
   body: () => questions(asks),

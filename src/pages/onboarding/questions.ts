@@ -127,7 +127,11 @@ function list(asked: Asked, entries: string[]) {
   }
   const label = add.replace(/^\+ Add /, '');
   return html`${listInput({
-    ...{ id, entries, placeholder, add, sortable },
+    id,
+    entries,
+    placeholder,
+    add,
+    sortable,
     label: label[0].toUpperCase() + label.slice(1),
     change: (changed) => answer(name, changed, question),
   })}

@@ -43,7 +43,9 @@ export function skillStep(redraw: () => void): Step {
 
 /** The same, where the model asks for the rest. */
 export const aiSkillStep = (): Step => ({
-  ...{ key: 'skill', label: 'Skill', eyebrow: '✦ AI build · Step 3 of 4' },
+  key: 'skill',
+  label: 'Skill',
+  eyebrow: '✦ AI build · Step 3 of 4',
   title: () => 'Which skill should it run?',
   subtitle: () =>
     'One skill per agent, so each one stays good at its job. Add more agents later for the rest.',

@@ -75,7 +75,9 @@ export async function readReels(page: Page): Promise<FacebookPost[] | undefined>
     const id = /\/reel\/(\d+)/.exec(url)?.[1];
     if (!id || reels.has(id)) continue;
     reels.set(id, {
-      ...{ permalink: url.replace(/[?#].*$/, ''), author: 'someone', isReel: true },
+      permalink: url.replace(/[?#].*$/, ''),
+      author: 'someone',
+      isReel: true,
       text: text.slice(0, 400).trim(),
     });
   }

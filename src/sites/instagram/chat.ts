@@ -71,7 +71,11 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
         throw new SendError('The open conversation belongs to someone else. Draft kept.', 'other-person');
       }
       return {
-        ...{ messages: bubbles.map(({ text }) => text), written, bubbles, url, notices },
+        messages: bubbles.map(({ text }) => text),
+        written,
+        bubbles,
+        url,
+        notices,
         ...classifyConversationSnapshot({ hasComposer, bubbles }),
       };
     },

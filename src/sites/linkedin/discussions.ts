@@ -43,7 +43,10 @@ async function readParticipants(page: Page, opening: string, most: number): Prom
     await pause(1800 + Math.random() * 1500);
   }
   const found = await readPage(page, readDiscussion, {
-    ...{ opening, comments: COMMENTS, rows: POST_ROWS, texts: POST_TEXTS },
+    opening,
+    comments: COMMENTS,
+    rows: POST_ROWS,
+    texts: POST_TEXTS,
   });
   return found ? participantsIn(found, most) : [];
 }
@@ -67,8 +70,11 @@ export function participantsIn({ author, comments }: Discussion, most: number): 
     if (!slug || people.has(slug)) return;
     const own = links.filter(({ href }) => linkedinSlug(href) === slug).map((link) => link.text);
     people.set(slug, {
-      ...{ role, profileUrl: links[0].href, name: cleanName(own.find(Boolean) ?? '') },
-      ...{ headline: headline.split('\n')[0].slice(0, 200), hook: text.slice(0, 1200) },
+      role,
+      profileUrl: links[0].href,
+      name: cleanName(own.find(Boolean) ?? ''),
+      headline: headline.split('\n')[0].slice(0, 200),
+      hook: text.slice(0, 1200),
       degree: degreeFrom(own.join('\n')),
     });
   };

@@ -24,8 +24,12 @@ export { type LinkedInSearchPost, postOf, searchPosts } from './results.ts';
 
 /** A post, for pictures; the first one that is there counts. */
 export const postElement = [
-  ...['.feed-shared-update-v2', '.fie-impression-container', 'div[data-urn*="activity"]'],
-  ...['main article', 'article', 'main'],
+  '.feed-shared-update-v2',
+  '.fie-impression-container',
+  'div[data-urn*="activity"]',
+  'main article',
+  'article',
+  'main',
 ];
 export {
   companySlug,

@@ -16,9 +16,17 @@ const RESTRICTIONS =
 
 /** Posts, comments and messages hold any words. */
 const WRITTEN_BY_PEOPLE = [
-  ...['[data-testid="lazy-column"]', '[role="listitem"]', '.feed-shared-update-v2', '[data-urn]', 'article'],
-  ...['.comments-comments-list', '.msg-overlay-conversation-bubble', '.msg-s-message-list'],
-  ...['.feed-identity-module', '[contenteditable]', 'textarea'],
+  '[data-testid="lazy-column"]',
+  '[role="listitem"]',
+  '.feed-shared-update-v2',
+  '[data-urn]',
+  'article',
+  '.comments-comments-list',
+  '.msg-overlay-conversation-bubble',
+  '.msg-s-message-list',
+  '.feed-identity-module',
+  '[contenteditable]',
+  'textarea',
 ].join(', ');
 
 /** The site restricts the account: whatever agents do there now makes it worse. */

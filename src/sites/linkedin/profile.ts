@@ -113,7 +113,10 @@ export function profileIn(page: ProfileLines): Written {
   return {
     name,
     headline: page.headline || headlineBelow(name, page.main),
-    ...{ location: page.location, about: page.about.slice(0, 1200), title, employmentType },
+    location: page.location,
+    about: page.about.slice(0, 1200),
+    title,
+    employmentType,
     company:
       company ||
       label

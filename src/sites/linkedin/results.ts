@@ -61,7 +61,10 @@ export async function searchPosts(
 export function postOf({ text, author, slug, urn, comments }: ResultRow): LinkedInSearchPost {
   const postId = urn ? postIdFromUrl(urn) : '';
   return {
-    ...{ text, postId, comments, authorSlug: slug },
+    text,
+    postId,
+    comments,
+    authorSlug: slug,
     author: author.replace(/•.*/s, '').trim() || slug || 'unknown',
     profileUrl: slug ? linkedinProfileUrl(decoded(slug)) : null,
     contentKey: postId ? `act:${postId}` : `c:${slug}:${text.slice(0, 80)}`.toLowerCase(),

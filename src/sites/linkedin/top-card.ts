@@ -26,7 +26,7 @@ export interface Region {
 
 /** Names of classes change, the end of this id has not. */
 const CARD: Region = {
-  within: [...['main [id$="Topcard"]', '[id$="Topcard"]', 'main .pv-top-card'], ...['main section', 'main']],
+  within: ['main [id$="Topcard"]', '[id$="Topcard"]', 'main .pv-top-card', 'main section', 'main'],
   controls: 'button, a, [role="button"]',
 };
 

@@ -26,7 +26,11 @@ export function parseThreadLink(pasted: unknown): ThreadLink {
   const url = URL.parse(/^https?:\/\//i.test(text) ? text : `https://${text.replace(/^\/+/, '')}`);
   if (!url) return { ok: false, error: 'not a URL' };
   const link = (path: string, kind: 'post' | 'share', id: string, subreddit = ''): ThreadLink => ({
-    ...{ ok: true, url: `${homeUrl}${path}`, kind, id, subreddit },
+    ok: true,
+    url: `${homeUrl}${path}`,
+    kind,
+    id,
+    subreddit,
   });
 
   if (url.hostname === 'redd.it') {

@@ -58,7 +58,10 @@ function tweetOf(
   const own = normHandle(ownHandle);
   const inPath = /^\/(\w+)\/status\//.exec(path)?.[1];
   return {
-    ...{ id, url: new URL(path, siteUrl).href, author: author ?? inPath ?? 'unknown', text },
+    id,
+    url: new URL(path, siteUrl).href,
+    author: author ?? inPath ?? 'unknown',
+    text,
     isAd: isTracked || lines.some((line) => /^\s*(Ad|Promoted)\s*$/.test(line)),
     isRetweet: /reposted|retweeted/i.test(lines.join('\n').slice(0, 80)),
     isOwn: own !== '' && normHandle(author) === own,

@@ -64,7 +64,8 @@ export async function followBeforeDm(
   try {
     // The profile draws its buttons late.
     await waitFor(async () => (await profileFollowAction(page, person)) !== 'unavailable', {
-      ...{ ms: 4000, everyMs: 500 },
+      ms: 4000,
+      everyMs: 500,
     });
     if (!isAllowed()) return 'unavailable';
     const state = await profileFollowAction(page, person, true);

@@ -28,7 +28,9 @@ function rowOf({ path, datetime, author, text, lines }: RawCard): PostRow {
   return {
     // Without a time it is the address of another post on the card.
     url: path && datetime ? new URL(path, siteUrl).href : null,
-    ...{ author, text, datetime },
+    author,
+    text,
+    datetime,
     replyingTo: [...answered.matchAll(/@(\w+)/g)].map(([, handle]) => handle),
     promoted: /\b(Promoted|Ad)\b/.test(lines.slice(0, 4).join(' ')),
   };

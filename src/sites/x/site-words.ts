@@ -6,8 +6,15 @@ import { type Dom, readPage } from '../page-functions.ts';
 
 /** Names and texts, of quoted posts and linked pages as well. */
 export const WRITTEN_BY_PEOPLE = [
-  ...['tweetText', 'User-Name', 'card.wrapper', 'UserCell'],
-  ...['UserName', 'UserDescription', 'UserLocation', 'UserUrl', 'UserProfessionalCategory'],
+  'tweetText',
+  'User-Name',
+  'card.wrapper',
+  'UserCell',
+  'UserName',
+  'UserDescription',
+  'UserLocation',
+  'UserUrl',
+  'UserProfessionalCategory',
 ]
   .map((name) => `[data-testid="${name}"]`)
   .concat('[contenteditable]', '[role="heading"]', 'h1', 'h2')

@@ -68,7 +68,10 @@ export function createFacebook({
   const places = new Map<string, string>();
   const facebook: FacebookDouble = {
     ...feed,
-    ...{ groups, places, thinks, trouble: {} },
+    groups,
+    places,
+    thinks,
+    trouble: {},
     write(text) {
       return text.split(/^(?=## )/m).flatMap((part): Post[] => {
         const [, name = '', id = ''] = /^## (.*) \(groups\/(\S+)\)/.exec(part) ?? [];

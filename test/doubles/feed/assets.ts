@@ -9,7 +9,10 @@ export function assets(folder: URL): (name: string) => SiteAnswer {
   let script: string | undefined;
   const readScript = () => {
     script ??= buildSync({
-      ...{ entryPoints: [file('site.ts').pathname], bundle: true, format: 'esm', write: false },
+      entryPoints: [file('site.ts').pathname],
+      bundle: true,
+      format: 'esm',
+      write: false,
     }).outputFiles[0].text;
     return script;
   };

@@ -75,7 +75,10 @@ export function createFeed({
         const said = facts.split(', ');
         return [
           {
-            ...{ id, author, text: words.replaceAll(' / ', '\n'), parent: branch[depth - 1] },
+            id,
+            author,
+            text: words.replaceAll(' / ', '\n'),
+            parent: branch[depth - 1],
             created: Date.now() - Number(count) * UNITS[unit],
             likes: Number(said.find((fact) => fact.endsWith(' likes'))?.split(' ')[0] ?? 0),
             marks: MARKS.filter((mark) => said.includes(mark)),

@@ -56,8 +56,12 @@ export function createInstagram({
     cookies: (_name, session) => [{ ...cookie('sessionid', session, '.instagram.com'), httpOnly: true }],
   });
   const instagram: InstagramDouble = {
-    ...{ ...feed, people: readPeople(people), letters: createLetters(), closed: new Set() },
-    ...{ thinks, trouble: {} },
+    ...feed,
+    people: readPeople(people),
+    letters: createLetters(),
+    closed: new Set(),
+    thinks,
+    trouble: {},
     site: (request) => serve(instagram, request),
   };
   return instagram;

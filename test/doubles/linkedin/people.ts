@@ -34,7 +34,13 @@ export function stranger(slug: string): Person {
     .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
     .join(' ');
   return {
-    ...{ slug, name, degree: '2nd', headline: 'Building something', place: 'Lisbon', company: '', about: '' },
+    slug,
+    name,
+    degree: '2nd',
+    headline: 'Building something',
+    place: 'Lisbon',
+    company: '',
+    about: '',
     connect: 'button',
   };
 }

@@ -88,8 +88,16 @@ export function readThreads(text: string, newId: () => string): Post[] {
         ];
       });
       return {
-        ...{ id: newId(), subreddit, author, title: title.trim(), text: body.join('\n').trim() },
-        ...{ created: ago(count, unit), score: Number(score), picture, comments, sort: 'best' },
+        id: newId(),
+        subreddit,
+        author,
+        title: title.trim(),
+        text: body.join('\n').trim(),
+        created: ago(count, unit),
+        score: Number(score),
+        picture,
+        comments,
+        sort: 'best',
         flair: words.find((word) => !isMark(word) && !word.startsWith('picture ')),
         marks: words.filter(isMark),
       };

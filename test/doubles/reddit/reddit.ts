@@ -95,7 +95,8 @@ export function createReddit({ threads = townTalk(), thinks = 600 } = {}): Reddi
       else sessions.clear();
     },
     newId: () => (things++).toString(36),
-    ...{ letters: createLetters(), closed: new Set() },
+    letters: createLetters(),
+    closed: new Set(),
     thinks,
     trouble: {},
   };

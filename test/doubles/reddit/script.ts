@@ -54,8 +54,15 @@ async function storePost(
   if (place?.needsFlair && !order.flair) return { status: 400, body: 'Your post must contain post flair.' };
   if (trouble.loses === 'comment') return '';
   const post: Post = {
-    ...{ ...order, id: newId(), author: name, created: Date.now(), score: 1 },
-    ...{ marks: [], comments: [], sort: 'best', notice: trouble.notice },
+    ...order,
+    id: newId(),
+    author: name,
+    created: Date.now(),
+    score: 1,
+    marks: [],
+    comments: [],
+    sort: 'best',
+    notice: trouble.notice,
   };
   posts.push(post);
   return trouble.loses === 'answer' ? { status: 504 } : postUrl(post);

@@ -144,7 +144,10 @@ function asset(name: string): SiteAnswer {
 
 function readScript(): string {
   script ??= buildSync({
-    ...{ entryPoints: [file('site.ts').pathname], bundle: true, format: 'esm', write: false },
+    entryPoints: [file('site.ts').pathname],
+    bundle: true,
+    format: 'esm',
+    write: false,
   }).outputFiles[0].text;
   return script;
 }

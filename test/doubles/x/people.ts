@@ -30,7 +30,12 @@ export function readPeople(text: string): Person[] {
     const after = (word: string) => said.find((fact) => fact.startsWith(`${word} `))?.slice(word.length + 1);
     return [
       {
-        ...{ handle, name, bio, place: after('in'), site: after('at'), joined: after('since') },
+        handle,
+        name,
+        bio,
+        place: after('in'),
+        site: after('at'),
+        joined: after('since'),
         followers: Number.parseInt(said.find((fact) => fact.endsWith(' followers')) ?? '0', 10),
         marks: MARKS.filter((mark) => said.includes(mark)),
       },

@@ -74,7 +74,11 @@ export function createX({ conversations = townTalk(), people = townPeople(), thi
     },
     isFollowing: (one, other) => x.follows.has(`${one} ${other}`.toLowerCase()),
     site: (request) => serve(x, request),
-    ...{ letters: createLetters(), closed: new Set(), follows: new Set(), thinks, trouble: {} },
+    letters: createLetters(),
+    closed: new Set(),
+    follows: new Set(),
+    thinks,
+    trouble: {},
   };
   return x;
 }

@@ -120,7 +120,8 @@ export function toStored(
   const named = { [`${provider}Model`]: model.id, [`${provider}ModelName`]: model.name };
   const models = Object.entries(named).filter(([name]) => MODEL_SETTINGS.some((known) => known === name));
   return {
-    ...{ aiProvider: provider, customBaseUrl: baseUrl },
+    aiProvider: provider,
+    customBaseUrl: baseUrl,
     ...(AI_PROVIDERS[provider].keyStart && { apiKey }),
     ...Object.fromEntries(models),
   };

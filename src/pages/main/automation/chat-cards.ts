@@ -71,7 +71,9 @@ export function operationSummary(operation: AutomationOperation, catalog: Schedu
   if (type.includes('temporary')) {
     const count = Math.floor((endsAt - startsAt) / (frequencyMinutes * MINUTE)) + 1;
     const window: Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'> = {
-      ...{ startsAt, endsAt, frequencyMinutes },
+      startsAt,
+      endsAt,
+      frequencyMinutes,
     };
     return `${name}: ${windowSummary(window)} · ${count} run${count === 1 ? '' : 's'}`;
   }

@@ -95,11 +95,17 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): Que
   const isPost = draft.type === 'post';
   const regenerate: QueueButton = {
     label: work === 'regenerating' ? 'Regenerating…' : 'Regenerate',
-    ...{ icon: 'refresh', key: 'R', disabled, busy: work === 'regenerating' },
+    icon: 'refresh',
+    key: 'R',
+    disabled,
+    busy: work === 'regenerating',
     run: () => regenerateDraft(chosen),
   };
   const schedule: QueueButton = {
-    ...{ label: 'Schedule', icon: 'clock', key: 'S', disabled },
+    label: 'Schedule',
+    icon: 'clock',
+    key: 'S',
+    disabled,
     run: () => askWhen(chosen),
   };
   return [

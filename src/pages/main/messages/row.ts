@@ -58,7 +58,9 @@ function buttonsOf({ id, status, actionType }: OutreachMessage): QueueButton[] {
 function menuOf(message: OutreachMessage): (MenuItem | 'line')[] {
   const { id } = message;
   const never: MenuItem = {
-    ...{ label: 'Never contact', icon: 'hand', danger: true },
+    label: 'Never contact',
+    icon: 'hand',
+    danger: true,
     run: () => neverContact(id),
   };
   return [

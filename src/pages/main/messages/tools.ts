@@ -34,7 +34,9 @@ export function messageTools() {
   return html`${bulkButtons()}${
     items.length > 0
       ? menuButton('queue-tools', {
-          ...{ content: icon('more'), label: 'More about messages', look: 'icon-button quiet small' },
+          content: icon('more'),
+          label: 'More about messages',
+          look: 'icon-button quiet small',
           id: 'outreach-more',
           items: menuItems,
         })

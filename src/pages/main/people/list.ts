@@ -36,7 +36,8 @@ function list(agentId: string, shown: ListedProfile[]) {
   const all = peopleOf(agentId);
   if (all.length === 0) {
     return emptyState({
-      ...{ icon: 'users', title: 'No profiles yet.' },
+      icon: 'users',
+      title: 'No profiles yet.',
       text: 'Add one, or let the agent discover people from your hashtags.',
     });
   }

@@ -78,7 +78,9 @@ function actions(person: ListedProfile) {
   return html`<span class="actions">
     <button class="icon-button quiet small" aria-label="Open profile" data-tip="Open profile" @click=${() => openProfile(person)}>${icon('external')}</button>
     ${menuButton(`person-${keyOf(person)}`, {
-      ...{ content: icon('more'), label: `More about @${handle}`, look: 'icon-button quiet small' },
+      content: icon('more'),
+      label: `More about @${handle}`,
+      look: 'icon-button quiet small',
       items: () => [
         {
           label: pinned ? 'Unpin' : 'Pin',

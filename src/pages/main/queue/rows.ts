@@ -91,7 +91,9 @@ function mainButton({ buttons }: QueueRow): QueueButton | undefined {
 function moreButton(key: string, items: NonNullable<QueueRow['more']>) {
   const open = { handleEvent: () => makeCurrent(key), capture: true };
   return html`<span class="more" @click=${open}>${menuButton(`queue-${key}`, {
-    ...{ content: icon('more'), label: 'More actions', look: 'icon-button quiet small' },
+    content: icon('more'),
+    label: 'More actions',
+    look: 'icon-button quiet small',
     items,
   })}</span>`;
 }

@@ -54,7 +54,9 @@ let draw = () => {};
 export function challengeStep(redraw: () => void): Step {
   draw = redraw;
   return {
-    ...{ key: 'goal', label: 'Your Challenge', eyebrow: '✦ AI build · Step 2 of 4' },
+    key: 'goal',
+    label: 'Your Challenge',
+    eyebrow: '✦ AI build · Step 2 of 4',
     title: () => "What's your biggest distribution challenge?",
     subtitle: () =>
       'Pick the one that hurts most right now. It decides what your agent spends its time doing.',
@@ -100,7 +102,11 @@ function choose(value: string): void {
 }
 
 const body = () => html`${choiceCards({
-  ...{ name: 'ai-goal', label: 'Your biggest challenge', cards: CHALLENGES, chosen, choose },
+  name: 'ai-goal',
+  label: 'Your biggest challenge',
+  cards: CHALLENGES,
+  chosen,
+  choose,
 })}
   ${chosen ? more() : nothing}`;
 

@@ -25,7 +25,10 @@ export function frequencyCard(agent: OnboardingConfig): Card {
     ? 'drafts queue for your review'
     : MODES.find(({ value }) => value === modeOf(agent))?.name;
   return {
-    ...{ key: 'frequency', title: 'Frequency', names: ['postFreqHrs', 'approvalMode'], controls },
+    key: 'frequency',
+    title: 'Frequency',
+    names: ['postFreqHrs', 'approvalMode'],
+    controls,
     value: `${every(isPost ? 24 : hoursOf(agent))} · ${mode}`,
     ...(isPost && {
       isLocked: 'Founder posts come out once a day at most. Choose the hour, or one day a week, at the end.',
@@ -38,7 +41,9 @@ const isReviewed = (agent: OnboardingConfig) => platformFacts(skillOf(agent))?.r
 function controls() {
   const { agent } = editor;
   return html`${choiceCards({
-    ...{ name: 'ai-frequency', label: 'How often', chosen: String(hoursOf(agent)) },
+    name: 'ai-frequency',
+    label: 'How often',
+    chosen: String(hoursOf(agent)),
     cards: HOURS.map((hours) => ({ value: String(hours), name: every(hours) })),
     choose: (value) => change({ postFreqHrs: Number(value) }),
   })}
@@ -46,7 +51,10 @@ function controls() {
     isReviewed(agent)
       ? nothing
       : choiceCards({
-          ...{ name: 'ai-mode', label: 'What a run does', cards: MODES, chosen: modeOf(agent) },
+          name: 'ai-mode',
+          label: 'What a run does',
+          cards: MODES,
+          chosen: modeOf(agent),
           choose: (mode) => change({ approvalMode: mode as 'auto' | 'manual' }),
         })
   }`;

@@ -26,7 +26,9 @@ let draw = () => {};
 export function interviewStep(redraw: () => void): Step {
   draw = redraw;
   const step: Step = {
-    ...{ key: 'chat', label: 'Chat with AI', eyebrow: '✦ AI build · Step 4 of 4' },
+    key: 'chat',
+    label: 'Chat with AI',
+    eyebrow: '✦ AI build · Step 4 of 4',
     title: () => "Let's nail down your voice",
     subtitle: () =>
       "A few quick questions. When I've got enough, I'll lock in your agent and show you everything for review.",

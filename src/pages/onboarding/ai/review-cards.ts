@@ -174,7 +174,9 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   return [
     { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },
     {
-      ...{ key: 'platform', title: 'Platform', names: [] },
+      key: 'platform',
+      title: 'Platform',
+      names: [],
       isLocked: 'Decided by the skill that you picked. Go back there for another one.',
       value: `${group} · ${label}`,
     },
@@ -194,7 +196,9 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
       : []),
     { key: 'productDesc', title: 'Product', names: ['productDesc'], value: agent.productDesc || '(none)' },
     {
-      ...{ key: 'voice', title: 'Voice profile', names: ['generatedPersona'] },
+      key: 'voice',
+      title: 'Voice profile',
+      names: ['generatedPersona'],
       value: agent.generatedPersona || agent.personaBio || '—',
       controls: voice,
     },

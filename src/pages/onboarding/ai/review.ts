@@ -37,7 +37,10 @@ export function reviewStep(redraw: () => void, { modelStep, enter, arrange }: Re
   model = modelStep;
   startGenerating(redraw);
   return {
-    ...{ key: 'review', label: 'Review', eyebrow: '✦ AI build · Almost there', back: 'Tweak more' },
+    key: 'review',
+    label: 'Review',
+    eyebrow: '✦ AI build · Almost there',
+    back: 'Tweak more',
     title: () => generatingTitle() ?? "Here's your agent - looks right?",
     subtitle: () =>
       isGenerated()
@@ -120,7 +123,9 @@ function cards() {
 }
 
 const modelCard = (agent: OnboardingConfig): Card => ({
-  ...{ key: 'model', title: 'AI model', names: ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS] },
+  key: 'model',
+  title: 'AI model',
+  names: ['aiProvider', 'apiKey', 'customBaseUrl', ...MODEL_SETTINGS],
   value: storedLabel(agent),
   controls: () => model.body(),
 });

@@ -18,7 +18,9 @@ let draw = () => {};
 export function siteStep(redraw: () => void): Step {
   draw = redraw;
   return {
-    ...{ key: 'site', label: 'Your Company', eyebrow: '✦ AI build · Step 1 of 4' },
+    key: 'site',
+    label: 'Your Company',
+    eyebrow: '✦ AI build · Step 1 of 4',
     title: () => "Let's find your company",
     subtitle: () =>
       'Drop in your website and Tarvo reads the homepage to learn what you do. Everything after this gets shaped around it.',

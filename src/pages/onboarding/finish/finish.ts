@@ -36,8 +36,12 @@ export const scheduleQuestion = (): string => scheduleTexts(editor.agent).questi
 
 export const launchButton = (label = 'Save agent') =>
   workButton({
-    ...{ id: 'btn-launch', label, waiting: 'Saving…', look: 'primary' },
-    ...{ disabled: !mayBeSaved(), run: finishOnboardingAndLaunch },
+    id: 'btn-launch',
+    label,
+    waiting: 'Saving…',
+    look: 'primary',
+    disabled: !mayBeSaved(),
+    run: finishOnboardingAndLaunch,
   });
 
 const chosen = () => choice ?? presentChoice(editor.agent);
@@ -62,7 +66,9 @@ export function scheduleChoice() {
   const cards = cadencesOf(agent).map(([value, name]) => ({ value: value as string, name }));
   return html`<div class="question" data-setting="schedule">
       ${choiceCards({
-        ...{ name: 'sched-freq', label: 'When your agent runs', chosen: cadence },
+        name: 'sched-freq',
+        label: 'When your agent runs',
+        chosen: cadence,
         cards: agent.onboardingComplete ? [kept, ...cards] : cards,
         choose: (value) => choose({ cadence: value as ScheduleChoice['cadence'] }),
       })}
@@ -97,7 +103,9 @@ const modes = (auto: string) => html`<div class="question approval-mode-section"
   <p class="label">What each run does</p>
   <p class="hint">The schedule above decides when it runs. This decides what it does.</p>
   ${choiceCards({
-    ...{ name: 'approval-mode', label: 'What each run does', chosen: editor.agent.approvalMode || 'auto' },
+    name: 'approval-mode',
+    label: 'What each run does',
+    chosen: editor.agent.approvalMode || 'auto',
     cards: [
       { value: 'auto', name: auto },
       { value: 'manual', name: 'Save it as a draft for me to review' },

@@ -114,12 +114,14 @@ export function scheduleTexts(agent: OnboardingConfig): ScheduleTexts {
   const manual = 'No schedule. The agent only runs when you click Run.';
   if (purpose === 'reply') {
     return {
-      ...{ question: 'How often should it look for posts to engage with?', manual },
+      question: 'How often should it look for posts to engage with?',
+      manual,
       auto: 'Reply automatically',
     };
   }
   return {
-    ...{ question: 'How often should it draft something new?', manual },
+    question: 'How often should it draft something new?',
+    manual,
     ...(reviewOnly
       ? {
           review:

@@ -181,7 +181,11 @@ function card(provider: (typeof PROVIDERS)[number]) {
   const draft = draftOf(key);
   const { title, tag, about, keyLink, aboutEndpoint } = PROVIDER_TEXTS[key];
   return providerCard({
-    ...{ provider, draft, title, tag, draw: redraw },
+    provider,
+    draft,
+    title,
+    tag,
+    draw: redraw,
     isChosen: key === chosen,
     choose: () => choose(key),
     about: html`<span class="hint">${about}${key === 'tarvo-ai' ? html`<br />${allowance()}` : nothing}</span>`,

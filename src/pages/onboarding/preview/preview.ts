@@ -12,11 +12,20 @@ import { xDm, xPost, xReply } from './x.ts';
 import './preview.css';
 
 const PREVIEWS: Record<SkillKey, Preview> = {
-  ...{ 'twitter-post': xPost, 'twitter-reply': xReply, 'twitter-dm': xDm },
-  ...{ 'reddit-reply': redditReply, 'reddit-post': redditPost, 'reddit-dm': redditDm },
-  ...{ 'linkedin-post': linkedinPost, 'linkedin-comment': linkedinComment },
-  ...{ 'linkedin-outreach': linkedinOutreach, instagram, 'instagram-dm': instagramDm },
-  ...{ 'threads-post': threadsPost, 'threads-reply': threadsReply, facebook },
+  'twitter-post': xPost,
+  'twitter-reply': xReply,
+  'twitter-dm': xDm,
+  'reddit-reply': redditReply,
+  'reddit-post': redditPost,
+  'reddit-dm': redditDm,
+  'linkedin-post': linkedinPost,
+  'linkedin-comment': linkedinComment,
+  'linkedin-outreach': linkedinOutreach,
+  instagram,
+  'instagram-dm': instagramDm,
+  'threads-post': threadsPost,
+  'threads-reply': threadsReply,
+  facebook,
 };
 
 /** Long timelines come in as quickly as short ones. */

@@ -110,8 +110,14 @@ export async function beginTrial(): Promise<void> {
   // Where it could not publish it would only fail again.
   else if (attempt?.result) passOver(attempt);
   const own: Attempt = {
-    ...{ kind, phase: 'finding', isWriting: false, selected: 0 },
-    ...{ isApproved: false, canSkip: false, isSkipped: false, agent: snapshot() },
+    kind,
+    phase: 'finding',
+    isWriting: false,
+    selected: 0,
+    isApproved: false,
+    canSkip: false,
+    isSkipped: false,
+    agent: snapshot(),
   };
   attempt = own;
   clearTimeout(waiting);

@@ -131,6 +131,9 @@ function buttons(attempt: Attempt) {
 
 const approval = (attempt: Attempt) =>
   workButton({
-    ...{ id: 'btn-approve', look: 'primary', disabled: !mayBeApproved(attempt), run: approve },
+    id: 'btn-approve',
+    look: 'primary',
+    disabled: !mayBeApproved(attempt),
+    run: approve,
     label: html`${attempt.subject?.publish ? 'Approve' : 'Looks good'} ${icon('check')}`,
   });

@@ -16,11 +16,16 @@ interface Posting extends Pick<Kind, 'namesModel'> {
 }
 
 const posting = ({ site, what, card, button, limit, namesModel, write, publish }: Posting): Kind => ({
-  ...{ site, isLive: false, draft: card, limit, namesModel },
+  site,
+  isLive: false,
+  draft: card,
+  limit,
+  namesModel,
   intro: `Your agent generates ${what[0]} from your topics. Nothing is published until you approve.`,
   searching: `Generating ${what[1]}...`,
   publishing: {
-    ...{ button, failed: 'Post failed' },
+    button,
+    failed: 'Post failed',
     hint: `This will open your browser and publish the ${what[2]}`,
     doing: () => `Posting ${what[1]}...`,
     done: () => `Posted on ${site}`,
@@ -37,7 +42,10 @@ const posting = ({ site, what, card, button, limit, namesModel, write, publish }
 
 export const posts: Partial<Record<PlatformKey, Kind>> = {
   'twitter-post': posting({
-    ...{ site: 'X', button: 'Post on X →', limit: 280, namesModel: true },
+    site: 'X',
+    button: 'Post on X →',
+    limit: 280,
+    namesModel: true,
     what: ['an original tweet', 'your tweet', 'tweet'],
     card: { title: 'Your tweet', hint: 'new original tweet', badge: 'Original Post' },
     async write() {
@@ -47,7 +55,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
     publish: (tweetText) => tarvo.executeTrialPost({ tweetText, agentId: editor.agent.agentId }),
   }),
   'threads-post': posting({
-    ...{ site: 'Threads', button: 'Post on Threads →' },
+    site: 'Threads',
+    button: 'Post on Threads →',
     what: ['an original Threads post', 'your Threads post', 'post'],
     card: { title: 'Your thread', hint: 'new original post', badge: 'Threads Post' },
     async write() {
@@ -57,7 +66,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
     publish: (postText) => tarvo.executeTrialThreadsPost({ postText, agentId: editor.agent.agentId }),
   }),
   'linkedin-post': posting({
-    ...{ site: 'LinkedIn', button: 'Post to LinkedIn →' },
+    site: 'LinkedIn',
+    button: 'Post to LinkedIn →',
     what: ['a LinkedIn post', 'a LinkedIn post', 'post'],
     card: { title: 'Generated post', hint: 'will be posted to LinkedIn', badge: 'LinkedIn Post' },
     async write() {

@@ -11,7 +11,9 @@ const NOT_YET = 'Nothing is published until you approve.';
 type Answering = Pick<Kind, 'intro' | 'searching' | 'begin' | 'limit' | 'namesModel'>;
 
 const replying = (site: string, kind: Answering & Partial<Kind>): Kind => ({
-  ...{ site, isLive: true, draft: { title: 'Your reply', badge: 'Reply' } },
+  site,
+  isLive: true,
+  draft: { title: 'Your reply', badge: 'Reply' },
   publishing: {
     button: `Reply on ${site} →`,
     hint: 'This will open your browser and post the reply',
@@ -60,8 +62,13 @@ async function onReddit(skipped: string[]): Promise<Subject> {
     ? { kind: 'root' }
     : { index, author: comment?.author ?? '', text: comment?.text ?? '' };
   const found: Found = {
-    ...{ id: url, headline: `Found a post in r/${subreddit}`, where: `r/${subreddit}`, url },
-    ...{ title, text: withoutTitle(body, title).slice(0, LONGEST_BODY), reason: post.targetReason },
+    id: url,
+    headline: `Found a post in r/${subreddit}`,
+    where: `r/${subreddit}`,
+    url,
+    title,
+    text: withoutTitle(body, title).slice(0, LONGEST_BODY),
+    reason: post.targetReason,
     ...(isRoot
       ? author && { author }
       : { comment: { author: `u/${comment?.author}`, text: comment?.text || '(no comment to reply to)' } }),
@@ -128,7 +135,10 @@ async function onInstagram(skipped: string[]): Promise<Subject> {
   const { agentId } = editor.agent;
   return {
     found: {
-      ...{ id, headline: `Found a post by @${author} on #${hashtag}`, where: `@${author}`, url },
+      id,
+      headline: `Found a post by @${author} on #${hashtag}`,
+      where: `@${author}`,
+      url,
       text: caption,
     },
     async write() {
@@ -150,7 +160,11 @@ async function onFacebook(skipped: string[]): Promise<Subject> {
   const { agentId } = editor.agent;
   return {
     found: {
-      ...{ id, headline: `Found a post by ${author} via "${source}"`, where: author, url, text: postText },
+      id,
+      headline: `Found a post by ${author} via "${source}"`,
+      where: author,
+      url,
+      text: postText,
     },
     async write() {
       const wishes = { ob: about(), postText, author, source };

@@ -17,7 +17,9 @@ async function redditPost(): Promise<Subject> {
   const { subreddit = '' } = draft.context ?? {};
   return {
     found: {
-      ...{ headline: `Researched r/${subreddit}`, where: `r/${subreddit}`, title: 'Community researched' },
+      headline: `Researched r/${subreddit}`,
+      where: `r/${subreddit}`,
+      title: 'Community researched',
       text: draft.rationale || draft.context?.rationale || '',
     },
     written: asPost(draft),
@@ -55,10 +57,12 @@ interface Messenger {
 }
 
 const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
-  ...{ site, launch: 'Save & review your DM →' },
+  site,
+  launch: 'Save & review your DM →',
   intro:
     'Your agent searches for one prospect matching your ideal customer, researches their profile, and drafts a personalized DM. Nothing is ever sent without you.',
-  ...{ searching, isLive: true },
+  searching,
+  isLive: true,
   draft: {
     title: 'Your DM draft',
     hint: "you'll send it yourself from the Outreach queue",
@@ -74,9 +78,12 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
     const comesLater = engageBeforeMessaging || followQualifiedProspects;
     return {
       found: {
-        ...{ id: String(messageId), headline: `Found ${nameOf(message)}`, where: nameOf(message) },
+        id: String(messageId),
+        headline: `Found ${nameOf(message)}`,
+        where: nameOf(message),
         note: typeof score === 'number' ? `${score}/100 fit` : undefined,
-        ...{ text: reasoning ?? '', url: profileUrl || profileOf(handle) },
+        text: reasoning ?? '',
+        url: profileUrl || profileOf(handle),
       },
       written: {
         text: draft,
@@ -138,7 +145,8 @@ const atHandle = ({ handle }: OutreachMessage) => `@${handle}`;
 
 export const reviewed: Partial<Record<PlatformKey, Kind>> = {
   'reddit-post': {
-    ...{ site: 'Reddit', launch: 'Save & review your post →' },
+    site: 'Reddit',
+    launch: 'Save & review your post →',
     intro:
       'Your agent reads the rules of your communities and drafts a first post that fits one of them. Nothing is published: the draft waits for you.',
     searching:

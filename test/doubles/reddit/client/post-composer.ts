@@ -64,7 +64,9 @@ export class PostComposer extends HTMLElement {
       draw(true);
       const answer = await ask('post', {
         subreddit: this.getAttribute('subreddit'),
-        ...{ title: title.value, text: written(this.body), flair: chosen.textContent || undefined },
+        title: title.value,
+        text: written(this.body),
+        flair: chosen.textContent || undefined,
       });
       const text = await answer.text();
       if (answer.ok && text) {

@@ -83,8 +83,12 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
   const { draft } = answer;
   const { type } = draft;
   const item = answer.item ?? {
-    ...{ id: draft.id || `gen-${agentId}-${Date.now()}`, type, content: draft.content, scheduledAt },
-    ...{ context: { ...draft.context, type }, awaitsApproval: true },
+    id: draft.id || `gen-${agentId}-${Date.now()}`,
+    type,
+    content: draft.content,
+    scheduledAt,
+    context: { ...draft.context, type },
+    awaitsApproval: true,
   };
   if (!answer.item) {
     const saved = await answerTo(tarvo.saveScheduledItem({ agentId, item }));
@@ -97,8 +101,15 @@ async function generateForRun(run: Run, open: Open): Promise<void> {
   }
   await calRefreshAll();
   open({
-    ...{ kind: 'scheduled-post', status: 'scheduled', id: item.id, ts: scheduledAt, content: item.content },
-    ...{ agentId, agentName, platform, title },
+    kind: 'scheduled-post',
+    status: 'scheduled',
+    id: item.id,
+    ts: scheduledAt,
+    content: item.content,
+    agentId,
+    agentName,
+    platform,
+    title,
     context: { ...item.context, type, awaitsApproval: item.awaitsApproval },
   });
 }
