@@ -5,6 +5,7 @@ import { createAgents } from '../agents/agents.ts';
 import { createBacklog, createCalendar } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder, createTrials } from '../builder/builder.ts';
+import { createEmail } from '../email/email.ts';
 import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
@@ -118,6 +119,7 @@ export async function compose(surroundings: Surroundings) {
   };
 
   const outreach = createOutreach(host);
+  const email = createEmail(host);
   const models = createLlm(host, { onSessionExpired: account.sessionExpired });
   const learning = createLearning(host, {
     llm: models.llm,
@@ -201,6 +203,7 @@ export async function compose(surroundings: Surroundings) {
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,
     createCalendar(host, { activity, outreach }),
+    ...email.handlers,
     activity.handlers,
     saving.handlers,
     createBuilder(host, { ...engine, llm: models.llm, company, schedules: engine }).handlers,
@@ -216,6 +219,7 @@ export async function compose(surroundings: Surroundings) {
   const jobs: TimedJob[] = [
     ...engine.jobs,
     ...backlog.jobs,
+    ...email.jobs,
     ...own.flatMap(({ jobs }) => jobs),
     {
       name: 'outreach',

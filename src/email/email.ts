@@ -1,0 +1,14 @@
+// E-mail outreach: mailboxes, campaigns and their sequences, what is sent, and what comes back. Each subject is a
+// folder beside this file; here they get to know each other.
+
+import type { TimedJob } from '../engine/engine.ts';
+import type { Handlers } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+
+export type Email = ReturnType<typeof createEmail>;
+
+export function createEmail(_host: Host) {
+  const handlers: Handlers[] = [];
+  const jobs: TimedJob[] = [];
+  return { handlers, jobs };
+}
