@@ -1,0 +1,135 @@
+// Which column of a list holds what, and what one row says then.
+
+import type { ColumnMapping, ListType } from '../../shared/shared.ts';
+
+/** No address is longer, and a cell can hold millions of characters. */
+export const EMAIL_RE = /^(?=\S{1,320}$)[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
+export const URL_RE = /^(?:https?:\/\/)?(?:[a-z\d-]+\.)+[a-z]{2,}(?:\/\S*)?$/i;
+const LINKEDIN = /linkedin\.com\//i;
+const SNIFFED_SHARE = 0.6;
+
+type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence'>;
+
+/** In the order in which fields choose their columns: what is said precisely wins over what fits much. */
+const HEADERS: Record<Field, RegExp> = {
+  externalRef: /tarvo[\s_-]*(?:id|ref)/i,
+  email: /(?:^|[^a-z])e-?mail/i,
+  linkedinUrl: /linkedin/i,
+  website: /website|domain|site|homepage|company\s*url|web\s*address|^url$/i,
+  firstName: /first[\s_-]*name|^fname$/i,
+  lastName: /last[\s_-]*name|surname|^lname$/i,
+  title: /title|role|position|designation|job/i,
+  location: /location|city|state|country|region|hq|headquarter|\bgeo\b/i,
+  contactName: /^name$|^full[\s_-]*name$|contact|founder|person|owner|ceo/i,
+  company: /company|organi[sz]ation|account|business|employer|firm/i,
+};
+const FIELDS = Object.keys(HEADERS) as Field[];
+const SIGNALS =
+  /funding|round|raised|amount|invest|series|note|signal|description|about|industry|news|announce/i;
+
+const CONTENTS = {
+  email: EMAIL_RE,
+  linkedinUrl: LINKEDIN,
+  website: URL_RE,
+} satisfies Partial<Record<Field, RegExp>>;
+const TOLD_BY_CONTENT = Object.keys(CONTENTS) as (keyof typeof CONTENTS)[];
+
+export function suggestMapping(headers: string[], sampleRows: string[][] = []): ColumnMapping {
+  const kinds = headers.map((_, column) => sniffColumn(sampleRows.map((row) => row[column] ?? '')));
+  const claimed = new Set<number>();
+  const mapping: ColumnMapping = {
+    company: null,
+    website: null,
+    contactName: null,
+    firstName: null,
+    lastName: null,
+    email: null,
+    title: null,
+    linkedinUrl: null,
+    externalRef: null,
+    location: null,
+    signals: [],
+    confidence: 'low',
+  };
+  const take = (field: Field, isMeant: (column: number) => boolean) => {
+    const column = headers.findIndex((_, column) => !claimed.has(column) && isMeant(column));
+    if (column < 0) return;
+    mapping[field] = column;
+    claimed.add(column);
+  };
+
+  for (const field of FIELDS) {
+    take(field, (column) => {
+      const kind = kinds[column];
+      return HEADERS[field].test(headers[column]) && (!kind || kind === field);
+    });
+  }
+  for (const field of TOLD_BY_CONTENT) {
+    if (mapping[field] === null) take(field, (column) => kinds[column] === field);
+  }
+  mapping.signals = [...headers.keys()].filter(
+    (column) => !claimed.has(column) && SIGNALS.test(headers[column]),
+  );
+
+  const { company, website, email, contactName, firstName, lastName } = mapping;
+  const points =
+    [company, website, email, contactName].filter((column) => column !== null).length +
+    (firstName !== null && lastName !== null ? 1 : 0);
+  mapping.confidence = points >= 2 ? 'high' : points === 1 ? 'medium' : 'low';
+  return mapping;
+}
+
+/** What most of a column's values are, whatever stands above them. */
+function sniffColumn(values: string[]): Field | undefined {
+  const filled = values.map((value) => value.trim()).filter(Boolean);
+  if (filled.length === 0) return undefined;
+  return TOLD_BY_CONTENT.find((field) => {
+    const fitting = filled.filter((value) => CONTENTS[field].test(value)).length;
+    return fitting / filled.length >= SNIFFED_SHARE;
+  });
+}
+
+export function guessListType({ contactName, firstName, lastName }: ColumnMapping): ListType {
+  const namesPeople = contactName !== null || (firstName !== null && lastName !== null);
+  return namesPeople ? 'contact' : 'company';
+}
+
+export type MappedRow = Record<
+  | 'company'
+  | 'website'
+  | 'contactName'
+  | 'contactEmail'
+  | 'title'
+  | 'linkedinUrl'
+  | 'externalRef'
+  | 'location'
+  | 'signals',
+  string | null
+> & {
+  /** Every cell that holds something, under its header. */
+  raw: Record<string, string>;
+};
+
+export function applyMapping(row: string[], headers: string[], mapping: ColumnMapping): MappedRow {
+  const cell = (column: number | null | undefined) =>
+    (typeof column === 'number' && row[column]?.trim()) || '';
+  const value = (field: Field) => cell(mapping[field]) || null;
+  const names = [cell(mapping.firstName), cell(mapping.lastName)].filter(Boolean);
+  const signals = (mapping.signals ?? []).flatMap((column) =>
+    cell(column) ? [`${headers[column]}: ${cell(column)}`] : [],
+  );
+  return {
+    raw: Object.fromEntries(
+      headers.flatMap((header, column) => (cell(column) ? [[header, cell(column)]] : [])),
+    ),
+    company: value('company'),
+    website: value('website'),
+    contactName: value('contactName') ?? (names.join(' ') || null),
+    contactEmail: value('email'),
+    title: value('title'),
+    linkedinUrl: value('linkedinUrl'),
+    externalRef: value('externalRef'),
+    location: value('location'),
+    signals: signals.join('\n') || null,
+  };
+}

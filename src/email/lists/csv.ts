@@ -1,0 +1,137 @@
+// Reads lists as spreadsheets and other programs write them.
+
+import type { CsvError } from '../../shared/shared.ts';
+
+export const MAX_BYTES = 5 * 1024 * 1024;
+export const MAX_ROWS = 2000;
+
+export interface ParsedCsv {
+  headers: string[];
+  /** As many cells as there are headers. */
+  rows: string[][];
+  /** Warnings, as long as there are rows. */
+  errors: CsvError[];
+}
+
+interface CsvRecord {
+  cells: string[];
+  /** Where it begins, from 1. */
+  line: number;
+  isUnterminated: boolean;
+}
+
+const SEPARATORS = [',', ';', '\t'] as const;
+
+/** `hasTabs`: its name says that tabs part the cells. */
+export function parseCsv(input: unknown, { hasTabs = false } = {}): ParsedCsv {
+  const failed = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
+  if (typeof input !== 'string') return failed('Not a text file');
+  if (Buffer.byteLength(input) > MAX_BYTES) return failed('File is larger than 5 MB');
+  const { text, separator } = separated(input.replace(/^\uFEFF/, ''), hasTabs);
+
+  const unterminated: CsvError[] = [];
+  const errors: CsvError[] = [];
+  const rows: string[][] = [];
+  let headers: string[] | undefined;
+  for (const { cells, line, isUnterminated } of readRecords(text, separator)) {
+    if (isUnterminated) unterminated.push({ line, msg: 'Unterminated quoted field' });
+    if (!headers) {
+      headers = cells.map(trimmed);
+      continue;
+    }
+    if (rows.length === MAX_ROWS) {
+      errors.push({ line, msg: `Too many rows — only the first ${MAX_ROWS} were kept` });
+      break;
+    }
+    const width = headers.length;
+    if (cells.length > width) {
+      errors.push({ line, msg: `Row has ${cells.length} columns, expected ${width}` });
+    }
+    rows.push(Array.from({ length: width }, (_, column) => trimmed(cells[column] ?? '')));
+  }
+  if (!headers)
+    return unterminated.length > 0 ? { headers: [], rows, errors: unterminated } : failed('Empty file');
+  return { headers, rows, errors: [...unterminated, ...errors] };
+}
+
+/**
+ * Where a comma stands in numbers, spreadsheets part cells by semicolons, and what is copied from one has tabs. Some
+ * name the separator in a first line of its own.
+ */
+function separated(text: string, hasTabs: boolean): { text: string; separator: string } {
+  const named = /^"?sep=([,;\t])"?(?:\r\n?|\n)/i.exec(text);
+  if (named) return { text: text.slice(named[0].length), separator: named[1] };
+  const widths = SEPARATORS.map((separator) => {
+    const { value: header } = readRecords(text, separator).next();
+    return header ? header.cells.length : 0;
+  });
+  if (hasTabs && widths[SEPARATORS.indexOf('\t')] > 1) return { text, separator: '\t' };
+  return { text, separator: SEPARATORS[widths.indexOf(Math.max(...widths))] };
+}
+
+/** Blank lines are no records; lines of separators are. */
+function* readRecords(text: string, separator: string): Generator<CsvRecord, undefined> {
+  // Cells are long: to look for the next of each sign is much quicker than to look at every character.
+  const next = nextOf(text, separator);
+  const nextLineFeed = nextOf(text, '\n');
+  const nextReturn = nextOf(text, '\r');
+  let at = 0;
+  let line = 1;
+  while (at < text.length) {
+    const record: CsvRecord = { cells: [], line, isUnterminated: false };
+    for (let isOver = false; !isOver; ) {
+      let cell = '';
+      if (text[at] === '"') {
+        const quoted = readQuoted(text, at + 1);
+        cell = quoted.cell;
+        at = quoted.end;
+        line += quoted.lines;
+        record.isUnterminated = quoted.isUnterminated;
+      }
+      const end = Math.min(next(at), nextLineFeed(at), nextReturn(at));
+      if (end > at) cell += text.slice(at, end);
+      record.cells.push(cell);
+      at = end + 1;
+      isOver = text[end] !== separator;
+      if (isOver && text[end] === '\r' && text[at] === '\n') at++;
+    }
+    line++;
+    if (record.cells.length > 1 || record.cells[0].trim() !== '') yield record;
+  }
+}
+
+/** Finds the next place of a sign from a place on that only moves forward; the text's end when there is none. */
+function nextOf(text: string, sign: string): (from: number) => number {
+  let found = -1;
+  return (from) => {
+    if (found < from) {
+      found = text.indexOf(sign, from);
+      if (found < 0) found = text.length;
+    }
+    return found;
+  };
+}
+
+/** From behind the opening quote to behind the closing one. */
+function readQuoted(text: string, start: number) {
+  let cell = '';
+  let from = start;
+  for (;;) {
+    const quote = text.indexOf('"', from);
+    const end = quote < 0 ? text.length : quote;
+    cell += text.slice(from, end);
+    if (text[end + 1] !== '"') {
+      return { cell, end: Math.min(end + 1, text.length), lines: lineFeeds(cell), isUnterminated: quote < 0 };
+    }
+    cell += '"';
+    from = end + 2;
+  }
+}
+
+function lineFeeds(text: string): number {
+  let count = 0;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
+  return count;
+}
+
+const trimmed = (cell: string) => cell.trim();

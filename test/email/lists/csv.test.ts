@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import { MAX_ROWS, parseCsv } from '../../../src/email/lists/csv.ts';
+import { applyMapping, guessListType, suggestMapping } from '../../../src/email/lists/csv-map.ts';
+
+test.each([
+  ['a comma', 'Name,City\nMila,Bern'],
+  ['a semicolon, as where commas stand in numbers', 'Name;City\nMila;Bern'],
+  ['a tab, as copied from a spreadsheet', 'Name\tCity\nMila\tBern'],
+  ['what its first line names', 'sep=;\r\nName;City\r\nMila;Bern\r\n'],
+  ['a comma, after a mark of its encoding', '\uFEFFName,City\rMila,Bern\r'],
+  ['a comma, with quotes around everything', '"Name","City"\n\n"Mila","Bern"\n'],
+])('cells are parted by %s', (_, text) => {
+  expect(parseCsv(text)).toEqual({ headers: ['Name', 'City'], rows: [['Mila', 'Bern']], errors: [] });
+});
+
+test('other separators stay in the cells', () => {
+  expect(parseCsv('Name;Size\nMila, Inc.;"1,5\t"').rows).toEqual([['Mila, Inc.', '1,5']]);
+  expect(parseCsv('Revenue, in EUR, net\tName\n1,5\tMila', { hasTabs: true }).rows).toEqual([
+    ['1,5', 'Mila'],
+  ]);
+});
+
+test('quotes, line breaks and lines of the wrong length are read as spreadsheets do', () => {
+  const text = [
+    'Name,Note',
+    '"Mila ""M"" Roth","first line\nsecond, line" and more',
+    'Jo "the" Ray, "kept"',
+    ',',
+    'alone',
+    'one,two,three',
+    'last,"never closed\nto the end',
+  ].join('\n');
+  const { rows, errors } = parseCsv(text);
+  expect(rows).toEqual([
+    ['Mila "M" Roth', 'first line\nsecond, line and more'],
+    ['Jo "the" Ray', '"kept"'],
+    ['', ''],
+    ['alone', ''],
+    ['one', 'two'],
+    ['last', 'never closed\nto the end'],
+  ]);
+  expect(errors).toEqual([
+    { line: 8, msg: 'Unterminated quoted field' },
+    { line: 7, msg: 'Row has 3 columns, expected 2' },
+  ]);
+});
+
+test('what is no list, or too large, is refused; of too many rows the first are kept', () => {
+  expect(parseCsv(undefined).errors).toEqual([{ line: 0, msg: 'Not a text file' }]);
+  expect(parseCsv('\n \n').errors).toEqual([{ line: 0, msg: 'Empty file' }]);
+  expect(parseCsv('é'.repeat(2.6 * 2 ** 20)).errors).toEqual([{ line: 0, msg: 'File is larger than 5 MB' }]);
+  const { rows, errors } = parseCsv(`Name\n\n${'Mila\n\n'.repeat(MAX_ROWS + 5)}`);
+  expect(rows).toHaveLength(MAX_ROWS);
+  expect(errors).toEqual([{ line: 2 * MAX_ROWS + 3, msg: 'Too many rows — only the first 2000 were kept' }]);
+});
+
+const COLUMNS: [header: string, sample: string, field: string | undefined][] = [
+  ['Company Website', 'acme.io', 'website'],
+  ['Founder Name', 'Mila Roth', 'contactName'],
+  ['WorkEmail', 'mila@acme.io', 'email'],
+  ['Contact', 'mila@acme.io', 'email'],
+  ['Website', 'https://www.linkedin.com/in/mila', 'linkedinUrl'],
+  ['company_url', 'Acme', 'company'],
+  ['company_url', 'acme.io', 'website'],
+  ['Account Owner', 'Mila Roth', 'contactName'],
+  ['tarvo-id', '7f3', 'externalRef'],
+  ['Geo', 'Bern', 'location'],
+  ['Geology', 'Granite', undefined],
+];
+
+test.each(COLUMNS)('a column "%s" with "%s" is taken for %s', (header, sample, field) => {
+  const { signals: _, confidence: __, ...mapping } = suggestMapping([header], [[sample]]);
+  expect(Object.entries(mapping).filter(([, column]) => column === 0)).toEqual(field ? [[field, 0]] : []);
+});
+
+test('a row says what its columns hold, and what else is worth knowing', () => {
+  const headers = ['First Name', 'Last Name', 'E-Mail', 'Last Round', 'News', 'Size'];
+  const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);
+  expect(mapping).toMatchObject({ firstName: 0, lastName: 1, email: 2, signals: [3, 4], confidence: 'high' });
+  expect(guessListType(mapping)).toBe('contact');
+  expect(applyMapping([' Mila', '', 'mila@acme.io', 'Seed', '', '7'], headers, mapping)).toEqual({
+    raw: { 'First Name': 'Mila', 'E-Mail': 'mila@acme.io', 'Last Round': 'Seed', Size: '7' },
+    contactName: 'Mila',
+    contactEmail: 'mila@acme.io',
+    signals: 'Last Round: Seed',
+    company: null,
+    website: null,
+    title: null,
+    linkedinUrl: null,
+    externalRef: null,
+    location: null,
+  });
+});
