@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createCalendar } from '../../src/backlog/backlog.ts';
+import { type CalendarServices, createCalendar } from '../../src/backlog/backlog.ts';
 import type { ActivityAction, Agent, CalendarEvent, PayloadOf } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { testHost } from '../shell/host.ts';
@@ -8,11 +8,16 @@ const MINUTE = 60_000;
 const AT = Date.parse('2026-05-04T10:00:00Z');
 const iso = (minutes: number) => new Date(AT + minutes * MINUTE).toISOString();
 
-function setup(actions: Partial<ActivityAction>[] = [], messages: object[] = []) {
+function setup(
+  actions: Partial<ActivityAction>[] = [],
+  messages: object[] = [],
+  emails?: CalendarServices['emails'],
+) {
   const { host, store } = testHost();
   const ada = { id: 'ada', platform: 'reddit-reply', personaName: 'Ada' } as Agent;
   const dm = { id: 'dm', platform: 'twitter-dm' } as Agent;
-  store.saveAgents([dm, ada]);
+  const mail = { id: 'mail', platform: 'email-outreach', isOutreachProfile: true } as Agent;
+  store.saveAgents([dm, ada, mail]);
   const { 'get-calendar-events': read } = createCalendar(host, {
     activity: { listActions: () => actions as ActivityAction[] },
     outreach: {
@@ -21,6 +26,7 @@ function setup(actions: Partial<ActivityAction>[] = [], messages: object[] = [])
           ({ createdAt }) => createdAt >= from && createdAt <= to,
         ) as never,
     },
+    emails,
   });
   const events = async (span?: PayloadOf<'get-calendar-events'>) =>
     (await read?.(span, { via: 'app' })) as CalendarEvent[];
@@ -95,4 +101,51 @@ test('messages to people show when they were sent, and together as the run that 
   const after = await events({ from: AT + 5 * MINUTE, to: AT + 20 * MINUTE });
   expect(after.map(({ ts }) => (ts - AT) / MINUTE)).toEqual([16]);
   expect(all[0].context).toMatchObject({ drafted: 3, sent: 1, recipients: [{ messageId: 1 }, {}, {}] });
+});
+
+test('e-mails that wait for their time stand among those that were sent, and neither hides the other', async () => {
+  const scheduled = {
+    id: 'm1',
+    subject: '60 calls',
+    body_text: 'Hi Jonas',
+    scheduled_at: iso(30),
+    email: 'jonas@example.org',
+    prospect_name: 'Jonas',
+    company: null,
+  };
+  const sent = {
+    id: 'm2',
+    handle: 'anna@example.org',
+    displayName: 'Anna',
+    subject: 'Re: Kempten',
+    status: 'sent',
+    score: 70,
+    draft: 'Hi Anna',
+    finalSentText: 'Hi Anna',
+    createdAt: iso(0),
+    sentAt: iso(5),
+  };
+  const emails = {
+    listActivity: () => [sent],
+    listScheduled: () => [
+      scheduled,
+      { ...scheduled, id: 'm3', prospect_name: null, scheduled_at: iso(90) },
+      { ...scheduled, id: 'm4', scheduled_at: 'soon' },
+    ],
+  };
+  const { events } = setup([], [], emails);
+  const all = await events({ from: AT, to: AT + 95 * MINUTE });
+  expect(all.map(({ id, title, content }) => [id, title, content])).toEqual([
+    [`outreach-run-mail-${AT}`, 'Email run', ''],
+    ['outreach-sent-email-outreach-m2', 'Emailed Anna', 'Hi Anna'],
+    ['sched-email-m1', 'Email to Jonas', 'Hi Jonas'],
+    ['sched-email-m3', 'Email to jonas@example.org', 'Hi Jonas'],
+  ]);
+  const broken = setup([], [], {
+    ...emails,
+    listScheduled: () => {
+      throw new Error('The database is locked.');
+    },
+  });
+  expect(await broken.events()).toHaveLength(2);
 });

@@ -16,6 +16,7 @@ import {
   type ScheduledRun,
 } from '../../shared/shared.ts';
 import { type Host, readJson } from '../../store/store.ts';
+import { scheduledEmail } from './emails.ts';
 import { type EmailCalendar, outreachEvents } from './outreach-events.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
@@ -62,11 +63,11 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
       : quietly('history of the calendar', () => completed(agent, span));
     const mails =
       agent.platform === 'email-outreach' &&
-      quietly('e-mails of the calendar', () => emails?.scheduled(agent));
+      quietly('e-mails of the calendar', () => emails?.listScheduled(agent.id));
     return [
       ...(past ?? []),
       ...items.filter(({ scheduledAt }) => isIn(span, scheduledAt)).map((item) => itemEvent(agent, item)),
-      ...(mails || []).filter(({ ts }) => isIn(span, ts)),
+      ...(mails || []).map((mail) => scheduledEmail(agent, mail)).filter(({ ts }) => isIn(span, ts)),
       ...runs
         .filter((run) => run.status !== 'completed' && isIn(span, timeOf(run)))
         .map((run) => runEvent(agent, run)),

@@ -3,22 +3,30 @@
 
 import type { MessageActivity, Outreach } from '../../outreach/outreach.ts';
 import { type Agent, type CalendarEvent, type PlatformKey, quietly } from '../../shared/shared.ts';
+import type { ScheduledEmail } from './emails.ts';
 import { isIn, nameOf, type Span } from './span.ts';
 
 /** A message as both stores tell of it. */
-export type CalendarMessage = Pick<
-  MessageActivity,
-  'handle' | 'displayName' | 'status' | 'score' | 'draft' | 'finalSentText' | 'createdAt' | 'sentAt'
-> &
-  Partial<
-    Pick<MessageActivity, 'actionType' | 'profileUrl' | 'conversationUrl' | 'sourceUrl' | 'reasoning'>
-  > & { id: number | string; subject?: string };
+export interface CalendarMessage
+  extends Pick<
+    MessageActivity,
+    'handle' | 'displayName' | 'score' | 'draft' | 'finalSentText' | 'createdAt' | 'sentAt'
+  > {
+  id: number | string;
+  status: string;
+  actionType?: string;
+  subject?: string;
+  profileUrl?: string | null;
+  conversationUrl?: string | null;
+  sourceUrl?: string | null;
+  reasoning?: string | null;
+}
 
 /** What the e-mail outreach tells the calendar. */
 export interface EmailCalendar {
   listActivity(agentId: string, from: string, to: string): CalendarMessage[];
   /** Approved e-mails with a time to go out. */
-  scheduled(agent: Agent): CalendarEvent[];
+  listScheduled(agentId: string): ScheduledEmail[];
 }
 
 /** Drafts written within it belong to one run. */

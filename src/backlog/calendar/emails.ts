@@ -1,0 +1,40 @@
+// E-mails that were approved for a certain time, as the calendar shows them.
+
+import type { Agent, CalendarEvent } from '../../shared/shared.ts';
+import { nameOf } from './span.ts';
+
+/** One of them as its store tells of it. */
+export interface ScheduledEmail {
+  id: string;
+  subject: string;
+  body_text: string;
+  scheduled_at: string;
+  email: string | null;
+  prospect_name: string | null;
+  company: string | null;
+}
+
+/** An e-mail without a readable time has no place, and is left out by whoever asks for a span. */
+export function scheduledEmail(agent: Agent, message: ScheduledEmail): CalendarEvent {
+  const {
+    id,
+    subject,
+    body_text: content,
+    scheduled_at: at,
+    email,
+    prospect_name: toName,
+    company,
+  } = message;
+  return {
+    id: `sched-email-${id}`,
+    kind: 'scheduled-email',
+    status: 'scheduled',
+    agentId: agent.id,
+    agentName: nameOf(agent),
+    platform: 'email-outreach',
+    ts: Date.parse(at),
+    title: `Email to ${toName || email || 'prospect'}`,
+    content,
+    context: { messageId: id, subject, toEmail: email ?? '', toName, company },
+  };
+}
