@@ -6,6 +6,7 @@ export * from './base-url.ts';
 export * from './csv-row.ts';
 export * from './day.ts';
 export * from './discovery.ts';
+export * from './email-rules.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';
 export * from './linkedin-limits.ts';

@@ -1,0 +1,22 @@
+// What mail servers and the law ask of every e-mail. Who sends it and the pages that show it both hold to this.
+
+export const DEFAULT_UNSUBSCRIBE_LINE =
+  'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
+
+/** A text of the user's own must still tell people how to get no more e-mail: by a reply, which is read here. */
+export function validUnsubscribeText(text: string): boolean {
+  return /\breply\b/i.test(text) && /\b(?:unsubscribe|stop|opt out|remove)\b/i.test(text);
+}
+
+/** What stands under every e-mail of a mailbox, without the empty line before it. */
+export function emailFooter(mailbox: { signature?: string; address: string; unsubscribe?: string }): string {
+  const { signature = '', address, unsubscribe = '' } = mailbox;
+  const wayOut = validUnsubscribeText(unsubscribe) ? unsubscribe.trim() : DEFAULT_UNSUBSCRIBE_LINE;
+  return [signature.trim(), address.trim(), wayOut].filter(Boolean).join('\n');
+}
+
+/** Whether a mail server speaks TLS from the first byte on this port; undefined where the port does not tell. */
+export function tlsOfPort(port: number): boolean | undefined {
+  if (port === 465) return true;
+  return [25, 587, 2525, 8025].includes(port) ? false : undefined;
+}
