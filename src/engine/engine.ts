@@ -39,6 +39,7 @@ export type { RunDraftCycle } from './cycle.ts';
 export type * from './messenger.ts';
 export type * from './module.ts';
 export { moduleFor } from './module.ts';
+export { createPacedQueue, type PacedQueue } from './paced-queue.ts';
 export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';

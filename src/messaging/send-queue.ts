@@ -1,9 +1,14 @@
 // The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run queue,
 // so no agent works on the page meanwhile. Each message is read again at its turn.
 
-import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../browser/browser.ts';
-import type { Engine, SendOutcome, SentNow, SharedPage } from '../engine/engine.ts';
+import {
+  createPacedQueue,
+  type Engine,
+  type SendOutcome,
+  type SentNow,
+  type SharedPage,
+} from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   friendlySendError,
@@ -37,25 +42,18 @@ export type SendQueue = ReturnType<typeof createSendQueue>;
 
 export function createSendQueue(host: Host, services: SendQueueServices) {
   const { outreach, letters, delivery, engine } = services;
-  const waiting: Waiting[] = [];
+  const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   /** By site. */
   const sentNow = new Map<string, SentNow>();
   let isDraining = false;
-  let inHand: { messageId: number; status?: MessageStatus } | undefined;
+  /** What the message in hand was before it was taken up. */
+  let statusBefore: MessageStatus | undefined;
 
   const tell = (progress: Omit<OutreachSendProgress, 'remaining'>) =>
-    host.emit('outreach-send-progress', { ...progress, remaining: waiting.length });
+    host.emit('outreach-send-progress', { ...progress, remaining: queue.waiting().length });
 
   const log = (level: 'info' | 'warn', msg: string, agentId?: string) =>
     host.sendLog({ level, msg, agentId });
-
-  /** Takes out every waiting message of which this is true, and gives their number. */
-  function withdraw(test: (item: Waiting) => boolean): number {
-    const kept = waiting.filter((item) => !test(item));
-    const withdrawn = waiting.length - kept.length;
-    waiting.splice(0, waiting.length, ...kept);
-    return withdrawn;
-  }
 
   function drain(): void {
     if (isDraining) return;
@@ -68,7 +66,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const job = async (browser: SharedPage) => {
       services.endOpenMessage('auto-send-took-over');
       sentNow.clear();
-      await sendAll(browser);
+      await queue.workOff((item) => sendNext(item, browser));
       return { ok: true };
     };
     // It lasts as long as there are messages, and watches over each of them.
@@ -78,36 +76,26 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       isDraining = false;
       host.emit('outreach-send-progress', { phase: 'idle', remaining: 0 });
       // Some may have come while the job was ending.
-      if (answer.ok && waiting.length > 0) drain();
+      if (answer.ok && queue.waiting().length > 0) drain();
     });
   }
 
   function refuseAll(error: string): void {
     log('warn', error);
-    for (const { agentId, messageId } of waiting.splice(0)) {
+    for (const { agentId, messageId } of queue.withdraw()) {
       const handle = outreach.getMessage(messageId)?.handle;
       tell({ agentId, messageId, handle, phase: 'failed', error });
     }
   }
 
-  async function sendAll(browser: SharedPage): Promise<void> {
-    for (let item = waiting.shift(); item; item = waiting.shift()) {
-      const { messageId } = item;
-      inHand = { messageId, status: outreach.getMessage(messageId)?.status };
-      const letter = await sendNext(item, browser).finally(() => {
-        inHand = undefined;
-      });
-      if (letter && waiting.length > 0) await pause(letter.messenger.pauseAfter(letter.message));
-    }
-  }
-
-  /** Gives the message when there was an attempt to send it. */
-  async function sendNext(item: Waiting, browser: SharedPage): Promise<Letter | undefined> {
+  /** Gives the pause that follows: none where nothing was tried. */
+  async function sendNext(item: Waiting, browser: SharedPage): Promise<number> {
     const { agentId, messageId, requireApproval } = item;
-    const handle = outreach.getMessage(messageId)?.handle;
+    const { handle, status } = outreach.getMessage(messageId) ?? {};
+    statusBefore = status;
     const refuse = (error: string) => {
       tell({ agentId, messageId, handle, phase: 'failed', error });
-      return undefined;
+      return 0;
     };
     let letter: Letter;
     try {
@@ -134,7 +122,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       .deliver(letter, { requireApproval, browser, onLeaving })
       .catch((error) => enterFailure(letter, error));
     if (outcome) enter(letter, outcome);
-    return letter;
+    return letter.messenger.pauseAfter(letter.message);
   }
 
   function countsOf({ agent }: Letter): SentNow {
@@ -148,7 +136,8 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const isInvitation = ({ messageId }: Waiting) =>
       outreach.getMessage(messageId)?.action_type === 'connection_request';
     const kept =
-      1 + withdraw((item) => item.agentId === agent.id && (!onlyInvitations || isInvitation(item)));
+      1 +
+      queue.withdraw((item) => item.agentId === agent.id && (!onlyInvitations || isInvitation(item))).length;
     const sentence = reason.replace(/\.?$/, '.');
     const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
@@ -196,7 +185,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
       code === OTHER_ACCOUNT
         ? item.agentId === agentId
         : findAgent(host.store, item.agentId)?.platform === agent.platform;
-    const kept = OF_THE_ACCOUNT.has(code) ? withdraw(isStopped) : 0;
+    const kept = OF_THE_ACCOUNT.has(code) ? queue.withdraw(isStopped).length : 0;
     tell({ agentId, messageId, handle, phase: 'failed', error });
     host.emit('outreach-updated', { agentId, messageId });
     const who = messenger.nameOf(message);
@@ -208,23 +197,17 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   return {
     /** False when the message waits already. */
     add(item: Waiting): boolean {
-      if (
-        inHand?.messageId === item.messageId ||
-        waiting.some(({ messageId }) => messageId === item.messageId)
-      ) {
-        return false;
-      }
-      waiting.push(item);
+      if (!queue.add(item)) return false;
       const handle = outreach.getMessage(item.messageId)?.handle;
       tell({ agentId: item.agentId, messageId: item.messageId, handle, phase: 'queued' });
       return true;
     },
     drain,
     /** The message under way still goes out; gives the number of the others. */
-    cancel: (): number => waiting.splice(0).length,
+    cancel: (): number => queue.withdraw().length,
     /** The state of a message before it was taken up, for as long as it is being sent. */
     inHand: (messageId: number): MessageStatus | undefined =>
-      inHand?.messageId === messageId ? inHand.status : undefined,
+      queue.inHand()?.messageId === messageId ? statusBefore : undefined,
   };
 }
 

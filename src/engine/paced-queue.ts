@@ -1,0 +1,63 @@
+// Work that is done one item at a time, with a pause after each that its owner names: messages leave at a human
+// pace. What waits is known by its key, and nothing waits twice.
+
+import { setTimeout as pause } from 'node:timers/promises';
+
+export interface PacedQueue<Item> {
+  /** False when an item with the same key waits already or is in hand. */
+  add(item: Item): boolean;
+  /**
+   * Takes up one item after the other, also those that come meanwhile, until none waits. `work` gives the pause
+   * before the next one in ms; after the last there is none. Whoever asks while this goes on waits for the same end.
+   * An error of `work` ends it, and what waits stays.
+   */
+  workOff(work: (item: Item) => Promise<number>): Promise<void>;
+  /** From the first item to the end of the last, pauses included. */
+  isWorking(): boolean;
+  /** Takes out what waits, or only what passes the test, and gives it. What is in hand goes on, and so does a pause. */
+  withdraw(test?: (item: Item) => boolean): Item[];
+  /** Next first. */
+  waiting(): readonly Item[];
+  inHand(): Item | undefined;
+}
+
+export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): PacedQueue<Item> {
+  let items: Item[] = [];
+  let current: Item | undefined;
+  let working: Promise<void> | undefined;
+
+  async function workThrough(work: (item: Item) => Promise<number>): Promise<void> {
+    try {
+      for (current = items.shift(); current !== undefined; current = items.shift()) {
+        const ms = await work(current);
+        current = undefined;
+        if (items.length > 0) await pause(ms);
+      }
+    } finally {
+      current = undefined;
+      working = undefined;
+    }
+  }
+
+  return {
+    add(item) {
+      const key = keyOf(item);
+      if ([current, ...items].some((other) => other !== undefined && keyOf(other) === key)) return false;
+      items.push(item);
+      return true;
+    },
+    workOff(work) {
+      // Begun a moment later, so that `working` is set before the end can clear it.
+      working ??= Promise.resolve().then(() => workThrough(work));
+      return working;
+    },
+    isWorking: () => working !== undefined,
+    withdraw(test = () => true) {
+      const withdrawn = items.filter(test);
+      items = items.filter((item) => !withdrawn.includes(item));
+      return withdrawn;
+    },
+    waiting: () => items,
+    inHand: () => current,
+  };
+}

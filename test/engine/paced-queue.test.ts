@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { createPacedQueue } from '../../src/engine/engine.ts';
+
+test('one at a time, and nothing twice; what is taken out stays out, and what comes meanwhile is done', async () => {
+  const queue = createPacedQueue<string>((name) => name);
+  const done: string[] = [];
+  const end = queue.workOff(async (name) => {
+    expect([queue.inHand(), queue.add(name)]).toEqual([name, false]);
+    if (name === 'ann') {
+      expect(queue.withdraw((other) => other !== 'cleo')).toEqual(['ben', 'dora']);
+      expect(queue.add('ben')).toBe(true);
+    }
+    done.push(name);
+    return 1;
+  });
+  const names = ['ann', 'ben', 'cleo', 'dora', 'ben'];
+  expect(names.map(queue.add)).toEqual([true, true, true, true, false]);
+  expect(queue.workOff(async () => 0)).toBe(end);
+  await end;
+  expect(done).toEqual(['ann', 'cleo', 'ben']);
+  expect(queue.isWorking()).toBe(false);
+});
+
+test('an error ends the work and loses nothing that waits', async () => {
+  const queue = createPacedQueue<number>((id) => id);
+  [1, 2].forEach(queue.add);
+  await expect(queue.workOff(() => Promise.reject(new Error('no disk')))).rejects.toThrow('no disk');
+  expect([queue.waiting(), queue.inHand(), queue.isWorking()]).toEqual([[2], undefined, false]);
+  await queue.workOff(async () => 0);
+  expect(queue.waiting()).toEqual([]);
+});
