@@ -3,7 +3,7 @@
 
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -23,7 +23,11 @@ const TEST_COMMANDS = {
   openbox: 'openbox',
   dbus: 'dbus-run-session',
   'gnome-keyring': 'gnome-keyring-daemon',
+  'dovecot-imapd': '/usr/lib/dovecot/imap',
+  'dovecot-submissiond': '/usr/lib/dovecot/submission',
 };
+/** Tests start their own: what the packages bring along would take the usual ports. */
+const SYSTEM_SERVICES = { 'dovecot-imapd': 'dovecot' };
 
 /** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
 export function setUp({ forTests = false } = {}) {
@@ -103,7 +107,7 @@ function findBrowser() {
 }
 
 function onPath(command) {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, command)));
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(resolve(folder, command)));
 }
 
 function installSystemPackages(names) {
@@ -120,16 +124,25 @@ function installSystemPackages(names) {
   }
   const isRoot = process.getuid?.() === 0;
   if (!isRoot && !onPath('sudo')) fail(byHand);
-  const apt = (...args) => {
-    const command = isRoot ? ['apt-get', ...args] : ['sudo', 'apt-get', ...args];
+  const asRoot = (...command) => {
+    if (!isRoot) command.unshift('sudo');
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     return (
       spawnSync(command[0], command.slice(1), { stdio: ['inherit', 'ignore', 'inherit'], env }).status === 0
     );
   };
+  const apt = (...args) => asRoot('apt-get', ...args);
+  // One that was there before belongs to the user.
+  const services = names
+    .map((name) => SYSTEM_SERVICES[name])
+    .filter((service) => service && !onPath(`/usr/sbin/${service}`));
   console.log(`Installing ${names.join(', ')}…`);
   const install = () => apt('install', '-y', '--no-install-recommends', ...names);
   if (!install() && !(apt('update') && install())) fail(byHand);
+  // Where the system runs without systemd, nothing was started.
+  if (services.length > 0 && existsSync('/run/systemd/system')) {
+    asRoot('systemctl', 'disable', '--now', ...services);
+  }
 }
 
 /** Its Chromium is a snap, which may not read the hidden folder in which profiles lie. */

@@ -1,5 +1,5 @@
-// A self-signed certificate for stand-ins of web sites, made afresh for each test run. Browsers take it
-// only when they are told its fingerprint.
+// A self-signed certificate for stand-ins of web sites and services, made afresh for each test run. Browsers take it
+// only when they are told its fingerprint, other programs when it is among those they trust.
 
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 
@@ -10,11 +10,11 @@ export interface TestCertificate {
   fingerprint: string;
 }
 
-export function makeCertificate(): TestCertificate {
+export function makeCertificate(host = 'Stand-in'): TestCertificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const publicInfo = publicKey.export({ type: 'spki', format: 'der' });
   const algorithm = sequence(Buffer.from('06082a8648ce3d040302', 'hex')); // ECDSA with SHA-256
-  const name = sequence(element(0x31, sequence(Buffer.from('0603550403', 'hex'), element(0x0c, 'Stand-in'))));
+  const name = sequence(element(0x31, sequence(Buffer.from('0603550403', 'hex'), element(0x0c, host))));
   const day = 24 * 60 * 60 * 1000;
   const validity = sequence(time(Date.now() - day), time(Date.now() + 30 * day));
   const serial = element(0x02, Buffer.from([1]));

@@ -1,0 +1,81 @@
+// The settings with which Dovecot runs for one test, without any rights that the test itself does not have.
+
+import { userInfo } from 'node:os';
+import type { MailboxOwner } from './mailboxes.ts';
+
+export interface DovecotOptions {
+  folder: string;
+  /** Holds the homes of all addresses. */
+  homes: string;
+  owner: MailboxOwner;
+  password: string;
+  ports: Record<'smtps' | 'smtp' | 'imaps' | 'imap', number>;
+  /** Takes the e-mails that were handed in. */
+  relayPort: number;
+}
+
+export function dovecotSettings({
+  folder,
+  homes,
+  owner,
+  password,
+  ports,
+  relayPort,
+}: DovecotOptions): string {
+  const isRoot = owner.uid !== undefined;
+  const me = userInfo();
+  const own = `
+default_internal_user = ${me.username}
+default_login_user = ${me.username}
+default_internal_group = ${me.gid}
+`;
+  const listener = (name: string, port: number, isEncrypted: boolean) => `
+  inet_listener ${name} {
+    address = 127.0.0.1
+    port = ${port}
+    ssl = ${isEncrypted ? 'yes' : 'no'}
+  }`;
+  return `
+base_dir = ${folder}/run
+state_dir = ${folder}/state
+log_path = ${folder}/log
+${isRoot ? '' : own}
+protocols = imap submission
+listen = 127.0.0.1
+
+ssl = required
+ssl_cert = <${folder}/certificate.pem
+ssl_key = <${folder}/key.pem
+ssl_min_protocol = TLSv1.2
+
+auth_mechanisms = plain login
+auth_failure_delay = 0
+passdb {
+  driver = static
+  args = password=${password}
+}
+userdb {
+  driver = static
+  args = uid=${owner.uid ?? me.uid} gid=${owner.gid ?? me.gid} home=${homes}/%Lu allow_all_users=yes
+}
+first_valid_uid = 1
+mail_location = maildir:~/Maildir
+
+submission_relay_host = 127.0.0.1
+submission_relay_port = ${relayPort}
+submission_relay_ssl = no
+
+service imap-login {
+  chroot =${listener('imap', ports.imap, false)}${listener('imaps', ports.imaps, true)}
+}
+service submission-login {
+  chroot =${listener('submission', ports.smtp, false)}${listener('submissions', ports.smtps, true)}
+}
+service anvil {
+  chroot =
+}
+service stats {
+  chroot =
+}
+`;
+}

@@ -1,0 +1,72 @@
+// Mailboxes as mail servers keep them: a file for each message.
+
+import { randomUUID } from 'node:crypto';
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { type ParsedMail, simpleParser } from 'mailparser';
+
+export interface MailboxOwner {
+  uid?: number;
+  gid?: number;
+}
+
+export interface Letter extends ParsedMail {
+  /** The message as it came over the line. */
+  raw: string;
+}
+
+export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
+  const own = (path: string) => {
+    if (uid !== undefined && gid !== undefined) chownSync(path, uid, gid);
+  };
+  let count = 0;
+
+  function mailboxOf(address: string): string {
+    let path = folder;
+    for (const part of [address.toLowerCase().replaceAll('/', '_'), 'Maildir']) {
+      path = join(path, part);
+      if (existsSync(path)) continue;
+      mkdirSync(path);
+      own(path);
+    }
+    for (const part of ['tmp', 'new', 'cur'].map((name) => join(path, name))) {
+      if (existsSync(part)) continue;
+      mkdirSync(part);
+      own(part);
+    }
+    return path;
+  }
+
+  return {
+    deliver(address: string, message: string): void {
+      const mailbox = mailboxOf(address);
+      // Names stand in the order of arrival.
+      const name = `${Date.now()}.${String(count++).padStart(6, '0')}.${randomUUID()}`;
+      writeFileSync(join(mailbox, 'tmp', name), message.replace(/\r?\n/g, '\r\n'));
+      own(join(mailbox, 'tmp', name));
+      renameSync(join(mailbox, 'tmp', name), join(mailbox, 'new', name));
+    },
+
+    async letters(address: string): Promise<Letter[]> {
+      const mailbox = mailboxOf(address);
+      const files = ['new', 'cur'].flatMap((part) =>
+        readdirSync(join(mailbox, part)).map((name) => ({ name, path: join(mailbox, part, name) })),
+      );
+      files.sort((a, b) => (a.name < b.name ? -1 : 1));
+      return Promise.all(
+        files.map(async ({ path }) => {
+          const raw = readFileSync(path, 'utf8');
+          return Object.assign(await simpleParser(raw), { raw });
+        }),
+      );
+    },
+  };
+}
