@@ -1,0 +1,45 @@
+// What somebody wrote anew in a reply: without the mails that their program quotes below or between the
+// lines. The footer of our own e-mail asks to answer "unsubscribe"; quoted back, it is nobody's wish.
+
+const QUOTE_BEGINS = [
+  /^\s*on .{0,300}?wrote:/i,
+  /^\s*(?:-{2,}|_{2,})\s*(?:original|forwarded) message/i,
+  /^\s*(?:from|sent):\s/i,
+  /^\s*begin forwarded message:/i,
+];
+const OWN_FOOTER = /^\s*if you.?d rather not hear from me, just reply/i;
+
+export function authoredText(text: string): string {
+  const lines = text.replaceAll('\r', '').split('\n');
+  const end = lines.findIndex((_, i) => beginsQuote(lines, i));
+  return (end < 0 ? lines : lines.slice(0, end))
+    .filter((line) => !/^\s*>/.test(line) && !OWN_FOOTER.test(line))
+    .join('\n')
+    .trim();
+}
+
+function beginsQuote(lines: string[], at: number): boolean {
+  return (
+    QUOTE_BEGINS.some((pattern) => pattern.test(`${lines[at]}\n`)) ||
+    isAttribution(lines[at]) ||
+    isHeaderBlock(lines, at)
+  );
+}
+
+/** "Am 5. Januar 2027 um 10:00 schrieb Ada <ada@shop.example>:" and its like in every language. */
+function isAttribution(line: string): boolean {
+  return (
+    line.length < 300 && /[:：]\s*$/.test(line) && /[<(][^<>()\s]+@[^<>()\s]+[)>]/.test(line) && hasYear(line)
+  );
+}
+
+/** "Von: …", "Gesendet: …", "An: …": names of headers in any language, with an address and a date among them. */
+function isHeaderBlock(lines: string[], at: number): boolean {
+  if (!isHeader(lines[at])) return false;
+  const block = lines.slice(at, at + 3);
+  const text = block.join('\n');
+  return block.length === 3 && block.every(isHeader) && text.includes('@') && hasYear(text);
+}
+
+const isHeader = (line: string) => /^\s*\*?\p{L}[^:：@\d]{0,24}[:：]\*?\s*\S/u.test(line);
+const hasYear = (text: string) => /(?<!\d)20\d\d(?!\d)/.test(text);

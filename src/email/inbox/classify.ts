@@ -1,0 +1,113 @@
+// What one inbound mail means for outreach: a reply, a wish to hear no more, a bounce, or something that
+// the user should see before another e-mail goes out. Values in, values out.
+
+import { authoredText } from './authored-text.ts';
+import { isAutomatic, returnAfter } from './automatic.ts';
+import { type DeliveryReport, type InboundMessage, ids, norm, type ReplyDecision } from './message.ts';
+import { requestsOptOut } from './opt-out.ts';
+import { indexSent, type SentIndex, type SentMessage } from './sent-messages.ts';
+
+/** Clocks differ; an answer that seems to be older than this before its question belongs to something else. */
+const CLOCKS_DIFFER_MS = 300_000;
+const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
+
+/** `sent` is what left through the mailbox, newest first. Nothing is decided about mail that has to do with none of it. */
+export function classify(
+  message: InboundMessage,
+  sent: readonly SentMessage[],
+  now: number | Date = Date.now(),
+): ReplyDecision[] {
+  const ours = indexSent(sent);
+  const from = norm(message.from);
+  const references = new Set([...message.references, message.inReplyTo].flatMap(ids));
+
+  const reported = message.dsn.flatMap((report) => judgeReport(report, references, ours));
+  if (reported.length > 0) return reported;
+
+  const automatic = isAutomatic(message);
+  const byHand = !automatic && !message.isReport;
+  const thread = inThread(references, from, sent, ours);
+  if (!thread) return withoutThread(message, ours.to(from), byHand);
+
+  const fromRecipient = norm(thread.email) === from;
+  const optsOut =
+    requestsOptOut(message.text) || (!authoredText(message.text) && requestsOptOut(message.subject));
+  // Whoever wants no more mail is heard, however wrong their clock is.
+  if (isOlder(message, thread) && !(optsOut && byHand && fromRecipient)) return [];
+  if (!fromRecipient) {
+    return [decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.')];
+  }
+  if (message.isReport) {
+    return [decide(thread, 'held', 'Delivery report could not be classified safely. Review it.')];
+  }
+  if (automatic) {
+    const until = returnAfter(message.text, now);
+    const reason = until
+      ? 'Out of office. Follow-ups resume after the return date.'
+      : 'Automatic reply. Review before resuming follow-ups.';
+    return [decide(thread, 'held', reason, until)];
+  }
+  return [optsOut ? optOut(thread) : decide(thread, 'replied', 'Recipient replied. Follow-ups stopped.')];
+}
+
+function judgeReport(report: DeliveryReport, references: Set<string>, ours: SentIndex): ReplyDecision[] {
+  const returned = new Set([...references, ...ids(report.originalMessageId)]);
+  const row = ours.to(report.recipient).find((sent) => returned.has(norm(sent.message_id_header)));
+  if (!row) return [];
+  const isInvalid = INVALID_RECIPIENT.includes(report.status ?? '') && report.action === 'failed';
+  return [
+    isInvalid
+      ? decide(row, 'bounced', 'Mailbox rejected as an invalid recipient.')
+      : decide(row, 'held', 'Delivery failed or was delayed. Review before continuing.'),
+  ];
+}
+
+/** The newest e-mail of the thread that went to the sender, else its newest at all. */
+function inThread(
+  references: Set<string>,
+  from: string,
+  sent: readonly SentMessage[],
+  ours: SentIndex,
+): SentMessage | undefined {
+  const rows = new Set([...references].flatMap(ours.withId));
+  if (rows.size < 2) return [...rows][0];
+  return ours.to(from).find((row) => rows.has(row)) ?? sent.find((row) => rows.has(row));
+}
+
+/** A new mail from somebody we wrote to, `sent`. */
+function withoutThread(message: InboundMessage, sent: SentMessage[], byHand: boolean): ReplyDecision[] {
+  // Mail programs with a button for it write a mail of their own, with the wish in its subject.
+  const optsOut = requestsOptOut(message.text) || requestsOptOut(message.subject);
+  if (sent.length > 0 && byHand && optsOut) return [optOut(sent[0])];
+  const before = sent.filter((row) => !isOlder(message, row));
+  return [...Map.groupBy(before, (row) => row.campaign_id).values()].map((rows) =>
+    decide(
+      rows[rows.length - 1],
+      'held',
+      'Message from this contact has no matching thread headers. Review it.',
+    ),
+  );
+}
+
+function isOlder({ date }: InboundMessage, row: SentMessage): boolean {
+  return Date.parse(date ?? '') < Date.parse(row.sent_at ?? row.created_at) - CLOCKS_DIFFER_MS;
+}
+
+const optOut = (row: SentMessage) => decide(row, 'unsubscribed', 'Recipient requested no further outreach.');
+
+function decide(
+  row: SentMessage,
+  kind: ReplyDecision['kind'],
+  reason: string,
+  until: string | null = null,
+): ReplyDecision {
+  return {
+    email: norm(row.email),
+    campaignId: row.campaign_id,
+    messageId: row.id,
+    prospectId: row.prospect_id,
+    kind,
+    reason,
+    until,
+  };
+}

@@ -1,0 +1,23 @@
+// Reads the part of a bounce that is written for programs: one block of lines for each recipient.
+
+import { type DeliveryReport, norm } from './message.ts';
+
+export function parseDeliveryStatus(text: string): DeliveryReport[] {
+  const unfolded = text.replaceAll('\r', '').replace(/\n[ \t]+(?=\S)/g, ' ');
+  const originalMessageId = field(unfolded, 'original-message-id');
+  return unfolded.split(/\n\s*\n/).flatMap((block) => {
+    const recipient = /^(?:final|original)-recipient:[^;\n]*;(.*)$/im.exec(block)?.[1];
+    if (!recipient?.trim()) return [];
+    return {
+      recipient: norm(recipient).replace(/^<|>$/g, ''),
+      status: field(block, 'status')?.split(/\s/)[0],
+      action: norm(field(block, 'action')),
+      originalMessageId,
+    };
+  });
+}
+
+/** Undefined when there is no such line, or nothing on it. */
+function field(text: string, name: string): string | undefined {
+  return new RegExp(`^${name}:(.*)$`, 'im').exec(text)?.[1].trim() || undefined;
+}

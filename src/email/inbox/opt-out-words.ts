@@ -1,0 +1,284 @@
+// How people ask to get no more e-mail, language by language. Written as they are spelled; whoever compares
+// drops accents and capitals on both sides, since many write without them.
+
+interface Wording {
+  /** Asks for it when it is all that stands on a line. */
+  alone: string;
+  /** Asks for it wherever it stands. */
+  anywhere?: string;
+  /** The language puts no blanks between words. */
+  unspaced?: true;
+}
+
+/** May stand before and after what is asked for. */
+export const COURTESY =
+  'please|pls|thanks|thank you|thx|bitte|danke|vielen dank|s.il (?:vous|te) pla[iî]t|svp|merci|por favor|gracias|obrigad[oa]|per favore|per cortesia|grazie|alstublieft|alsjeblieft|aub|graag|dank u|bedankt|tack|vänligen|takk|tak|venligst|vennligst|kiitos|proszę|dziękuję|prosím|děkuji|ďakujem|kérem|köszönöm|vă rog|mulțumesc|molim|hvala|моля|благодаря|пожалуйста|спасибо|будь ласка|дякую|παρακαλώ|ευχαριστώ|lütfen|teşekkürler|בבקשה|תודה|من فضلك|رجاء|شكرا|لطفا|کृपया|कृपया|धन्यवाद|làm ơn|cảm ơn|xin|tolong|mohon|terima kasih|请|請|谢谢|謝謝|お願いします|ありがとうございます|부탁드립니다|부탁드려요|감사합니다|กรุณา|ขอบคุณ';
+
+export const WORDINGS: Wording[] = [
+  {
+    alone: 'unsubscribe(?: me)?|stop|remove(?: me)?|opt[ -]out',
+    anywhere: `
+      remove me from (?:your|the) (?:(?:mailing|email|contact) )?list
+      take me off (?:your|the|this) (?:(?:mailing|email|contact) )?list
+      stop (?:emailing|contacting|messaging) (?:me|us)
+      (?:do not|don.?t) (?:email|contact|message) (?:me|us)
+      no (?:more|further) e-?mails
+      please unsubscribe (?:me|us)`,
+  },
+  {
+    // German
+    alone: 'stopp|(?:mich )?(?:abmelden|abbestellen|austragen|entfernen)|newsletter abbestellen|abmeldung',
+    anywhere: `
+      keine (?:weiteren?|werbe-?) ?(?:e-?mails?|mails?|nachrichten|werbung)
+      keine (?:e-?mails?|mails|nachrichten|werbung) mehr
+      (?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht
+      nicht (?:mehr|weiter) (?:kontaktier|an(?:zu)?schreib|an(?:zu)?mail)\\p{L}*
+      (?:aus|von) \\p{L}+ (?:e-?mail-?|mailing-?)?(?:verteiler|liste|verteilerliste) (?:zu )?(?:entfernen|streichen|löschen|austragen)
+      (?:entfernen|streichen|nehmen|löschen|tragen) sie (?:mich|uns|meine adresse) (?:bitte )?(?:aus|von)`,
+  },
+  {
+    // French
+    alone:
+      '(?:me )?(?:désabonner|désinscrire)|désabonne[rz][ -]moi|désinscri(?:re|vez)[ -]moi|désabonnement|désinscription|arrêt(?:er|ez)?',
+    anywhere: `
+      (?:désabonne[rz]|désinscri(?:re|vez|s)|retire[rz]|supprime[rz])[ -](?:moi|nous) de
+      me (?:désabonner|désinscrire|retirer|supprimer)
+      ne (?:plus|pas) (?:me|nous) (?:contacter|écrire|envoyer)
+      ne (?:me|nous) (?:contactez|écrivez|envoyez) (?:plus|pas)
+      ne (?:veux|souhaite|désire|souhaitons) plus (?:recevoir|être contacté)`,
+  },
+  {
+    // Spanish
+    alone:
+      '(?:dar(?:me|se)? de )?baja|cancelar(?: (?:la )?suscripción)?|desuscribir(?:me|se)?|no más correos|eliminar|quitar',
+    anywhere: `
+      (?:d[ae]r?me|denme|dar(?:me|nos)|d[eé](?:me|nos)) de baja
+      (?:borr|elimin|quit|sac)(?:a|e|en|ar)(?:me|nos) de (?:su|la|tu|esta)
+      no me (?:escriba|contacte|envíe|mande)n? más
+      no (?:quiero|deseo|queremos|deseamos) recibir más
+      (?:dejen?|deje|deja) de (?:escribir|contactar|enviar|mandar)(?:me|nos)`,
+  },
+  {
+    // Portuguese
+    alone:
+      'cancelar(?: (?:a )?(?:inscrição|subscrição|assinatura))?|descadastrar|remover|sair da lista|parar',
+    anywhere: `
+      (?:me )?(?:remov|retir|tir|exclu|descadastr)(?:a|e|am|em|er|ir|ar)(?:-me)? (?:me )?d(?:a|esta|essa) (?:sua )?lista
+      não (?:me|nos) (?:envie|mande|contacte|contate|escreva)m? mais
+      não (?:quero|desejo|queremos|desejamos) (?:mais )?receber
+      pare(?:m)? de (?:me |nos )?(?:enviar|mandar|contactar|contatar|escrever)`,
+  },
+  {
+    // Italian
+    alone:
+      'cancella(?:mi|temi|re|zione)|disiscriv(?:imi|etemi|ere|ermi)|rimuov(?:imi|etemi|ere)|annulla iscrizione|basta',
+    anywhere: `
+      (?:cancell|rimuov|togli|disiscriv)(?:a|i|e|ate|ete|er|ar)?(?:mi|ci|temi|teci) da(?:l|lla|ll.\\p{L}+)?
+      non (?:mi |ci )?(?:scriv|contatt|invi|mand)(?:a|e|i|ete|ate|er|ar|ere|are)(?:mi|temi|ci|teci)? più
+      non (?:voglio|desidero|vogliamo|desideriamo) (?:più )?ricevere`,
+  },
+  {
+    // Dutch
+    alone: 'afmelden|uitschrijven|stoppen|verwijder(?:en)?|(?:mij|me) (?:afmelden|uitschrijven|verwijderen)',
+    anywhere: `
+      (?:schrijf|meld|haal|verwijder) (?:mij|me|ons) (?:\\p{L}+ )?(?:uit|af|van)
+      geen (?:e-?)?(?:mails?|berichten) meer
+      (?:mij|me|ons) niet (?:meer|langer) (?:te )?(?:mailen|benaderen|contacteren|schrijven)
+      (?:stuur|mail|benader|contacteer) (?:mij|me|ons) niet`,
+  },
+  {
+    // Swedish, Norwegian, Danish
+    alone:
+      'avregistrera(?: mig)?|avsluta prenumerationen?|avprenumerera|stopp|meld (?:meg|mig) (?:av|ut|fra)|avmeld(?:ing)?|afmeld(?: mig)?|frameld(?: mig)?|sluta',
+    anywhere: `
+      ta bort mig från
+      (?:vill|ønsker|önskar) (?:inte|ikke) (?:ha|få|motta|modtage) (?:fler|flere)
+      (?:inga|ingen) (?:fler|flere) (?:mejl|mail|e-?post)\\p{L}*
+      (?:kontakta|kontakt|mejla|maila) (?:mig|meg|oss|os) (?:inte|ikke)
+      (?:fjern|slet|slett) (?:mig|meg|oss|os) (?:fra|av)
+      (?:meld|stryk) (?:mig|meg|oss|os) (?:av|fra|från|ut)`,
+  },
+  {
+    // Finnish, Estonian
+    alone: 'peruuta(?: tilaus)?|poista(?: minut)?|lopeta|loobu(?:n)?|eemalda(?:ge)?(?: mind)?',
+    anywhere: `
+      (?:poista|poistakaa) (?:minut|meidät)
+      älkää? (?:lähettäkö|lähetä|ottako) (?:enää|minulle)
+      en halua (?:enää )?(?:saada|vastaanottaa)
+      eemaldage mind
+      ärge (?:saatke|kirjutage) (?:mulle )?enam`,
+  },
+  {
+    // Polish
+    alone: 'wypisz(?: mnie)?|wypisuję się|rezygnuję|usuń(?: mnie)?|rezygnacja',
+    anywhere: `
+      (?:wypisz|wypisać|usuń|usunąć|usunięcie|wykreśl)(?:cie)? (?:mnie|nas|mojego) (?:\\p{L}+ )?z
+      (?:proszę )?(?:nie|więcej nie) (?:pisać|wysyłać|kontaktować|wysyłajcie|piszcie)(?: się)?(?: do mnie| ze mną| mi)? więcej
+      nie (?:chcę|życzę sobie) (?:więcej )?(?:otrzymywać|dostawać|kontaktu|wiadomości|maili)`,
+  },
+  {
+    // Czech, Slovak
+    alone:
+      'odhlásit(?: (?:se|mě))?|odhlásiť(?: (?:sa|ma))?|odhlaste mě|odhláste ma|zrušit odběr|zrušiť odber|neposílat|neposielať',
+    anywhere: `
+      (?:odhl[aá]s(?:te|it|iť)|vymaž(?:te)?|vyřa[dď](?:te|it)|odstra[nň](?:te|it|iť)) (?:mě|mne|ma|nás) (?:\\p{L}+ )?(?:z|ze|zo)
+      (?:už|již) (?:mi|nám) (?:ne(?:posílejte|pište|posielajte|píšte))
+      ne(?:posílejte|pište|posielajte|píšte|kontaktujte) (?:mi|nám|mě|ma|nás)
+      nepřeji si (?:dostávat|další|být)
+      neprajem si (?:dostávať|ďalšie|byť)`,
+  },
+  {
+    // Hungarian
+    alone: 'leiratkoz(?:ás|om|ni)|töröljön?|töröljenek|leállítás',
+    anywhere: `
+      (?:töröljön|töröljenek|vegyenek|vegyen) (?:\\p{L}+ )?(?:le |ki )?a (?:lev[eé]lező)?list[aá]\\p{L}*
+      ne (?:írjon|írjanak|küldjön|küldjenek|keressen|keressenek) (?:nekem )?(?:több|többet|többé)
+      nem (?:kérek|szeretnék|kívánok) több`,
+  },
+  {
+    // Romanian
+    alone: 'dezabon(?:are|ați-mă|ează-mă)|dezabonează|ștergeți-mă|renunț',
+    anywhere: `
+      (?:dezabonați|ștergeți|scoateți|eliminați)-?(?: ?)m[aă]
+      nu (?:îmi|imi|mă|ne) mai (?:trimite|scrie|contacta)\\p{L}*
+      nu (?:mai )?doresc să (?:mai )?primesc`,
+  },
+  {
+    // Croatian, Serbian, Bosnian, Slovenian
+    alone: 'odjav(?:a|i me|ite me|i|ite)|odjavljujem se|ukloni(?:te)? me|odstrani(?:te)? me',
+    anywhere: `
+      (?:odjavite|uklonite|izbrišite|obrišite|odstranite|maknite) me (?:s|sa|iz|z)
+      (?:nemojte|ne želim) (?:mi |me )?(?:više|viš?e) (?:slati|pisati|kontaktirati|primati)
+      ne želim (?:več )?prejemati`,
+  },
+  {
+    // Bulgarian
+    alone: 'отпиши(?:те)? ме|отписване|спрете',
+    anywhere: `
+      (?:отпишете|премахнете|изтрийте|махнете) ме от
+      не ми (?:пишете|изпращайте) повече
+      не желая да получавам`,
+  },
+  {
+    // Russian, Ukrainian
+    alone:
+      'отпис(?:аться|ка)|отпишите(?: меня)?|стоп|удалите(?: меня)?|відпис(?:атися|ка)|відпишіть(?: мене)?|видаліть(?: мене)?',
+    anywhere: `
+      (?:отпишите|удалите|исключите|уберите|вычеркните) (?:меня|нас|мой адрес) (?:\\p{L}+ )?из
+      (?:больше )?не (?:пишите|присылайте|отправляйте|беспокойте|шлите) (?:мне|нам|меня|нас)
+      (?:больше|прошу) (?:мне |нам )?(?:больше )?не (?:писать|присылать|отправлять|беспокоить)
+      не (?:хочу|желаю) (?:больше )?получать
+      (?:відпишіть|видаліть|виключіть|приберіть) (?:мене|нас) (?:\\p{L}+ )?(?:з|із)
+      (?:більше )?не (?:пишіть|надсилайте|турбуйте) (?:мені|нам|мене|нас)
+      не (?:хочу|бажаю) (?:більше )?отримувати`,
+  },
+  {
+    // Lithuanian, Latvian
+    alone: 'atsisakau|atsisakyti|atrakstīties|atrakstīt',
+    anywhere: `
+      (?:pašalinkite|išbraukite) mane iš
+      (?:nebesiųskite|nerašykite) man
+      (?:izņemiet|svītrojiet|dzēsiet) mani no
+      (?:nesūtiet|nerakstiet) man vairs`,
+  },
+  {
+    // Greek
+    alone: 'διαγραφή|διαγράψτε με|απεγγραφή|κατάργηση εγγραφής|σταματήστε',
+    anywhere: `
+      (?:διαγράψτε|αφαιρέστε|βγάλτε) με από
+      μη(?:ν)? μου (?:ξανα)?(?:στέλνετε|στείλετε|γράφετε|γράψετε)
+      δεν (?:θέλω|επιθυμώ) να (?:λαμβάνω|ξαναλάβω)`,
+  },
+  {
+    // Turkish, Azerbaijani
+    alone:
+      'abonelikten (?:çık|çıkar|ayrıl|çıkmak istiyorum)|üyelikten çık(?:ar)?|listeden çıkar(?:ın)?|dur(?:durun)?|iptal',
+    anywhere: `
+      (?:beni|bizi|adresimi) (?:\\p{L}+ )?(?:\\p{L}+ )?(?:listeden|listenizden|listesinden|abonelikten) (?:çıkar|sil)\\p{L}*
+      (?:bana|bize) (?:bir daha|artık) (?:\\S+ )?(?:yazma|gönderme|atma)\\p{L}*
+      (?:almak|gelmesini) istemiyor\\p{L}*`,
+  },
+  {
+    // Hebrew
+    alone: 'הסר(?:ה|ו)?(?: אותי)?|להסיר(?: אותי)?|הסירו אותי|ביטול מנוי|תפסיקו',
+    anywhere: `
+      (?:הסירו|להסיר|תסירו|הסר|הורידו|תורידו|מחקו) (?:נא )?אותי מ\\p{L}*
+      (?:אל|לא) (?:תשלחו|לשלוח|תפנו|לפנות|תכתבו) (?:לי|אליי|אלי)
+      לא (?:מעוניין|מעוניינת|רוצה) לקבל`,
+  },
+  {
+    // Arabic, Persian
+    alone: 'إلغاء الاشتراك|الغاء الاشتراك|أوقف|توقف|احذفني|لغو اشتراک|لغو',
+    anywhere: `
+      (?:احذف|أزل|ازل)(?:ني|وني|ونى)? من
+      (?:لا|عدم) (?:ترسل|ترسلوا|تراسلني|تراسلوني|إرسال|مراسلتي)
+      لا (?:أريد|أرغب في|ارغب في) (?:تلقي|استلام)
+      (?:أرغب في |أريد )?إلغاء اشتراكي
+      دیگر (?:به من |برای من )?(?:ایمیل|پیام)\\p{L}* (?:نفرست|ندهید|نزنید)\\p{L}*
+      مرا از (?:\\p{L}+ )?(?:لیست|فهرست)`,
+  },
+  {
+    // Hindi
+    alone: 'सदस्यता समाप्त(?: करें)?|सदस्यता रद्द(?: करें)?|बंद करें|हटाएं|हटाएँ',
+    anywhere: `
+      मुझे (?:\\S+ )?(?:सूची|लिस्ट) से हटा\\S*
+      मुझे (?:\\S+ )?(?:ईमेल|मेल|संदेश) (?:न|मत) भेज\\S*`,
+    unspaced: true,
+  },
+  {
+    // Vietnamese
+    alone: 'hủy đăng ký|huỷ đăng ký|ngừng|dừng lại',
+    anywhere: `
+      (?:xóa|xoá|gỡ|loại) (?:tên )?(?:tôi|mình|chúng tôi) (?:ra )?khỏi
+      (?:đừng|không|ngừng) (?:gửi|liên hệ|liên lạc)(?: thêm)?(?: \\p{L}+)? (?:cho|với) (?:tôi|chúng tôi)
+      không muốn nhận`,
+  },
+  {
+    // Indonesian, Malay
+    alone: 'berhenti(?: (?:berlangganan|melanggan))?|hapus(?: saya)?',
+    anywhere: `
+      (?:hapus|keluarkan|buang) (?:saya|kami|nama saya|email saya) dari
+      (?:jangan|tolong jangan) (?:kirim|hubungi|hantar|email)(?:i|kan)?(?: \\p{L}+)? (?:saya|kami|lagi)
+      tidak (?:ingin|mau|mahu) (?:menerima|terima)`,
+  },
+  {
+    // Chinese
+    alone: '退订|退訂|取消订阅|取消訂閱|退出|停止',
+    anywhere: `
+      (?:不要|别|別|勿|停止)再?(?:给|給|向)?(?:我|我们|我們)?(?:发送?|發送?|寄送?)(?:送)?(?:任何)?(?:邮件|郵件|电邮|電郵|广告|廣告|信)
+      (?:不要|别|別)再(?:联系|聯繫|聯絡|打扰|打擾)
+      (?:将|將|把)(?:我|我们|我們)从?從?.{0,10}(?:名单|名單|列表|清單).{0,4}(?:移除|删除|刪除|去掉)
+      从.{0,10}(?:名单|列表).{0,4}(?:移除|删除)我?
+      不(?:想|希望)再?(?:收到|接收)`,
+    unspaced: true,
+  },
+  {
+    // Japanese
+    alone: '配信停止|配信解除|解除|停止|購読解除|退会',
+    anywhere: `
+      配信(?:を|の)?(?:停止|解除|中止)(?:を|して|し|希望|お願い|願)
+      (?:メール|連絡|ご連絡|送信)(?:を|は|の)?(?:送らないで|しないで|不要|お控え|やめて|止めて)
+      リスト(?:から)(?:.{0,6})(?:削除|外し|除外)
+      今後(?:の|は)?(?:メール|ご?連絡)(?:は|を)?(?:不要|結構|お断り)`,
+    unspaced: true,
+  },
+  {
+    // Korean
+    alone: '수신 ?거부|구독 ?취소|구독 ?해지|그만|중지',
+    anywhere: `
+      (?:메일|이메일|연락)(?:을|은|를)? ?(?:더 ?이상 ?)?(?:보내지|하지) ?(?:마|말)
+      (?:목록|명단|리스트)에서 ?(?:저를 ?|제 ?\\S+ ?)?(?:삭제|제외|빼)
+      더 ?이상 ?(?:메일|이메일|연락)\\S* ?(?:받고 ?싶지|원하지|원치)
+      수신 ?거부(?:합니다|해|요청|를|처리)`,
+    unspaced: true,
+  },
+  {
+    // Thai
+    alone: 'ยกเลิก(?:การ)?(?:สมัคร|สมัครรับข่าวสาร|รับข่าวสาร|รับอีเมล)?|หยุด',
+    anywhere: `
+      (?:อย่า|หยุด|ไม่ต้อง|เลิก)ส่ง(?:อีเมล|เมล|ข้อความ)
+      ลบ(?:ฉัน|ผม|ดิฉัน|ชื่อ|อีเมล).{0,20}ออกจาก
+      ไม่(?:ต้องการ|อยาก)รับ(?:อีเมล|เมล|ข่าวสาร)`,
+    unspaced: true,
+  },
+];

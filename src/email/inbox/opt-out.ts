@@ -1,0 +1,38 @@
+// Whether somebody asks to get no more e-mail, in whatever language they answer.
+
+import { authoredText } from './authored-text.ts';
+import { COURTESY, WORDINGS } from './opt-out-words.ts';
+
+/** Who asks does so before this; what follows is a history that no program marked as quoted. */
+const LONGEST_ANSWER = 20_000;
+
+const QUOTES = `["'“”„‟‘’‚«»‹›「」『』*]*`;
+const alone = WORDINGS.map((wording) => wording.alone).join('|');
+const ON_ITS_LINE = matcher(
+  `^\\s*${QUOTES}(?:(?:${COURTESY})[\\s,،、]*)?${QUOTES}(?:${alone})${QUOTES}(?:[\\s,،、]*(?:${COURTESY}))?${QUOTES}[\\s.!。！…]*$`,
+  'm',
+);
+const phrases = (unspaced: boolean) =>
+  WORDINGS.filter((wording) => Boolean(wording.unspaced) === unspaced)
+    .flatMap(({ anywhere = '' }) => anywhere.split('\n').map((line) => line.trim()))
+    .filter(Boolean)
+    .join('|');
+const ANYWHERE = matcher(`(?<![\\p{L}\\p{N}])(?:${phrases(false)})(?![\\p{L}\\p{N}])|${phrases(true)}`);
+
+export function requestsOptOut(text: string): boolean {
+  const own = plain(authoredText(text).slice(0, LONGEST_ANSWER).toLowerCase());
+  // A phrase may be broken over two lines by the program that sent it.
+  return ON_ITS_LINE.test(own) || ANYWHERE.test(own.replace(/\s+/g, ' '));
+}
+
+function matcher(pattern: string, flags = ''): RegExp {
+  return new RegExp(plain(pattern), `${flags}u`);
+}
+
+/** Without accents, which many leave out, and without characters that nobody sees. */
+function plain(text: string): string {
+  return text
+    .normalize('NFKD')
+    .replace(/[\p{M}\p{Cf}]/gu, '')
+    .replaceAll('ı', 'i');
+}

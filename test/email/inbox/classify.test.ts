@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest';
+import { classify } from '../../../src/email/inbox/classify.ts';
+import { parseDeliveryStatus } from '../../../src/email/inbox/delivery-report.ts';
+import { type InboundMessage, ids } from '../../../src/email/inbox/message.ts';
+import type { SentMessage } from '../../../src/email/inbox/sent-messages.ts';
+
+const NOW = new Date('2031-03-20T12:00:00Z');
+const FOOTER = `If you'd rather not hear from me, just reply "unsubscribe" and I won't email you again.`;
+
+const sent = (id: string, more: Partial<SentMessage> = {}): SentMessage => ({
+  id,
+  campaign_id: 'spring',
+  prospect_id: 'p-bob',
+  email: 'Bob@Cafe.example',
+  message_id_header: `<${id}@shop.example>`,
+  sent_at: '2031-03-18T09:00:00.000Z',
+  created_at: '2031-03-17T09:00:00.000Z',
+  ...more,
+});
+/** Newest first. */
+const SENT = [sent('m2'), sent('m1', { sent_at: '2031-03-10T09:00:00.000Z' })];
+
+const mail = (more: Partial<InboundMessage>): InboundMessage => ({
+  providerId: '1',
+  from: 'bob@cafe.example',
+  references: ['<m1@shop.example> <m2@shop.example>'],
+  subject: 'Re: Coffee',
+  date: '2031-03-19T09:00:00.000Z',
+  text: 'Thanks, not interested.',
+  dsn: [],
+  isReport: false,
+  ...more,
+});
+const judge = (more: Partial<InboundMessage>, ours = SENT) => classify(mail(more), ours, NOW);
+const verdict = (more: Partial<InboundMessage>, ours = SENT) =>
+  judge(more, ours).map(({ kind, messageId, reason, until }) => [
+    kind,
+    messageId,
+    until ?? reason.split('.')[0],
+  ]);
+
+test('a reply stops the follow-ups of the person it came from', () => {
+  expect(judge({})).toEqual([
+    {
+      email: 'bob@cafe.example',
+      campaignId: 'spring',
+      messageId: 'm2',
+      prospectId: 'p-bob',
+      kind: 'replied',
+      reason: 'Recipient replied. Follow-ups stopped.',
+      until: null,
+    },
+  ]);
+});
+
+const REPLIED = [['replied', 'm2', 'Recipient replied']];
+const OPTED_OUT = [['unsubscribed', 'm2', 'Recipient requested no further outreach']];
+const AUTOMATIC = [['held', 'm2', 'Automatic reply']];
+const STRANGER = [['held', 'm2', 'Thread matches, but the sender identity differs']];
+const UNTHREADED = { references: [], subject: 'Hello' };
+
+test.each<[string, Partial<InboundMessage>, unknown[]]>([
+  ['our own footer, quoted', { text: `Thanks, not interested\n\n> Hi Bob\n> ${FOOTER}` }, REPLIED],
+  ['our own footer, quoted without a mark', { text: `Not now.\n\n${FOOTER}` }, REPLIED],
+  [
+    'a footer of the user, quoted by a German program',
+    {
+      text: 'Danke, nein.\n\nVon: Ada <ada@shop.example>\nGesendet: Dienstag, 18. März 2031 10:00\nAn: Bob\nBetreff: Coffee\n\nunsubscribe',
+    },
+    REPLIED,
+  ],
+  [
+    'the same below a line of a French one',
+    { text: 'Non merci.\n\nLe mar. 18 mars 2031 à 10:00, Ada <ada@shop.example> a écrit :\nstop' },
+    REPLIED,
+  ],
+  ['a wish above a signature', { text: 'Unsubscribe\n\nBob\nTel: 123\nMail: bob@cafe.example' }, OPTED_OUT],
+  ['an older clock', { date: '2031-03-18T08:50:00Z' }, []],
+  ['a wish with an older clock', { date: '2031-03-18T08:50:00Z', text: 'unsubscribe' }, OPTED_OUT],
+  ['no date at all', { date: 'yesterday' }, REPLIED],
+  ['an empty answer with the wish as its subject', { text: '> Hi', subject: 'Unsubscribe' }, OPTED_OUT],
+  ['somebody else in the thread', { from: 'eve@cafe.example', text: 'unsubscribe' }, STRANGER],
+  ['a mail that has nothing to do with us', { from: 'eve@cafe.example', references: ['<x@y>'] }, []],
+  ['"Auto-Submitted: no"', { autoSubmitted: 'No' }, REPLIED],
+  ['an automatic answer', { autoSubmitted: 'auto-replied', text: 'unsubscribe' }, AUTOMATIC],
+  ['a mailing list', { precedence: 'Bulk' }, AUTOMATIC],
+  ['an automatic answer that only its subject tells', { subject: 'Abwesenheitsnotiz: Coffee' }, AUTOMATIC],
+  [
+    'an absence with its end',
+    { subject: 'Out of Office', text: 'I am back on 2031-04-02.' },
+    [['held', 'm2', '2031-04-03T00:00:00.000Z']],
+  ],
+  ['an absence that is over', { subject: 'Out of office', text: 'back on 2031-03-02' }, AUTOMATIC],
+  ['an impossible date', { subject: 'Auto-reply', text: 'until 2032-02-30' }, AUTOMATIC],
+  [
+    'a new mail with nothing but the wish in its subject',
+    { references: [], subject: 'unsubscribe', text: 'This message was written by a mail program.' },
+    OPTED_OUT,
+  ],
+  [
+    'a new mail without it',
+    UNTHREADED,
+    [['held', 'm1', 'Message from this contact has no matching thread headers']],
+  ],
+  ['a new mail from before the first e-mail', { ...UNTHREADED, date: '2030-01-01T00:00:00Z' }, []],
+  [
+    'a wish from before the first e-mail',
+    { ...UNTHREADED, date: '2030-01-01T00:00:00Z', text: 'Please remove me from your mailing list.' },
+    OPTED_OUT,
+  ],
+])('%s', (_, message, expected) => expect(verdict(message)).toEqual(expected));
+
+test('a new mail holds every campaign that wrote to its sender before it came', () => {
+  const ours = [
+    sent('m3', { campaign_id: 'summer' }),
+    ...SENT,
+    sent('m0', { campaign_id: 'winter', sent_at: '2031-03-20T09:00:00Z' }),
+  ];
+  expect(judge(UNTHREADED, ours).map(({ campaignId, messageId }) => [campaignId, messageId])).toEqual([
+    ['summer', 'm3'],
+    ['spring', 'm1'],
+  ]);
+});
+
+const report = (recipient: string, status: string, action: string, id = 'm1@shop.example') =>
+  parseDeliveryStatus(
+    [
+      'Reporting-MTA: dns; mx.cafe.example',
+      `Original-Message-ID:\r\n <${id}>`,
+      '',
+      `Final-Recipient: rfc822; ${recipient}`,
+      `Action: ${action}`,
+      `Status: ${status} (no such user)`,
+      'Diagnostic-Code: smtp; 550 no such user',
+    ].join('\r\n'),
+  );
+
+test.each([
+  [
+    'an address that does not exist',
+    report('BOB@cafe.example', '5.1.1', 'Failed'),
+    [['bounced', 'm1', 'Mailbox rejected as an invalid recipient']],
+  ],
+  [
+    'a delay',
+    report('bob@cafe.example', '4.4.1', 'delayed'),
+    [['held', 'm1', 'Delivery failed or was delayed']],
+  ],
+  [
+    'a full mailbox',
+    report('bob@cafe.example', '5.2.2', 'failed'),
+    [['held', 'm1', 'Delivery failed or was delayed']],
+  ],
+  ['somebody else', report('eve@cafe.example', '5.1.1', 'failed'), []],
+  ['an e-mail that was not ours', report('bob@cafe.example', '5.1.1', 'failed', 'x@y'), []],
+])('a bounce about %s', (_, dsn, expected) => {
+  const bounce = {
+    from: 'mailer-daemon@mx.example',
+    references: [],
+    isReport: true,
+    dsn,
+    text: 'unsubscribe',
+  };
+  expect(verdict(bounce)).toEqual(expected);
+});
+
+test('message ids are found in whatever a header holds', () => {
+  expect(ids('<A@b> junk <c d> <<E@f>\r\n\t<g@h')).toEqual(['<a@b>', '<e@f>']);
+  expect(ids(undefined)).toEqual([]);
+});

@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { requestsOptOut } from '../../../src/email/inbox/opt-out.ts';
+
+const WISHES = `
+unsubscribe
+  "Unsubscribe".
+UNSUBSCRIBE ME!!
+unsubscribe please
+Stop, thanks
+please   remove me
+opt out
+Please stop emailing me.
+Please do not contact me again.
+Don’t email me
+Kindly remove me from your mailing list
+take me off your list
+I asked you to stop\u0020
+ messaging me
+Abmelden bitte
+Bitte schicken Sie mir keine E-Mails mehr.
+Bitte kontaktieren Sie mich nicht mehr.
+Nehmen Sie mich bitte aus dem Verteiler.
+Bitte aus Ihrem Verteiler löschen
+Désabonnez-moi, merci
+Merci de me désinscrire
+Je ne souhaite plus recevoir vos mails
+Veuillez me retirer de votre liste
+BAJA
+Por favor, denme de baja
+No me escriban más
+No quiero recibir más correos
+Elimíneme de su lista
+Remova-me da sua lista
+Não quero receber mais emails
+Descadastrar
+Cancellatemi dalla lista
+Non scrivetemi più
+Non desidero più ricevere le vostre mail
+Afmelden aub
+Haal mij van de lijst
+Graag geen mails meer
+Avregistrera mig
+Ta bort mig från listan
+Kontakta mig inte igen
+Meld meg av
+Slet mig fra listen
+Poista minut listalta
+En halua enää saada viestejä
+Proszę usunąć mnie z listy
+Proszę nie pisać do mnie więcej
+Wypisz mnie
+Odhlaste mě prosím z odběru
+Už mi nepište
+Neposielajte mi ďalšie maily
+Kérem, töröljön a listáról
+Ne írjon nekem többet
+Vă rog dezabonați-mă
+Nu îmi mai trimiteți mesaje
+Odjavite me s liste
+Отпишете ме от списъка
+Отпишите меня, пожалуйста
+Удалите меня из рассылки
+Больше не пишите мне
+Більше не пишіть мені
+Διαγραφή
+Μη μου ξαναστείλετε
+Lütfen beni listenizden çıkarın
+Bana bir daha e-posta göndermeyin
+נא להסיר אותי מהרשימה
+אל תשלחו לי יותר מיילים
+إلغاء الاشتراك
+لا ترسل لي المزيد
+कृपया मुझे ईमेल न भेजें
+Đừng gửi email cho tôi nữa
+Hapus saya dari daftar
+Jangan hubungi saya lagi
+请不要再给我发邮件
+退订
+請將我從名單中移除
+取消訂閱
+配信停止
+今後のメールは不要です。
+メールを送らないでください
+수신거부
+더 이상 메일을 보내지 마세요
+ยกเลิกรับข่าวสาร
+กรุณาอย่าส่งอีเมลมาอีก`.split(/\n(?! )/);
+
+test.each(WISHES.slice(1))('%j asks for no more e-mail', (text) => {
+  expect(requestsOptOut(`Hi,\n${text}\n\nBob`)).toBe(true);
+});
+
+const ANSWERS = `
+Thanks, not interested
+We stop by the shop on Monday.
+How do I remove the stain?
+Is there a way for my customers to unsubscribe from the newsletter?
+Please contact me next week.
+The bus stop is around the corner, please do not be late.
+Ich habe Ihre E-Mail nicht bekommen, bitte noch einmal senden.
+Keine Sorge, melden Sie sich gern bei mir.
+Von der Liste nehmen wir drei Stück.
+Je reçois vos mails avec plaisir, contactez-moi lundi.
+No me ha llegado el precio, escríbame por favor.
+Non ho ricevuto il listino, scrivetemi pure.
+Kunt u mij een offerte mailen?
+Можете написать мне завтра?
+请给我发邮件介绍一下价格
+メールで資料を送ってください
+메일로 자료를 보내 주세요
+أرسل لي المزيد من المعلومات`;
+
+test.each(ANSWERS.split('\n').slice(1))('%j does not', (text) => {
+  expect(requestsOptOut(text)).toBe(false);
+});
