@@ -4,11 +4,15 @@
 import type { TimedJob } from '../engine/engine.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import { openEmailStore } from './store/store.ts';
+
+export type { EmailStore } from './store/store.ts';
 
 export type Email = ReturnType<typeof createEmail>;
 
-export function createEmail(_host: Host) {
+export function createEmail(host: Host) {
+  const emailOutreachDb = openEmailStore(host.store.userDataDir);
   const handlers: Handlers[] = [];
   const jobs: TimedJob[] = [];
-  return { handlers, jobs };
+  return { emailOutreachDb, handlers, jobs };
 }

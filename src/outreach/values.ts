@@ -1,12 +1,6 @@
 // How values are brought into the form in which the tables keep them.
 
-export const HOUR = 3_600_000;
-export const DAY = 24 * HOUR;
-
-/** A time as the tables hold it. */
-export function isoTime(ms = Date.now()): string {
-  return new Date(ms).toISOString();
-}
+export { DAY, HOUR, isoTime, localDay, rowLimit } from '../store/store.ts';
 
 /** Empty text counts as not given; 0 and false are values. */
 export function given<T>(value: T): NonNullable<T> | null {
@@ -15,16 +9,4 @@ export function given<T>(value: T): NonNullable<T> | null {
 
 export function json(value: unknown): string | null {
   return value ? JSON.stringify(value) : null;
-}
-
-/** A number of rows to read: 0 and what is no number give the default. */
-export function rowLimit(wanted: unknown, standard: number, most: number): number {
-  return Math.trunc(Math.min(Math.max(Number(wanted) || standard, 1), most));
-}
-
-/** The current calendar day of this computer as a range of stored times, the end not included. */
-export function localDay(): { from: string; to: string } {
-  const now = new Date();
-  const midnight = (days: number) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
-  return { from: midnight(0).toISOString(), to: midnight(1).toISOString() };
 }

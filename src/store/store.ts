@@ -38,6 +38,7 @@ export {
 export { keepAside, leaveAlone, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
 export type { KeptByAgent } from './kept-lists.ts';
 export * from './known-people.ts';
+export { DAY, HOUR, isoTime, localDay, rowLimit } from './row-values.ts';
 export { readLog, shortenLog } from './state-log.ts';
 
 /** The flags of `flags.json`. */

@@ -1,0 +1,173 @@
+// The mailboxes that e-mails are sent from. Passwords come and lie here encrypted; this file cannot read them.
+
+import { randomUUID } from 'node:crypto';
+import type { AccountUsage, CampaignSettings, EmailAccount } from '../../shared/shared.ts';
+import { isoTime } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+import { json, normEmail, parsed } from './values.ts';
+
+/** A mailbox with its secrets, which never leave the main process. */
+export interface StoredEmailAccount extends EmailAccount {
+  secret_enc: string | null;
+  oauth_secret_enc: string | null;
+  inbox_secret_enc: string | null;
+  /** JSON: how far the inbox has been read. */
+  inbox_state_json: string;
+  imap_last_uid: number | null;
+  updated_at: string;
+  deleted_at: string | null;
+}
+
+/** A mailbox as it is saved; what is absent gets its usual value. */
+export interface EmailAccountInput {
+  id?: string | null;
+  label?: string | null;
+  fromName: string;
+  fromEmail: string;
+  smtpHost?: string | null;
+  smtpPort?: number | null;
+  smtpSecure?: boolean | null;
+  imapHost?: string | null;
+  imapPort?: number | null;
+  imapSecure?: boolean | null;
+  username?: string | null;
+  /** Encrypted; empty keeps the stored one. */
+  secretEnc?: string | null;
+  physicalAddress: string;
+  signatureText?: string | null;
+  dailyCap?: number | null;
+  unsubscribeEnabled?: boolean | null;
+  unsubscribeText?: string | null;
+}
+
+export function createAccounts({ getDb }: Connection) {
+  /** Live campaigns whose settings name the mailbox, here or in something that they hold. */
+  const campaignsNaming = (accountId: string) =>
+    getDb().all<{ id: string; name: string; settings_json: string }>(
+      'SELECT id, name, settings_json FROM campaigns WHERE deleted_at IS NULL AND instr(settings_json, ?) > 0',
+      `"emailAccountId":${JSON.stringify(accountId)}`,
+    );
+
+  return {
+    /** The account's id. */
+    saveAccount(account: EmailAccountInput): string {
+      const id = account.id || randomUUID();
+      getDb().run(SAVE, {
+        id,
+        label: account.label,
+        from_name: account.fromName,
+        from_email: normEmail(account.fromEmail),
+        smtp_host: account.smtpHost,
+        smtp_port: account.smtpPort ?? 465,
+        smtp_secure: Boolean(account.smtpSecure),
+        imap_host: account.imapHost,
+        imap_port: account.imapPort ?? 993,
+        imap_secure: account.imapSecure !== false,
+        username: account.username,
+        secret_enc: account.secretEnc ?? '',
+        physical_address: account.physicalAddress,
+        signature_text: account.signatureText,
+        daily_cap: account.dailyCap ?? 50,
+        unsubscribe_enabled: account.unsubscribeEnabled !== false,
+        unsubscribe_text: account.unsubscribeText?.trim() || null,
+        now: isoTime(),
+      });
+      return id;
+    },
+
+    /** Without any secret, so that pages may see them. */
+    listAccounts: () =>
+      getDb().all<EmailAccount>(
+        `SELECT ${LISTED} FROM email_accounts WHERE deleted_at IS NULL ORDER BY created_at, rowid`,
+      ),
+
+    getAccount: (id: string | null | undefined): StoredEmailAccount | null =>
+      getDb().get<StoredEmailAccount>(
+        'SELECT * FROM email_accounts WHERE id = ? AND deleted_at IS NULL',
+        id,
+      ) ?? null,
+
+    deleteAccount(id: string): void {
+      getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
+    },
+
+    setAccountVerified(id: string): void {
+      getDb().run('UPDATE email_accounts SET verified_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
+    },
+
+    /** Warm-up begins with the first e-mail and never again. */
+    setAccountWarmupStarted(id: string): void {
+      getDb().run(
+        `UPDATE email_accounts SET warmup_started_at = coalesce(warmup_started_at, ?1), updated_at = ?1
+         WHERE id = ?2`,
+        isoTime(),
+        id,
+      );
+    },
+
+    /** What would be left without a mailbox if this one were deleted. */
+    accountUsage: (id: string): AccountUsage => ({
+      campaigns: campaignsNaming(id).map(({ id, name }) => ({ id, name })),
+      draftCount:
+        getDb().get<{ n: number }>(
+          `SELECT count(*) n FROM messages WHERE account_id = ? AND deleted_at IS NULL
+             AND status IN ('pending_review', 'approved', 'sending')`,
+          id,
+        )?.n ?? 0,
+    }),
+
+    reassignAccount(from: string, to: string): void {
+      const db = getDb();
+      db.transaction(() => {
+        db.run(
+          `UPDATE messages SET account_id = ?, updated_at = ? WHERE account_id = ? AND deleted_at IS NULL
+             AND status IN ('pending_review', 'approved', 'failed', 'sending')`,
+          to,
+          isoTime(),
+          from,
+        );
+        for (const { id, settings_json: text } of campaignsNaming(from)) {
+          const settings = parsed<CampaignSettings>(text);
+          if (settings?.emailAccountId !== from) continue;
+          db.run(
+            'UPDATE campaigns SET settings_json = ?, updated_at = ? WHERE id = ?',
+            json({ ...settings, emailAccountId: to }),
+            isoTime(),
+            id,
+          );
+        }
+      });
+    },
+  };
+}
+
+const LISTED = `id, label, from_name, from_email, smtp_host, smtp_port, smtp_secure, imap_host, imap_port,
+  imap_secure, username, physical_address, signature_text, daily_cap, unsubscribe_enabled, unsubscribe_text,
+  warmup_started_at, verified_at, imap_error, created_at, auth_type, inbox_enabled, inbox_username,
+  inbox_folders_json, inbox_status, inbox_last_sync, inbox_error`;
+
+const SAVED = [
+  'label',
+  'from_name',
+  'from_email',
+  'smtp_host',
+  'smtp_port',
+  'smtp_secure',
+  'imap_host',
+  'imap_port',
+  'imap_secure',
+  'username',
+  'physical_address',
+  'signature_text',
+  'daily_cap',
+  'unsubscribe_enabled',
+  'unsubscribe_text',
+];
+
+const SAVE = `
+  INSERT INTO email_accounts (id, secret_enc, created_at, updated_at, ${SAVED.join(', ')})
+  VALUES (:id, :secret_enc, :now, :now, ${SAVED.map((column) => `:${column}`).join(', ')})
+  ON CONFLICT (id) DO UPDATE SET
+    ${SAVED.map((column) => `${column} = excluded.${column}`).join(', ')},
+    secret_enc = CASE excluded.secret_enc WHEN '' THEN secret_enc ELSE excluded.secret_enc END,
+    updated_at = excluded.updated_at`;

@@ -1,0 +1,306 @@
+// E-mail campaigns, the steps of their sequences, and the people linked to them. Deleted ones are gone for everybody
+// but the history: what they sent still counts.
+
+import { randomUUID } from 'node:crypto';
+import type {
+  CampaignOverview,
+  CampaignProspect,
+  CampaignSettings,
+  CampaignSource,
+  CampaignStatus,
+  CampaignStep,
+  ContextSnapshot,
+  EmailCampaign,
+  EmailSequenceStep,
+  EmailTemplate,
+  ListMeta,
+  ReplyProtection,
+} from '../../shared/shared.ts';
+import { type Database, isoTime } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+import type { EmailProspect } from './prospects.ts';
+import { json, parsed } from './values.ts';
+
+/** A row of `campaigns`. */
+export interface CampaignRow
+  extends Omit<EmailCampaign, 'settings' | 'contextSnapshot' | 'listMeta' | 'steps'> {
+  settings_json: string | null;
+  context_snapshot_json: string | null;
+  list_meta_json: string | null;
+  deleted_at: string | null;
+}
+
+export type StoredCampaign = CampaignRow & EmailCampaign & { template: EmailTemplate | null };
+
+export interface NewCampaign {
+  agentId: string;
+  name: string;
+  goal?: string | null;
+  status?: CampaignStatus | null;
+  templateJson?: EmailTemplate | null;
+  allowRecontact?: boolean;
+  recontactCooldownDays?: number | null;
+  /** The usual three when there are none. */
+  steps?: Partial<EmailSequenceStep>[] | null;
+  source?: CampaignSource | null;
+  listMeta?: ListMeta | null;
+  contextSnapshot?: ContextSnapshot | null;
+  settings?: Partial<CampaignSettings> | null;
+}
+
+/** What is absent stays; what is given as an object takes the place of the whole stored one. */
+export type CampaignChange = Partial<Omit<NewCampaign, 'agentId' | 'steps' | 'source'>>;
+
+export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
+  { waitDays: 0, promptHint: 'initial cold email' },
+  { waitDays: 3, promptHint: 'gentle bump, reference the first email briefly' },
+  { waitDays: 7, promptHint: 'last check-in, offer to close the loop, no pressure' },
+];
+
+interface Protecting {
+  replyProtection(email: string | null, campaignId: string): ReplyProtection | null;
+}
+
+export function createCampaigns({ getDb }: Connection, { replyProtection }: Protecting) {
+  const listSteps = (campaignId: string) =>
+    getDb().all<CampaignStep>(
+      `SELECT * FROM sequence_steps WHERE campaign_id = ? AND enabled = 1 AND deleted_at IS NULL
+       ORDER BY step_index`,
+      campaignId,
+    );
+
+  const complete = (row: CampaignRow): StoredCampaign => ({
+    ...withRecords(row),
+    template: parsed(row.template_json),
+    steps: listSteps(row.id),
+  });
+
+  function createCampaign(campaign: NewCampaign): string {
+    const id = randomUUID();
+    const db = getDb();
+    db.transaction(() => {
+      db.run(INSERT, {
+        id,
+        agentId: campaign.agentId,
+        name: campaign.name,
+        goal: campaign.goal,
+        status: campaign.status || 'active',
+        template: json(campaign.templateJson),
+        allowRecontact: campaign.allowRecontact === true,
+        cooldown: campaign.recontactCooldownDays ?? 90,
+        source: campaign.source ?? 'organic',
+        listMeta: json(campaign.listMeta),
+        snapshot: json(campaign.contextSnapshot),
+        settings: json(campaign.settings),
+        now: isoTime(),
+      });
+      insertSteps(db, id, campaign.steps?.length ? campaign.steps : DEFAULT_SEQUENCE);
+    });
+    return id;
+  }
+
+  return {
+    createCampaign,
+    listSteps,
+
+    getCampaign(id: string | null | undefined): StoredCampaign | null {
+      const row = getDb().get<CampaignRow>('SELECT * FROM campaigns WHERE id = ? AND deleted_at IS NULL', id);
+      return row ? complete(row) : null;
+    },
+
+    /** Every e-mail belongs to a campaign: this is the one for an agent that was given none. */
+    ensureDefaultCampaign({
+      agentId,
+      name,
+      goal,
+      steps,
+    }: Pick<NewCampaign, 'agentId' | 'goal' | 'steps'> & { name?: string | null }): string {
+      const [first] = getDb().all<CampaignRow>(ACTIVE_ORGANIC, agentId);
+      return (
+        first?.id ??
+        createCampaign({
+          agentId,
+          name: name || 'Outreach campaign',
+          goal: goal || '',
+          steps: Array.isArray(steps) ? steps : null,
+        })
+      );
+    },
+
+    listCampaigns: (agentId: string) =>
+      getDb().all<CampaignRow>(
+        'SELECT * FROM campaigns WHERE agent_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
+        agentId,
+      ),
+
+    activeOrganicCampaigns: (agentId: string) =>
+      getDb().all<CampaignRow>(ACTIVE_ORGANIC, agentId).map(complete),
+
+    /** Of every agent, the least recently updated first. */
+    activeCampaigns: () =>
+      getDb()
+        .all<CampaignRow>(
+          `SELECT * FROM campaigns WHERE status = 'active' AND deleted_at IS NULL ORDER BY updated_at, rowid`,
+        )
+        .map(complete),
+
+    updateCampaign(id: string, change: CampaignChange): void {
+      const { templateJson, contextSnapshot, settings, listMeta } = change;
+      const records = {
+        template_json: templateJson,
+        context_snapshot_json: contextSnapshot,
+        settings_json: settings,
+        list_meta_json: listMeta,
+      };
+      const replaced = Object.entries(records).filter(([, record]) => record !== undefined);
+      getDb().run(
+        `UPDATE campaigns SET ${replaced.map(([column]) => `${column} = :${column}, `).join('')} ${CHANGED}
+         WHERE id = :id`,
+        {
+          ...Object.fromEntries(replaced.map(([column, record]) => [column, JSON.stringify(record)])),
+          id,
+          name: change.name,
+          goal: change.goal,
+          status: change.status,
+          cooldown: change.recontactCooldownDays,
+          allowRecontact: change.allowRecontact,
+          now: isoTime(),
+        },
+      );
+    },
+
+    deleteCampaign(id: string): void {
+      const db = getDb();
+      db.transaction(() => {
+        db.run(
+          `UPDATE campaigns SET status = 'archived', deleted_at = ?1, updated_at = ?1
+           WHERE id = ?2 AND deleted_at IS NULL`,
+          isoTime(),
+          id,
+        );
+        deleteListRows(db, id);
+      });
+    },
+
+    /** How far each campaign of an agent is; active ones first, and the latest changed of them. */
+    campaignOverview: (agentId: string): CampaignOverview[] =>
+      getDb()
+        .all<CampaignRow & Counts>(OVERVIEW, agentId)
+        .map((row) => ({ ...withRecords(row), steps: listSteps(row.id) })),
+
+    replaceSteps(campaignId: string, steps: Partial<EmailSequenceStep>[]): void {
+      const db = getDb();
+      db.transaction(() => {
+        db.run('DELETE FROM sequence_steps WHERE campaign_id = ?', campaignId);
+        insertSteps(db, campaignId, steps);
+      });
+    },
+
+    linkCampaignProspect(
+      campaignId: string,
+      prospectId: string,
+      status: CampaignProspect['campaign_status'] = 'researched',
+    ): void {
+      getDb().run(
+        `INSERT INTO campaign_prospects (campaign_id, prospect_id, status, created_at, updated_at)
+         VALUES (?1, ?2, ?3, ?4, ?4)
+         ON CONFLICT (campaign_id, prospect_id) DO UPDATE SET status = excluded.status, updated_at = excluded.updated_at`,
+        campaignId,
+        prospectId,
+        status,
+        isoTime(),
+      );
+    },
+
+    /** The latest changed 500. */
+    listCampaignProspects: (campaignId: string): CampaignProspect[] =>
+      getDb()
+        .all<EmailProspect & Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at'>>(
+          LINKED_PROSPECTS,
+          campaignId,
+        )
+        .map((row) => ({
+          ...row,
+          research: parsed(row.research_json),
+          replyProtection: replyProtection(row.email, campaignId),
+        })),
+  };
+}
+
+type Counts = Pick<
+  CampaignOverview,
+  'researched' | 'drafted' | 'awaiting_review' | 'scheduled' | 'sent' | 'failed' | 'next_activity'
+>;
+
+const withRecords = <Row extends CampaignRow>(row: Row) => ({
+  ...row,
+  settings: parsed<CampaignSettings>(row.settings_json),
+  contextSnapshot: parsed<ContextSnapshot>(row.context_snapshot_json),
+  listMeta: parsed<ListMeta>(row.list_meta_json),
+});
+
+function insertSteps(db: Database, campaignId: string, steps: Partial<EmailSequenceStep>[]): void {
+  for (const [index, { waitDays, promptHint }] of steps.entries()) {
+    db.run(
+      `INSERT INTO sequence_steps (id, campaign_id, step_index, wait_days, prompt_hint, created_at, updated_at)
+       VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?6)`,
+      randomUUID(),
+      campaignId,
+      index,
+      waitDays ?? 0,
+      promptHint,
+      isoTime(),
+    );
+  }
+}
+
+/** For a list whose campaign goes. */
+export function deleteListRows(db: Database, campaignId: string): void {
+  db.run(
+    'UPDATE list_rows SET deleted_at = ?1, updated_at = ?1 WHERE campaign_id = ?2 AND deleted_at IS NULL',
+    isoTime(),
+    campaignId,
+  );
+}
+
+const INSERT = `
+  INSERT INTO campaigns (id, agent_id, name, goal, status, template_json, allow_recontact, recontact_cooldown_days,
+    source, list_meta_json, context_snapshot_json, settings_json, launched_at, created_at, updated_at)
+  VALUES (:id, :agentId, :name, :goal, :status, :template, :allowRecontact, :cooldown,
+    :source, :listMeta, :snapshot, :settings, :now, :now, :now)`;
+
+const CHANGED = `
+  name = coalesce(:name, name),
+  goal = coalesce(:goal, goal),
+  status = coalesce(:status, status),
+  recontact_cooldown_days = coalesce(:cooldown, recontact_cooldown_days),
+  allow_recontact = coalesce(:allowRecontact, allow_recontact),
+  completed_at = CASE :status WHEN 'archived' THEN :now ELSE completed_at END,
+  updated_at = :now`;
+
+const ACTIVE_ORGANIC = `
+  SELECT * FROM campaigns
+  WHERE agent_id = ? AND status = 'active' AND source = 'organic' AND deleted_at IS NULL
+  ORDER BY created_at, rowid`;
+
+const LINKED_PROSPECTS = `
+  SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at
+  FROM campaign_prospects cp JOIN prospects p ON p.id = cp.prospect_id
+  WHERE cp.campaign_id = ? AND p.deleted_at IS NULL
+  ORDER BY cp.updated_at DESC, cp.rowid DESC LIMIT 500`;
+
+const OVERVIEW = `
+  SELECT c.*,
+    (SELECT count(*) FROM (
+      SELECT prospect_id FROM campaign_prospects WHERE campaign_id = c.id
+      UNION SELECT prospect_id FROM messages WHERE campaign_id = c.id AND deleted_at IS NULL)) AS researched,
+    count(m.id) AS drafted,
+    count(*) FILTER (WHERE m.status IN ('pending_review', 'approved')) AS awaiting_review,
+    count(m.scheduled_at) FILTER (WHERE m.status = 'approved') AS scheduled,
+    count(*) FILTER (WHERE m.status = 'sent') AS sent,
+    count(*) FILTER (WHERE m.status = 'failed') AS failed,
+    min(m.scheduled_at) FILTER (WHERE m.status = 'approved') AS next_activity
+  FROM campaigns c LEFT JOIN messages m ON m.campaign_id = c.id AND m.deleted_at IS NULL
+  WHERE c.agent_id = ? AND c.deleted_at IS NULL
+  GROUP BY c.id
+  ORDER BY CASE c.status WHEN 'active' THEN 0 WHEN 'paused' THEN 1 ELSE 2 END, c.updated_at DESC`;

@@ -1,0 +1,89 @@
+// What agents, mailboxes and paid look-ups did today. A new day of the user begins with zeros.
+
+import { todayKey } from '../../shared/shared.ts';
+import { localDay } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+
+export interface EmailDay {
+  agent_id: string;
+  date: string;
+  discovered: number;
+  drafted: number;
+  pages_visited: number;
+}
+
+export function createCounters({ getDb }: Connection) {
+  const getDaily = (agentId: string): EmailDay => {
+    const date = todayKey();
+    const row = getDb().get<EmailDay>(
+      'SELECT * FROM daily_stats WHERE agent_id = ? AND date = ?',
+      agentId,
+      date,
+    );
+    return row ?? { agent_id: agentId, date, discovered: 0, drafted: 0, pages_visited: 0 };
+  };
+
+  return {
+    getDaily,
+
+    bumpDaily(agentId: string, { discovered = 0, drafted = 0, pages = 0 } = {}): void {
+      getDb().run(
+        `INSERT INTO daily_stats (agent_id, date, discovered, drafted, pages_visited) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT (agent_id, date) DO UPDATE SET discovered = discovered + excluded.discovered,
+           drafted = drafted + excluded.drafted, pages_visited = pages_visited + excluded.pages_visited`,
+        agentId,
+        todayKey(),
+        discovered,
+        drafted,
+        pages,
+      );
+    },
+
+    /** First e-mails that the agent counted, or all e-mails that a campaign got, follow-ups included. */
+    draftedToday(agentId: string, campaignId?: string | null): number {
+      if (!campaignId) return getDaily(agentId).drafted;
+      const { from, to } = localDay();
+      const row = getDb().get<{ n: number }>(
+        `SELECT count(*) n FROM messages
+         WHERE agent_id = ? AND created_at >= ? AND created_at < ? AND campaign_id = ? AND deleted_at IS NULL`,
+        agentId,
+        from,
+        to,
+        campaignId,
+      );
+      return row?.n ?? 0;
+    },
+
+    bumpAccountSent(accountId: string): void {
+      getDb().run(
+        `INSERT INTO account_daily (account_id, date, sent) VALUES (?, ?, 1)
+         ON CONFLICT (account_id, date) DO UPDATE SET sent = sent + 1`,
+        accountId,
+        todayKey(),
+      );
+    },
+
+    accountSentToday: (accountId: string): number =>
+      getDb().get<{ sent: number }>(
+        'SELECT sent FROM account_daily WHERE account_id = ? AND date = ?',
+        accountId,
+        todayKey(),
+      )?.sent ?? 0,
+
+    bumpEnrichment(provider: string): void {
+      getDb().run(
+        `INSERT INTO enrichment_daily (provider, date, calls) VALUES (?, ?, 1)
+         ON CONFLICT (provider, date) DO UPDATE SET calls = calls + 1`,
+        provider,
+        todayKey(),
+      );
+    },
+
+    enrichmentCallsToday: (provider: string): number =>
+      getDb().get<{ calls: number }>(
+        'SELECT calls FROM enrichment_daily WHERE provider = ? AND date = ?',
+        provider,
+        todayKey(),
+      )?.calls ?? 0,
+  };
+}

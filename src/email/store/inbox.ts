@@ -1,0 +1,139 @@
+// What came into the mailboxes: how far each has been read, and what its e-mails meant.
+
+import { isoTime } from '../../store/store.ts';
+import type { StoredEmailAccount } from './accounts.ts';
+import type { Connection } from './connection.ts';
+import type { EmailMessage } from './messages.ts';
+import type { ReplyDecision } from './protection.ts';
+
+/** An e-mail as the readers of mailboxes hand it over. */
+export interface InboundMessage {
+  /** Tells it apart from the others of its mailbox. */
+  providerId: string;
+  from: string;
+  references: string[];
+  inReplyTo?: string;
+  messageId?: string;
+  autoSubmitted?: string;
+  precedence?: string;
+  subject: string;
+  date?: string;
+  /** With what it quotes. */
+  text: string;
+  dsn: { recipient: string; status?: string; action: string; originalMessageId?: string }[];
+  isReport: boolean;
+}
+
+/** One of ours, for finding out what an incoming one answers. */
+export type SentToSomebody = EmailMessage & { email: string | null };
+
+/** What an incoming e-mail means, given what was sent; nothing when it has nothing to do with it. */
+export type Classify = (message: InboundMessage, sent: SentToSomebody[], now: Date) => ReplyDecision[];
+
+const INBOX_COLUMNS = [
+  'auth_type',
+  'oauth_secret_enc',
+  'inbox_secret_enc',
+  'inbox_username',
+  'inbox_enabled',
+  'inbox_folders_json',
+  'inbox_state_json',
+  'inbox_status',
+  'inbox_last_sync',
+  'inbox_error',
+] as const;
+
+export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)[number]>>;
+
+interface Deciding {
+  recordReplyDecision(decision: ReplyDecision): number;
+}
+
+export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding, classify: Classify) {
+  const inboxSentMessages = (accountId: string) => getDb().all<SentToSomebody>(SENT, accountId);
+
+  /** Only what concerns the inbox; other members are ignored. */
+  function updateInboxAccount(accountId: string, patch: InboxPatch): void {
+    const changed = Object.keys(patch).filter((key) => (INBOX_COLUMNS as readonly string[]).includes(key));
+    if (changed.length === 0) return;
+    getDb().run(
+      `UPDATE email_accounts SET ${changed.map((column) => `${column} = :${column}`).join(', ')}, updated_at = :now
+       WHERE id = :accountId AND deleted_at IS NULL`,
+      { ...patch, accountId, now: isoTime() },
+    );
+  }
+
+  return {
+    updateInboxAccount,
+
+    /** What Gmail calls an e-mail that it has sent. */
+    setGoogleDelivery(
+      messageId: string,
+      { id, threadId }: { id?: string | null; threadId?: string | null },
+    ): void {
+      getDb().run(
+        'UPDATE messages SET gmail_message_id = ?, gmail_thread_id = ? WHERE id = ?',
+        id,
+        threadId,
+        messageId,
+      );
+    },
+
+    /** What went out from a mailbox, the newest first, also while it was connected in another way. */
+    inboxSentMessages,
+
+    /** When the first e-mail went out from a mailbox; now when none did. */
+    inboxSince: (accountId: string): string =>
+      getDb().get<{ since: string | null }>(SINCE, accountId)?.since ?? isoTime(),
+
+    /** Acts on one page of incoming e-mails and notes how far the mailbox is read: all of it or nothing. */
+    commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
+      const db = getDb();
+      return db.transaction(() => {
+        const sent = inboxSentMessages(accountId);
+        let applied = 0;
+        for (const message of messages) {
+          const { providerId } = message;
+          if (
+            db.get(
+              'SELECT 1 FROM inbox_events WHERE account_id = ? AND provider_id = ?',
+              accountId,
+              providerId,
+            )
+          )
+            continue;
+          const decisions = classify(message, sent, new Date());
+          if (decisions.length === 0) continue;
+          db.run(
+            'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',
+            accountId,
+            providerId,
+            isoTime(),
+            JSON.stringify(decisions),
+          );
+          for (const decision of decisions) recordReplyDecision(decision);
+          applied += decisions.length;
+        }
+        updateInboxAccount(accountId, { inbox_state_json: JSON.stringify(state) });
+        return applied;
+      });
+    },
+  };
+}
+
+/** A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same address. */
+const FROM_MAILBOX = `
+  m.status IN ('sent', 'sending') AND m.account_id IN (
+    SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = ?
+    WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email)))`;
+
+/** Under each address when the person's has changed since: they may answer from either. */
+const SENT = `
+  SELECT m.*, address.value AS email
+  FROM messages m JOIN prospects p ON p.id = m.prospect_id,
+    json_each(CASE WHEN m.sent_to <> p.email THEN json_array(m.sent_to, p.email)
+      ELSE json_array(coalesce(p.email, m.sent_to)) END) address
+  WHERE ${FROM_MAILBOX} AND m.message_id_header IS NOT NULL
+  ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
+
+const SINCE = `SELECT min(coalesce(m.sent_at, m.created_at)) AS since FROM messages m WHERE ${FROM_MAILBOX}`;

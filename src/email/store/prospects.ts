@@ -1,0 +1,136 @@
+// The people and companies that agents researched: one for each address, and any number whose address is not known.
+
+import { randomUUID } from 'node:crypto';
+import { isoTime } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+import { json, normDomain, normEmail } from './values.ts';
+
+export interface EmailProspect {
+  id: string;
+  email: string | null;
+  name: string | null;
+  role: string | null;
+  company: string | null;
+  domain: string | null;
+  phone: string | null;
+  location: string | null;
+  source: string | null;
+  source_url: string | null;
+  research_json: string | null;
+  icp_score: number | null;
+  score_reasoning: string | null;
+  email_confidence: number | null;
+  email_method: string | null;
+  enrichment_provider: string | null;
+  first_seen_at: string;
+  updated_at: string;
+  deleted_at: string | null;
+}
+
+export interface EmailProspectInput {
+  id?: string | null;
+  email?: string | null;
+  name?: string | null;
+  role?: string | null;
+  company?: string | null;
+  domain?: string | null;
+  phone?: string | null;
+  location?: string | null;
+  source?: string | null;
+  sourceUrl?: string | null;
+  research?: object | null;
+  icpScore?: number | null;
+  scoreReasoning?: string | null;
+  emailConfidence?: number | null;
+  emailMethod?: string | null;
+  enrichmentProvider?: string | null;
+}
+
+const ADDRESS = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+/** SQLite's number for a second row where there may be only one. */
+const NOT_UNIQUE = 2067;
+
+export function createProspects({ getDb }: Connection) {
+  return {
+    /** The person's id. What is known of them stays where nothing new is given. */
+    upsertProspect(input: EmailProspectInput): string {
+      const email = normEmail(input.email) || null;
+      const known = email
+        ? getDb().get<{ id: string }>(
+            'SELECT id FROM prospects WHERE email = ? AND deleted_at IS NULL',
+            email,
+          )
+        : undefined;
+      const id = known?.id || input.id || randomUUID();
+      getDb().run(UPSERT, {
+        id,
+        email,
+        name: input.name,
+        role: input.role,
+        company: input.company,
+        domain: normDomain(input.domain) || null,
+        phone: input.phone,
+        location: input.location,
+        source: input.source,
+        source_url: input.sourceUrl,
+        research_json: json(input.research),
+        icp_score: input.icpScore,
+        score_reasoning: input.scoreReasoning,
+        email_confidence: input.emailConfidence,
+        email_method: input.emailMethod,
+        enrichment_provider: input.enrichmentProvider,
+        now: isoTime(),
+      });
+      return id;
+    },
+
+    /** The user knows better: every e-mail to the person goes to the new address. */
+    updateProspectEmail(
+      id: string,
+      address: unknown,
+    ): { ok: true; email: string } | { ok: false; error: string } {
+      const email = normEmail(address);
+      if (!ADDRESS.test(email)) {
+        return { ok: false, error: 'That does not look like a valid email address.' };
+      }
+      try {
+        const { changes } = getDb().run(
+          `UPDATE prospects SET email = ?, email_method = 'manual', email_confidence = 1.0,
+             enrichment_provider = NULL, updated_at = ? WHERE id = ?`,
+          email,
+          isoTime(),
+          id,
+        );
+        return changes > 0 ? { ok: true, email } : { ok: false, error: 'Prospect not found.' };
+      } catch (error) {
+        if ((error as { errcode?: number }).errcode !== NOT_UNIQUE) throw error;
+        return { ok: false, error: `${email} already belongs to another prospect in your queue.` };
+      }
+    },
+  };
+}
+
+const MERGED = [
+  'email',
+  'name',
+  'role',
+  'company',
+  'domain',
+  'phone',
+  'location',
+  'source',
+  'source_url',
+  'research_json',
+  'icp_score',
+  'score_reasoning',
+  'email_confidence',
+  'email_method',
+  'enrichment_provider',
+];
+
+const UPSERT = `
+  INSERT INTO prospects (id, first_seen_at, updated_at, ${MERGED.join(', ')})
+  VALUES (:id, :now, :now, ${MERGED.map((column) => `:${column}`).join(', ')})
+  ON CONFLICT (id) DO UPDATE SET
+    ${MERGED.map((column) => `${column} = coalesce(excluded.${column}, ${column})`).join(', ')},
+    updated_at = excluded.updated_at`;

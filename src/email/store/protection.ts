@@ -1,0 +1,146 @@
+// Who gets no more e-mail, or none for now: because they answered, asked for no more, could not be reached, or
+// because the user should look first. A decision stops what is already drafted to them.
+
+import { randomUUID } from 'node:crypto';
+import type { ReplyProtection } from '../../shared/shared.ts';
+import { type Database, isoTime } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+import { suppress } from './suppression.ts';
+import { json, normEmail } from './values.ts';
+
+/** What an incoming e-mail, the user or an uncertain delivery means for an address. */
+export interface ReplyDecision {
+  email: string;
+  /** Only a hold belongs to one campaign; everything else counts for all. */
+  campaignId?: string | null;
+  kind: 'replied' | 'unsubscribed' | 'bounced' | 'held';
+  /** A sentence for the user. */
+  reason: string;
+  /** When a hold ends by itself; null: when the user releases it. */
+  until?: string | null;
+  messageId?: string | null;
+  prospectId?: string | null;
+}
+
+export const UNCERTAIN_DELIVERY = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+
+const keptBack = (except = '') => `(
+  EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email)
+  OR EXISTS (SELECT 1 FROM email_reply_protection r
+    WHERE r.email = p.email AND r.campaign_id IN ('', m.campaign_id) AND (r.until_at IS NULL OR r.until_at > :now)
+      ${except}))`;
+
+/** At the time `:now`, for a message `m` to the person `p`. */
+export const NO_FOLLOW_UP = keptBack();
+/** The same for a draft: somebody's answer does not keep another campaign from a first e-mail. */
+export const NO_SENDING = keptBack(`AND (r.kind <> 'replied' OR m.sequence_step > 0)`);
+
+export function createProtection({ getDb }: Connection) {
+  return {
+    /** What keeps an address from getting e-mail of a campaign. */
+    replyProtection(email: unknown, campaignId?: string | null): ReplyProtection | null {
+      const address = normEmail(email);
+      if (!address) return null;
+      const listed = getDb().get<{ reason: ReplyProtection['kind']; updated_at: string }>(
+        'SELECT reason, updated_at FROM suppression WHERE email = ?',
+        address,
+      );
+      if (listed) {
+        return {
+          kind: listed.reason,
+          reason: 'This address is on the suppression list.',
+          updated_at: listed.updated_at,
+          blocked: true,
+        };
+      }
+      return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime()) ?? null;
+    },
+
+    /** Gives the number of messages that it stopped. */
+    recordReplyDecision: (decision: ReplyDecision): number => {
+      const db = getDb();
+      return db.transaction(() => decide(db, decision));
+    },
+
+    /** Only what waits for the user's look can be released; gives the number of holds that went. */
+    releaseReplyHold: (email: unknown, campaignId?: string | null): number =>
+      getDb().run(
+        `DELETE FROM email_reply_protection WHERE email = ? AND campaign_id = coalesce(?, '') AND kind = 'held'`,
+        normEmail(email),
+        campaignId,
+      ).changes,
+  };
+}
+
+const GOVERNING = `
+  SELECT * FROM email_reply_protection
+  WHERE email = ? AND campaign_id IN ('', coalesce(?, '')) AND (until_at IS NULL OR until_at > ?)
+  ORDER BY kind = 'replied' DESC, updated_at DESC LIMIT 1`;
+
+function decide(db: Database, decision: ReplyDecision): number {
+  const { kind, reason, messageId, prospectId } = decision;
+  if (kind === 'held') {
+    protect(db, decision);
+    return 0;
+  }
+  let stopped = 0;
+  for (const email of addressesOf(db, decision)) {
+    protect(db, { ...decision, email });
+    if (kind !== 'replied') {
+      suppress(db, { email, domain: email.split('@')[1], reason: kind, sourceMessageId: messageId });
+    }
+    stopped += db.run(kind === 'replied' ? SKIP_FOLLOW_UPS : CANCEL_ALL, {
+      email,
+      reason,
+      now: isoTime(),
+    }).changes;
+  }
+  db.run(
+    'INSERT INTO events (id, message_id, prospect_id, type, meta_json, at) VALUES (?, ?, ?, ?, ?, ?)',
+    randomUUID(),
+    messageId,
+    prospectId,
+    kind,
+    json({ via: 'inbox', reason }),
+    isoTime(),
+  );
+  return stopped;
+}
+
+/** What people say of themselves holds as well where they are written to since the user corrected their address. */
+function addressesOf(db: Database, { email, kind, prospectId }: ReplyDecision): Set<string> {
+  const addresses = new Set([normEmail(email)]);
+  if (kind === 'bounced') return addresses;
+  const present = db.get<{ email: string | null }>('SELECT email FROM prospects WHERE id = ?', prospectId);
+  if (present?.email) addresses.add(normEmail(present.email));
+  return addresses;
+}
+
+/** A hold neither shortens an open-ended one nor takes the place of what counts for good. */
+export function protect(db: Database, decision: ReplyDecision): void {
+  const { email, campaignId, kind, reason, until, messageId } = decision;
+  db.run(
+    `INSERT INTO email_reply_protection (email, campaign_id, kind, reason, until_at, message_id, updated_at)
+     VALUES (:email, :campaign, :kind, :reason, :until, :messageId, :now)
+     ON CONFLICT (email, campaign_id) DO UPDATE SET kind = excluded.kind, reason = excluded.reason,
+       until_at = excluded.until_at, message_id = excluded.message_id, updated_at = excluded.updated_at
+     WHERE excluded.kind <> 'held' OR (kind = 'held' AND until_at IS NOT NULL)`,
+    {
+      email: normEmail(email),
+      campaign: kind === 'held' ? (campaignId ?? '') : '',
+      kind,
+      reason,
+      until,
+      messageId,
+      now: isoTime(),
+    },
+  );
+}
+
+const stop = (status: string, which: string) => `
+  UPDATE messages SET status = '${status}', scheduled_at = NULL, error = :reason, updated_at = :now
+  WHERE prospect_id IN (SELECT id FROM prospects WHERE email = :email)
+    AND status IN ('pending_review', 'approved', 'failed') ${which}`;
+
+const SKIP_FOLLOW_UPS = stop('skipped', 'AND sequence_step > 0');
+const CANCEL_ALL = stop('cancelled', '');

@@ -1,0 +1,87 @@
+// Everything that e-mail outreach remembers, in `email-outreach.db`: mailboxes, campaigns, people, e-mails from draft
+// to sent, who must get no more of them, and imported lists.
+
+import { createResearchCache } from '../../outreach/outreach.ts';
+import { createAccounts } from './accounts.ts';
+import { createCampaigns } from './campaigns.ts';
+import { createConnection, databaseFile } from './connection.ts';
+import { createCounters } from './counters.ts';
+import { createEvaluations } from './evaluations.ts';
+import { createFollowUps } from './follow-ups.ts';
+import { createHistory } from './history.ts';
+import { type Classify, createInbox } from './inbox.ts';
+import { createListDuplicates } from './list-duplicates.ts';
+import { createListRows } from './list-rows.ts';
+import { createMessages } from './messages.ts';
+import { createProspects } from './prospects.ts';
+import { createProtection } from './protection.ts';
+import { createQueue } from './queue.ts';
+import { createSuppression } from './suppression.ts';
+import { createSync } from './sync.ts';
+
+export type { EmailAccountInput, StoredEmailAccount } from './accounts.ts';
+export {
+  type CampaignChange,
+  type CampaignRow,
+  DEFAULT_SEQUENCE,
+  type NewCampaign,
+  type StoredCampaign,
+} from './campaigns.ts';
+export type { EmailDay } from './counters.ts';
+export type { DueFollowUp } from './follow-ups.ts';
+export type { EmailActivity, EmailEventInput, EmailEventType, SentEmailRow } from './history.ts';
+export type { Classify, InboundMessage, InboxPatch, SentToSomebody } from './inbox.ts';
+export type { ListDuplicate, ListedPerson } from './list-duplicates.ts';
+export type { ListRowInput, ListRowResult, RequeueOptions, StoredListRow } from './list-rows.ts';
+export type {
+  AddressedEmail,
+  EmailDraftInput,
+  EmailMessage,
+  ScheduledEmail,
+  StatusDetails,
+} from './messages.ts';
+export type { EmailProspect, EmailProspectInput } from './prospects.ts';
+export { type ReplyDecision, UNCERTAIN_DELIVERY } from './protection.ts';
+export type { QueuedEmail } from './queue.ts';
+export type { EarlierEmail, SuppressionInput } from './suppression.ts';
+export { isFreeMailDomain, normDomain, normEmail } from './values.ts';
+
+export type EmailStore = ReturnType<typeof openEmailStore>;
+
+export interface EmailStoreOptions {
+  readOnly?: boolean;
+  /** Finds out what an incoming e-mail means. Without it none can be committed, so that none is lost. */
+  classify?: Classify;
+}
+
+/** Nothing is opened before the first operation. */
+export function openEmailStore(
+  userDataDir?: string,
+  { readOnly = false, classify = notClassified }: EmailStoreOptions = {},
+) {
+  const connection = createConnection(databaseFile(userDataDir), readOnly);
+  const protection = createProtection(connection);
+  return {
+    ...connection,
+    ...protection,
+    ...createCampaigns(connection, protection),
+    ...createAccounts(connection),
+    ...createProspects(connection),
+    ...createSuppression(connection),
+    ...createEvaluations(connection),
+    ...createMessages(connection, protection),
+    ...createQueue(connection, protection),
+    ...createFollowUps(connection),
+    ...createHistory(connection),
+    ...createListRows(connection),
+    ...createListDuplicates(connection),
+    ...createResearchCache(connection),
+    ...createCounters(connection),
+    ...createSync(connection),
+    ...createInbox(connection, protection, classify),
+  };
+}
+
+const notClassified: Classify = () => {
+  throw new Error('Incoming e-mails cannot be understood yet.');
+};

@@ -1,0 +1,80 @@
+// Addresses that are never written to, and what was sent to an address or a company already.
+
+import type { SuppressedEmail } from '../../shared/shared.ts';
+import { DAY, type Database, isoTime } from '../../store/store.ts';
+import type { Connection } from './connection.ts';
+import { isFreeMailDomain, normDomain, normEmail } from './values.ts';
+
+export interface SuppressionInput {
+  email: string;
+  domain?: string | null;
+  reason: SuppressedEmail['reason'];
+  /** The e-mail whose answer caused it. */
+  sourceMessageId?: string | null;
+}
+
+/** An e-mail that has reached somebody. */
+export interface EarlierEmail {
+  id: string;
+  agent_id: string;
+  campaign_id: string;
+  sent_at: string;
+  subject: string;
+}
+
+export function createSuppression({ getDb }: Connection) {
+  return {
+    addSuppression: (input: SuppressionInput): void => suppress(getDb(), input),
+
+    isSuppressed: (email: unknown): SuppressedEmail | null =>
+      getDb().get<SuppressedEmail>('SELECT * FROM suppression WHERE email = ?', normEmail(email)) ?? null,
+
+    removeSuppression(email: unknown): void {
+      getDb().run('DELETE FROM suppression WHERE email = ?', normEmail(email));
+    },
+
+    /** The latest 500. */
+    listSuppression: () =>
+      getDb().all<SuppressedEmail>(
+        'SELECT * FROM suppression ORDER BY created_at DESC, rowid DESC LIMIT 500',
+      ),
+
+    /** The latest e-mail of any agent to an address, also when the person has another address by now. */
+    anyAgentEmailed: (email: unknown): EarlierEmail | null =>
+      getDb().get<EarlierEmail>(LATEST_TO, { email: normEmail(email) }) ?? null,
+
+    /** How many e-mails a company got in the last days; 0 for domains that are no company's. */
+    domainSentCount(domain: unknown, days: number): number {
+      const company = normDomain(domain);
+      if (!company || isFreeMailDomain(company)) return 0;
+      const since = isoTime(Date.now() - Math.floor(days) * DAY);
+      return getDb().get<{ n: number }>(SENT_TO_DOMAIN, company, since)?.n ?? 0;
+    },
+  };
+}
+
+/** What is known of an address that is listed already stays, but for the reason. */
+export function suppress(db: Database, { email, domain, reason, sourceMessageId }: SuppressionInput): void {
+  db.run(
+    `INSERT INTO suppression (email, domain, reason, source_message_id, created_at, updated_at)
+     VALUES (:email, :domain, :reason, :sourceMessageId, :now, :now)
+     ON CONFLICT (email) DO UPDATE SET reason = excluded.reason, updated_at = excluded.updated_at`,
+    {
+      email: normEmail(email),
+      domain: normDomain(domain) || null,
+      reason,
+      sourceMessageId,
+      now: isoTime(),
+    },
+  );
+}
+
+const LATEST_TO = `
+  SELECT id, agent_id, campaign_id, sent_at, subject FROM messages
+  WHERE (sent_to = :email OR prospect_id IN (SELECT id FROM prospects WHERE email = :email))
+    AND status = 'sent' AND deleted_at IS NULL
+  ORDER BY sent_at DESC LIMIT 1`;
+
+const SENT_TO_DOMAIN = `
+  SELECT count(*) n FROM prospects p JOIN messages m ON m.prospect_id = p.id
+  WHERE p.domain = ? AND m.status = 'sent' AND m.deleted_at IS NULL AND m.sent_at >= ?`;

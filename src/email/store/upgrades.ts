@@ -1,0 +1,68 @@
+// What files of earlier versions need beside new columns. Each looks for itself whether there is anything to do.
+
+import { type Database, isoTime } from '../../store/store.ts';
+import { protect, UNCERTAIN_DELIVERY } from './protection.ts';
+
+/** Mailboxes were once all reached by SMTP with a password. A column's rule changes only with the whole table. */
+export function rebuildAccounts(db: Database): void {
+  const columns = db.all<{ name: string; notnull: number }>(
+    `SELECT name, "notnull" FROM pragma_table_info('email_accounts')`,
+  );
+  if (!columns.some(({ name, notnull }) => name === 'secret_enc' && notnull)) return;
+
+  const names = columns.map(({ name }) => name).join(', ');
+  const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
+  // Messages name mailboxes, and the old table goes before the new one has its name.
+  db.exec('PRAGMA foreign_keys = OFF');
+  try {
+    db.transaction(() => {
+      const stored = db.get<{ sql: string }>(
+        `SELECT sql FROM sqlite_master WHERE type = 'table' AND name = 'email_accounts'`,
+      );
+      const relaxed = String(stored?.sql)
+        .replace(/email_accounts/, 'email_accounts_v2')
+        .replace(/\b(smtp_host|username|secret_enc)(["\]`]?\s+TEXT)\s+NOT\s+NULL/gi, '$1$2');
+      db.exec(`${relaxed};
+        INSERT INTO email_accounts_v2 (${names}) SELECT ${names} FROM email_accounts;
+        DROP TABLE email_accounts;
+        ALTER TABLE email_accounts_v2 RENAME TO email_accounts`);
+    });
+  } finally {
+    db.exec(`PRAGMA foreign_keys = ${enforced}`);
+  }
+}
+
+/** Replies were once known by their events alone. */
+export function protectEarlierReplies(db: Database): void {
+  db.run(
+    `INSERT OR IGNORE INTO email_reply_protection (email, campaign_id, kind, reason, updated_at)
+     SELECT lower(p.email), '', 'replied', 'Reply previously recorded. Follow-ups stopped.',
+       coalesce(max(e.at), ?)
+     FROM events e JOIN prospects p ON p.id = e.prospect_id
+     WHERE e.type = 'replied' AND p.email <> ''
+     GROUP BY lower(p.email)`,
+    isoTime(),
+  );
+}
+
+/**
+ * Whoever was being written to when the application ended may have got the e-mail: it is not sent again before the
+ * user has looked.
+ */
+export function settleInterruptedSends(db: Database): void {
+  const reason = UNCERTAIN_DELIVERY;
+  db.transaction(() => {
+    const cutOff = db.all<{ id: string; campaign_id: string; sent_to: string | null }>(
+      `SELECT id, campaign_id, sent_to FROM messages WHERE status = 'sending'`,
+    );
+    for (const { id, campaign_id: campaignId, sent_to: email } of cutOff) {
+      db.run(
+        `UPDATE messages SET status = 'failed', error = ?, updated_at = ? WHERE id = ?`,
+        reason,
+        isoTime(),
+        id,
+      );
+      if (email) protect(db, { email, campaignId, kind: 'held', reason, messageId: id });
+    }
+  });
+}
