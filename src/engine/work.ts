@@ -28,6 +28,12 @@ export interface PageWork<Config = AnyConfig> extends Work<Config> {
   page: Page;
 }
 
+/** For an agent that seldom needs a page. */
+export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
+  /** The agents' shared page. The browser starts only now. */
+  openPage(): Promise<Page>;
+}
+
 export interface WorkOptions {
   /** As for a run. */
   options?: RunOptions;
