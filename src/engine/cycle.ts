@@ -165,9 +165,14 @@ export function createCycle(host: Host, services: CycleServices) {
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
     const work = services.workFor(agent, { options, emit, shouldStop, mayPublish, onStall });
+    const keepForReview: Work['keepForReview'] = (draft) => {
+      const isKept = work.keepForReview?.(draft) ?? false;
+      if (isKept) report.drafts++;
+      return isKept;
+    };
 
     const before = module.outreach?.draftedToday(agentId) ?? 0;
-    await run(work);
+    await run({ ...work, keepForReview });
     if (!module.outreach) return;
 
     const today = module.outreach.draftedToday(agentId);

@@ -29,9 +29,9 @@ import {
 import { findAgent, type Store } from '../store/store.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
-import type { NewDraft, Publication } from './publication.ts';
+import type { Publication } from './publication.ts';
 import type { RunOptions } from './run-options.ts';
-import type { AnyConfig, OnDemandWork, PageWork, Work } from './work.ts';
+import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.ts';
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {
   /**

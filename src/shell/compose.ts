@@ -146,6 +146,7 @@ export async function compose(surroundings: Surroundings) {
     activity,
     isPaused,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
+    persistDraft: (...draft) => backlog.persistDraft(...draft),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });
