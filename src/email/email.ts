@@ -14,5 +14,13 @@ export function createEmail(host: Host) {
   const emailOutreachDb = openEmailStore(host.store.userDataDir);
   const handlers: Handlers[] = [];
   const jobs: TimedJob[] = [];
-  return { emailOutreachDb, handlers, jobs };
+  return {
+    emailOutreachDb,
+    handlers,
+    jobs,
+    /** Nothing more goes out for an agent that is gone. */
+    forgetAgent(agentId: string): void {
+      for (const { id } of emailOutreachDb.listCampaigns(agentId)) emailOutreachDb.deleteCampaign(id);
+    },
+  };
 }

@@ -83,7 +83,7 @@ export interface Engine
   extends RunQueue,
     UserSessions,
     WorkDesk,
-    Pick<Automations, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
+    Pick<Automations, 'catchUp' | 'live' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'> {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -255,6 +255,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
 
     catchUp: automations.catchUp,
     live: automations.live,
+    forgetAgent: automations.forgetAgent,
     startAgentScheduler: automations.start,
     stopAgentScheduler: automations.pause,
     startSchedulersAfterInit() {

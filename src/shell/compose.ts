@@ -211,7 +211,7 @@ export async function compose(surroundings: Surroundings) {
     createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, pause, outreach),
+    agentRequests(host, engine, pause, [engine, backlog, outreach, email]),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];
