@@ -16,11 +16,9 @@ export function createEmail(host: Host) {
   const jobs: TimedJob[] = [];
   return {
     emailOutreachDb,
+    /** Address of the module through which another thread reads what was sent. */
+    sentEmails: new URL('./store/sent-emails.ts', import.meta.url).href,
     handlers,
     jobs,
-    /** Nothing more goes out for an agent that is gone. */
-    forgetAgent(agentId: string): void {
-      for (const { id } of emailOutreachDb.listCampaigns(agentId)) emailOutreachDb.deleteCampaign(id);
-    },
   };
 }

@@ -133,7 +133,7 @@ export async function compose(surroundings: Surroundings) {
   });
   const company = createCompanyWriter(host, { llm: models.llm, scrapeSite: createSiteReader(browser) });
   const saving = createSaveDialog(emit);
-  const activity = createActivity(host, { outreach, chooseSavePath: saving.chooseSavePath });
+  const activity = createActivity(host, { ...email, outreach, chooseSavePath: saving.chooseSavePath });
   const research = createWebResearch({
     chat: models.llm,
     search: createWebSearch({ userAgent: browser.buildChromeUA }),
@@ -146,7 +146,6 @@ export async function compose(surroundings: Surroundings) {
     activity,
     isPaused,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
-    persistDraft: (...draft) => backlog.persistDraft(...draft),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });
@@ -211,7 +210,7 @@ export async function compose(surroundings: Surroundings) {
     createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, pause, [engine, backlog, outreach, email]),
+    agentRequests(host, engine, pause, outreach),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];

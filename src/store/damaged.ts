@@ -44,7 +44,10 @@ export function lastDamage(file: string): number {
 /** Copies into a new file what can still be read of the damaged one before it. */
 export function rescue(db: Database): void {
   const damaged = new DatabaseSync(`${db.file}${MARK}${db.beganAnewAt}`, { readOnly: true });
+  const enforced = db.get<{ foreign_keys: number }>('PRAGMA foreign_keys')?.foreign_keys;
   try {
+    // What a row refers to may be lost.
+    db.exec('PRAGMA foreign_keys = OFF');
     const level = damaged.prepare('PRAGMA user_version').get();
     db.exec(`PRAGMA user_version = ${Number(level?.user_version)}`);
     const tables = db.all<{ name: string }>(
@@ -56,6 +59,7 @@ export function rescue(db: Database): void {
   } catch {
     // Nothing of it can be read.
   } finally {
+    db.exec(`PRAGMA foreign_keys = ${enforced}`);
     damaged.close();
   }
 }

@@ -2,7 +2,6 @@
 // to be published.
 
 import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
-import { delicateParts } from '../../generation/generation.ts';
 import { type Agent, draftsCap, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import type { PostBook, WatchingModules } from './books.ts';
@@ -60,9 +59,8 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         if (!(await isUnanswered(work, watch, post, reply))) continue;
         const text = await write(work, watch, conversation, reply);
         if (!text) continue;
-        const isAutomatic = watch.exclusions.automatic && delicateParts(text).length === 0;
-        const item = itemOf(watch, post, reply, { text, flag, isAutomatic });
-        if (isAutomatic) {
+        const item = itemOf(watch, post, reply, { text, flag });
+        if (watch.exclusions.automatic) {
           settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));
           answers.push({ post, reply, item });
         } else keepForReview(watch, post, reply, item);
@@ -213,10 +211,10 @@ function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
 
 /** The answer goes to the reply, not to the post. */
 function itemOf(
-  { agent }: Watch,
+  { agent, exclusions }: Watch,
   { platform, postId, postUrl, postText, account }: OwnedPostRecord,
   reply: Candidate,
-  { text, flag, isAutomatic }: { text: string; flag?: 'asks_for_commitment'; isAutomatic: boolean },
+  { text, flag }: { text: string; flag?: 'asks_for_commitment' },
 ): NewDraft {
   const url = reply.url ?? undefined;
   return {
@@ -239,7 +237,7 @@ function itemOf(
       ownedPostAccount: account,
       ownedReplyId: reply.id,
       ownedReplyUrl: url,
-      automatic: isAutomatic,
+      automatic: exclusions.automatic,
       ...(flag && { reviewFlag: flag }),
     },
   };

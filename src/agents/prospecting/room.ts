@@ -19,9 +19,14 @@ export function pauseNow(
 }
 
 /** How many drafts this run may add to those that wait for the user. */
-export function roomForDrafts({ config, people }: Pick<Prospecting, 'config' | 'people'>) {
+export function roomForDrafts({
+  agentId,
+  config,
+  outreach,
+}: Pick<Prospecting, 'agentId' | 'config' | 'outreach'>) {
   const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle } = config;
-  const waiting = people.waiting();
+  const { pending, approved } = outreach.stats(agentId);
+  const waiting = pending + approved;
   return {
     waiting,
     /** Why there is no room; undefined where there is some, or where the user asked for people now. */

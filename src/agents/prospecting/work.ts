@@ -3,9 +3,8 @@
 import type { PageWork } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
-import type { AgentState, DmKey, Iso, OutreachConfig, PlatformKey } from '../../shared/shared.ts';
+import type { AgentState, DmKey, Iso, OutreachConfig } from '../../shared/shared.ts';
 import type { StateFile } from '../common/common.ts';
-import type { People } from './people.ts';
 
 /** What an agent gets once, at the start. */
 export interface ProspectingServices {
@@ -20,11 +19,8 @@ export interface ProspectingState extends AgentState {
 }
 
 /** What tells one kind of agent from another. */
-export interface ProspectingKind<
-  State extends ProspectingState = ProspectingState,
-  Key extends PlatformKey = DmKey,
-> extends StateFile<State> {
-  platform: Key;
+export interface ProspectingKind<State extends ProspectingState = ProspectingState> extends StateFile<State> {
+  platform: DmKey;
   /** As lines for the user name people: "@mila". */
   nameOf(handle: string): string;
 }
@@ -33,5 +29,6 @@ export interface ProspectingKind<
 export type Prospecting<Config extends OutreachConfig = OutreachConfig> = PageWork<Config> &
   ProspectingServices & {
     kind: ProspectingKind;
-    people: People;
+    /** Where people are known to one account only, as on Instagram. */
+    account?: string;
   };

@@ -99,8 +99,28 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     return id;
   }
 
+  function deleteCampaign(id: string): void {
+    const db = getDb();
+    db.transaction(() => {
+      db.run(
+        `UPDATE campaigns SET status = 'archived', deleted_at = ?1, updated_at = ?1
+         WHERE id = ?2 AND deleted_at IS NULL`,
+        isoTime(),
+        id,
+      );
+      deleteListRows(db, id);
+    });
+  }
+
+  const listCampaigns = (agentId: string) =>
+    getDb().all<CampaignRow>(
+      'SELECT * FROM campaigns WHERE agent_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
+      agentId,
+    );
+
   return {
     createCampaign,
+    listCampaigns,
     listSteps,
 
     getCampaign(id: string | null | undefined): StoredCampaign | null {
@@ -126,12 +146,6 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
         })
       );
     },
-
-    listCampaigns: (agentId: string) =>
-      getDb().all<CampaignRow>(
-        'SELECT * FROM campaigns WHERE agent_id = ? AND deleted_at IS NULL ORDER BY created_at, rowid',
-        agentId,
-      ),
 
     activeOrganicCampaigns: (agentId: string) =>
       getDb().all<CampaignRow>(ACTIVE_ORGANIC, agentId).map(complete),
@@ -169,16 +183,12 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
       );
     },
 
-    deleteCampaign(id: string): void {
-      const db = getDb();
-      db.transaction(() => {
-        db.run(
-          `UPDATE campaigns SET status = 'archived', deleted_at = ?1, updated_at = ?1
-           WHERE id = ?2 AND deleted_at IS NULL`,
-          isoTime(),
-          id,
-        );
-        deleteListRows(db, id);
+    deleteCampaign,
+
+    /** For an agent that is gone: what it has scheduled stays where it is. */
+    deleteCampaignsOf(agentId: string): void {
+      getDb().transaction(() => {
+        for (const { id } of listCampaigns(agentId)) deleteCampaign(id);
       });
     },
 

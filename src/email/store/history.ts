@@ -1,6 +1,7 @@
 // What became of the e-mails, counted and listed for the workspace, the calendar and the activity log.
 
 import { randomUUID } from 'node:crypto';
+import type { SentEmail } from '../../engine/engine.ts';
 import type { MessageActivity } from '../../outreach/outreach.ts';
 import type { EmailFunnel, EmailStatus, SequenceOverview } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
@@ -24,19 +25,6 @@ export type EmailActivity = Omit<MessageActivity, 'id' | 'actionType' | 'platfor
   company: string | null;
   status: EmailStatus;
 };
-
-/** An e-mail that went out, for the activity log. */
-export interface SentEmailRow {
-  id: string;
-  agent_id: string;
-  subject: string;
-  body_text: string;
-  sent_at: string;
-  sequence_step: number;
-  email: string | null;
-  name: string | null;
-  source_url: string | null;
-}
 
 export function createHistory({ getDb }: Connection) {
   return {
@@ -86,7 +74,7 @@ export function createHistory({ getDb }: Connection) {
       }),
 
     /** Of every agent, the earliest first. */
-    listSentForAnalytics: (since = '') => getDb().all<SentEmailRow>(ALL_SENT, since),
+    listSentForAnalytics: (since = '') => getDb().all<SentEmail>(ALL_SENT, since),
 
     /** What an agent drafted or sent between two times, both included; the oldest draft first. */
     listActivity: (agentId: string | null | undefined, from: string, to: string): EmailActivity[] =>

@@ -1,34 +1,15 @@
 // What came into the mailboxes: how far each has been read, and what its e-mails meant.
 
 import { isoTime } from '../../store/store.ts';
+import { classify } from '../inbox/classify.ts';
+import type { InboundMessage } from '../inbox/message.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
 import type { EmailMessage } from './messages.ts';
-import type { ReplyDecision } from './protection.ts';
-
-/** An e-mail as the readers of mailboxes hand it over. */
-export interface InboundMessage {
-  /** Tells it apart from the others of its mailbox. */
-  providerId: string;
-  from: string;
-  references: string[];
-  inReplyTo?: string;
-  messageId?: string;
-  autoSubmitted?: string;
-  precedence?: string;
-  subject: string;
-  date?: string;
-  /** With what it quotes. */
-  text: string;
-  dsn: { recipient: string; status?: string; action: string; originalMessageId?: string }[];
-  isReport: boolean;
-}
+import type { Decision } from './protection.ts';
 
 /** One of ours, for finding out what an incoming one answers. */
 export type SentToSomebody = EmailMessage & { email: string | null };
-
-/** What an incoming e-mail means, given what was sent; nothing when it has nothing to do with it. */
-export type Classify = (message: InboundMessage, sent: SentToSomebody[], now: Date) => ReplyDecision[];
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -46,10 +27,10 @@ const INBOX_COLUMNS = [
 export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)[number]>>;
 
 interface Deciding {
-  recordReplyDecision(decision: ReplyDecision): number;
+  recordReplyDecision(decision: Decision): number;
 }
 
-export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding, classify: Classify) {
+export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding) {
   const inboxSentMessages = (accountId: string) => getDb().all<SentToSomebody>(SENT, accountId);
 
   /** Only what concerns the inbox; other members are ignored. */
@@ -102,7 +83,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deci
             )
           )
             continue;
-          const decisions = classify(message, sent, new Date());
+          const decisions = classify(message, sent);
           if (decisions.length === 0) continue;
           db.run(
             'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',

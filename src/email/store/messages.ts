@@ -6,7 +6,7 @@ import type { EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
-import { NO_SENDING, type ReplyDecision } from './protection.ts';
+import { type Decision, NO_SENDING } from './protection.ts';
 
 /** A row of `messages`. */
 export interface EmailMessage {
@@ -86,7 +86,7 @@ export type ScheduledEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'subject' | 
   Pick<AddressedEmail, 'email' | 'prospect_name' | 'company' | 'location'> & { scheduled_at: string };
 
 interface Deciding {
-  recordReplyDecision(decision: ReplyDecision): number;
+  recordReplyDecision(decision: Decision): number;
 }
 
 export function createMessages({ getDb }: Connection, { recordReplyDecision }: Deciding) {

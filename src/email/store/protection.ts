@@ -4,23 +4,13 @@
 import { randomUUID } from 'node:crypto';
 import type { ReplyProtection } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
+import type { ReplyDecision } from '../inbox/message.ts';
 import type { Connection } from './connection.ts';
 import { suppress } from './suppression.ts';
 import { json, normEmail } from './values.ts';
 
 /** What an incoming e-mail, the user or an uncertain delivery means for an address. */
-export interface ReplyDecision {
-  email: string;
-  /** Only a hold belongs to one campaign; everything else counts for all. */
-  campaignId?: string | null;
-  kind: 'replied' | 'unsubscribed' | 'bounced' | 'held';
-  /** A sentence for the user. */
-  reason: string;
-  /** When a hold ends by itself; null: when the user releases it. */
-  until?: string | null;
-  messageId?: string | null;
-  prospectId?: string | null;
-}
+export type Decision = Pick<ReplyDecision, 'email' | 'kind' | 'reason'> & Partial<ReplyDecision>;
 
 export const UNCERTAIN_DELIVERY = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
 
@@ -57,7 +47,7 @@ export function createProtection({ getDb }: Connection) {
     },
 
     /** Gives the number of messages that it stopped. */
-    recordReplyDecision: (decision: ReplyDecision): number => {
+    recordReplyDecision: (decision: Decision): number => {
       const db = getDb();
       return db.transaction(() => decide(db, decision));
     },
@@ -77,7 +67,7 @@ const GOVERNING = `
   WHERE email = ? AND campaign_id IN ('', coalesce(?, '')) AND (until_at IS NULL OR until_at > ?)
   ORDER BY kind = 'replied' DESC, updated_at DESC LIMIT 1`;
 
-function decide(db: Database, decision: ReplyDecision): number {
+function decide(db: Database, decision: Decision): number {
   const { kind, reason, messageId, prospectId } = decision;
   if (kind === 'held') {
     protect(db, decision);
@@ -108,7 +98,7 @@ function decide(db: Database, decision: ReplyDecision): number {
 }
 
 /** What people say of themselves holds as well where they are written to since the user corrected their address. */
-function addressesOf(db: Database, { email, kind, prospectId }: ReplyDecision): Set<string> {
+function addressesOf(db: Database, { email, kind, prospectId }: Decision): Set<string> {
   const addresses = new Set([normEmail(email)]);
   if (kind === 'bounced') return addresses;
   const present = db.get<{ email: string | null }>('SELECT email FROM prospects WHERE id = ?', prospectId);
@@ -117,7 +107,7 @@ function addressesOf(db: Database, { email, kind, prospectId }: ReplyDecision): 
 }
 
 /** A hold neither shortens an open-ended one nor takes the place of what counts for good. */
-export function protect(db: Database, decision: ReplyDecision): void {
+export function protect(db: Database, decision: Decision): void {
   const { email, campaignId, kind, reason, until, messageId } = decision;
   db.run(
     `INSERT INTO email_reply_protection (email, campaign_id, kind, reason, until_at, message_id, updated_at)

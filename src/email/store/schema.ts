@@ -3,7 +3,7 @@
 // length, so that texts compare as times.
 
 import type { Database } from '../../store/store.ts';
-import { protectEarlierReplies, rebuildAccounts } from './upgrades.ts';
+import { noteRecipients, protectEarlierReplies, rebuildAccounts } from './upgrades.ts';
 
 export const NOW = `(strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))`;
 
@@ -295,20 +295,19 @@ const LATE_INDEXES = [
 ];
 
 export function setUpTables(db: Database): void {
-  db.exec(TABLES);
-  for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
+  // In one go, since each change by itself would wait for the disk.
   db.transaction(() => {
-    if (!db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) return;
-    db.exec(`UPDATE messages SET sent_to = (SELECT email FROM prospects WHERE id = prospect_id)
-      WHERE status IN ('sent', 'sending')`);
+    db.exec(TABLES);
+    for (const [table, column, declaration] of ADDED_COLUMNS) db.addColumn(table, column, declaration);
+    if (db.addColumn('messages', 'sent_to', 'TEXT COLLATE NOCASE')) noteRecipients(db);
   });
   rebuildAccounts(db);
-  for (const index of LATE_INDEXES) {
-    try {
-      db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
-    } catch {
-      // A full disk must not keep the user from what is already there.
-    }
+  try {
+    db.transaction(() => {
+      for (const index of LATE_INDEXES) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`);
+    });
+  } catch {
+    // A full disk must not keep the user from what is already there.
   }
   protectEarlierReplies(db);
 }

@@ -9,7 +9,7 @@ import { createCounters } from './counters.ts';
 import { createEvaluations } from './evaluations.ts';
 import { createFollowUps } from './follow-ups.ts';
 import { createHistory } from './history.ts';
-import { type Classify, createInbox } from './inbox.ts';
+import { createInbox } from './inbox.ts';
 import { createListDuplicates } from './list-duplicates.ts';
 import { createListRows } from './list-rows.ts';
 import { createMessages } from './messages.ts';
@@ -29,8 +29,8 @@ export {
 } from './campaigns.ts';
 export type { EmailDay } from './counters.ts';
 export type { DueFollowUp } from './follow-ups.ts';
-export type { EmailActivity, EmailEventInput, EmailEventType, SentEmailRow } from './history.ts';
-export type { Classify, InboundMessage, InboxPatch, SentToSomebody } from './inbox.ts';
+export type { EmailActivity, EmailEventInput, EmailEventType } from './history.ts';
+export type { InboxPatch, SentToSomebody } from './inbox.ts';
 export type { ListDuplicate, ListedPerson } from './list-duplicates.ts';
 export type { ListRowInput, ListRowResult, RequeueOptions, StoredListRow } from './list-rows.ts';
 export type {
@@ -41,24 +41,15 @@ export type {
   StatusDetails,
 } from './messages.ts';
 export type { EmailProspect, EmailProspectInput } from './prospects.ts';
-export { type ReplyDecision, UNCERTAIN_DELIVERY } from './protection.ts';
+export { type Decision, UNCERTAIN_DELIVERY } from './protection.ts';
 export type { QueuedEmail } from './queue.ts';
 export type { EarlierEmail, SuppressionInput } from './suppression.ts';
 export { isFreeMailDomain, normDomain, normEmail } from './values.ts';
 
 export type EmailStore = ReturnType<typeof openEmailStore>;
 
-export interface EmailStoreOptions {
-  readOnly?: boolean;
-  /** Finds out what an incoming e-mail means. Without it none can be committed, so that none is lost. */
-  classify?: Classify;
-}
-
 /** Nothing is opened before the first operation. */
-export function openEmailStore(
-  userDataDir?: string,
-  { readOnly = false, classify = notClassified }: EmailStoreOptions = {},
-) {
+export function openEmailStore(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const protection = createProtection(connection);
   return {
@@ -78,10 +69,6 @@ export function openEmailStore(
     ...createResearchCache(connection),
     ...createCounters(connection),
     ...createSync(connection),
-    ...createInbox(connection, protection, classify),
+    ...createInbox(connection, protection),
   };
 }
-
-const notClassified: Classify = () => {
-  throw new Error('Incoming e-mails cannot be understood yet.');
-};

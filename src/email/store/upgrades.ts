@@ -32,6 +32,12 @@ export function rebuildAccounts(db: Database): void {
   }
 }
 
+/** Where e-mails went was once known by the person's address alone, which the user may correct. */
+export function noteRecipients(db: Database): void {
+  db.exec(`UPDATE messages SET sent_to = (SELECT email FROM prospects WHERE id = prospect_id)
+    WHERE status IN ('sent', 'sending')`);
+}
+
 /** Replies were once known by their events alone. */
 export function protectEarlierReplies(db: Database): void {
   db.run(

@@ -18,6 +18,7 @@ export { openActivityStore, type RunContext, type RunEnd, type RunStart } from '
 
 export interface ActivityOptions {
   outreach: Pick<Outreach, 'getDb'>;
+  emailOutreachDb?: { getDb(): unknown };
   /**
    * Address of a module whose `openSentEmails(userDataDir)` gives a `SentFrom<SentEmail>`. The thread that
    * reads loads it and must not write through it.
@@ -40,7 +41,7 @@ export interface Activity extends ActivityFile {
 
 export function createActivity(host: Host, options: ActivityOptions): Activity {
   const { store } = host;
-  const { outreach, sentEmails, chooseSavePath = async () => undefined } = options;
+  const { outreach, emailOutreachDb, sentEmails, chooseSavePath = async () => undefined } = options;
   const file = openActivityStore(store.userDataDir);
   const openReader = () => createReader({ userDataDir: store.userDataDir, sentEmails });
   const reader = openReader();
@@ -65,6 +66,7 @@ export function createActivity(host: Host, options: ActivityOptions): Activity {
   function syncAllAgents(): Promise<void> {
     // Files of earlier versions are brought up to date where they may be written.
     quietly('messages for the activity log', outreach.getDb);
+    quietly('e-mails for the activity log', () => emailOutreachDb?.getDb());
     importing = importing.then(copyAll).catch(() => {});
     return importing;
   }

@@ -1,23 +1,17 @@
 // An e-mail database for one test, and the usual things in it.
 
 import { onTestFinished } from 'vitest';
-import {
-  type Classify,
-  type EmailDraftInput,
-  type EmailStore,
-  openEmailStore,
-} from '../../../src/email/store/store.ts';
+import { type EmailDraftInput, type EmailStore, openEmailStore } from '../../../src/email/store/store.ts';
 import { temporaryFolder } from '../../outreach/temporary.ts';
 
 export { at, temporaryFolder } from '../../outreach/temporary.ts';
+export { MAILBOX } from './mailbox.ts';
 
-export function temporaryEmails(folder = temporaryFolder(), classify?: Classify): EmailStore {
-  const store = openEmailStore(folder, { classify });
+export function temporaryEmails(folder = temporaryFolder()): EmailStore {
+  const store = openEmailStore(folder);
   onTestFinished(store.close);
   return store;
 }
-
-export const MAILBOX = { fromName: 'Ada', fromEmail: 'ada@shop.example', physicalAddress: '1 Main Street' };
 
 /** A campaign of agent "a" with the usual sequence, and a way to write to people in it. */
 export function campaignIn(store: EmailStore, name = 'Potters') {

@@ -1,0 +1,130 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { EmailStore } from '../../../src/email/store/store.ts';
+import { writeOlderFile } from './older-file.ts';
+import { at, campaignIn, MAILBOX, temporaryEmails, temporaryFolder } from './temporary.ts';
+
+test('a file of the first version gets everything that it lacks, once, and loses nothing', () => {
+  const folder = temporaryFolder();
+  writeOlderFile(join(folder, 'email-outreach.db'));
+  const store = temporaryEmails(folder);
+  expect(store.getCampaign('c')).toMatchObject({ source: 'organic', settings: null, launched_at: null });
+  expect(store.getAccount('box')).toMatchObject({
+    secret_enc: 'sealed',
+    unsubscribe_enabled: 1,
+    auth_type: 'password',
+    inbox_state_json: '{}',
+  });
+  expect(store.getMessage('m1')).toMatchObject({ account_id: 'box', scheduled_at: null });
+  expect(store.replyProtection('bo@pots.example')).toMatchObject({
+    kind: 'replied',
+    reason: 'Reply previously recorded. Follow-ups stopped.',
+    updated_at: '2026-01-03T10:00:00.000Z',
+  });
+  expect(store.replyProtection('cy@pots.example')).toBeNull();
+  expect(store.anyAgentEmailed('CY@pots.example')).toMatchObject({ id: 'm2' });
+
+  const google = store.saveAccount({ ...MAILBOX, smtpHost: null, username: null });
+  store.getDb().run('UPDATE email_accounts SET secret_enc = NULL WHERE id = ?', google);
+  const draft = { campaignId: 'c', agentId: 'a', subject: 'Pots', bodyText: 'Hello' };
+  expect(() => store.insertDraft({ ...draft, prospectId: 'nobody' })).toThrow('FOREIGN KEY');
+  expect(() => store.insertDraft({ ...draft, prospectId: 'silent', accountId: 'none' })).toThrow(
+    'FOREIGN KEY',
+  );
+
+  const names = ({ getDb }: EmailStore) => getDb().all('SELECT type, name FROM sqlite_master ORDER BY name');
+  expect(names(store)).toEqual(names(temporaryEmails()));
+  const shape = () => store.getDb().all('SELECT name, sql FROM sqlite_master ORDER BY name');
+  const before = shape();
+  store.close();
+  expect(shape()).toEqual(before);
+  expect(store.listAccounts().map(({ id }) => id)).toEqual(['box', google]);
+});
+
+test('a new file takes a mailbox without server and password', () => {
+  const store = temporaryEmails();
+  const id = store.saveAccount(MAILBOX);
+  store.getDb().run('UPDATE email_accounts SET smtp_host = NULL, username = NULL, secret_enc = NULL');
+  expect(store.getAccount(id)).toMatchObject({ smtp_host: null, secret_enc: null });
+});
+
+test('an e-mail that was on its way when the application ended is not sent again unseen', () => {
+  const folder = temporaryFolder();
+  const ended = temporaryEmails(folder);
+  const { campaignId, draft } = campaignIn(ended);
+  const { id, prospectId } = draft('bo@pots.example');
+  ended.setStatus(id, 'sending');
+  // The file may be opened again while it is under way.
+  ended.close();
+  expect(ended.getMessage(id)?.status).toBe('sending');
+
+  const store = temporaryEmails(folder);
+  const reason = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+  expect(store.getMessage(id)).toMatchObject({ status: 'failed', error: reason });
+  expect(store.replyProtection('bo@pots.example', campaignId)).toMatchObject({
+    kind: 'held',
+    reason,
+    until_at: null,
+    message_id: id,
+  });
+  campaignIn(store).draft(null, { campaignId, prospectId });
+});
+
+test('a kill at any moment leaves campaigns with all their steps, lists with all their rows', async () => {
+  const folder = temporaryFolder();
+  for (let kill = 0; kill < 3; kill++) {
+    const script = join(import.meta.dirname, 'dying-writer.ts');
+    const writer = spawn(process.execPath, [script, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+    onTestFinished(() => void writer.kill('SIGKILL'));
+    let finished = 0;
+    writer.stdout.on('data', (lines) => {
+      finished = Number(String(lines).trim().split('\n').at(-1));
+      if (finished > 10) writer.kill('SIGKILL');
+    });
+    await once(writer, 'close');
+
+    const store = temporaryEmails(folder);
+    expect(store.getDb().get('PRAGMA integrity_check')).toMatchObject({ integrity_check: 'ok' });
+    const campaigns = store.campaignOverview(`run${writer.pid}`);
+    expect(campaigns.length).toBeGreaterThanOrEqual(finished);
+    expect(new Set(campaigns.map(({ steps }) => steps.length))).toEqual(new Set([3]));
+    for (const { id } of campaigns) expect([0, 20]).toContain(store.listRowFunnel(id).total);
+    // Every answer that was noted as read was also acted upon.
+    const [read] = store.getDb().all<{ n: number }>('SELECT count(*) n FROM inbox_events');
+    const [stopped] = store
+      .getDb()
+      .all<{ n: number }>(`SELECT count(*) n FROM email_reply_protection WHERE kind = 'replied'`);
+    expect(read.n).toBe(stopped.n);
+    store.close();
+  }
+});
+
+test('what can be read of a damaged file still protects people', () => {
+  const told = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  const folder = temporaryFolder();
+  at('2026-03-01T10:00:00.000Z');
+  const store = temporaryEmails(folder);
+  const { send } = campaignIn(store);
+  store.getDb().transaction(() => {
+    for (let i = 0; i < 300; i++) send(`p${i}@pots.example`, { bodyText: 'Hello there. '.repeat(50) });
+  });
+  store.addSuppression({ email: 'no@pots.example', reason: 'unsubscribed' });
+  // The people at the beginning are lost, so that e-mails refer to nobody.
+  const { rootpage } = store
+    .getDb()
+    .get<{ rootpage: number }>(
+      `SELECT rootpage FROM sqlite_master WHERE type = 'table' AND name = 'campaigns'`,
+    ) ?? { rootpage: 0 };
+  store.close();
+  const file = join(folder, 'email-outreach.db');
+  const bytes = readFileSync(file);
+  writeFileSync(file, bytes.fill('?', (rootpage - 1) * 4096, rootpage * 4096));
+
+  expect(() => store.listCampaigns('a')).toThrow('malformed');
+  expect(store.isSuppressed('no@pots.example')).toMatchObject({ reason: 'unsubscribed' });
+  expect(store.anyAgentEmailed('p299@pots.example')).toMatchObject({ subject: 'Pots' });
+  expect(told).toHaveBeenCalledOnce();
+});
