@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest';
+import type { CampaignSettings } from '../../../src/shared/shared.ts';
+import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
+
+test('a campaign begins with the usual sequence unless it is given one', () => {
+  const store = temporaryEmails();
+  const steps = (id: string) => store.getCampaign(id)?.steps.map(({ wait_days }) => wait_days);
+  const usual = store.createCampaign({ agentId: 'a', name: 'Potters', steps: [] });
+  expect(steps(usual)).toEqual([0, 3, 7]);
+  expect(store.getCampaign(usual)).toMatchObject({
+    status: 'active',
+    source: 'organic',
+    allow_recontact: 0,
+    recontact_cooldown_days: 90,
+    settings: null,
+    template: null,
+    steps: [{ prompt_hint: 'initial cold email' }, {}, {}],
+  });
+  const own = [0, 1, 2, 3, 4].map((waitDays) => ({ waitDays }));
+  const five = store.createCampaign({ agentId: 'a', name: 'Five', steps: own, recontactCooldownDays: 0 });
+  expect(steps(five)).toEqual([0, 1, 2, 3, 4]);
+  expect(store.getCampaign(five)?.recontact_cooldown_days).toBe(0);
+  store.replaceSteps(five, [{}, { waitDays: 9 }]);
+  expect(steps(five)).toEqual([0, 9]);
+
+  const wrong = { agentId: 'a', name: 'Wrong', status: 'gone' as 'active' };
+  expect(() => store.createCampaign(wrong)).toThrow('CHECK');
+  expect(store.listCampaigns('a')).toHaveLength(2);
+});
+
+test('an agent without an active campaign of its own gets one, and keeps it', () => {
+  const store = temporaryEmails();
+  store.createCampaign({ agentId: 'a', name: 'List', source: 'csv' });
+  store.createCampaign({ agentId: 'a', name: 'Paused', status: 'paused' });
+  const id = store.ensureDefaultCampaign({ agentId: 'a' });
+  expect(store.getCampaign(id)).toMatchObject({ name: 'Outreach campaign', goal: '' });
+  expect(store.ensureDefaultCampaign({ agentId: 'a', name: 'Other' })).toBe(id);
+  expect(store.activeOrganicCampaigns('a').map((campaign) => campaign.id)).toEqual([id]);
+  expect(store.activeCampaigns()).toHaveLength(2);
+});
+
+test('a change takes the place of whole records and leaves what it does not name', () => {
+  const store = temporaryEmails();
+  const settings = { offer: 'Pots', emailTone: 'warm' };
+  const id = store.createCampaign({ agentId: 'a', name: 'Potters', settings, allowRecontact: true });
+  store.updateCampaign(id, { name: null as unknown as string, goal: 'Sell', settings: { offer: 'Kilns' } });
+  expect(store.getCampaign(id)).toMatchObject({ name: 'Potters', goal: 'Sell', allow_recontact: 1 });
+  expect(store.getCampaign(id)?.settings).toEqual({ offer: 'Kilns' });
+  store.updateCampaign(id, { settings: null, allowRecontact: false });
+  expect(store.getCampaign(id)).toMatchObject({ settings: null, allow_recontact: 0 });
+
+  at('2026-03-01T10:00:00.000Z');
+  store.updateCampaign(id, { status: 'archived' });
+  at('2026-03-02T10:00:00.000Z');
+  store.updateCampaign(id, { status: 'active' });
+  expect(store.getCampaign(id)).toMatchObject({ status: 'active', completed_at: '2026-03-01T10:00:00.000Z' });
+  store.getDb().run(`UPDATE campaigns SET settings_json = '{half'`);
+  expect(store.getCampaign(id)?.settings).toBeNull();
+});
+
+test('a deleted campaign is gone with its list, and what it sent still counts', () => {
+  const store = temporaryEmails();
+  const { campaignId, send } = campaignIn(store);
+  send('bo@pots.example');
+  store.insertListRows(campaignId, 'a', [{ rowIndex: 0 }]);
+  store.deleteCampaign(campaignId);
+  expect(store.getCampaign(campaignId)).toBeNull();
+  expect([...store.listCampaigns('a'), ...store.campaignOverview('a')]).toEqual([]);
+  expect(store.listRowFunnel(campaignId).total).toBe(0);
+  expect(store.anyAgentEmailed('bo@pots.example')).not.toBeNull();
+});
+
+test('the overview counts people once and e-mails by their state', () => {
+  const store = temporaryEmails();
+  const paused = store.createCampaign({ agentId: 'a', name: 'Paused', status: 'paused' });
+  const { campaignId, draft, send } = campaignIn(store);
+  const { prospectId } = send('bo@pots.example');
+  store.linkCampaignProspect(campaignId, prospectId, 'drafted');
+  draft('bo@pots.example', { sequenceStep: 1 });
+  for (const day of ['03', '02']) {
+    store.setSchedule(draft(`p${day}@pots.example`).id, `2026-03-${day}T10:00:00.000Z`);
+  }
+  const unreachable = store.upsertProspect({ company: 'Pots', research: { phone: 1 } });
+  store.linkCampaignProspect(campaignId, unreachable);
+  store.linkCampaignProspect(campaignId, unreachable, 'no_email');
+  store.archiveResolved();
+  expect(store.campaignOverview('a')).toMatchObject([
+    {
+      id: campaignId,
+      researched: 4,
+      drafted: 4,
+      awaiting_review: 3,
+      scheduled: 2,
+      sent: 1,
+      failed: 0,
+      next_activity: '2026-03-02T10:00:00.000Z',
+      steps: [{}, {}, {}],
+    },
+    { id: paused, researched: 0, drafted: 0, awaiting_review: 0, scheduled: 0, next_activity: null },
+  ]);
+  store.recordReplyDecision({ email: 'bo@pots.example', kind: 'replied', reason: 'Answered' });
+  const linked = store.listCampaignProspects(campaignId);
+  expect(linked.find(({ id }) => id === unreachable)).toMatchObject({
+    campaign_status: 'no_email',
+    research: { phone: 1 },
+    replyProtection: null,
+  });
+  expect(linked.find(({ id }) => id === prospectId)?.replyProtection).toMatchObject({ reason: 'Answered' });
+});
+
+test('a mailbox hands over everything that would be left without one', () => {
+  const store = temporaryEmails();
+  const { campaignId, draft } = campaignIn(store);
+  const [from, to] = [store.saveAccount(MAILBOX), store.saveAccount(MAILBOX)];
+  store.updateCampaign(campaignId, { settings: { emailAccountId: from, offer: 'Pots' } });
+  const nested = { emailAccountId: to, earlier: { emailAccountId: from } } as Partial<CampaignSettings>;
+  const other = store.createCampaign({ agentId: 'a', name: 'Others', settings: nested });
+  const failed = draft('bo@pots.example', { accountId: from });
+  store.setStatus(failed.id, 'failed');
+  const sent = draft('cy@pots.example', { accountId: from });
+  store.setStatus(sent.id, 'sent');
+  expect(store.accountUsage(from)).toMatchObject({ campaigns: [{ name: 'Potters' }, {}], draftCount: 0 });
+  store.reassignAccount(from, to);
+  expect(store.getCampaign(campaignId)?.settings).toEqual({ emailAccountId: to, offer: 'Pots' });
+  expect(store.getCampaign(other)?.settings).toEqual(nested);
+  expect([failed, sent].map(({ id }) => store.getMessage(id)?.account_id)).toEqual([to, from]);
+});
+
+test('a mailbox keeps its password until there is a new one, and never lists it', () => {
+  const store = temporaryEmails();
+  const id = store.saveAccount({
+    ...MAILBOX,
+    fromEmail: ' Ada@Shop.example',
+    secretEnc: 'sealed',
+    unsubscribeText: ' ',
+  });
+  expect(store.getAccount(id)).toMatchObject({
+    from_email: 'ada@shop.example',
+    smtp_port: 465,
+    smtp_secure: 0,
+    imap_secure: 1,
+    daily_cap: 50,
+    unsubscribe_enabled: 1,
+    unsubscribe_text: null,
+  });
+  store.updateInboxAccount(id, { oauth_secret_enc: 'sealed', inbox_secret_enc: 'sealed', inbox_enabled: 1 });
+  store.saveAccount({ ...MAILBOX, id, secretEnc: '', unsubscribeEnabled: false, smtpSecure: true });
+  expect(store.getAccount(id)).toMatchObject({ secret_enc: 'sealed', inbox_enabled: 1, smtp_secure: 1 });
+  expect(JSON.stringify(store.listAccounts())).not.toContain('sealed');
+  store.saveAccount({ ...MAILBOX, id, secretEnc: 'anew' });
+  expect(store.getAccount(id)?.secret_enc).toBe('anew');
+
+  at('2026-03-01T10:00:00.000Z');
+  store.setAccountWarmupStarted(id);
+  at('2026-03-02T10:00:00.000Z');
+  store.setAccountWarmupStarted(id);
+  const other = { label: 'x', id: 'y' } as object;
+  store.updateInboxAccount(id, other);
+  expect(store.getAccount(id)).toMatchObject({ label: null, warmup_started_at: '2026-03-01T10:00:00.000Z' });
+  store.deleteAccount(id);
+  expect([store.getAccount(id), ...store.listAccounts()]).toEqual([null]);
+  expect(() => store.saveAccount({ fromEmail: 'x@y.zz' } as typeof MAILBOX)).toThrow('NOT NULL');
+});

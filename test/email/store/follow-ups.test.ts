@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import type { EmailStatus } from '../../../src/shared/shared.ts';
+import { at, campaignIn, temporaryEmails } from './temporary.ts';
+
+const SENT = Date.parse('2026-03-01T10:00:00.000Z');
+const HOUR = 3_600_000;
+
+/** An e-mail that was sent to somebody, and what is due so many hours later. */
+function sentTo(email = 'bo@pots.example') {
+  const store = temporaryEmails();
+  at(SENT);
+  const campaign = campaignIn(store);
+  const first = campaign.send(email);
+  const dueAfter = (hours: number) => {
+    at(SENT + hours * HOUR);
+    return store.dueFollowUps('a').map(({ id, next_step_index }) => [id, next_step_index]);
+  };
+  return { store, ...campaign, first, dueAfter };
+}
+
+test('a follow-up is due when its days have passed, to the millisecond', () => {
+  const { store, first, dueAfter } = sentTo();
+  expect(dueAfter(72 - 1 / HOUR)).toEqual([]);
+  expect(dueAfter(72)).toEqual([[first.id, 1]]);
+  expect(store.dueFollowUps('a')).toMatchObject([
+    {
+      email: 'bo@pots.example',
+      prospect_name: 'Bo',
+      subject: 'Pots',
+      next_wait_days: 3,
+      next_prompt_hint: 'gentle bump, reference the first email briefly',
+    },
+  ]);
+  expect(store.dueFollowUps('b')).toEqual([]);
+  store.archiveResolved();
+  expect(store.dueFollowUps('a')).toHaveLength(1);
+});
+
+test('a skipped step stays skipped, and the next comes at its time', () => {
+  const { store, first, draft, dueAfter } = sentTo();
+  dueAfter(80);
+  store.setStatus(draft('bo@pots.example', { sequenceStep: 1, parentMessageId: first.id }).id, 'skipped');
+  expect(dueAfter(239)).toEqual([]);
+  expect(store.sequenceOverview('a').upcoming).toMatchObject([
+    { next_step_index: 2, due_date: '2026-03-11' },
+  ]);
+  expect(dueAfter(240)).toEqual([[first.id, 2]]);
+  store.setStatus(draft('bo@pots.example', { sequenceStep: 2, parentMessageId: first.id }).id, 'skipped');
+  expect(dueAfter(10_000)).toEqual([]);
+});
+
+test.each<EmailStatus>(['pending_review', 'approved', 'sending', 'failed', 'cancelled'])(
+  'a follow-up that is %s is not drafted again',
+  (status) => {
+    const { store, draft, dueAfter } = sentTo();
+    store.setStatus(draft('bo@pots.example', { sequenceStep: 1 }).id, status);
+    expect(dueAfter(10_000)).toEqual([]);
+  },
+);
+
+test('nobody who answered, bounced, opted out or is held gets another', () => {
+  const { store, campaignId, first, send, dueAfter } = sentTo();
+  const isDue = () => dueAfter(72).length > 0;
+  const email = 'BO@pots.example';
+  store.addSuppression({ email, reason: 'manual' });
+  expect(isDue()).toBe(false);
+  store.removeSuppression(email);
+
+  store.recordReplyDecision({ email, campaignId: 'another', kind: 'held', reason: 'Look first' });
+  expect(isDue()).toBe(true);
+  store.recordReplyDecision({ email, campaignId, kind: 'held', reason: 'Look first' });
+  expect(isDue()).toBe(false);
+  store.releaseReplyHold(email, campaignId);
+
+  store.updateCampaign(campaignId, { status: 'paused' });
+  expect(isDue()).toBe(false);
+  expect(store.sequenceOverview('a')).toMatchObject({ upcoming: [], inSequence: 0, nextDue: null });
+  store.updateCampaign(campaignId, { status: 'active' });
+  expect(isDue()).toBe(true);
+
+  store.addEvent({ type: 'complained', prospectId: first.prospectId });
+  expect(isDue()).toBe(false);
+  at(SENT);
+  send('cy@pots.example');
+  expect(isDue()).toBe(true);
+  store.replaceSteps(campaignId, [{ waitDays: 0 }]);
+  expect(isDue()).toBe(false);
+});
+
+test('the overview names the next 30 and counts the drafts', () => {
+  const { store, campaignId, draft, send } = sentTo();
+  store.getDb().transaction(() => {
+    for (let i = 0; i < 44; i++) send(`p${i}@pots.example`);
+  });
+  draft('bo@pots.example', { sequenceStep: 1 });
+  const overview = store.sequenceOverview('a', campaignId);
+  expect(overview.upcoming).toHaveLength(30);
+  expect(overview).toMatchObject({ pendingFollowUps: 1, inSequence: 31, nextDue: '2026-03-04' });
+  expect(store.sequenceOverview('a', 'another').inSequence).toBe(0);
+});
+
+test('what was sent is counted by state, by event and by day', () => {
+  const { store, campaignId, first, draft, send } = sentTo();
+  store.setStatus(draft('cy@pots.example').id, 'approved');
+  for (let i = 0; i < 3; i++) store.addEvent({ type: 'replied', messageId: first.id });
+  at(SENT + 24 * HOUR);
+  send('bo@pots.example', { sequenceStep: 1 });
+  expect(store.funnel('a', campaignId)).toEqual({
+    discovered: 2,
+    drafted: 3,
+    pending: 0,
+    approved: 1,
+    sent: 2,
+    skipped: 0,
+    failed: 0,
+    opened: 0,
+    replied: 1,
+    bounced: 0,
+    unsubscribed: 0,
+    byStatus: { approved: 1, sent: 2 },
+  });
+  expect(store.funnel('b')).toMatchObject({ drafted: 0, byStatus: {} });
+  expect(store.sentActivity('a')).toEqual([
+    { day: '2026-03-01', first_touch: 1, follow_ups: 0 },
+    { day: '2026-03-02', first_touch: 0, follow_ups: 1 },
+  ]);
+  at(SENT + 48 * HOUR);
+  expect(store.sentActivity('a', 1)).toMatchObject([{ day: '2026-03-02' }]);
+  expect(store.listSentForAnalytics()).toMatchObject([{ id: first.id }, { sequence_step: 1 }]);
+  expect(store.listSentForAnalytics('2026-03-02')).toHaveLength(1);
+  expect(() => store.addEvent({ type: 'lost' as 'sent' })).toThrow('CHECK');
+});

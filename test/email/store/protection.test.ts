@@ -1,0 +1,234 @@
+import { expect, test } from 'vitest';
+import type { EmailStore } from '../../../src/email/store/store.ts';
+import { at, campaignIn, MAILBOX, temporaryEmails } from './temporary.ts';
+
+const NOW = '2026-03-02T10:00:00.000Z';
+const LATER = '2026-03-05T00:00:00.000Z';
+
+const statusOf = (store: EmailStore, { id }: { id: string }) => store.getMessage(id)?.status;
+
+/** An answer as a mailbox holds it. */
+const answer = (from: string, messageId: string, text = 'Tell me more') => ({
+  providerId: `${from} ${messageId} ${text}`,
+  from,
+  references: messageId ? [`<${messageId}@shop.example>`] : [],
+  subject: 'Re: Pots',
+  text,
+  dsn: [],
+  isReport: false,
+});
+
+test('an address that got an e-mail stays known after its person has another', () => {
+  const store = temporaryEmails();
+  const { send, draft } = campaignIn(store);
+  const { id, prospectId } = send('Bo@pots.example');
+  draft('cy@pots.example');
+  expect(store.updateProspectEmail(prospectId, ' Bo.Li@Pots.example ')).toEqual({
+    ok: true,
+    email: 'bo.li@pots.example',
+  });
+  for (const address of ['bo@pots.example', 'BO.LI@pots.example']) {
+    expect(store.anyAgentEmailed(address)).toMatchObject({ id });
+  }
+  expect(store.anyAgentEmailed('cy@pots.example')).toBeNull();
+});
+
+test('of several e-mails to an address the latest that arrived counts', () => {
+  const store = temporaryEmails();
+  at('2026-01-01T10:00:00.000Z');
+  campaignIn(store).send('bo@pots.example');
+  at(NOW);
+  const second = campaignIn(store, 'Others').send('bo@pots.example');
+  at(LATER);
+  store.setStatus(campaignIn(store, 'Third').draft('bo@pots.example').id, 'failed');
+  expect(store.anyAgentEmailed('bo@pots.example')).toMatchObject({ id: second.id, sent_at: NOW });
+});
+
+test('a company is known by its domain, a free mail service is none', () => {
+  const store = temporaryEmails();
+  const { send } = campaignIn(store);
+  at('2026-01-30T10:00:00.000Z');
+  const people = ['old@pots.example', 'bo@pots.example', 'cy@gmail.com'].map((email) => {
+    if (email.startsWith('bo')) at('2026-02-02T10:00:00.000Z');
+    store.upsertProspect({ email, domain: email.split('@')[1] });
+    return send(email);
+  });
+  expect(people).toHaveLength(3);
+  at(NOW);
+  expect(store.domainSentCount(' HTTPS://www.Pots.example/about', 30)).toBe(1);
+  expect(store.domainSentCount('pots.example', 31.9)).toBe(2);
+  expect(store.domainSentCount('www.GMail.com', 365)).toBe(0);
+  expect(store.domainSentCount('', 365)).toBe(0);
+});
+
+test('an answer stops what comes next, in every campaign; a first e-mail of another stays', () => {
+  const store = temporaryEmails();
+  const one = campaignIn(store);
+  const other = campaignIn(store, 'Others');
+  const [box] = [store.saveAccount(MAILBOX)];
+  const sent = one.send('bo@pots.example', { accountId: box });
+  const followUps = [one, other].map(({ draft }) => draft('bo@pots.example', { sequenceStep: 1 }));
+  const failed = other.draft('bo@pots.example', { sequenceStep: 2 });
+  store.setStatus(failed.id, 'failed');
+  const first = other.draft('bo@pots.example');
+  store.setSchedule(followUps[0].id, NOW);
+
+  const page = [answer('Bo@Pots.example', sent.id)];
+  expect(store.commitInboxPage(box, page, { uid: 5 })).toBe(1);
+  for (const { id } of [...followUps, failed]) {
+    expect(store.getMessage(id)).toMatchObject({
+      status: 'skipped',
+      scheduled_at: null,
+      error: 'Recipient replied. Follow-ups stopped.',
+    });
+  }
+  expect(statusOf(store, first)).toBe('pending_review');
+  expect(store.replyProtection('bo@pots.example', 'whichever')).toMatchObject({ kind: 'replied' });
+  expect(store.releaseReplyHold('bo@pots.example')).toBe(0);
+  expect(store.funnel('a').replied).toBe(1);
+
+  // Read once more, from the beginning.
+  expect(store.commitInboxPage(box, page, {})).toBe(0);
+  expect(store.getAccount(box)?.inbox_state_json).toBe('{}');
+  expect(store.funnel('a').replied).toBe(1);
+});
+
+test('whoever asks for no more gets nothing, whatever is drafted, scheduled or held', () => {
+  const store = temporaryEmails();
+  const one = campaignIn(store);
+  const box = store.saveAccount(MAILBOX);
+  const sent = one.send('bo@pots.example', { accountId: box });
+  const drafts = ['Others', 'Third'].map((name) => campaignIn(store, name).draft('BO@pots.example'));
+  store.setSchedule(drafts[1].id, NOW);
+  store.commitInboxPage(box, [answer('bo@pots.example', sent.id, 'Please unsubscribe me!')], {});
+  expect(drafts.map((draft) => statusOf(store, draft))).toEqual(['cancelled', 'cancelled']);
+  expect(statusOf(store, sent)).toBe('sent');
+  expect(store.isSuppressed(' BO@pots.example')).toMatchObject({
+    reason: 'unsubscribed',
+    domain: 'pots.example',
+    source_message_id: sent.id,
+  });
+  expect(store.replyProtection('bo@pots.example', one.campaignId)).toMatchObject({
+    kind: 'unsubscribed',
+    reason: 'This address is on the suppression list.',
+    blocked: true,
+  });
+  // Off the list, the wish itself still counts.
+  store.removeSuppression('bo@pots.example');
+  expect(store.replyProtection('bo@pots.example')).toMatchObject({ kind: 'unsubscribed' });
+});
+
+test('answers are understood after the mailbox was removed and added again, or the address corrected', () => {
+  const store = temporaryEmails();
+  const { send, draft } = campaignIn(store);
+  at('2026-01-01T10:00:00.000Z');
+  const old = store.saveAccount(MAILBOX);
+  const other = store.saveAccount({ ...MAILBOX, fromEmail: 'eve@shop.example' });
+  const sent = send('bo@pots.example', { accountId: old });
+  send('cy@pots.example', { accountId: other });
+  store.deleteAccount(old);
+  store.deleteAccount(other);
+  at(NOW);
+  const box = store.saveAccount({ ...MAILBOX, fromEmail: 'ADA@shop.example' });
+  expect(store.inboxSince(box)).toBe('2026-01-01T10:00:00.000Z');
+  expect(store.inboxSentMessages(box).map(({ id }) => id)).toEqual([sent.id]);
+  expect(store.inboxSince(store.saveAccount({ ...MAILBOX, fromEmail: 'new@shop.example' }))).toBe(NOW);
+
+  store.updateProspectEmail(sent.prospectId, 'bo.li@pots.example');
+  const followUp = draft('bo.li@pots.example', { sequenceStep: 1 });
+  store.commitInboxPage(box, [answer('bo@pots.example', sent.id, 'stop emailing me')], {});
+  expect(statusOf(store, followUp)).toBe('cancelled');
+  for (const address of ['bo@pots.example', 'bo.li@pots.example']) {
+    expect(store.isSuppressed(address)).toMatchObject({ reason: 'unsubscribed' });
+  }
+});
+
+test('an address that does not exist says nothing about the one that the user found instead', () => {
+  const store = temporaryEmails();
+  const { send, draft } = campaignIn(store);
+  const { id, prospectId } = send('bo@pots.example');
+  store.updateProspectEmail(prospectId, 'bo.li@pots.example');
+  const next = draft('bo.li@pots.example', { sequenceStep: 1 });
+  const bounced = { kind: 'bounced', reason: 'No such mailbox', messageId: id, prospectId } as const;
+  expect(store.recordReplyDecision({ ...bounced, email: 'bo@pots.example' })).toBe(0);
+  expect(statusOf(store, next)).toBe('pending_review');
+  expect(store.isSuppressed('bo.li@pots.example')).toBeNull();
+  expect(store.isSuppressed('bo@pots.example')).toMatchObject({ reason: 'bounced' });
+});
+
+test('a hold concerns its campaign until it ends or the user releases it', () => {
+  const store = temporaryEmails();
+  at(NOW);
+  const email = 'bo@pots.example';
+  const hold = (campaignId: string, reason: string, until: string | null = null) =>
+    store.recordReplyDecision({ email, campaignId, kind: 'held', reason, until });
+  const reasonIn = (campaignId: string) => store.replyProtection(email, campaignId)?.reason;
+
+  hold('one', 'Away', '2026-03-03T00:00:00.000Z');
+  hold('one', 'Away for longer', LATER);
+  hold('two', 'Look first');
+  hold('two', 'Away', LATER);
+  expect(['one', 'two', 'three'].map(reasonIn)).toEqual(['Away for longer', 'Look first', undefined]);
+  at(LATER);
+  expect(['one', 'two'].map(reasonIn)).toEqual([undefined, 'Look first']);
+  hold('one', 'Away again', '2026-04-01T00:00:00.000Z');
+  expect(reasonIn('one')).toBe('Away again');
+
+  store.recordReplyDecision({ email, kind: 'replied', reason: 'Answered' });
+  hold('two', 'Later than the answer');
+  expect(reasonIn('two')).toBe('Answered');
+  hold('', 'Without a campaign');
+  expect(reasonIn('three')).toBe('Answered');
+  expect([store.releaseReplyHold(' BO@pots.example', 'two'), store.releaseReplyHold(email)]).toEqual([1, 0]);
+});
+
+test('a page of answers counts as a whole or not at all', () => {
+  const store = temporaryEmails();
+  const { send, draft } = campaignIn(store);
+  const box = store.saveAccount(MAILBOX);
+  const sent = send('bo@pots.example', { accountId: box });
+  const next = draft('bo@pots.example', { sequenceStep: 1 });
+  const broken = { ...answer('bo@pots.example', sent.id), providerId: undefined as unknown as string };
+  const page = [answer('bo@pots.example', sent.id), broken];
+  expect(() => store.commitInboxPage(box, page, { uid: 9 })).toThrow();
+  expect(statusOf(store, next)).toBe('pending_review');
+  expect(store.getAccount(box)?.inbox_state_json).toBe('{}');
+  // Mail that has nothing to do with us moves the reader on.
+  expect(store.commitInboxPage(box, [answer('news@example.com', '')], { uid: 9 })).toBe(0);
+  expect(store.getAccount(box)?.inbox_state_json).toBe('{"uid":9}');
+});
+
+test('scheduled e-mails wait while something is in their way, and go out once it is gone', () => {
+  const store = temporaryEmails();
+  at('2026-03-01T10:00:00.000Z');
+  const { campaignId, draft, send } = campaignIn(store);
+  const scheduled = (email: string, sequenceStep = 0) => {
+    const { id } = draft(email, { sequenceStep });
+    store.setSchedule(id, `2026-03-02T0${sequenceStep}:00:00.000Z`);
+    return id;
+  };
+  const free = scheduled('free@pots.example');
+  const suppressed = scheduled('No@pots.example');
+  store.addSuppression({ email: 'no@pots.example', reason: 'manual' });
+  const held = scheduled('held@pots.example');
+  store.recordReplyDecision({ email: 'held@pots.example', campaignId, kind: 'held', reason: 'Look first' });
+  send('answered@pots.example');
+  store.recordReplyDecision({ email: 'answered@pots.example', kind: 'replied', reason: 'Answered' });
+  const followUp = scheduled('answered@pots.example', 1);
+  const first = scheduled('answered@pots.example', 0);
+  const due = (now = NOW) => store.dueScheduled(now).map(({ id }) => id);
+
+  expect(due('2026-03-01T23:59:59.999Z')).toEqual([]);
+  expect(due().sort()).toEqual([free, first].sort());
+  store.removeSuppression('no@pots.example');
+  store.releaseReplyHold('held@pots.example', campaignId);
+  expect(due().sort()).toEqual([free, first, suppressed, held].sort());
+  expect(due()).not.toContain(followUp);
+
+  store.updateCampaign(campaignId, { status: 'paused' });
+  expect(due()).toEqual([]);
+  store.updateCampaign(campaignId, { status: 'active' });
+  expect(due()).toHaveLength(4);
+  store.deleteCampaignsOf('a');
+  expect(due()).toEqual([]);
+});
