@@ -50,7 +50,8 @@ export async function startAccountService(dataDir: string, env: NodeJS.ProcessEn
     'GET /config/persona-key': () => json(model.personaSettings),
   };
 
-  return serveLoopback(async ({ method, path, query, headers, body }) => {
+  return serveLoopback(async ({ method, path, query, headers, body, isTooLong }) => {
+    if (isTooLong) return { status: 413 };
     const route = `${method} ${path}`;
     if (route === 'GET /auth/google') return signIn.page(query.get('callback') ?? '');
     if (route === 'POST /auth/google') return signIn.confirm(new URLSearchParams(body).get('ticket') ?? '');

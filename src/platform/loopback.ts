@@ -10,6 +10,14 @@ export interface LoopbackRequest {
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
   body: string;
+  /** The body was longer than what is taken, so it is missing here. */
+  isTooLong: boolean;
+}
+
+export interface LoopbackOptions {
+  longestBody?: number;
+  /** Asked before anything else of a request is looked at; whoever may not come in gets this answer. */
+  refuse?(caller: { isLocal: boolean; headers: IncomingHttpHeaders }): LoopbackAnswer | undefined;
 }
 
 export interface LoopbackAnswer {
@@ -27,14 +35,16 @@ export interface LoopbackServer {
 }
 
 const LONGEST_BODY = 32 * 1024 * 1024;
+const refuseStrangers: Required<LoopbackOptions>['refuse'] = ({ isLocal }) =>
+  isLocal ? undefined : { status: 403 };
+
+type Answer = (request: LoopbackRequest) => LoopbackAnswer | Promise<LoopbackAnswer>;
 
 /** Listens on a free port. Does not keep the program running. */
-export async function serveLoopback(
-  answer: (request: LoopbackRequest) => LoopbackAnswer | Promise<LoopbackAnswer>,
-): Promise<LoopbackServer> {
+export async function serveLoopback(answer: Answer, options: LoopbackOptions = {}): Promise<LoopbackServer> {
   const server = createServer(async (incoming, response) => {
     try {
-      send(response, await admit(incoming, answer));
+      send(response, await admit(incoming, answer, options));
     } catch (error) {
       send(response, { status: 500, body: (error as Error).message });
     }
@@ -56,32 +66,35 @@ export function isLoopback(hostname: string): boolean {
 
 async function admit(
   incoming: IncomingMessage,
-  answer: (request: LoopbackRequest) => LoopbackAnswer | Promise<LoopbackAnswer>,
+  answer: Answer,
+  { longestBody = LONGEST_BODY, refuse = refuseStrangers }: LoopbackOptions,
 ): Promise<LoopbackAnswer> {
-  const called = URL.parse(`http://${incoming.headers.host}`);
-  if (!called || !isLoopback(called.hostname)) return { status: 403 };
-  const url = URL.parse(incoming.url ?? '', called);
-  if (!url) return { status: 400 };
-  const body = await readBody(incoming);
-  if (body === null) return { status: 413 };
+  const { headers, method = 'GET', url = '' } = incoming;
+  const called = URL.parse(`http://${headers.host}`);
+  const isLocal = called !== null && isLoopback(called.hostname);
+  const refusal = refuse({ isLocal, headers });
+  if (refusal) return refusal;
+  const body = await readBody(incoming, longestBody);
+  const end = url.indexOf('?');
   return answer({
-    method: incoming.method ?? 'GET',
-    path: url.pathname,
-    query: url.searchParams,
-    headers: incoming.headers,
-    body,
+    method,
+    path: end < 0 ? url : url.slice(0, end),
+    query: new URLSearchParams(end < 0 ? '' : url.slice(end)),
+    headers,
+    body: body ?? '',
+    isTooLong: body === null,
   });
 }
 
 /** Null when it is too long; it is read to its end all the same, or the sender would not hear the answer. */
-async function readBody(incoming: IncomingMessage): Promise<string | null> {
+async function readBody(incoming: IncomingMessage, longest: number): Promise<string | null> {
   const chunks: Buffer[] = [];
   let length = 0;
   for await (const chunk of incoming) {
     length += chunk.length;
-    if (length <= LONGEST_BODY) chunks.push(chunk);
+    if (length <= longest) chunks.push(chunk);
   }
-  return length <= LONGEST_BODY ? Buffer.concat(chunks).toString() : null;
+  return length <= longest ? Buffer.concat(chunks).toString() : null;
 }
 
 function send(response: ServerResponse, { status = 200, headers, body = '' }: LoopbackAnswer): void {

@@ -18,6 +18,7 @@ import {
   sweepVisionCache,
   visionCacheDir,
 } from '../generation/generation.ts';
+import { createManagement } from '../management/management.ts';
 import { createMessaging } from '../messaging/messaging.ts';
 import { createOutreach } from '../outreach/outreach.ts';
 import {
@@ -181,7 +182,12 @@ export async function compose(surroundings: Surroundings) {
     updateStatus: updates.status,
   });
 
+  const management = createManagement(host, {
+    invoke: (channel, payload) => surroundings.registry.invoke(channel, payload) as Promise<never>,
+  });
+
   const requests: Handlers[] = [
+    management.handlers,
     account.handlers,
     log.handlers,
     warnings.handlers,
@@ -234,5 +240,5 @@ export async function compose(surroundings: Surroundings) {
     { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];
 
-  return { host, warn, account, browser, engine, pages, jobs };
+  return { host, warn, account, browser, engine, management, pages, jobs };
 }

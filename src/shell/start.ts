@@ -63,6 +63,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     if (leaving) return;
     leaving = true;
     lock.hangUp();
+    app?.management.stop();
     const goodbyes = [app?.browser.shutDown(), app?.pages.window()?.close()];
     await Promise.race([Promise.allSettled(goodbyes), wait(LONGEST_GOODBYE)]);
     process.exit();
@@ -89,7 +90,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     onSignedIn: () => enter(app as Application),
     quit,
   });
-  const { host, account, browser, engine, jobs, pages } = app;
+  const { host, account, browser, engine, jobs, management, pages } = app;
 
   // A fault in one service must not end what the others are doing.
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
@@ -100,6 +101,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   const sleep = watchSleep(() => afterSleep(host, engine, browser));
   // What is due when the computer wakes would begin on a page that is about to be replaced.
   startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
+  void management.startIfEnabled();
   host.trackEvent('app_launched');
 
   if (await account.checkSession()) await enter(app);

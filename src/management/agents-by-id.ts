@@ -1,0 +1,25 @@
+// The agent that a path names, read afresh.
+
+import type { Agent } from '../shared/shared.ts';
+import { findAgent, type Store } from '../store/store.ts';
+import { RouteError } from './route.ts';
+
+type Agents = Pick<Store, 'loadAgents'>;
+
+export function getAgentOr404(store: Agents, agentId: string): Agent {
+  const agent = findAgent(store, agentId);
+  if (!agent) throw new RouteError(404, 'Agent not found');
+  return agent;
+}
+
+/** Whose set-up is not finished belongs to the page on which it goes on. */
+export function getEditableAgentOr409(store: Agents, agentId: string): Agent {
+  const agent = getAgentOr404(store, agentId);
+  if (agent.isDraft) {
+    throw new RouteError(
+      409,
+      'This agent is still being set up in the Tarvo AI app and cannot be edited from outside. Finish or discard its setup first.',
+    );
+  }
+  return agent;
+}

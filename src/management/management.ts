@@ -1,0 +1,66 @@
+// The local management API: programs on this computer, such as a coding assistant, work with agents and review
+// queues as the window's pages do. Each subject has a file of routes beside this one; whatever they change goes
+// through the same requests as on a page, with the same limits, pauses and refusals.
+
+import { join } from 'node:path';
+import { type Handlers, type McpConnectStatus, messageOf } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
+import type { Invoke, Route } from './route.ts';
+import { createServer } from './server.ts';
+
+/** Makes the API known to an assistant; the program behind it is installed separately. */
+const CONNECTOR = 'tarvo-connector';
+
+export interface ManagementServices {
+  invoke: Invoke;
+}
+
+export function createManagement(host: Host, services: ManagementServices) {
+  const { store, emit, sendLog } = host;
+  const server = createServer({
+    appVersion: host.appVersion,
+    file: join(store.dataDir, 'mcp.json'),
+    routes: routes(host, services),
+    onChanged: (path) => emit('mcp-mutated', { path }),
+  });
+
+  const status = (): { ok: true } & McpConnectStatus => ({
+    ok: true,
+    enabled: Boolean(store.getFlag('mcpEnabled')),
+    listening: server.port() > 0,
+    port: server.port(),
+    commands: {
+      claude: `claude mcp add tarvo -- ${CONNECTOR}`,
+      codex: `codex mcp add tarvo -- ${CONNECTOR}`,
+    },
+  });
+  const handlers: Handlers = {
+    'get-mcp-connect-info': status,
+    // The port is known a moment after this answer.
+    'set-mcp-enabled'(isWanted) {
+      store.setFlag('mcpEnabled', isWanted === true);
+      if (isWanted === true)
+        server.start().catch(() => {}); // its state tells
+      else server.stop();
+      return status();
+    },
+  };
+
+  return {
+    handlers,
+    async startIfEnabled(): Promise<void> {
+      if (!store.getFlag('mcpEnabled')) return;
+      try {
+        await server.start();
+      } catch (error) {
+        sendLog({ level: 'warn', msg: `MCP API did not start: ${messageOf(error)}` });
+      }
+    },
+    stop: server.stop,
+  };
+}
+
+/** No two of them match the same request, so their order decides nothing. */
+function routes(_host: Host, _services: ManagementServices): Route[] {
+  return [];
+}

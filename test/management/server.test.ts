@@ -1,0 +1,161 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { RouteError, route } from '../../src/management/route.ts';
+import { createServer } from '../../src/management/server.ts';
+import { bulkEdit, sendEach } from '../../src/management/several.ts';
+import { temporaryFolder } from '../store/temporary.ts';
+
+async function server() {
+  const file = join(temporaryFolder(), 'mcp.json');
+  const changed: string[] = [];
+  const api = createServer({
+    appVersion: '1.2.3',
+    file,
+    onChanged: (path) => void changed.push(path),
+    routes: [
+      route('GET', '/v1/status', () => ({ ok: true })),
+      route('GET', '/v1/agents/:id', ({ segments, query }) => ({ ok: true, segments, query })),
+      route('POST', '/v1/agents/:id/semantic/:section(identity|style)', ({ segments, body }) => ({
+        segments,
+        body,
+      })),
+      route('DELETE', '/v1/agents/:id', ({ body }) => ({ ok: true, body })),
+      route('PATCH', '/v1/agents/:id', () => ({ ok: false, error: 'No.', code: 'stale_revision' })),
+      route('PUT', '/v1/agents/:id', () => {
+        throw new RouteError(404, 'Agent not found');
+      }),
+      route('GET', '/v1/secrets', () => ({
+        apiKey: 'a',
+        accounts: [
+          { smtpPassword: 'b', client_secret: 'c', secretEnc: 'd', 'refresh-token': 'e', port: 465 },
+        ],
+      })),
+    ],
+  });
+  await api.start();
+  onTestFinished(api.stop);
+  const { port, token } = JSON.parse(readFileSync(file, 'utf8'));
+  const ask = async (
+    method: string,
+    path: string,
+    { body, headers }: { body?: string; headers?: Record<string, string> } = {},
+  ) => {
+    const answered = Promise.withResolvers<{ status?: number; answer: unknown }>();
+    const asked = request(
+      {
+        port,
+        host: '127.0.0.1',
+        method,
+        path,
+        headers: {
+          authorization: `Bearer ${token}`,
+          'content-length': Buffer.byteLength(body ?? ''),
+          ...headers,
+        },
+      },
+      async (response) => {
+        let text = '';
+        for await (const chunk of response) text += chunk;
+        answered.resolve({ status: response.statusCode, answer: text && JSON.parse(text) });
+      },
+    );
+    asked.on('error', answered.reject);
+    asked.end(body);
+    return answered.promise;
+  };
+  return { api, file, token, changed, ask };
+}
+
+test('only who knows the token is heard, and only on this computer', async () => {
+  const { ask, token } = await server();
+  expect((await ask('GET', '/v1/status')).status).toBe(200);
+  for (const authorization of [
+    '',
+    `bearer ${token}`,
+    `Bearer ${token.slice(1)}`,
+    `Bearer ${'0'.repeat(64)}`,
+  ]) {
+    for (const path of ['/v1/status', '/nowhere']) {
+      expect(await ask('GET', path, { headers: { authorization } })).toEqual({
+        status: 401,
+        answer: { ok: false, error: 'Unauthorized' },
+      });
+    }
+  }
+  expect(await ask('GET', '/v1/status', { headers: { host: 'tarvo.example' } })).toEqual({
+    status: 403,
+    answer: { ok: false, error: 'Loopback only' },
+  });
+});
+
+test('whoever switches it off and on gives out a new token, in a file that nobody else can read', async () => {
+  const { api, ask, file, token } = await server();
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  api.stop();
+  expect(existsSync(file)).toBe(false);
+  await expect(ask('GET', '/v1/status')).rejects.toThrow();
+  await api.start();
+  expect(JSON.parse(readFileSync(file, 'utf8')).token).not.toBe(token);
+});
+
+test('paths and bodies reach their route as they were sent', async () => {
+  const { ask, changed } = await server();
+  const section = '/v1/agents/a%2Fb/semantic/style';
+  expect((await ask('POST', section, { body: '{"changes":{"tone":"dry"}}' })).answer).toEqual({
+    segments: ['a/b', 'style'],
+    body: { changes: { tone: 'dry' } },
+  });
+  expect((await ask('GET', '/v1/agents/a?limit=1&limit=2')).answer).toMatchObject({ query: { limit: '2' } });
+  expect((await ask('DELETE', '/v1/agents/a', { body: '{' })).answer).toEqual({ ok: true, body: {} });
+  expect(changed).toEqual([section, '/v1/agents/a']);
+});
+
+test.each([
+  ['POST', '/v1/agents/a/semantic/style', '{', 500, 'Invalid JSON body'],
+  ['POST', '/v1/agents/a/semantic/style', `"${'x'.repeat(3 * 2 ** 20)}"`, 500, 'Body too large'],
+  ['POST', '/v1/agents/a/semantic/limits', '{}', 404, 'No route: POST /v1/agents/a/semantic/limits'],
+  ['GET', '/v1/agents/', undefined, 404, 'No route: GET /v1/agents/'],
+  ['GET', '/v1/agents/%A', undefined, 500, 'URI malformed'],
+  ['PUT', '/v1/agents/a', undefined, 404, 'Agent not found'],
+  ['PATCH', '/v1/agents/a', undefined, 400, 'No.'],
+])('%s %s is refused', async (method, path, body, status, error) => {
+  const { ask, changed } = await server();
+  expect(await ask(method, path, { body })).toMatchObject({ status, answer: { ok: false, error } });
+  expect(changed).toEqual([]);
+});
+
+test('no answer holds a key or a password', async () => {
+  const { ask } = await server();
+  expect((await ask('GET', '/v1/secrets')).answer).toEqual({ accounts: [{ secretEnc: 'd', port: 465 }] });
+});
+
+test('of several texts each is edited or sent by itself, and none that was not named', async () => {
+  const edit = (item: { messageId?: unknown }) =>
+    item.messageId === 2 ? { ok: false, error: 'Already sent' } : { ok: true };
+  expect(await bulkEdit({ agentId: 'a', edits: [{ messageId: 1 }, { messageId: 2 }, {}] }, edit)).toEqual({
+    ok: true,
+    updated: [1],
+    failed: [
+      { messageId: 2, error: 'Already sent' },
+      { messageId: null, error: 'messageId required' },
+    ],
+  });
+  expect(await bulkEdit({ agentId: 'a', edits: [{ messageId: 2 }] }, edit)).toMatchObject({
+    ok: false,
+    error: 'No drafts updated: Already sent',
+  });
+  const send = (id: unknown) => {
+    if (id === 2) throw new Error('Not approved');
+  };
+  expect(await sendEach({ agentId: 'a', messageIds: [], messageId: 7 }, send)).toEqual({
+    ok: false,
+    error: 'messageIds[] required. Name the drafts to send.',
+  });
+  expect(await sendEach({ agentId: 'a', messageIds: [1, '', 2] }, send)).toMatchObject({
+    ok: true,
+    queued: [1],
+    failed: [{ messageId: 2, error: 'Not approved' }],
+  });
+});
