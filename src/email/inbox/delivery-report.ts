@@ -17,6 +17,9 @@ export function parseDeliveryStatus(text: string): DeliveryReport[] {
   });
 }
 
+/** Out of the header of a mail that came back. */
+export const returnedMessageId = (header: string) => field(header, 'message-id');
+
 /** Undefined when there is no such line, or nothing on it. */
 function field(text: string, name: string): string | undefined {
   return new RegExp(`^${name}:(.*)$`, 'im').exec(text)?.[1].trim() || undefined;

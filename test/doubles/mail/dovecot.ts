@@ -3,6 +3,8 @@
 import { userInfo } from 'node:os';
 import type { MailboxOwner } from './mailboxes.ts';
 
+const SPECIAL_FOLDERS = ['Sent', 'Drafts', 'Trash', 'Junk'];
+
 export interface DovecotOptions {
   folder: string;
   /** Holds the homes of all addresses. */
@@ -60,6 +62,16 @@ userdb {
 }
 first_valid_uid = 1
 mail_location = maildir:~/Maildir
+namespace inbox {
+  inbox = yes
+  separator = /${SPECIAL_FOLDERS.map(
+    (name) => `
+  mailbox ${name} {
+    auto = create
+    special_use = \\${name}
+  }`,
+  ).join('')}
+}
 
 submission_relay_host = 127.0.0.1
 submission_relay_port = ${relayPort}

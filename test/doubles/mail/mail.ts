@@ -3,7 +3,16 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chownSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,7 +61,10 @@ export async function startMailServer(): Promise<MailServer> {
 
   const homes = inFolder('mail');
   mkdirSync(homes);
-  if (MAIL.uid !== undefined && MAIL.gid !== undefined) chownSync(homes, MAIL.uid, MAIL.gid);
+  if (MAIL.uid !== undefined && MAIL.gid !== undefined) {
+    chownSync(homes, MAIL.uid, MAIL.gid);
+    chmodSync(folder, 0o711);
+  }
   const mailboxes = openMailboxes(homes, MAIL);
   const office = await openPostOffice(mailboxes.deliver);
   const [smtps, smtp, imaps, imap] = [await freePort(), await freePort(), await freePort(), await freePort()];

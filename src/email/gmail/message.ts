@@ -1,0 +1,71 @@
+// Reads a message as the Gmail API describes it.
+
+import { parseDeliveryStatus, returnedMessageId } from '../inbox/delivery-report.ts';
+import type { InboundMessage } from '../inbox/message.ts';
+import { firstAddress, MAX_PART, textOfHtml } from '../inbox/reader.ts';
+
+export interface GmailMessage {
+  id: string;
+  threadId?: string;
+  labelIds?: string[];
+  payload?: GmailPart;
+}
+
+export interface GmailPart {
+  mimeType?: string;
+  filename?: string;
+  headers?: { name: string; value: string }[];
+  /** `data` in base64url; long ones and attachments lie elsewhere. */
+  body?: { size?: number; data?: string };
+  parts?: GmailPart[];
+}
+
+export async function normalize({ id, payload = {} }: GmailMessage): Promise<InboundMessage> {
+  const headers = new Map((payload.headers ?? []).map(({ name, value }) => [name.toLowerCase(), value]));
+  const message: InboundMessage = {
+    providerId: id,
+    from: firstAddress(headers.get('from')),
+    references: [headers.get('references') ?? ''],
+    inReplyTo: headers.get('in-reply-to'),
+    messageId: headers.get('message-id'),
+    autoSubmitted: headers.get('auto-submitted'),
+    precedence: headers.get('precedence'),
+    subject: headers.get('subject') ?? '',
+    date: headers.get('date'),
+    text: '',
+    dsn: [],
+    isReport: /multipart\/report/i.test(headers.get('content-type') ?? ''),
+  };
+  let html = '';
+  let returned = '';
+
+  const read = (part: GmailPart): void => {
+    const { mimeType, body, parts = [] } = part;
+    if (mimeType === 'message/rfc822') {
+      const returnedId = headerOf(parts[0], 'message-id') ?? headerOf(part, 'message-id');
+      if (returnedId) returned += `Message-ID: ${returnedId}\n`;
+      return;
+    }
+    if (part.filename) return;
+    const isText = mimeType === 'text/plain' || mimeType === 'text/html';
+    // What is not read may be anything, so that it can only wait for the user.
+    if (isText && (body?.size ?? 0) > (body?.data ? MAX_PART : 0)) message.autoSubmitted = 'auto-generated';
+    else {
+      const text = Buffer.from(body?.data ?? '', 'base64url').toString();
+      if (mimeType === 'text/plain') message.text += text;
+      if (mimeType === 'text/html') html += text;
+      if (mimeType === 'message/delivery-status') message.dsn.push(...parseDeliveryStatus(text));
+      if (mimeType === 'text/rfc822-headers') returned += `${text}\n`;
+    }
+    parts.forEach(read);
+  };
+  read(payload);
+
+  if (!message.text.trim() && html) message.text = await textOfHtml(html);
+  for (const report of message.dsn) report.originalMessageId ??= returnedMessageId(returned);
+  return message;
+}
+
+function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {
+  return part?.headers?.find(({ name }) => name.toLowerCase() === wanted)?.value;
+}

@@ -1,0 +1,110 @@
+// Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history names.
+
+import type { InboundMessage } from '../inbox/message.ts';
+import { ids, norm } from '../inbox/message.ts';
+import type { InboxSyncContext } from '../inbox/reader.ts';
+import { indexSent } from '../inbox/sent-messages.ts';
+import { GoogleError } from './http.ts';
+import { type GmailMessage, normalize } from './message.ts';
+
+/** Every change up to this place in the mailbox's history is handled. */
+export interface GmailState {
+  historyId: string;
+}
+
+/** Gets something from the mailbox. */
+export type Get = <Answer>(path: string, parameters?: Record<string, string | undefined>) => Promise<Answer>;
+
+interface Listing {
+  messages?: { id: string }[];
+  nextPageToken?: string;
+}
+
+interface History {
+  history?: Partial<Record<(typeof CHANGES)[number], { message: { id: string } }[]>>[];
+  historyId: string;
+  nextPageToken?: string;
+}
+
+const CHANGES = ['messagesAdded', 'labelsAdded', 'labelsRemoved'] as const;
+const NOT_RECEIVED = ['SENT', 'DRAFT', 'TRASH'];
+const PAGE = '100';
+const DAY_S = 86_400;
+
+export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState>): Promise<void> {
+  const { check, commit, resetAttempted } = context;
+  const state = { ...context.state };
+  if (!state.historyId) {
+    // Taken before anything is listed: whatever comes meanwhile is found again in the history.
+    const { historyId } = await get<GmailState>('profile');
+    await readAll(get, context);
+    state.historyId = historyId;
+    commit([], state);
+  }
+  let pageToken: string | undefined;
+  do {
+    check();
+    const { historyId: startHistoryId } = state;
+    let page: History;
+    try {
+      page = await get<History>('history', { startHistoryId, maxResults: PAGE, pageToken });
+    } catch (error) {
+      if (!isGone(error) || resetAttempted) throw error;
+      // Google forgets after a while.
+      commit([], {});
+      return syncMailbox(get, { ...context, state: {}, resetAttempted: true });
+    }
+    const changes = (page.history ?? []).flatMap((record) => CHANGES.flatMap((kind) => record[kind] ?? []));
+    const messages = await receive(get, new Set(changes.map(({ message }) => message.id)), context);
+    pageToken = page.nextPageToken;
+    // Until the last page the place stays, so that a sync that breaks off misses nothing.
+    if (!pageToken) state.historyId = page.historyId ?? state.historyId;
+    commit(messages, state);
+  } while (pageToken);
+}
+
+async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise<void> {
+  const { check, commit, since } = context;
+  const after = Math.floor(Date.parse(since) / 1000) - DAY_S;
+  const q = `after:${after} -in:sent -in:drafts -in:trash`;
+  let pageToken: string | undefined;
+  do {
+    check();
+    const page = await get<Listing>('messages', { q, maxResults: PAGE, includeSpamTrash: 'true', pageToken });
+    commit(await receive(get, new Set((page.messages ?? []).map(({ id }) => id)), context), {});
+    pageToken = page.nextPageToken;
+  } while (pageToken);
+}
+
+/** Reads of most mails only the headers. */
+async function receive(
+  get: Get,
+  messageIds: Set<string>,
+  { check, sent }: InboxSyncContext<GmailState>,
+): Promise<InboundMessage[]> {
+  const received: InboundMessage[] = [];
+  for (const id of messageIds) {
+    const path = `messages/${encodeURIComponent(id)}`;
+    const read = async (format: 'metadata' | 'full') => {
+      check();
+      const message = await get<GmailMessage>(path, { format });
+      return message.labelIds?.some((label) => NOT_RECEIVED.includes(label)) ? null : normalize(message);
+    };
+    try {
+      const headers = await read('metadata');
+      if (!headers) continue;
+      const ours = indexSent(sent());
+      const references = [headers.inReplyTo, ...headers.references].flatMap(ids);
+      const isKnown =
+        ours.to(norm(headers.from)).length > 0 || references.some((ref) => ours.withId(ref).length > 0);
+      const message = headers.isReport || isKnown ? await read('full') : null;
+      if (message) received.push(message);
+    } catch (error) {
+      // Deleted since it was named.
+      if (!isGone(error)) throw error;
+    }
+  }
+  return received;
+}
+
+const isGone = (error: unknown) => error instanceof GoogleError && error.status === 404;

@@ -1,0 +1,76 @@
+// The user's grant: short-lived access tokens, and the one that gets new ones. They lie encrypted with the account
+// and are opened only to be used.
+
+import type { EmailStore } from '../store/store.ts';
+import type { Configuration } from './configuration.ts';
+import { GoogleError, request } from './http.ts';
+
+export interface GmailTokenSet {
+  access_token: string;
+  refresh_token: string;
+  expires_in?: number;
+  scope?: string;
+  /** When the access token lapses, in milliseconds since 1970. */
+  expires_at: number;
+}
+
+export interface MailSecrets {
+  encryptSecret(text: unknown): string;
+  decryptSecret(record: { secret_enc: string | null | undefined }): string;
+}
+
+export interface TokenServices {
+  store: Pick<EmailStore, 'getAccount' | 'updateInboxAccount'>;
+  secrets: MailSecrets;
+  configuration(): Configuration;
+  tokenAddress: string;
+}
+
+const NEARLY_LAPSED_MS = 60_000;
+
+export function createTokens({ store, secrets, configuration, tokenAddress }: TokenServices) {
+  const refreshing = new Map<string, Promise<string>>();
+
+  async function exchange(parameters: Record<string, string>): Promise<Partial<GmailTokenSet>> {
+    const { clientId, clientSecret } = configuration();
+    const client = { client_id: clientId, ...(clientSecret && { client_secret: clientSecret }) };
+    const body = new URLSearchParams({ ...client, ...parameters });
+    return request(tokenAddress, { method: 'POST', body });
+  }
+
+  async function refresh(accountId: string, sealed: string, tokens: GmailTokenSet): Promise<string> {
+    const { refresh_token } = tokens;
+    const answer = await exchange({ refresh_token, grant_type: 'refresh_token' });
+    // Whoever has disconnected meanwhile does not get the login back.
+    if (store.getAccount(accountId)?.oauth_secret_enc !== sealed) {
+      throw new Error('Inbox connection changed. Try again.');
+    }
+    const renewed = { ...tokens, ...answer, expires_at: lapse(answer) };
+    store.updateInboxAccount(accountId, {
+      oauth_secret_enc: secrets.encryptSecret(JSON.stringify(renewed)),
+    });
+    return renewed.access_token;
+  }
+
+  return {
+    exchange,
+
+    /** One that holds for at least a minute; with `force` a new one. */
+    async accessToken(accountId: string, force = false): Promise<string> {
+      const running = refreshing.get(accountId);
+      if (running) return running;
+      const account = store.getAccount(accountId);
+      const sealed = account?.oauth_secret_enc;
+      if (!sealed || !account.inbox_enabled) throw new GoogleError(undefined, true);
+      const tokens: GmailTokenSet = JSON.parse(secrets.decryptSecret({ secret_enc: sealed }));
+      const holds = tokens.access_token && tokens.expires_at > Date.now() + NEARLY_LAPSED_MS;
+      if (holds && !force) return tokens.access_token;
+      const renewed = refresh(accountId, sealed, tokens).finally(() => refreshing.delete(accountId));
+      refreshing.set(accountId, renewed);
+      return renewed;
+    },
+  };
+}
+
+export const lapse = ({ expires_in }: Partial<GmailTokenSet>) =>
+  Date.now() + (Number(expires_in) || 3600) * 1000;

@@ -1,0 +1,32 @@
+// Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an answer.
+
+import type { ReplyProtection } from '../../shared/shared.ts';
+import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
+
+/** A refusal is no failed sending: the e-mail stays as it is. */
+export type SendCheck = { ok: true } | { ok: false; protectionBlocked: true; error: string };
+
+export type CheckedEmail = Pick<AddressedEmail, 'email' | 'campaign_id' | 'sequence_step' | 'scheduled_at'>;
+
+/** How long a look into the inbox counts. */
+export const MAX_SYNC_AGE_MS = 120_000;
+
+export function eligibility(
+  message: Pick<CheckedEmail, 'sequence_step' | 'scheduled_at'>,
+  account: StoredEmailAccount | null,
+  protection: ReplyProtection | null,
+  now = Date.now(),
+): SendCheck {
+  const refuse = (error: string): SendCheck => ({ ok: false, protectionBlocked: true, error });
+  const isFollowUp = message.sequence_step > 0;
+  if (!account) return refuse('Sending account is unavailable.');
+  if (protection && (protection.kind !== 'replied' || isFollowUp)) return refuse(protection.reason);
+  if (!account.inbox_enabled) {
+    return isFollowUp || message.scheduled_at || account.auth_type === 'google'
+      ? refuse('Connect the inbox before sending scheduled outreach or follow-ups.')
+      : { ok: true };
+  }
+  const age = now - Date.parse(account.inbox_last_sync ?? '');
+  if (account.inbox_status === 'ready' && age <= MAX_SYNC_AGE_MS) return { ok: true };
+  return refuse(account.inbox_error || 'Checking missed replies. Sending waits for a successful inbox sync.');
+}

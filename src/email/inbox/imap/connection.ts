@@ -1,0 +1,47 @@
+// The connection to a mail server. The login travels encrypted or not at all, and a server can neither fill the
+// memory nor keep a sync waiting for ever.
+
+import { ImapFlow } from 'imapflow';
+import type { StoredEmailAccount } from '../../store/store.ts';
+
+/** What a mailbox's row says about reading it. */
+export type ImapAccount = Pick<
+  StoredEmailAccount,
+  | 'from_email'
+  | 'imap_host'
+  | 'imap_port'
+  | 'imap_secure'
+  | 'username'
+  | 'secret_enc'
+  | 'inbox_username'
+  | 'inbox_secret_enc'
+  | 'inbox_folders_json'
+>;
+
+export type DecryptSecret = (record: { secret_enc: string | null }) => string;
+
+export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
+  if (!account.imap_host) throw new Error('Add an IMAP host to connect the inbox.');
+  const secure = Boolean(account.imap_secure);
+  const client = new ImapFlow({
+    host: account.imap_host,
+    port: Number(account.imap_port) || 993,
+    secure,
+    ...(secure ? {} : { doSTARTTLS: true }),
+    auth: {
+      user: account.inbox_username || account.username || '',
+      pass: decryptSecret({ secret_enc: account.inbox_secret_enc || account.secret_enc }),
+    },
+    connectionTimeout: 20_000,
+    greetingTimeout: 20_000,
+    socketTimeout: 30_000,
+    maxLiteralSize: 2 * 1024 * 1024,
+    maxResponseSize: 4 * 1024 * 1024,
+    tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
+    disableAutoIdle: true,
+    logger: false,
+  });
+  // The command under way fails with it.
+  client.on('error', () => {});
+  return client;
+}

@@ -1,0 +1,122 @@
+// Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
+
+import type { ImapFlow } from 'imapflow';
+import type { InboundMessage } from '../message.ts';
+import type { InboxSyncContext } from '../reader.ts';
+import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
+import { allowedFolder } from './folders.ts';
+import { normalize } from './message.ts';
+
+/** Per folder: which numbering its mails had, and the highest number that was handled. */
+export interface ImapState {
+  folders: Record<string, { validity: string; uid: number }>;
+}
+
+const CHUNK = 50;
+const DAY_MS = 86_400_000;
+/** A header can be as long as its sender likes. */
+const WANTED = {
+  uid: true,
+  bodyStructure: true,
+  bodyParts: [{ key: 'HEADER', start: 0, maxLength: 128 * 1024 }],
+};
+
+export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecret }) {
+  async function connected<T>(
+    account: ImapAccount,
+    work: (client: ImapFlow) => Promise<T>,
+    onClient?: (client: ImapFlow) => void,
+  ): Promise<T> {
+    const client = clientFor(account, decryptSecret);
+    onClient?.(client);
+    try {
+      await client.connect();
+      return await work(client);
+    } finally {
+      client.close();
+    }
+  }
+
+  return {
+    /** The folders that can be read; throws when there are none, or no way to them. */
+    test: (account: ImapAccount): Promise<string[]> =>
+      connected(account, async (client) => {
+        const folders = await readableFolders(client);
+        if (folders.length === 0) throw new Error('No readable receiving folders were found.');
+        await client.mailboxOpen(folders.includes('INBOX') ? 'INBOX' : folders[0], { readOnly: true });
+        return folders;
+      }),
+
+    sync: (account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> =>
+      connected(
+        account,
+        async (client) => {
+          const state: ImapState = { folders: { ...context.state.folders } };
+          for (const folder of await foldersToRead(client, account)) {
+            await syncFolder(client, folder, state, account.from_email, context);
+          }
+        },
+        (client) => context.onCancel(() => client.close()),
+      ),
+  };
+}
+
+async function readableFolders(client: ImapFlow): Promise<string[]> {
+  return (await client.list()).filter(allowedFolder).map(({ path }) => path);
+}
+
+async function foldersToRead(client: ImapFlow, account: ImapAccount): Promise<string[]> {
+  const readable = await readableFolders(client);
+  const selected: string[] = JSON.parse(account.inbox_folders_json || '[]');
+  const folders = selected.length > 0 ? selected : readable;
+  if (folders.length === 0 || !folders.every((folder) => readable.includes(folder))) {
+    throw new Error('A selected inbox folder is unavailable. Review the folder selection.');
+  }
+  return folders;
+}
+
+async function syncFolder(
+  client: ImapFlow,
+  folder: string,
+  state: ImapState,
+  ownAddress: string,
+  { since, sent, check, commit }: InboxSyncContext<ImapState>,
+): Promise<void> {
+  check();
+  const { uidValidity, uidNext = 1 } = await client.mailboxOpen(folder, { readOnly: true });
+  const validity = String(uidValidity);
+  const known = state.folders[folder]?.validity === validity ? state.folders[folder].uid : undefined;
+  let last = known ?? 0;
+  const moveTo = (uid: number, messages: InboundMessage[]) => {
+    last = Math.max(last, uid);
+    state.folders = { ...state.folders, [folder]: { validity, uid: last } };
+    commit(messages, state);
+  };
+
+  const uids = await newUids(client, known, since);
+  for (let at = 0; at < uids.length; at += CHUNK) {
+    check();
+    const chunk = uids.slice(at, at + CHUNK);
+    // All rows before any other command: one that is given while they come in would wait for ever.
+    const rows = await client.fetchAll(chunk, WANTED, { uid: true });
+    const messages: InboundMessage[] = [];
+    for (const row of rows) {
+      check();
+      const message = await normalize(client, row, folder, validity, sent(), ownAddress);
+      if (message) messages.push(message);
+    }
+    moveTo(chunk[chunk.length - 1], messages);
+  }
+  // What was there when the folder was opened is done with, also where nothing of it was for us.
+  moveTo(uidNext - 1, []);
+}
+
+/** In ascending order. A folder that is new, or has been numbered anew, is read since the day before the first e-mail. */
+async function newUids(client: ImapFlow, known: number | undefined, since: string): Promise<number[]> {
+  const wanted =
+    known === undefined ? { since: new Date(Date.parse(since) - DAY_MS) } : { uid: `${known + 1}:*` };
+  const found = await client.search(wanted, { uid: true });
+  if (!found) throw new Error('The folder could not be searched.');
+  // The server names its last mail even when that has a lower number.
+  return found.filter((uid) => uid > (known ?? 0)).sort((a, b) => a - b);
+}

@@ -1,0 +1,118 @@
+// Reads one mail of a mailbox, and of that only what tells whether and how somebody answered us.
+
+import type { FetchMessageObject, ImapFlow } from 'imapflow';
+import { simpleParser } from 'mailparser';
+import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
+import type { InboundMessage } from '../message.ts';
+import { ids, norm } from '../message.ts';
+import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
+import { indexSent, type SentMessage } from '../sent-messages.ts';
+import { type ListedPart, partsToRead } from './parts.ts';
+
+/** A mail can have thousands, and each is a question to the server. */
+const MOST_PARTS = 50;
+
+type Row = Pick<FetchMessageObject, 'uid' | 'headers' | 'bodyStructure'>;
+
+/** Null when it has nothing to do with what we sent, or is our own. */
+export async function normalize(
+  client: Pick<ImapFlow, 'fetchOne'>,
+  row: Row,
+  folder: string,
+  validity: string,
+  sent: readonly SentMessage[],
+  ownAddress: string,
+): Promise<InboundMessage | null> {
+  const fields = fieldsOf(row.headers);
+  const field = (name: string) => fields.get(name)?.[0];
+  const references = ['in-reply-to', 'references'].flatMap((name) => fields.get(name) ?? []).flatMap(ids);
+  const from = firstAddress(field('from'));
+  if (norm(ownAddress) && norm(from) === norm(ownAddress)) return null;
+  const isReport = /^multipart\/report\b/i.test(field('content-type') ?? '');
+  const ours = indexSent(sent);
+  if (!isReport && ours.to(norm(from)).length === 0 && !references.some((id) => ours.withId(id).length > 0)) {
+    return null;
+  }
+
+  const { subject = '', date } = await simpleParser(row.headers ?? '');
+  const messageId = field('message-id');
+  const message: InboundMessage = {
+    providerId: messageId ? `mid:${messageId}` : [folder, validity, row.uid].join(':'),
+    from,
+    references,
+    inReplyTo: field('in-reply-to'),
+    subject,
+    date: date?.toISOString(),
+    autoSubmitted: field('auto-submitted'),
+    precedence: field('precedence'),
+    isReport,
+    text: '',
+    dsn: [],
+  };
+  await readParts(client, row, message);
+  return message;
+}
+
+async function readParts(
+  client: Pick<ImapFlow, 'fetchOne'>,
+  row: Row,
+  message: InboundMessage,
+): Promise<void> {
+  /** Somebody may have written what is not read here, so that it can only wait for the user. */
+  const giveUp = () => {
+    message.autoSubmitted = 'auto-generated';
+  };
+  let returnedId: string | undefined;
+  let html = '';
+
+  const read = async (part: ListedPart) => {
+    const bytes = await fetchPart(client, row.uid, part.part);
+    if (!bytes) return;
+    if (bytes.length > MAX_PART) giveUp();
+    else if (part.type === 'message/delivery-status')
+      message.dsn.push(...parseDeliveryStatus(bytes.toString()));
+    else if (part.type === 'text/rfc822-headers') returnedId ??= returnedMessageId(bytes.toString());
+    else if (part.type === 'text/html') html += await decodePart(part, bytes);
+    else message.text += await decodePart(part, bytes);
+  };
+
+  const all = row.bodyStructure ? partsToRead(row.bodyStructure) : [];
+  const parts = all.slice(0, MOST_PARTS).filter(({ size }) => size <= MAX_PART);
+  if (parts.length < all.length) giveUp();
+  for (const part of parts.filter(({ type }) => type !== 'text/html')) {
+    if (message.text.length > MAX_PART) giveUp();
+    else await read(part);
+  }
+  if (!message.text.trim()) {
+    for (const part of parts.filter(({ type }) => type === 'text/html')) {
+      if (html.length > MAX_PART) giveUp();
+      else await read(part);
+    }
+    if (html) message.text = await textOfHtml(html);
+  }
+  for (const report of message.dsn) report.originalMessageId ??= returnedId;
+}
+
+async function fetchPart(
+  client: Pick<ImapFlow, 'fetchOne'>,
+  uid: number,
+  part: string,
+): Promise<Buffer | undefined> {
+  const query = { bodyParts: [{ key: part, start: 0, maxLength: MAX_PART + 1 }] };
+  const row = await client.fetchOne(String(uid), query, { uid: true });
+  const found = (row || undefined)?.bodyParts;
+  return found?.get(part) ?? found?.get(part.toLowerCase()) ?? found?.get(part.toUpperCase());
+}
+
+/** The fields of a header by name, unfolded. Most mail is judged by these alone. */
+function fieldsOf(header?: Buffer): Map<string, string[]> {
+  const lines = (header?.toString() ?? '').replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/);
+  const named = lines.filter((line) => line.indexOf(':') > 0);
+  const name = (line: string) => line.slice(0, line.indexOf(':')).trim().toLowerCase();
+  return new Map(
+    [...Map.groupBy(named, name)].map(([key, all]) => [
+      key,
+      all.map((line) => line.slice(line.indexOf(':') + 1).trim()),
+    ]),
+  );
+}

@@ -1,0 +1,24 @@
+// Which parts of a mail are worth reading: its texts, and what a bounce says. Attachments never are, and of a
+// mail that came back only the header.
+
+import type { MessageStructureObject } from 'imapflow';
+import type { Part } from '../reader.ts';
+
+export interface ListedPart extends Part {
+  /** Its number in the mail. */
+  part: string;
+  size: number;
+}
+
+const READ = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
+
+export function partsToRead(node: MessageStructureObject): ListedPart[] {
+  const { type, part = '1', parameters = {}, dispositionParameters = {} } = node;
+  if (type === 'message/rfc822') return [{ part: `${part}.HEADER`, type: 'text/rfc822-headers', size: 0 }];
+  if (node.disposition === 'attachment' || dispositionParameters.filename || parameters.name) return [];
+  const { size = 0, encoding } = node;
+  const own = READ.includes(type)
+    ? [{ part, type, size, encoding, charset: parameters.charset ?? 'utf-8' }]
+    : [];
+  return [...own, ...(node.childNodes ?? []).flatMap(partsToRead)];
+}

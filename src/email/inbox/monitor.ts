@@ -1,0 +1,206 @@
+// Keeps every connected inbox read, so that no e-mail goes to somebody who has answered, wants no more, or cannot be
+// reached. One sync at a time runs for each mailbox, and whoever asks meanwhile shares its answer.
+
+import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
+import type { AddressedEmail, EmailStore, SentToSomebody, StoredEmailAccount } from '../store/store.ts';
+import { type CheckedEmail, eligibility, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
+import type { InboxSyncContext } from './reader.ts';
+
+export type SyncAnswer = { ok: true } | { ok: false; error: string };
+
+export interface InboxReader {
+  // biome-ignore lint/suspicious/noExplicitAny: each reader keeps its own kind of place
+  sync(account: StoredEmailAccount, context: InboxSyncContext<any>): Promise<void>;
+}
+
+export interface MonitorServices {
+  store: EmailStore;
+  /** By the way in which an account logs in. */
+  readers: Record<StoredEmailAccount['auth_type'], InboxReader>;
+}
+
+interface Job {
+  revision: number;
+  startedAt: number;
+  cancel?: () => void;
+  answer: Promise<SyncAnswer>;
+}
+
+export type Monitor = ReturnType<typeof createMonitor>;
+
+export function createMonitor({ store, readers }: MonitorServices) {
+  const jobs = new Map<string, Job>();
+  /** Grows with every cancellation: what began before has no say any more. */
+  const revisions = new Map<string, number>();
+  const revisionOf = (accountId: string) => revisions.get(accountId) ?? 0;
+  let isStarted = false;
+  let notify: (status: EmailInboxStatus | null) => void = () => {};
+
+  function status(accountId: string): EmailInboxStatus | null {
+    const account = store.getAccount(accountId);
+    return (
+      account && {
+        accountId,
+        status: account.inbox_status,
+        lastSync: account.inbox_last_sync,
+        error: account.inbox_error,
+        enabled: Boolean(account.inbox_enabled),
+      }
+    );
+  }
+
+  function cancel(accountId: string): void {
+    revisions.set(accountId, revisionOf(accountId) + 1);
+    jobs.get(accountId)?.cancel?.();
+  }
+
+  async function sync(accountId: string): Promise<SyncAnswer> {
+    const running = jobs.get(accountId);
+    if (running) {
+      const answer = await running.answer;
+      return running.revision === revisionOf(accountId) ? answer : sync(accountId);
+    }
+    const account = quietly('inbox', () => store.getAccount(accountId));
+    if (!account?.inbox_enabled) {
+      return { ok: false, error: 'Connect the inbox to enable reply protection.' };
+    }
+    const { promise, resolve } = Promise.withResolvers<SyncAnswer>();
+    const job: Job = { revision: revisionOf(accountId), startedAt: Date.now(), answer: promise };
+    jobs.set(accountId, job);
+    const answer = await read(account, job);
+    jobs.delete(accountId);
+    quietly('inbox', () => notify(status(accountId)));
+    resolve(answer);
+    return answer;
+  }
+
+  async function read(account: StoredEmailAccount, job: Job): Promise<SyncAnswer> {
+    const { id } = account;
+    const isWanted = () => job.revision === revisionOf(id) && Boolean(store.getAccount(id)?.inbox_enabled);
+    const check = () => {
+      if (!isWanted()) throw new Error('Inbox connection changed.');
+    };
+    try {
+      store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_error: null });
+      notify(status(id));
+      let sent: SentToSomebody[] | undefined;
+      await readers[account.auth_type === 'google' ? 'google' : 'password'].sync(account, {
+        state: JSON.parse(account.inbox_state_json || '{}'),
+        since: store.inboxSince(id),
+        // Most looks find nothing new, and a year of e-mails is much to read.
+        sent() {
+          sent ??= store.inboxSentMessages(id);
+          return sent;
+        },
+        check,
+        onCancel(action) {
+          job.cancel = action;
+          if (job.revision !== revisionOf(id)) action();
+        },
+        commit(messages, state) {
+          check();
+          const changed = store.commitInboxPage(id, messages, state);
+          const now = status(id);
+          if (changed > 0) notify(now && { ...now, changed });
+        },
+      });
+      check();
+      store.updateInboxAccount(id, {
+        inbox_status: 'ready',
+        inbox_last_sync: new Date().toISOString(),
+        inbox_error: null,
+      });
+      return { ok: true };
+    } catch (failure) {
+      const { reconnect, code } = failure as { reconnect?: boolean; code?: string };
+      const error = reconnect
+        ? 'Reconnect Google to restore inbox access.'
+        : account.auth_type === 'google'
+          ? 'Google inbox sync failed. Reconnect or check again.'
+          : 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
+      quietly('inbox', () => {
+        if (!isWanted()) return;
+        // Only its code: a server may repeat in words what it was told.
+        leaveTrace('inbox', code ?? 'the sync failed');
+        store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
+      });
+      return { ok: false, error };
+    }
+  }
+
+  const enabledAccounts = () =>
+    (quietly('inbox', store.listAccounts) ?? []).filter(({ inbox_enabled }) => inbox_enabled);
+
+  /** Looks into every connected inbox; one that fails does not touch the others. */
+  async function tick(): Promise<void> {
+    await Promise.all(enabledAccounts().map(({ id }) => sync(id)));
+  }
+
+  /** Nothing leaves until each inbox has been read anew. */
+  function invalidate(): void {
+    for (const { id } of enabledAccounts()) {
+      quietly('inbox', () => {
+        cancel(id);
+        store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_last_sync: null });
+        notify(status(id));
+      });
+    }
+  }
+
+  function checkSend(message: CheckedEmail, accountId: string): SendCheck {
+    const protection = store.replyProtection(message.email, message.campaign_id);
+    return eligibility(message, store.getAccount(accountId), protection);
+  }
+
+  return {
+    status,
+    cancel,
+    sync,
+    tick,
+    checkSend,
+
+    /** Reads the inbox first, where there is one. */
+    async beforeSend(message: AddressedEmail, account: StoredEmailAccount): Promise<SendCheck> {
+      const { inbox_enabled, id } = store.getAccount(account.id) ?? account;
+      if (inbox_enabled) {
+        const since = jobs.get(id)?.startedAt ?? Date.now();
+        await sync(id);
+        // It may have passed the folder long before the answer came into it.
+        if (Date.now() - since > MAX_SYNC_AGE_MS) await sync(id);
+      }
+      return checkSend(message, id);
+    },
+
+    /** The place reached stays, the logins go. A Google account cannot send any more either. */
+    disconnect(accountId: string): void {
+      cancel(accountId);
+      store.updateInboxAccount(accountId, {
+        inbox_enabled: 0,
+        inbox_status: 'disconnected',
+        inbox_last_sync: null,
+        inbox_error: null,
+        oauth_secret_enc: null,
+        inbox_secret_enc: null,
+      });
+      notify(status(accountId));
+    },
+
+    /** Once the application runs. Later calls do nothing. */
+    start(sink: typeof notify): void {
+      if (isStarted) return;
+      isStarted = true;
+      notify = sink;
+      invalidate();
+    },
+
+    /** After the computer has slept. */
+    woken(): void {
+      invalidate();
+      tick();
+    },
+
+    stop(): void {
+      for (const accountId of jobs.keys()) cancel(accountId);
+    },
+  };
+}

@@ -1,0 +1,70 @@
+// What the readers of mailboxes share: the sync that they serve, and how they make text of what came.
+
+import { simpleParser } from 'mailparser';
+import addressParser from 'nodemailer/lib/addressparser';
+import type { InboundMessage } from './message.ts';
+import type { SentMessage } from './sent-messages.ts';
+
+/** What a reader gets for one sync. It throws when it cannot go on, with `reconnect` when a login was refused for good. */
+export interface InboxSyncContext<State = Record<string, unknown>> {
+  /** How far the mailbox has been read; empty at first. */
+  state: Partial<State>;
+  /** The first e-mail left then. */
+  since: string;
+  sent(): readonly SentMessage[];
+  /** Asked before each step: throws when the sync is no longer wanted. */
+  check(): void;
+  /** What shall happen at once when it is cancelled. */
+  onCancel(action: () => void): void;
+  /** Hands over one page of mail with the place reached so far: an empty one only moves on. */
+  commit(messages: InboundMessage[], state: Partial<State>): void;
+  /** The mailbox had to be read from the beginning once already. */
+  resetAttempted?: boolean;
+}
+
+export interface Part {
+  type: string;
+  charset?: string;
+  encoding?: string;
+}
+
+/** The largest part that is read, and the most that is read of one mail's text. */
+export const MAX_PART = 512 * 1024;
+/** Answers stand on top, and a long newsletter would hold everybody up. */
+const LONGEST_HTML = 40_000;
+
+const TEXT = { skipTextToHtml: true, skipImageLinks: true };
+
+/** Without the name before it, which may look like an address as well. */
+export function firstAddress(from = ''): string {
+  return addressParser(from, { flatten: true })[0]?.address ?? '';
+}
+
+/** The text of one part of a mail, which itself is in HTML when the part is. */
+export async function decodePart({ type, charset, encoding }: Part, bytes: Buffer): Promise<string> {
+  const head = [
+    `Content-Type: ${type}; charset="${word(charset) ?? 'utf-8'}"`,
+    `Content-Transfer-Encoding: ${word(encoding) ?? '8bit'}`,
+  ];
+  const entity = Buffer.concat([Buffer.from(`${head.join('\r\n')}\r\n\r\n`), bytes]);
+  const { text, html } = await simpleParser(entity, { ...TEXT, skipHtmlToText: true });
+  return (type === 'text/html' ? html : text) || '';
+}
+
+/** What its author wrote: everything from the first quoted mail on is left out. */
+export async function textOfHtml(html: string): Promise<string> {
+  const body = html.slice(Math.max(0, html.search(/<body\b/i)));
+  const own = body.slice(0, Math.min(startOfQuote(body), LONGEST_HTML));
+  const { text } = await simpleParser(`Content-Type: text/html; charset=utf-8\r\n\r\n${own}`, TEXT);
+  return text ?? '';
+}
+
+function startOfQuote(html: string): number {
+  for (const { 0: tag, index } of html.matchAll(/<(?:blockquote|div)\b[^<>]{0,2000}/gi)) {
+    if (/^<blockquote|gmail_quote|\btype\s*=\s*["']?cite\b/i.test(tag)) return index;
+  }
+  return html.length;
+}
+
+/** These come from the sender, and would begin headers of their own. */
+const word = (value = '') => /^[\w.:+-]+$/.exec(value)?.[0];

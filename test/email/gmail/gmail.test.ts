@@ -1,0 +1,256 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createGmail, type GmailTokenSet } from '../../../src/email/gmail/gmail.ts';
+import type { GmailState } from '../../../src/email/gmail/sync.ts';
+import type { InboundMessage } from '../../../src/email/inbox/message.ts';
+import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
+import type { EmailStore } from '../../../src/email/store/store.ts';
+import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
+import { freePort } from '../../doubles/port.ts';
+import { answerTo, bounce, letter } from '../inbox/letters.ts';
+import { MAILBOX, temporaryEmails } from '../store/temporary.ts';
+
+const ENV = { TARVO_GMAIL_CLIENT_ID: 'tarvo', TARVO_GMAIL_PUBLIC_READY: '1' };
+const OURS = '<m1@shop.example>';
+
+let google: GoogleDouble;
+let store: EmailStore;
+beforeEach(async () => {
+  google = await startGoogle();
+  store = temporaryEmails();
+});
+afterEach(() => google.close());
+
+const seal = (text: unknown) => Buffer.from(String(text)).toString('base64');
+const open = (sealed: unknown) => Buffer.from(String(sealed), 'base64').toString();
+
+/** Whoever is asked agrees at once; `browse` sees the address first. */
+function client({ browse = async (_: string) => {}, env = ENV as NodeJS.ProcessEnv } = {}) {
+  return createGmail({
+    store,
+    env,
+    google: google.addresses,
+    secrets: { encryptSecret: seal, decryptSecret: ({ secret_enc }) => open(secret_enc) },
+    async openAddress(address) {
+      await browse(address);
+      await fetch(address);
+      return true;
+    },
+  });
+}
+
+async function connected(more: Partial<GmailTokenSet> = {}) {
+  const gmail = client();
+  const { tokens } = await gmail.connect();
+  const id = store.saveAccount(MAILBOX);
+  store.updateInboxAccount(id, {
+    auth_type: 'google',
+    inbox_enabled: 1,
+    oauth_secret_enc: seal(JSON.stringify({ ...tokens, ...more })),
+  });
+  return { gmail, account: { id } };
+}
+
+test('without a client of its own the application offers no connection', async () => {
+  const reason =
+    'Google connection is not available yet. Use a compatible IMAP account while Google setup is completed.';
+  const gmail = client({ env: { TARVO_GMAIL_CLIENT_ID: 'tarvo' } });
+  expect(gmail.availability()).toEqual({ enabled: false, reason });
+  await expect(gmail.connect()).rejects.toThrow(reason);
+  expect(client().availability()).toEqual({ enabled: true, reason: null });
+});
+
+test('only the answer to the question that was asked connects a mailbox, and only once', async () => {
+  google.email = 'Ada@Shop.example';
+  const statuses: unknown[] = [];
+  const browse = async (address: string) => {
+    const asked = new URL(address).searchParams;
+    const back = asked.get('redirect_uri') ?? '';
+    expect(back).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/gmail-callback$/);
+    const others = [
+      `${back}?code=stolen`,
+      `${back}?code=stolen&state=${'0'.repeat(64)}`,
+      `${back.replace('gmail-callback', 'else')}?code=x&state=${asked.get('state')}`,
+    ];
+    for (const url of others) {
+      const answer = await fetch(url);
+      statuses.push([answer.status, await answer.text()]);
+    }
+    const posted = await fetch(`${back}?code=x&state=${asked.get('state')}`, { method: 'POST' });
+    statuses.push([posted.status, await posted.text()]);
+  };
+  const { email, tokens } = await client({ browse }).connect();
+  expect(statuses).toEqual(Array(4).fill([400, 'Invalid connection request.']));
+  expect(email).toBe('ada@shop.example');
+  expect(tokens.expires_at).toBeGreaterThan(Date.now() + 3_500_000);
+});
+
+test.each([
+  [null, 'Google connection was cancelled or denied.'],
+  [
+    'https://www.googleapis.com/auth/gmail.readonly',
+    'Google must grant both inbox reading and sending permissions. Reconnect and allow both.',
+  ],
+])('who agrees to %s is told', async (grants, text) => {
+  google.grants = grants;
+  await expect(client().connect()).rejects.toThrow(text);
+});
+
+test('a token is renewed shortly before it lapses, once for all who wait', async () => {
+  const renewals = vi.fn();
+  google.trouble = (path) => (path === '/token' ? renewals() : undefined);
+  const fresh = await connected({ expires_at: Date.now() + 90_000 });
+  await fresh.gmail.profile(fresh.account);
+  expect(renewals).toHaveBeenCalledTimes(1); // the connection itself
+  const stale = await connected({ expires_at: Date.now() + 30_000 });
+  await Promise.all([1, 2, 3].map(() => stale.gmail.profile(stale.account)));
+  expect(renewals).toHaveBeenCalledTimes(3);
+  const kept = JSON.parse(open(store.getAccount(stale.account.id)?.oauth_secret_enc));
+  expect(kept).toMatchObject({ refresh_token: expect.any(String), scope: google.grants });
+  expect(kept.expires_at).toBeGreaterThan(Date.now() + 3_500_000);
+});
+
+test('a token that is refused is renewed once; without a grant the user must connect again', async () => {
+  const { gmail, account } = await connected();
+  google.revoke();
+  expect(await gmail.profile(account)).toMatchObject({ emailAddress: 'ada@shop.example' });
+  google.revoke(true);
+  const refusal = { message: 'Reconnect Google to restore inbox access.', reconnect: true };
+  await expect(gmail.profile(account)).rejects.toMatchObject(refusal);
+  store.updateInboxAccount(account.id, { oauth_secret_enc: null });
+  await expect(gmail.profile(account)).rejects.toMatchObject(refusal);
+});
+
+test('who disconnects while a token is renewed stays disconnected', async () => {
+  const { gmail, account } = await connected({ expires_at: 0 });
+  google.trouble = () => {
+    store.updateInboxAccount(account.id, { oauth_secret_enc: null });
+    return undefined;
+  };
+  await expect(gmail.profile(account)).rejects.toThrow('Inbox connection changed. Try again.');
+  expect(store.getAccount(account.id)?.oauth_secret_enc).toBeNull();
+});
+
+function reading() {
+  let state: Partial<GmailState> = {};
+  const found: InboundMessage[] = [];
+  const context: InboxSyncContext<GmailState> = {
+    get state() {
+      return state;
+    },
+    since: new Date().toISOString(),
+    sent: () => [
+      {
+        id: 'm1',
+        campaign_id: 'c',
+        prospect_id: 'p',
+        email: 'bob@cafe.example',
+        message_id_header: OURS,
+        sent_at: null,
+        created_at: '',
+      },
+    ],
+    check() {},
+    onCancel() {},
+    commit(messages, reached) {
+      found.push(...messages);
+      state = { ...reached };
+    },
+  };
+  return { context, taken: () => found.splice(0).map(({ from, text }) => `${from}: ${text.trim()}`) };
+}
+
+test('answers are read once, whatever comes or goes meanwhile', async () => {
+  const { gmail, account } = await connected();
+  const { context, taken } = reading();
+  for (let i = 0; i < 4; i++) google.receive(letter({ from: 'news@other.example' }));
+  google.receive(letter({ body: 'first' }), ['SPAM']);
+  google.receive(letter({ body: 'no' }), ['TRASH']);
+  google.receive(letter({ body: 'no' }), ['SENT']);
+  const gone = google.receive(letter({ body: 'gone' }));
+  let isListed = false;
+  google.trouble = (path) => {
+    if (path === `messages/${gone}`) google.remove(gone);
+    if (path === 'messages' && !isListed) {
+      isListed = true;
+      google.receive(answerTo(OURS, { from: 'carl@cafe.example', body: 'late' }));
+    }
+    return undefined;
+  };
+  await gmail.sync(account, context);
+  // The late one is in the list and in the history; the store decides about it once.
+  expect(new Set(taken())).toEqual(new Set(['bob@cafe.example: first', 'carl@cafe.example: late']));
+  await gmail.sync(account, context);
+  expect(taken()).toEqual([]);
+
+  google.receive(letter({ body: 'second' }));
+  google.forgetHistory();
+  google.requests.length = 0;
+  await gmail.sync(account, context);
+  expect(taken()).toContain('bob@cafe.example: second');
+  expect(google.requests.filter((request) => request.startsWith('GET history'))).toHaveLength(2);
+
+  google.trouble = (path) => (path === 'history' ? { status: 404 } : undefined);
+  await expect(gmail.sync(account, context)).rejects.toThrow('Google request failed (404). Try again.');
+});
+
+test('a mail is read like anywhere else', async () => {
+  const { gmail, account } = await connected();
+  const { context } = reading();
+  const read: InboundMessage[] = [];
+  context.commit = (messages) => void read.push(...messages);
+  google.receive(bounce({ messageId: OURS, to: 'bob@cafe.example' }));
+  google.receive(
+    letter({
+      headers: { 'Content-Type': 'text/html' },
+      body: '<p>Yes</p><blockquote type="cite">stop</blockquote>',
+    }),
+  );
+  google.receive(letter({ body: 'stop '.repeat(200_000) }));
+  await gmail.sync(account, context);
+  const [report, html, long] = read;
+  expect(report).toMatchObject({
+    isReport: true,
+    dsn: [{ recipient: 'bob@cafe.example', status: '5.1.1', action: 'failed', originalMessageId: OURS }],
+  });
+  expect(html.text.trim()).toBe('Yes');
+  expect(long).toMatchObject({ text: '', autoSubmitted: 'auto-generated' });
+});
+
+const MAIL = Buffer.from('Subject: Coffee\r\n\r\nHello ☕');
+
+test('an e-mail goes into its thread, unless something speaks against it at the last moment', async () => {
+  const { gmail, account } = await connected();
+  const delivery = await gmail.send(account, MAIL, { gmailThreadId: 't1' }, () => {});
+  expect(delivery).toMatchObject({ id: expect.any(String), threadId: 't1' });
+  expect(google.sent).toEqual([{ raw: String(MAIL), threadId: 't1' }]);
+
+  google.revoke();
+  let checks = 0;
+  const recheck = () => {
+    // Composed, before the request, and before it is repeated with a new token.
+    if (++checks === 3) throw new Error('Recipient replied.');
+  };
+  await expect(gmail.send(account, MAIL, {}, recheck)).rejects.toThrow('Recipient replied.');
+  expect(google.sent).toHaveLength(1);
+});
+
+test.each([
+  ['a line that breaks', 'cut', { uncertain: true }],
+  ['an answer without an id', { status: 200 }, { uncertain: true }],
+  [
+    'a fault at Google',
+    { status: 503 },
+    { uncertain: true, message: 'Google request failed (503). Try again.' },
+  ],
+  ['a refusal', { status: 400 }, { uncertain: false }],
+] as const)('after %s it is known whether an e-mail may have left', async (_, trouble, expected) => {
+  const { gmail, account } = await connected();
+  google.trouble = (path) => (path === 'messages/send' ? trouble : undefined);
+  await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject(expected);
+});
+
+test('where no connection came about, nothing has left', async () => {
+  const { gmail, account } = await connected();
+  google.addresses.api = `http://127.0.0.1:${await freePort()}/`;
+  await expect(gmail.send(account, MAIL, {}, () => {})).rejects.toMatchObject({ uncertain: false });
+});
