@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { icon, menuButton, region, showTermsModal } from '../../kit/kit.ts';
 import { openAiSettings } from '../ai-settings/ai-settings.ts';
+import { openMcpModal } from '../assistants/assistants.ts';
 import { openFeedback } from '../feedback.ts';
 import { openLearningsModal } from '../learnings/learnings.ts';
 import { initials } from '../sidebar-model.ts';
@@ -23,6 +24,7 @@ export const profile = region(() => {
     items: () => [
       { label: 'AI settings', icon: 'cpu', run: openAiSettings },
       { id: 'btn-learnings', label: 'Agent learnings', icon: 'brain', run: () => openLearningsModal() },
+      { label: 'Connect Claude / Codex', icon: 'plug', run: openMcpModal },
       'line',
       { label: "What's new", icon: 'gift', mark: newsDot(), run: openWhatsNew },
       { label: 'Give feedback', icon: 'heart', run: openFeedback },
