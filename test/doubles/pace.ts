@@ -42,7 +42,7 @@ registerHooks({
   resolve(specifier, context, next) {
     const ours = { url: import.meta.url, format: 'module-typescript', shortCircuit: true };
     if (specifier === 'croner' && context.parentURL?.endsWith('/src/shell/timed-jobs.ts')) return ours;
-    const isAgents = /\/src\/(agents|sites|engine|messaging)\//.test(context.parentURL ?? '');
+    const isAgents = /\/src\/(agents|sites|engine|email|messaging)\//.test(context.parentURL ?? '');
     return isAgents && specifier === 'node:timers/promises' ? ours : next(specifier, context);
   },
 });

@@ -153,7 +153,7 @@ export const emailMessageRequests = {
   /** A good hour for the recipient, or for the user where their place is unknown. */
   'email-schedule-default': answers<
     { messageId: string },
-    { whenMs: number; zone: string; basis: 'prospect' | 'user'; localLabel: string }
+    { whenMs: number; zone: string | null; basis: 'prospect' | 'user'; localLabel: string }
   >().as('getEmailScheduleDefault'),
   'email-schedule-send': answers<
     OneEmail & { whenMs: number; subject?: string; bodyText?: string },

@@ -1,0 +1,24 @@
+// How many e-mails a mailbox may send in a day. A new one begins with a few: providers block those that do not.
+
+import type { EmailAccount } from '../../shared/shared.ts';
+import { DAY } from '../../store/store.ts';
+
+type Capped = Pick<EmailAccount, 'daily_cap' | 'warmup_started_at'>;
+
+/** Until the end of which day after the first e-mail, and how many. */
+const WARM_UP = [
+  { days: 3, cap: 10 },
+  { days: 7, cap: 20 },
+  { days: 14, cap: 40 },
+  { days: 21, cap: 75 },
+];
+
+export function warmupCap({ daily_cap: cap, warmup_started_at: start }: Capped, now = Date.now()): number {
+  if (!start) return WARM_UP[0].cap;
+  const day = Math.floor((now - Date.parse(start)) / DAY) + 1;
+  return WARM_UP.find(({ days }) => day <= days)?.cap ?? cap;
+}
+
+export function effectiveCap(account: Capped, now = Date.now()): number {
+  return Math.min(account.daily_cap, warmupCap(account, now));
+}

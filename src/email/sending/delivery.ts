@@ -1,0 +1,178 @@
+// Hands one e-mail over, and never twice: once its text may have reached the mail server, only the server's own
+// refusal says that nothing went out. All else is for the user to look up.
+
+import { messageOf, quietly } from '../../shared/shared.ts';
+import {
+  type AddressedEmail,
+  type EmailStore,
+  normEmail,
+  type StoredEmailAccount,
+  UNCERTAIN_DELIVERY,
+} from '../store/store.ts';
+import type { InboxSide } from './inbox-side.ts';
+import { composeLetter, type Letter, writeLetter } from './letter.ts';
+import { isMailboxFault, type MailboxCheck } from './mailbox-check.ts';
+import { friendlySmtpError } from './problems.ts';
+import { submit } from './smtp.ts';
+
+export interface EmailSendResult {
+  ok: boolean;
+  /** A sentence for the user. */
+  error?: string;
+  /** The draft was cancelled: nobody at this address may get it. */
+  cancelled?: boolean;
+  capReached?: boolean;
+  /** Something else than the mail server keeps it back for now. */
+  protectionBlocked?: boolean;
+  /** The mail server refused the login, or could not be reached: every e-mail of the mailbox would fail. */
+  isMailboxFault?: boolean;
+  /** It may have gone out all the same. */
+  isUncertain?: boolean;
+  messageIdHeader?: string;
+  /** It is out, but not all of it could be noted. */
+  warning?: string;
+}
+
+export interface DeliveryServices {
+  db: EmailStore;
+  inbox: Pick<InboxSide, 'checkSend' | 'gmail'>;
+  check: MailboxCheck;
+  /** Why no e-mail at all may leave at this moment. */
+  stopped(): string | undefined;
+  /** The longest that a submission may take. */
+  ceilingMs?: number;
+}
+
+interface Handed {
+  /** With which the server has replaced the e-mail's own. */
+  messageIdHeader?: string;
+  google?: { id: string; threadId?: string | null };
+}
+
+const SEND_TIMEOUT_MS = 90_000;
+
+/** Keeps an e-mail back without a fault of its own. */
+class Withheld extends Error {}
+/** The user, or an answer, made something else of it meanwhile, and that counts. */
+class Changed extends Withheld {}
+
+export function createDelivery(services: DeliveryServices) {
+  const { db, inbox, check, stopped, ceilingMs = SEND_TIMEOUT_MS } = services;
+
+  /** Throws when an e-mail must not go out as it was when it was taken up. */
+  function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
+    const now = db.getMessage(taken.id);
+    if (now?.status !== taken.status) throw new Changed('This draft was stopped while checking replies.');
+    const isSame =
+      now.subject === taken.subject &&
+      now.body_text === taken.body_text &&
+      now.scheduled_at === taken.scheduled_at &&
+      normEmail(now.email) === normEmail(taken.email);
+    if (!isSame) throw new Changed('This draft was changed before it went out.');
+    const reason = stopped();
+    if (reason) throw new Withheld(reason);
+    if (now.scheduled_at && db.getCampaign(now.campaign_id)?.status !== 'active') {
+      throw new Withheld('The campaign of this email is paused.');
+    }
+    const answer = inbox.checkSend(now, account.id);
+    if (!answer.ok) throw new Withheld(answer.error);
+  }
+
+  async function deliver(draft: AddressedEmail, account: StoredEmailAccount): Promise<EmailSendResult> {
+    const { id, prospect_id: prospectId } = draft;
+    const parent = draft.parent_message_id ? db.getMessage(draft.parent_message_id) : null;
+    const letter = writeLetter(draft, account, parent);
+    let taken = draft;
+    let handed: Handed;
+    try {
+      recheck(taken, account);
+      // Before it is handed over, so that an answer that comes at once is known as one.
+      db.setStatus(id, 'sending', { accountId: account.id, messageIdHeader: letter.messageId });
+      taken = { ...draft, status: 'sending' };
+      handed = await handOver(letter, account, () => recheck(taken, account));
+    } catch (failure) {
+      return enterFailure(taken, account, failure);
+    }
+
+    const { messageIdHeader = letter.messageId, google } = handed;
+    try {
+      db.setStatus(id, 'sent', { messageIdHeader, inReplyToHeader: letter.inReplyTo });
+      if (google) db.setGoogleDelivery(id, google);
+      db.addEvent({ messageId: id, prospectId, type: 'sent' });
+      db.bumpAccountSent(account.id);
+      db.setAccountWarmupStarted(account.id);
+      return { ok: true, messageIdHeader };
+    } catch (failure) {
+      console.warn(`[email] ${id} is out, but not all of it is noted: ${messageOf(failure)}`);
+      quietly('an e-mail that is out', () => db.setStatus(id, 'sent', { messageIdHeader }));
+      return { ok: true, messageIdHeader, warning: NOT_NOTED };
+    }
+  }
+
+  /** An error says with `uncertain` that the e-mail may have gone out. */
+  async function handOver(letter: Letter, account: StoredEmailAccount, mayGo: () => void): Promise<Handed> {
+    const giveUp = new AbortController();
+    const { signal } = giveUp;
+    let isReleased = false;
+    const release = () => {
+      signal.throwIfAborted();
+      mayGo();
+      isReleased = true;
+    };
+    const timer = setTimeout(
+      () => giveUp.abort(Object.assign(new Error(NO_ANSWER), { uncertain: isReleased })),
+      ceilingMs,
+    );
+    try {
+      const message = await composeLetter(letter);
+      if (account.auth_type === 'google') {
+        const late = new Promise<never>((_, reject) => {
+          signal.addEventListener('abort', () => reject(signal.reason));
+        });
+        const sending = inbox.gmail.send(account, message, letter, release);
+        return { google: await Promise.race([sending, late]) };
+      }
+      const submission = { from: letter.from.address, to: letter.to.address, message, release, signal };
+      return { messageIdHeader: await submit(check.loginOf(account), submission) };
+    } catch (failure) {
+      const isTold = signal.aborted || account.auth_type === 'google';
+      const { responseCode } = failure as { responseCode?: number };
+      if (isTold || !isReleased || responseCode) throw failure;
+      throw Object.assign(new Error(BROKEN, { cause: failure }), { uncertain: true });
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  function enterFailure(taken: AddressedEmail, account: StoredEmailAccount, failure: unknown) {
+    const { id, campaign_id: campaignId, prospect_id: prospectId, status } = taken;
+    const isChanged = failure instanceof Changed;
+    const protectionBlocked = failure instanceof Withheld;
+    const isUncertain = Boolean((failure as { uncertain?: boolean }).uncertain);
+    const error = protectionBlocked ? failure.message : friendlySmtpError(failure);
+    if (isUncertain) {
+      // First of all: a failed e-mail that nothing holds could be sent again.
+      const hold = { kind: 'held', reason: UNCERTAIN_DELIVERY, messageId: id } as const;
+      db.recordReplyDecision({ email: normEmail(taken.email), campaignId, prospectId, ...hold });
+      // The provider counts it if it arrived.
+      db.bumpAccountSent(account.id);
+    }
+    const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
+    if (isOurs) {
+      db.setStatus(id, protectionBlocked ? 'approved' : 'failed', { error: isChanged ? null : error });
+    }
+    return {
+      ok: false,
+      error,
+      protectionBlocked,
+      isUncertain,
+      isMailboxFault: isMailboxFault(failure),
+    };
+  }
+
+  return { deliver };
+}
+
+const NO_ANSWER = 'The mail server stopped responding while sending.';
+const BROKEN = 'The connection broke before the mail server confirmed this email.';
+const NOT_NOTED = 'Mail server accepted this email, but local bookkeeping needs attention.';

@@ -1,0 +1,82 @@
+// An e-mail as it leaves. Names and subjects come from strangers and from models: each stays inside its header, and
+// there is never more than one recipient.
+
+import MailComposer from 'nodemailer/lib/mail-composer';
+import { emailFooter } from '../../shared/shared.ts';
+import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
+
+export interface Letter {
+  from: Correspondent;
+  to: Correspondent;
+  subject: string;
+  text: string;
+  messageId: string;
+  inReplyTo?: string;
+  references?: string;
+  headers: Record<string, string>;
+  /** The conversation that it continues in Gmail. */
+  gmailThreadId?: string | null;
+}
+
+interface Correspondent {
+  name: string;
+  address: string;
+}
+
+/** What stands under every e-mail of a mailbox, with the empty line before it. */
+export function buildFooter(account: Footed): string {
+  const footer = emailFooter({
+    signature: account.signature_text ?? '',
+    address: account.physical_address,
+    unsubscribe: account.unsubscribe_text ?? '',
+  });
+  return `\n${footer}`;
+}
+
+type Footed = Pick<StoredEmailAccount, 'signature_text' | 'physical_address' | 'unsubscribe_text'>;
+
+/** `parent` is the e-mail that a follow-up refers to. */
+export function writeLetter(
+  message: AddressedEmail,
+  account: StoredEmailAccount,
+  parent: AddressedEmail | null,
+): Letter {
+  const sender = account.from_email;
+  const [, domain = ''] = sender.split('@');
+  const letter: Letter = {
+    from: { name: oneLine(account.from_name), address: sender },
+    to: { name: oneLine(message.prospect_name), address: message.email ?? '' },
+    subject: oneLine(message.subject),
+    text: `${message.body_text.trimEnd()}\n${buildFooter(account)}`,
+    messageId: `<${message.id}@${domain || NO_DOMAIN}>`,
+    headers: { 'List-Unsubscribe': `<mailto:${sender}?subject=unsubscribe>` },
+  };
+  const before = message.sequence_step > 0 ? parent?.message_id_header : undefined;
+  if (!parent || !before) return letter;
+  const isAnswer = /^re:/i.test(letter.subject);
+  return {
+    ...letter,
+    subject: isAnswer ? letter.subject : `Re: ${oneLine(parent.subject).replace(/^re:\s*/i, '')}`,
+    inReplyTo: before,
+    references: before,
+    gmailThreadId: parent.gmail_thread_id,
+  };
+}
+
+/** The whole message as it goes over the line. */
+export function composeLetter({ gmailThreadId: _, ...letter }: Letter): Promise<Buffer> {
+  const composer = new MailComposer({ ...letter, disableFileAccess: true, disableUrlAccess: true });
+  return composer.compile().build();
+}
+
+/** An address as people have it: one, and nothing that a mail server could read as more. */
+export const isOneAddress = (address: string) => /^[^\s@,;:<>()"\\]+@[^\s@,;:<>()"\\]+$/.test(address);
+
+/** For a sender whose address names none. */
+const NO_DOMAIN = 'mail.invalid';
+
+const oneLine = (text: string | null) =>
+  (text ?? '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they end a header, or vanish from it unseen
+    .replace(/[\u0000-\u001f\u007f\u2028\u2029]+/g, ' ')
+    .trim();

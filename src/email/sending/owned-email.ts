@@ -1,0 +1,13 @@
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
+
+/** Requests name the agent as well: whoever mixes up two drafts is refused. */
+export function ownedEmailMessage(
+  db: Pick<EmailStore, 'getMessage'>,
+  agentId: string,
+  messageId: string,
+): { ok: true; msg: AddressedEmail } | { ok: false; error: string } {
+  const msg = db.getMessage(messageId);
+  if (!msg) return { ok: false, error: 'Draft not found' };
+  if (msg.agent_id !== agentId) return { ok: false, error: 'Draft does not belong to this agent' };
+  return { ok: true, msg };
+}

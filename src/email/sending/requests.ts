@@ -1,0 +1,117 @@
+// The requests that send e-mails now or at a time, and take them back.
+
+import { type Handlers, orRefusal } from '../../shared/shared.ts';
+import { type Host, isoTime } from '../../store/store.ts';
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
+import { ownedEmailMessage } from './owned-email.ts';
+import type { EmailSendQueue } from './send-queue.ts';
+import { defaultSendTime } from './send-time.ts';
+
+/** Time to think again. */
+const EARLIEST = 2 * 60_000;
+const MAY_BE_SENT: readonly string[] = ['pending_review', 'approved', 'failed'];
+const NOT_SCHEDULED = { ok: false, error: 'This email is no longer scheduled' } as const;
+
+export interface SendingRequestServices {
+  db: EmailStore;
+  queue: EmailSendQueue;
+}
+
+export function sendingRequests(host: Host, { db, queue }: SendingRequestServices): Handlers {
+  const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
+  const isScheduled = ({ status, scheduled_at: at }: AddressedEmail) => status === 'approved' && Boolean(at);
+  const tellOfChange = (agentId: string, messageId: string) => {
+    host.emit('outreach-email-updated', { agentId, messageId });
+    host.emit('calendar-updated', {});
+  };
+
+  function schedule(agentId: string, messageId: string, whenMs: unknown): string {
+    const earliest = Date.now() + EARLIEST;
+    const scheduledAt = isoTime(Math.max(earliest, Number.isFinite(whenMs) ? Number(whenMs) : earliest));
+    // It may wait for its turn already.
+    queue.withdraw(messageId);
+    db.setSchedule(messageId, scheduledAt);
+    tellOfChange(agentId, messageId);
+    return scheduledAt;
+  }
+
+  return {
+    'email-send-now': orRefusal(({ agentId, messageId }) => {
+      const found = owned(agentId, messageId);
+      if (!found.ok) return found;
+      const { status, scheduled_at: scheduledAt, email } = found.msg;
+      if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Draft is ${status}` };
+      const entry = { agentId, messageId };
+      if (!queue.isInHand(messageId)) {
+        if (scheduledAt) {
+          db.clearSchedule(messageId);
+          host.emit('calendar-updated', {});
+        }
+        db.setStatus(messageId, 'approved');
+      }
+      if (queue.add(entry)) queue.tellQueued(entry, email);
+      queue.start();
+      return { ok: true };
+    }),
+
+    'email-send-all': orRefusal(({ agentId, campaignId }) => {
+      const approved = db
+        .listQueue(agentId, ['approved'])
+        .filter((item) => !item.scheduledAt && (!campaignId || item.campaignId === campaignId));
+      let queued = 0;
+      // Those that have waited longest go first.
+      for (const { id: messageId, agentId, to } of approved.reverse()) {
+        const entry = { agentId, messageId };
+        if (!queue.add(entry)) continue;
+        queue.tellQueued(entry, to.email);
+        queued++;
+      }
+      if (queued > 0) queue.start();
+      host.trackEvent('email_send_all_initiated', { agent_id: agentId, queue_size: queued });
+      return { ok: true, queued };
+    }),
+
+    'email-send-cancel'() {
+      const dropped = queue.cancel();
+      host.trackEvent('email_send_all_cancelled', { remaining: dropped });
+      return { ok: true, dropped };
+    },
+
+    'email-schedule-default': orRefusal(({ messageId }) => {
+      const message = db.getMessage(messageId);
+      if (!message) return { ok: false, error: 'Draft not found' };
+      const settings = db.getCampaign(message.campaign_id)?.settings ?? {};
+      return { ok: true, ...defaultSendTime(message.location, Date.now(), settings) };
+    }),
+
+    'email-schedule-send': orRefusal(({ agentId, messageId, whenMs, subject, bodyText }) => {
+      const found = owned(agentId, messageId);
+      if (!found.ok) return found;
+      const { status, campaign_id, sequence_step } = found.msg;
+      if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Can't schedule a ${status} email` };
+      if (subject !== undefined || bodyText !== undefined) db.updateDraft(messageId, { subject, bodyText });
+      const scheduledAt = schedule(agentId, messageId, whenMs);
+      host.trackEvent('email_scheduled', { agent_id: agentId });
+      host.trackEvent('outreach_draft_scheduled', { agent_id: agentId, campaign_id, sequence_step });
+      return { ok: true, scheduledAt };
+    }),
+
+    'email-reschedule': orRefusal(({ agentId, messageId, whenMs }) => {
+      const found = owned(agentId, messageId);
+      if (!found.ok) return found;
+      if (!isScheduled(found.msg)) return NOT_SCHEDULED;
+      return { ok: true, scheduledAt: schedule(agentId, messageId, whenMs) };
+    }),
+
+    'email-cancel-schedule': orRefusal(({ agentId, messageId }) => {
+      const found = owned(agentId, messageId);
+      if (!found.ok) return found;
+      if (!isScheduled(found.msg)) return NOT_SCHEDULED;
+      queue.withdraw(messageId);
+      db.setSchedule(messageId, null);
+      tellOfChange(agentId, messageId);
+      host.trackEvent('email_schedule_cancelled', { agent_id: agentId });
+      return { ok: true };
+    }),
+  };
+}

@@ -1,0 +1,195 @@
+// The one way in which e-mails leave: one at a time, with a pause that a person would need for the next. Each is read
+// again at its turn, and goes out only if it is still approved.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { createPacedQueue } from '../../engine/engine.ts';
+import { type EmailSendProgress, messageOf } from '../../shared/shared.ts';
+import { DAY, type Host, isoTime } from '../../store/store.ts';
+import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
+import type { EmailSendResult } from './delivery.ts';
+import type { MailboxChoice } from './mailbox-choice.ts';
+import { emailFailureCode } from './problems.ts';
+import type { Sender } from './sender.ts';
+
+export interface Waiting {
+  agentId: string;
+  messageId: string;
+}
+
+export interface EmailQueueServices {
+  db: EmailStore;
+  sender: Pick<Sender, 'sendOne'>;
+  mailboxes: MailboxChoice;
+  /** Why no e-mail may leave at all. */
+  closed(): string | undefined;
+}
+
+export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
+
+/** So long nothing leaves by itself from a mailbox whose server refused the login, or could not be reached. */
+const MAILBOX_REST = 15 * 60_000;
+
+export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
+  const { db, sender, mailboxes, closed } = services;
+  const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
+  let isDraining = false;
+  /** The next one leaves no earlier, also when the queue was empty in between. */
+  let restsUntil = 0;
+  /** What was in hand when the user stopped. */
+  let stoppedId: string | undefined;
+  const resting = new Map<string, { login: string; until: number }>();
+
+  const tell = (progress: EmailSendProgress) =>
+    host.emit('outreach-email-progress', { ...progress, remaining: queue.waiting().length });
+
+  async function drain(): Promise<void> {
+    if (isDraining) return;
+    isDraining = true;
+    let isDone = false;
+    try {
+      const rest = restsUntil - Date.now();
+      if (rest > 0) {
+        tellOfPause(rest);
+        await pause(rest);
+      }
+      await queue.workOff(sendNext);
+      isDone = true;
+    } catch (error) {
+      console.error(`[email] The send queue stopped: ${messageOf(error)}`);
+    } finally {
+      isDraining = false;
+      tell({ phase: 'idle' });
+    }
+    // Some may have come while it was ending.
+    if (isDone && queue.waiting().length > 0) await drain();
+  }
+
+  function tellOfPause(waitMs: number): void {
+    const [next] = queue.waiting();
+    if (!next) return;
+    const email = db.getMessage(next.messageId)?.email ?? undefined;
+    tell({ phase: 'waiting', ...next, email, waitMs, resumeAt: Date.now() + waitMs });
+  }
+
+  /** Gives the pause after it. */
+  async function sendNext(entry: Waiting): Promise<number> {
+    stoppedId = undefined;
+    const { agentId, messageId } = entry;
+    const message = db.getMessage(messageId);
+    if (message?.status !== 'approved') return 0;
+    const reason = closed();
+    if (reason) {
+      block([entry, ...queue.withdraw()], reason);
+      return 0;
+    }
+    const email = message.email ?? undefined;
+    tell({ phase: 'sending', agentId, messageId, email });
+    const result = await sender
+      .sendOne(messageId)
+      .catch((error): EmailSendResult => ({ ok: false, error: messageOf(error) }));
+    if (result.ok) enterSent(entry, message, result);
+    else enterFailure(entry, message, result);
+    host.emit('outreach-email-updated', { agentId, messageId });
+    // What may be out counts as sent, also here.
+    if (!result.ok && !result.isUncertain) return 0;
+    const waitMs = 30_000 + Math.floor(Math.random() * 60_000);
+    restsUntil = Date.now() + waitMs;
+    tellOfPause(waitMs);
+    return waitMs;
+  }
+
+  function enterSent({ agentId, messageId }: Waiting, message: AddressedEmail, result: EmailSendResult) {
+    if (result.warning) host.sendLog({ level: 'warn', msg: result.warning, agentId });
+    tell({ phase: 'sent', agentId, messageId, email: message.email ?? undefined });
+    host.trackEvent('email_sent', { agent_id: agentId });
+    host.trackEvent('outreach_send_succeeded', {
+      ...campaignOf(message),
+      send_mode: message.scheduled_at ? 'scheduled' : 'manual',
+    });
+    if (message.scheduled_at) host.emit('calendar-updated', {});
+  }
+
+  function enterFailure(entry: Waiting, message: AddressedEmail, result: EmailSendResult): void {
+    const { error = 'The email could not be sent.' } = result;
+    const account = mailboxes.resolveSendingAccount(message);
+    const ofAccount = () =>
+      account ? queue.withdraw(({ messageId }) => accountOf(messageId)?.id === account.id) : [];
+    if (result.capReached) {
+      const kept = [entry, ...ofAccount()];
+      for (const { messageId } of kept) postpone(messageId);
+      host.emit('calendar-updated', {});
+      block(kept, error);
+      return;
+    }
+    if (result.protectionBlocked) {
+      const isInboxAway = account?.inbox_enabled && account.inbox_status !== 'ready';
+      block(isInboxAway ? [entry, ...ofAccount()] : [entry], error);
+      return;
+    }
+    tell({ phase: 'failed', ...entry, email: message.email ?? undefined, error });
+    host.trackEvent('outreach_send_failed', {
+      ...campaignOf(message),
+      error_code: emailFailureCode(error),
+    });
+    if (!result.isMailboxFault || !account) return;
+    // The others would fail alike, and many refused logins lock a mailbox.
+    resting.set(account.id, { login: loginOf(account), until: Date.now() + MAILBOX_REST });
+    block(ofAccount(), error);
+  }
+
+  function block(entries: Waiting[], error: string): void {
+    for (const entry of entries) tell({ phase: 'blocked', ...entry, error });
+  }
+
+  const accountOf = (messageId: string) => {
+    const message = db.getMessage(messageId);
+    return message && mailboxes.resolveSendingAccount(message);
+  };
+
+  /** To the same time of the next day. */
+  function postpone(messageId: string): void {
+    const message = db.getMessage(messageId);
+    if (message?.status !== 'approved' || !message.scheduled_at) return;
+    db.setSchedule(messageId, isoTime(Math.max(Date.now(), Date.parse(message.scheduled_at) + DAY)));
+  }
+
+  return {
+    /** False when it waits already or is being sent. */
+    add(entry: Waiting): boolean {
+      if (stoppedId === entry.messageId) stoppedId = undefined;
+      return queue.add(entry);
+    },
+    tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
+      tell({ phase: 'queued', agentId, messageId, email: email ?? undefined });
+    },
+    /** Begins unless it goes on already. */
+    start: () => void drain(),
+    /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
+    cancel(): number {
+      stoppedId = queue.inHand()?.messageId;
+      return queue.withdraw().length;
+    },
+    withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
+    isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
+    /** Why what is in hand must not leave any more. */
+    stopped(): string | undefined {
+      return closed() ?? (stoppedId ? 'Sending was stopped.' : undefined);
+    },
+    /** Pauses included. */
+    isSending: () => isDraining,
+    /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
+    isResting(account: StoredEmailAccount): boolean {
+      const rest = resting.get(account.id);
+      return rest !== undefined && rest.until > Date.now() && rest.login === loginOf(account);
+    },
+  };
+}
+
+const loginOf = (account: StoredEmailAccount) =>
+  JSON.stringify([account.smtp_host, account.smtp_port, account.secret_enc, account.verified_at]);
+
+const campaignOf = (message: AddressedEmail) => ({
+  agent_id: message.agent_id,
+  campaign_id: message.campaign_id,
+  sequence_step: message.sequence_step ?? 0,
+});

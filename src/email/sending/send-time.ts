@@ -1,0 +1,150 @@
+// A good hour for an e-mail: the morning of the next day where the recipient lives, if that can be told, else where
+// the user does.
+
+import type { CampaignSettings } from '../../shared/shared.ts';
+import { CITY_ZONES, COUNTRY_ZONES, US_STATE_ZONES } from './places.ts';
+
+export interface SendTimeSuggestion {
+  whenMs: number;
+  /** The recipient's time zone; null in the user's own time. */
+  zone: string | null;
+  basis: 'prospect' | 'user';
+  localLabel: string;
+}
+
+type SendTimeOptions = Partial<
+  Pick<CampaignSettings, 'sendWindowStart' | 'sendWindowEnd' | 'recipientTimezone' | 'startDate'>
+>;
+
+interface Wall {
+  year: number;
+  /** From 1. */
+  month: number;
+  day: number;
+}
+
+/** The time zone of a place as people write it, such as "Austin TX startup scene"; null when nobody can tell. */
+export function inferZone(location: string | null | undefined): string | null {
+  const text = normalize(location);
+  if (!text) return null;
+  const candidates = [text, ...text.split(',').map((part) => part.trim())].filter(Boolean);
+  for (const zones of [CITY_ZONES, US_STATE_ZONES, COUNTRY_ZONES]) {
+    const place = candidates.find((candidate) => zones.has(candidate));
+    if (place) return zones.get(place) ?? null;
+  }
+  // In running text "in", "me" and "or" are no states.
+  const words = text
+    .replaceAll(',', ' ')
+    .split(' ')
+    .filter((word) => word.length > 2);
+  for (const [index, word] of words.entries()) {
+    const phrase = `${word} ${words[index + 1] ?? ''}`;
+    const zone =
+      CITY_ZONES.get(phrase) ??
+      CITY_ZONES.get(word) ??
+      US_STATE_ZONES.get(phrase) ??
+      US_STATE_ZONES.get(word);
+    if (zone) return zone;
+  }
+  return null;
+}
+
+const normalize = (location: string | null | undefined) =>
+  String(location ?? '')
+    .toLowerCase()
+    .replace(/[().]/g, ' ')
+    .replace(/[^a-z\u00c0-\u024f\s,]/g, ' ')
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** How far the clocks of a zone are ahead of UTC at an instant. */
+export function zoneOffsetMinutes(zone: string, instant: number): number {
+  const parts = new Intl.DateTimeFormat('en-US', {
+    timeZone: zone,
+    hourCycle: 'h23',
+    year: 'numeric',
+    month: 'numeric',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: 'numeric',
+    second: 'numeric',
+  }).formatToParts(instant);
+  const part = (name: string) => Number(parts.find(({ type }) => type === name)?.value);
+  const wall = Date.UTC(
+    part('year'),
+    part('month') - 1,
+    part('day'),
+    part('hour'),
+    part('minute'),
+    part('second'),
+  );
+  return Math.round((wall - instant) / 60_000);
+}
+
+/** The instant at which the clocks of a zone show this time. */
+export function zonedWallTimeToUtcMs(zone: string, { year, month, day }: Wall, hour: number, minute: number) {
+  const asUtc = Date.UTC(year, month - 1, day, hour, minute);
+  const before = (instant: number) => asUtc - zoneOffsetMinutes(zone, instant) * 60_000;
+  // The second look lands on the right side of a change to summer time.
+  return before(before(asUtc));
+}
+
+export function defaultSendTime(
+  location: string | null | undefined,
+  now: number = Date.now(),
+  options: SendTimeOptions = {},
+): SendTimeSuggestion {
+  const start = timeOf(options.sendWindowStart) ?? { hour: 9, minute: 0 };
+  const end = timeOf(options.sendWindowEnd) ?? { hour: 16, minute: 0 };
+  const hour = Math.min(start.hour + 2, Math.max(start.hour, end.hour - 1));
+  const { minute } = start;
+  const earliest = dateOf(options.startDate);
+  const followsRecipient = options.recipientTimezone !== false;
+  const zone = followsRecipient ? inferZone(location) : null;
+
+  if (!zone) {
+    const today = new Date(now);
+    const tomorrow = { year: today.getFullYear(), month: today.getMonth() + 1, day: today.getDate() + 1 };
+    const at = ({ year, month, day }: Wall) => new Date(year, month - 1, day, hour, minute).getTime();
+    const whenMs = Math.max(at(tomorrow), earliest ? at(earliest) : 0);
+    const unknown = followsRecipient ? " (couldn't infer their timezone)" : '';
+    return { whenMs, zone, basis: 'user', localLabel: `${clock(whenMs)} your time${unknown}` };
+  }
+
+  const today = wallOf(now, zone);
+  const days = [{ ...today, day: today.day + 1 }];
+  // The campaign begins when its first day has come for both.
+  if (earliest) {
+    const midnight = new Date(earliest.year, earliest.month - 1, earliest.day).getTime();
+    days.push(earliest, wallOf(midnight, zone));
+  }
+  const whenMs = Math.max(...days.map((day) => zonedWallTimeToUtcMs(zone, day, hour, minute)));
+  const localLabel = `${clock(whenMs, zone)} for them (${zone.replaceAll('_', ' ')})`;
+  return { whenMs, zone, basis: 'prospect', localLabel };
+}
+
+function timeOf(text: string | undefined) {
+  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(text ?? '') ?? [];
+  return hour ? { hour: Math.min(Number(hour), 23), minute: Number(minute) } : undefined;
+}
+
+function dateOf(text: string | null | undefined): Wall | undefined {
+  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text ?? '') ?? [];
+  return year ? { year: Number(year), month: Number(month), day: Number(day) } : undefined;
+}
+
+function wallOf(instant: number, zone: string): Wall {
+  const wall = new Date(instant + zoneOffsetMinutes(zone, instant) * 60_000);
+  return { year: wall.getUTCFullYear(), month: wall.getUTCMonth() + 1, day: wall.getUTCDate() };
+}
+
+/** Such as "11:00 AM Tue". */
+function clock(instant: number, timeZone?: string): string {
+  const inWords = (options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat('en-US', { timeZone, ...options }).format(instant);
+  // Newer tables put a narrow space before AM, which not every font has.
+  const time = inWords({ hour: 'numeric', minute: '2-digit' }).replace(/\s/g, ' ');
+  return `${time} ${inWords({ weekday: 'short' })}`;
+}

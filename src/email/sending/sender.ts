@@ -1,0 +1,77 @@
+// One drafted e-mail on its way out: who gets it, from which mailbox, and everything that can keep it back.
+
+import { DAY } from '../../store/store.ts';
+import { type AddressedEmail, type EmailStore, normEmail, type StoredEmailAccount } from '../store/store.ts';
+import { effectiveCap } from './caps.ts';
+import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
+import type { InboxSide } from './inbox-side.ts';
+import { isOneAddress } from './letter.ts';
+import type { MailboxChoice } from './mailbox-choice.ts';
+
+export interface SenderServices extends DeliveryServices {
+  db: EmailStore;
+  inbox: Pick<InboxSide, 'beforeSend' | 'checkSend' | 'gmail'>;
+  mailboxes: MailboxChoice;
+}
+
+export type Sender = ReturnType<typeof createSender>;
+
+export function createSender(services: SenderServices) {
+  const { db, inbox, mailboxes, check } = services;
+  const { deliver } = createDelivery(services);
+
+  const remainingToday = (account: Pick<StoredEmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>) =>
+    Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
+
+  /** Nobody gets a first e-mail twice, but from a campaign that allows it after a while. */
+  function mayWriteAgain(message: AddressedEmail, email: string): boolean {
+    const earlier = db.anyAgentEmailed(email);
+    if (!earlier || earlier.id === message.id) return true;
+    const campaign = db.getCampaign(message.campaign_id);
+    if (!campaign?.allow_recontact || !earlier.sent_at) return false;
+    return Date.now() - Date.parse(earlier.sent_at) >= campaign.recontact_cooldown_days * DAY;
+  }
+
+  return {
+    remainingToday,
+
+    /** What is looked up here comes first; inbox and mail server take their time. */
+    async sendOne(messageId: string): Promise<EmailSendResult> {
+      const message = db.getMessage(messageId);
+      if (!message) return refused('Draft not found');
+      if (message.status !== 'approved') return refused(`Draft is ${message.status}`);
+      const email = normEmail(message.email);
+      if (!email) return refused('Prospect has no email address');
+      if (!isOneAddress(email)) return refused('That does not look like a valid email address.');
+      const account = mailboxes.resolveSendingAccount(message);
+      if (!account) return refused(db.listAccounts().length > 0 ? CHOOSE_MAILBOX : NO_MAILBOX);
+
+      if (db.isSuppressed(email)) {
+        db.setStatus(messageId, 'cancelled', { error: 'suppressed' });
+        return { ...refused(`${email} is on the suppression list`), cancelled: true };
+      }
+      if (message.sequence_step === 0 && !mayWriteAgain(message, email)) {
+        db.setStatus(messageId, 'cancelled', { error: 'already_emailed' });
+        return { ...refused(`${email} was already emailed by another campaign`), cancelled: true };
+      }
+      if (remainingToday(account) === 0) {
+        const limit = `${account.from_email} (${effectiveCap(account)}/day)`;
+        return { ...refused(`Daily send cap reached for ${limit}`), capReached: true };
+      }
+      const answer = await inbox.beforeSend(message, account);
+      if (!answer.ok) return answer;
+      if (!account.verified_at) {
+        const verified = await check.verifyAccount(account);
+        if (!verified.ok) return { ...verified, error: verified.error || NOT_VERIFIED };
+      }
+      return deliver({ ...message, email }, account);
+    },
+  };
+}
+
+const refused = (error: string) => ({ ok: false, error });
+
+const CHOOSE_MAILBOX =
+  'This campaign has no sending account set, and you have more than one mailbox. Pick one in the campaign settings.';
+const NO_MAILBOX = 'No email account configured for this draft. Add a sending account first.';
+const NOT_VERIFIED = 'Email account has not passed Test connection yet';

@@ -1,0 +1,52 @@
+// E-mails on their way out, from the click or the hour that sends them to the user's mail server.
+
+import type { Host } from '../../store/store.ts';
+import type { EmailStore } from '../store/store.ts';
+import { dueEmails } from './due-emails.ts';
+import type { InboxSide } from './inbox-side.ts';
+import { createMailboxCheck } from './mailbox-check.ts';
+import { createMailboxChoice } from './mailbox-choice.ts';
+import { sendingRequests } from './requests.ts';
+import type { MailSecrets } from './secrets.ts';
+import { createEmailSendQueue } from './send-queue.ts';
+import { createSender } from './sender.ts';
+
+export { effectiveCap } from './caps.ts';
+export type { Gmail, InboxSide, SendCheck } from './inbox-side.ts';
+export { buildFooter } from './letter.ts';
+export type { MailboxCheck, MailboxLogin } from './mailbox-check.ts';
+export { ownedEmailMessage } from './owned-email.ts';
+export { emailFailureCode, smtpProviderCategory } from './problems.ts';
+export { createMailSecrets, type MailSecrets } from './secrets.ts';
+
+export interface SendingOptions {
+  db: EmailStore;
+  secrets: MailSecrets;
+  inbox: InboxSide;
+  /** Automation waits until the user resumes it, or nobody is signed in. */
+  isPaused(): boolean;
+  /** The longest that a submission may take, in ms. */
+  ceilingMs?: number;
+}
+
+export type Sending = ReturnType<typeof createSending>;
+
+export function createSending(host: Host, options: SendingOptions) {
+  const { db, inbox, isPaused } = options;
+  const closed = () => (isPaused() ? 'Runs are paused. Resume them, then send again.' : undefined);
+  const mailboxes = createMailboxChoice(host, db);
+  const check = createMailboxCheck(options);
+  const sender = createSender({ ...options, mailboxes, check, stopped: () => queue.stopped() });
+  const queue = createEmailSendQueue(host, { db, sender, mailboxes, closed });
+  return {
+    handlers: sendingRequests(host, { db, queue }),
+    jobs: [dueEmails({ db, queue, mailboxes, inbox, closed })],
+    /** One is under way, or the pause after it. */
+    isSending: queue.isSending,
+    /** It no longer goes out at its turn. */
+    withdraw: queue.withdraw,
+    defaultSendingAccountId: mailboxes.defaultSendingAccountId,
+    verifyAccount: check.verifyAccount,
+    remainingToday: sender.remainingToday,
+  };
+}

@@ -1,0 +1,113 @@
+// One e-mail over one connection to the user's mail server, encrypted before the password is given. Up to the moment
+// in which the text is handed over nothing can have left; after it, only the server's answer tells.
+
+import { Readable } from 'node:stream';
+import SMTPConnection from 'nodemailer/lib/smtp-connection';
+import { tlsOfPort } from '../../shared/shared.ts';
+
+export interface SmtpLogin {
+  host: string;
+  port: number;
+  /** What the user chose, for ports that do not tell by themselves. */
+  secure: boolean;
+  username: string;
+  password: string;
+}
+
+export interface Submission {
+  from: string;
+  to: string;
+  message: Buffer;
+  /** Called right before the text leaves; an error thrown here keeps it back. */
+  release(): void;
+  /** Gives it up, whatever it is at. */
+  signal: AbortSignal;
+}
+
+type Connection = InstanceType<typeof SMTPConnection>;
+
+const CONNECT_MS = 20_000;
+/** For every step but the server's examination of the text, which may take long. */
+const STEP_MS = 30_000;
+
+/** Connects and logs in, and sends nothing. */
+export const tryLogin = (login: SmtpLogin): Promise<void> => loggedIn(login, async () => {});
+
+/** Gives the Message-ID with which the server has replaced the e-mail's own; most leave it. */
+export function submit(login: SmtpLogin, submission: Submission): Promise<string | undefined> {
+  const { from, to, message, release, signal } = submission;
+  const handOver = async (connection: Connection) => {
+    const released = Promise.withResolvers<void>();
+    const content = Readable.from(
+      (function* () {
+        try {
+          release();
+        } catch (error) {
+          released.reject(error);
+          throw error;
+        }
+        released.resolve();
+        yield message;
+      })(),
+    );
+    const taken = new Promise<string | undefined>((resolve, reject) => {
+      connection.send({ from, to: [to], size: message.length }, content, (error, info) => {
+        if (error) reject(error);
+        else resolve(info?.serverMessageId);
+      });
+    });
+    await inTime(Promise.race([released.promise, taken]), STEP_MS);
+    return taken;
+  };
+  return loggedIn(login, handOver, signal);
+}
+
+async function loggedIn<T>(
+  login: SmtpLogin,
+  work: (connection: Connection) => Promise<T>,
+  signal?: AbortSignal,
+): Promise<T> {
+  signal?.throwIfAborted();
+  const { host, port, username: user, password: pass } = login;
+  const secure = tlsOfPort(port) ?? login.secure;
+  const connection = new SMTPConnection({
+    host,
+    port,
+    secure,
+    requireTLS: !secure,
+    tls: { minVersion: 'TLSv1.2' },
+    connectionTimeout: CONNECT_MS,
+    greetingTimeout: STEP_MS,
+    // Steps are timed here one by one.
+    socketTimeout: 10 * STEP_MS,
+    socketCloseTimeout: 0,
+  });
+  const broken = new Promise<never>((_, reject) => {
+    connection.on('error', reject);
+    signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
+  const step = (take: (done: (error?: Error | null) => void) => void) => {
+    const done = new Promise<void>((resolve, reject) => take((error) => (error ? reject(error) : resolve())));
+    return inTime(Promise.race([done, broken]), CONNECT_MS + STEP_MS);
+  };
+  try {
+    await step((done) => connection.connect(done));
+    await step((done) => connection.login({ user, pass }, done));
+    const result = await Promise.race([work(connection), broken]);
+    connection.quit();
+    return result;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+async function inTime<T>(work: Promise<T>, ms: number): Promise<T> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(Object.assign(new Error('Timeout'), { code: 'ETIMEDOUT' })), ms);
+  try {
+    return await Promise.race([work, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,155 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { mailServer, senderAt } from './setup.ts';
+
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<object>()),
+  // A thousandth of the time that a person takes.
+  setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
+}));
+
+const server = mailServer();
+let people = 0;
+const person = (name = 'bo') => `${name}@pots${people++}.example`;
+const HELD = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
+
+test.each([
+  {
+    accident: 'breaks the connection',
+    happens: () => server().wire.cut(),
+    error: 'The connection broke before the mail server confirmed this email.',
+  },
+  {
+    accident: 'falls silent',
+    happens: () => server().wire.hush(),
+    error: 'The mail server stopped responding while sending.',
+  },
+])('a mail server that $accident once it has the text leads to no second e-mail', async (row) => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server(), { ceilingMs: 2000 });
+  const account = mailbox();
+  const bo = person();
+  const { id } = draft(bo);
+  server().office.afterDelivery = row.happens;
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', `failed bo ${row.error}`]);
+  expect(db.getMessage(id)).toMatchObject({ status: 'failed', error: row.error });
+  expect(db.replyProtection(bo, campaignId)).toMatchObject({ kind: 'held', reason: HELD, until_at: null });
+  expect(db.accountSentToday(account)).toBe(1);
+
+  server().office.afterDelivery = undefined;
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', `blocked bo ${HELD}`]);
+  expect(await server().letters(bo)).toHaveLength(1);
+});
+
+test('a refused e-mail has not been sent, and can be sent again', async () => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  mailbox();
+  const bo = person();
+  const { id } = draft(bo);
+  server().office.refusal = () => '554 5.7.1 Looks like spam';
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', expect.stringContaining('Looks like spam')]);
+  expect(db.getMessage(id)?.status).toBe('failed');
+  expect(db.replyProtection(bo, campaignId)).toBeNull();
+  server().office.refusal = undefined;
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
+test.each([
+  { fault: 'whose password is refused', change: { secret_enc: 'x' }, error: /^Login failed/ },
+  { fault: 'whose server is away', change: { smtp_port: 1 }, error: /^Could not reach the SMTP server/ },
+  { fault: 'whose server is unknown', change: { smtp_host: 'no.invalid' }, error: /^Could not reach/ },
+])('a mailbox $fault is tried once, and its other e-mails wait', async ({ change, error }) => {
+  const { mailbox, draft, ask, outcome, db, secrets, sending } = senderAt(server());
+  const account = mailbox();
+  const [column, value] = Object.entries(change)[0];
+  db.getDb().run(
+    `UPDATE email_accounts SET ${column} = ?`,
+    column === 'secret_enc' ? secrets.encryptSecret('wrong') : value,
+  );
+  const [first, second, planned] = ['first', 'second', 'planned'].map((name) => draft(person(name)).id);
+  for (const messageId of [first, second]) await ask('email-send-now', { agentId: 'a', messageId });
+  expect(await outcome()).toEqual([
+    'sending first',
+    expect.stringMatching(new RegExp(`^failed first ${error.source.slice(1)}`)),
+    expect.stringMatching(new RegExp(`^blocked second ${error.source.slice(1)}`)),
+  ]);
+  expect(db.getMessage(second)?.status).toBe('approved');
+  // What goes out by itself does not try it again either, until something has changed.
+  db.setSchedule(planned, new Date().toISOString());
+  sending.jobs[0].run();
+  expect(sending.isSending()).toBe(false);
+  db.getDb().run(
+    'UPDATE email_accounts SET smtp_host = ?, smtp_port = ?, secret_enc = ?',
+    server().host,
+    server().ports.smtps,
+    secrets.encryptSecret(server().password),
+  );
+  db.setAccountVerified(account);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending planned', 'sent planned']);
+});
+
+test('without the keychain no password is read, and nothing is sent', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  mailbox();
+  db.getDb().run("UPDATE email_accounts SET secret_enc = 'cGxhaW4='");
+  await ask('email-send-now', { agentId: 'a', messageId: draft(person()).id });
+  expect(await outcome()).toContainEqual(expect.stringContaining('The stored password cannot be read'));
+});
+
+/** What can happen while an e-mail waits for its inbox, and in the last moment before its text leaves. */
+const CHANGES = {
+  'is skipped': ({ db, id }) => db.setStatus(id, 'skipped'),
+  'goes back to review': ({ db, id }) => db.setStatus(id, 'pending_review'),
+  'gets another text': ({ db, id }) => db.updateDraft(id, { bodyText: 'Better' }),
+  'gets another recipient': ({ db, prospectId }) => db.updateProspectEmail(prospectId, person('other')),
+  'is answered': ({ db, bo }) =>
+    db.recordReplyDecision({ email: bo, kind: 'unsubscribed', reason: 'No more.' }),
+  'is put off': ({ db, id }) => db.setSchedule(id, '2099-01-01T10:00:00.000Z'),
+  'is stopped': ({ ask }) => ask('email-send-cancel', undefined),
+  'belongs to somebody who signs out': ({ pause }) => {
+    pause.isPaused = true;
+  },
+} satisfies Record<
+  string,
+  (setup: ReturnType<typeof senderAt> & { id: string; prospectId: string; bo: string }) => unknown
+>;
+
+test.each(
+  Object.keys(CHANGES).flatMap((change) =>
+    ['before it is taken up', 'at the last moment'].map((when) => [change, when]),
+  ),
+)('an e-mail that %s %s stays here', async (change, when) => {
+  const setup = senderAt(server());
+  const { mailbox, draft, ask, outcome, db, inbox } = setup;
+  mailbox();
+  const bo = person();
+  const drafted = draft(bo);
+  const happen = () => CHANGES[change as keyof typeof CHANGES]({ ...setup, ...drafted, bo });
+  const { checkSend } = inbox;
+  if (when === 'at the last moment') {
+    inbox.checkSend = (message, account) => {
+      const answer = checkSend(message, account);
+      if (message.status === 'sending') return answer;
+      // It is marked as being sent right after this.
+      queueMicrotask(happen);
+      return answer;
+    };
+  } else {
+    inbox.beforeSend = async (message, account) => {
+      happen();
+      await sleep(1);
+      return checkSend(message, account.id);
+    };
+  }
+  await ask('email-send-now', { agentId: 'a', messageId: drafted.id });
+  const told = await outcome();
+  expect(told.at(-1)).toMatch(/^blocked /);
+  expect(await server().letters(bo)).toEqual([]);
+  const { status, error } = db.getMessage(drafted.id) ?? {};
+  expect(status).not.toBe('sending');
+  expect(error ?? '').not.toMatch(/SMTP/);
+});

@@ -1,0 +1,141 @@
+import { expect, test, vi } from 'vitest';
+import { at } from '../store/temporary.ts';
+import { mailServer, senderAt } from './setup.ts';
+
+vi.mock('node:timers/promises', async (original) => ({
+  ...(await original<object>()),
+  // A thousandth of the time that a person takes.
+  setTimeout: (ms = 0, value?: unknown) => new Promise((done) => setTimeout(done, ms / 1000, value)),
+}));
+
+const server = mailServer();
+let people = 0;
+/** Nobody got anything in an earlier test. */
+const person = (name = 'bo') => `${name}@pots${people++}.example`;
+
+test('an e-mail arrives as it was written, with sender, footer and a way out', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const account = mailbox();
+  const bo = person();
+  const { id } = draft(bo, { subject: 'Töpfe', bodyText: 'Hello Bo,\n.\nHow are your pots? 🏺\n\n' });
+  expect(await ask('email-send-now', { agentId: 'a', messageId: id })).toEqual({ ok: true });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  const [letter] = await server().letters(bo);
+  expect(letter.text).toBe(
+    'Hello Bo,\n.\nHow are your pots? 🏺\n\n1 Main Street\n' +
+      'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.',
+  );
+  expect(letter.subject).toBe('Töpfe');
+  expect(letter.from?.text).toBe('"Ada" <ada@shop.example>');
+  expect(letter.messageId).toBe(`<${id}@shop.example>`);
+  expect(letter.raw).toContain('List-Unsubscribe: <mailto:ada@shop.example?subject=unsubscribe>');
+  expect(db.getMessage(id)).toMatchObject({
+    status: 'sent',
+    account_id: account,
+    message_id_header: letter.messageId,
+  });
+  expect(db.accountSentToday(account)).toBe(1);
+  expect(db.getAccount(account)?.warmup_started_at).toBeTruthy();
+});
+
+test.each([
+  ['a name that looks like an address', { name: 'Eve <eve@evil.example>, Bo' }],
+  ['a name with a line break', { name: 'Bo\r\nBcc: eve@evil.example' }],
+  ['a subject with a line break', { subject: 'Pots\nBcc: eve@evil.example\n\nHello' }],
+])(
+  '%s adds nobody to the recipients',
+  async (_, { name = 'Bo', subject = 'Pots' }: Record<string, string>) => {
+    const { mailbox, draft, ask, outcome, db } = senderAt(server());
+    mailbox();
+    const bo = person();
+    const { id } = draft(bo, { prospectId: db.upsertProspect({ email: bo, name }), subject });
+    await ask('email-send-now', { agentId: 'a', messageId: id });
+    expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+    const [letter] = await server().letters(bo);
+    expect(letter.to).toMatchObject({ value: [{ address: bo, name: name.replace(/[\r\n]+/g, ' ') }] });
+    expect(letter.bcc).toBeUndefined();
+    expect(letter.subject).toBe(subject.replace(/\n+/g, ' '));
+    expect(await server().letters('eve@evil.example')).toEqual([]);
+  },
+);
+
+test('an address that is two goes to nobody', async () => {
+  const { mailbox, draft, ask, outcome } = senderAt(server());
+  mailbox();
+  const { id } = draft('bo@pots.example, eve@evil.example');
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toContainEqual(expect.stringContaining('does not look like a valid email'));
+});
+
+test('a follow-up continues the conversation', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  mailbox();
+  const bo = person();
+  const first = draft(bo, { subject: 'Re:  pots' });
+  await ask('email-send-now', { agentId: 'a', messageId: first.id });
+  await outcome();
+  const more = { prospectId: first.prospectId, parentMessageId: first.id };
+  for (const [sequenceStep, subject] of ['A reminder', 'RE: your pots'].entries()) {
+    const { id } = draft(bo, { ...more, sequenceStep: sequenceStep + 1, subject });
+    await ask('email-send-now', { agentId: 'a', messageId: id });
+    await outcome();
+    expect(db.getMessage(id)?.in_reply_to_header).toBe(`<${first.id}@shop.example>`);
+  }
+  const letters = await server().letters(bo);
+  expect(letters.map(({ subject }) => subject)).toEqual(['Re:  pots', 'Re: pots', 'RE: your pots']);
+  expect(letters[1]).toMatchObject({ inReplyTo: letters[0].messageId, references: letters[0].messageId });
+});
+
+test('whoever is on the list of those never written to, or got a first e-mail, gets none', async () => {
+  const { mailbox, draft, send, ask, outcome, db, campaignId } = senderAt(server());
+  mailbox();
+  const [bo, cy, di] = [person('bo'), person('cy'), person('di')];
+  db.addSuppression({ email: bo.toUpperCase(), reason: 'manual' });
+  at('2026-03-01T10:00:00Z');
+  const earlier = [cy, di].map((email) => send(email));
+  at('2026-05-30T10:00:01Z');
+  const drafts = [draft(bo), ...earlier.map(({ prospectId }) => draft(null, { prospectId }))];
+  const sendAll = async () => {
+    for (const { id } of drafts) await ask('email-send-now', { agentId: 'a', messageId: id });
+    return outcome();
+  };
+  expect(await sendAll()).toEqual([
+    'sending bo',
+    `failed bo ${bo} is on the suppression list`,
+    'sending cy',
+    `failed cy ${cy} was already emailed by another campaign`,
+    'sending di',
+    `failed di ${di} was already emailed by another campaign`,
+  ]);
+  expect(drafts.map(({ id }) => db.getMessage(id)?.error)).toEqual([
+    'suppressed',
+    'already_emailed',
+    'already_emailed',
+  ]);
+  // Its campaign writes again after 90 days, and these have passed.
+  db.updateCampaign(campaignId, { allowRecontact: true });
+  const { id } = draft(null, { prospectId: earlier[1].prospectId });
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending di', 'sent di']);
+});
+
+test('a mailbox at its daily cap gives way to the others', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const [full, free] = [mailbox('full@shop.example'), mailbox('free@shop.example')];
+  for (let sent = 0; sent < 9; sent++) db.bumpAccountSent(full);
+  const ids = ['one', 'two', 'other', 'three'].map(
+    (name) => draft(person(name), { accountId: name === 'other' ? free : full }).id,
+  );
+  for (const messageId of ids) await ask('email-send-now', { agentId: 'a', messageId });
+  const cap = 'Daily send cap reached for full@shop.example (10/day)';
+  expect(await outcome()).toEqual([
+    'sending one',
+    'sent one',
+    'sending two',
+    `blocked two ${cap}`,
+    `blocked three ${cap}`,
+    'sending other',
+    'sent other',
+  ]);
+  expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved', 'sent', 'approved']);
+});
