@@ -1,0 +1,222 @@
+// The requests about the user's mailboxes. No answer carries a password, and none goes to a server that it was not
+// entered for.
+
+import {
+  answerTo,
+  type EmailAccountForm,
+  type Handlers,
+  type IpcResult,
+  orRefusal,
+  type PublicAccountChange,
+  type PublicEmailAccount,
+  quietly,
+} from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import {
+  effectiveCap,
+  emailFailureCode,
+  type InboxSide,
+  type MailSecrets,
+  type Sending,
+  smtpProviderCategory,
+} from '../sending/sending.ts';
+import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
+import { isKnownHost } from './known-hosts.ts';
+import { configure, publicAccount } from './outside-rules.ts';
+
+export interface AccountServices {
+  db: EmailStore;
+  secrets: MailSecrets;
+  sending: Pick<Sending, 'verifyAccount' | 'remainingToday'>;
+  inbox: Pick<InboxSide, 'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox'>;
+}
+
+type Tested = { ok: true } | { ok: false; error: string };
+type OutsideTests = { accountId: string; smtp?: Tested; imap?: Tested };
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+const NEW_SERVER = 'Enter the password again: it was entered for another mail server.';
+
+export function accountRequests(host: Host, services: AccountServices): Handlers {
+  const { db, secrets, sending, inbox } = services;
+
+  async function test(account: Parameters<Sending['verifyAccount']>[0], password?: string): Promise<Tested> {
+    const result = await sending.verifyAccount(account, password);
+    return result.ok ? { ok: true } : refuse(result.error);
+  }
+
+  /** Of a mailbox that has just been saved; a login that fails does not undo that. */
+  async function isVerified(id: string): Promise<boolean> {
+    const account = db.getAccount(id);
+    return account !== null && (await test(account)).ok;
+  }
+
+  const syncInBackground = (id: string) => {
+    if (db.getAccount(id)?.inbox_enabled) void inbox.sync(id);
+  };
+
+  async function save(
+    form: EmailAccountForm,
+    password?: string,
+  ): Promise<IpcResult<{ id: string; verified: boolean }>> {
+    const { physicalAddress = '', fromEmail, smtpHost, username } = form;
+    if (!physicalAddress.trim()) {
+      return refuse('A physical mailing address is required (CAN-SPAM). Add your business address.');
+    }
+    const googleId = inbox.saveGoogleAccount(form);
+    if (googleId) {
+      const verified = await isVerified(googleId);
+      syncInBackground(googleId);
+      return { ok: true, id: googleId, verified };
+    }
+    if (!fromEmail?.trim() || !smtpHost?.trim() || !username?.trim()) {
+      return refuse('From email, SMTP host, and username are required.');
+    }
+    if (!form.id && !password) return refuse('Password is required for a new account.');
+    const stored = db.getAccount(form.id);
+    if (form.id && !stored) return refuse('Email account not found');
+    if (stored && !isForItsServers(stored, form, password)) return refuse(NEW_SERVER);
+
+    const secretEnc = password ? secrets.encryptSecret(password) : '';
+    const id = db.saveAccount({
+      ...form,
+      fromName: form.fromName ?? '',
+      fromEmail,
+      smtpHost: smtpHost.trim(),
+      imapHost: form.imapHost?.trim(),
+      physicalAddress,
+      secretEnc,
+    });
+    inbox.configureInbox(id, form);
+    host.trackEvent('email_account_saved', {
+      provider_category: smtpProviderCategory(smtpHost),
+      tls_mode: (form.smtpPort || 465) === 465 ? 'implicit_tls' : 'starttls',
+    });
+    const verified = await isVerified(id);
+    syncInBackground(id);
+    return { ok: true, id, verified };
+  }
+
+  async function verify(
+    payload: { accountId?: string; account?: EmailAccountForm; password?: string } = {},
+  ): Promise<IpcResult> {
+    const { accountId, account: form, password } = payload;
+    const stored = db.getAccount(accountId);
+    if (!form && !stored) return refuse('Account not found');
+    const smtpHost = form ? form.smtpHost : stored?.smtp_host;
+    const result =
+      form && stored && !password && !isKnownHost(form.smtpHost, stored)
+        ? refuse(NEW_SERVER)
+        : await test(form ? typed(form, stored) : (stored as StoredEmailAccount), password || undefined);
+    host.trackEvent(`email_account_verification_${result.ok ? 'succeeded' : 'failed'}`, {
+      provider_category: smtpProviderCategory(smtpHost),
+      error_code: result.ok ? null : emailFailureCode(result.error),
+    });
+    return result;
+  }
+
+  async function configureFromOutside(
+    accountId: string,
+    config: PublicAccountChange,
+  ): Promise<IpcResult<{ account: PublicEmailAccount; tests: { smtp: boolean; imap: boolean | null } }>> {
+    const account = configure(db.getAccount(String(accountId)), config);
+    const { id } = account;
+    db.saveAccount({ ...account, secretEnc: '' });
+    inbox.configureInbox(id, account);
+    const smtp = await isVerified(id);
+    const imap = db.getAccount(id)?.inbox_enabled ? (await inbox.sync(id)).ok : null;
+    host.emit('outreach-email-updated', {});
+    const saved = db.getAccount(id);
+    if (!saved) return refuse('Email account not found');
+    return { ok: true, account: publicAccount(saved, saved), tests: { smtp, imap } };
+  }
+
+  async function testFromOutside(
+    accountId: string,
+    services: unknown,
+  ): Promise<IpcResult<OutsideTests, OutsideTests>> {
+    const account = db.getAccount(accountId);
+    if (!account) return refuse('Email account not found');
+    const named = Array.isArray(services) && services.length > 0 ? services : ['smtp', 'imap'];
+    if (!named.every((name) => name === 'smtp' || name === 'imap')) {
+      return refuse('services may contain smtp and imap only');
+    }
+    const smtp = named.includes('smtp') ? await test(account) : undefined;
+    const watch = () =>
+      account.inbox_enabled ? inbox.sync(accountId) : refuse('Reply protection is not enabled.');
+    const imap: Tested | undefined = named.includes('imap') ? await watch() : undefined;
+    const ok = smtp?.ok !== false && imap?.ok !== false;
+    return { ok, accountId, smtp, imap };
+  }
+
+  return {
+    'email-list-accounts': orRefusal(
+      () => ({
+        ok: true,
+        accounts: db.listAccounts().map((account) => ({
+          ...account,
+          remainingToday: sending.remainingToday(account),
+          effectiveCap: effectiveCap(account),
+        })),
+      }),
+      { accounts: [] },
+    ),
+    'email-save-account': ({ account, password }) => answerTo(save(account ?? {}, password)),
+    'email-verify-account': (payload) => answerTo(verify(payload)),
+    'email-account-usage': orRefusal(({ accountId }) => ({ ok: true, ...db.accountUsage(accountId) }), {
+      campaigns: [],
+      draftCount: 0,
+    }),
+
+    'email-delete-account': orRefusal(({ accountId, reassignTo, force }) => {
+      const usage = db.accountUsage(accountId);
+      const isUsed = usage.campaigns.length > 0 || usage.draftCount > 0;
+      if (isUsed && !force && !reassignTo) return { ok: false, code: 'in_use', ...usage };
+      if (reassignTo) {
+        if (reassignTo === accountId) return refuse('Pick a different mailbox to move them to.');
+        if (!db.getAccount(reassignTo)) return refuse('That sending account no longer exists.');
+        db.reassignAccount(accountId, reassignTo);
+      }
+      quietly('the inbox of a deleted mailbox', () => inbox.disconnect(accountId));
+      db.deleteAccount(accountId);
+      host.trackEvent('email_account_deleted', {
+        reassigned: Boolean(reassignTo),
+        campaigns: usage.campaigns.length,
+        drafts: usage.draftCount,
+      });
+      return { ok: true, reassigned: Boolean(reassignTo) };
+    }),
+
+    'email-mcp-list-accounts': orRefusal(
+      () => ({
+        ok: true,
+        accounts: db.listAccounts().flatMap((listed) => {
+          const stored = db.getAccount(listed.id);
+          return stored ? [publicAccount(listed, stored)] : [];
+        }),
+        credentialPolicy: 'Passwords are entered locally in Tarvo and are never returned through MCP.',
+      }),
+      { accounts: [] },
+    ),
+    'email-mcp-configure-account': ({ accountId, config }) =>
+      answerTo(configureFromOutside(accountId, config)),
+    'email-mcp-test-account': ({ accountId, services }) => answerTo(testFromOutside(accountId, services)),
+  };
+}
+
+/** Whether each stored password that stays goes to a server that the mailbox had before. */
+function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, password?: string): boolean {
+  const { inboxPassword, clearInboxPassword, imapHost } = form;
+  if (stored.secret_enc && !password && !isKnownHost(form.smtpHost, stored)) return false;
+  const staysForInbox = stored.inbox_secret_enc && !inboxPassword && !clearInboxPassword;
+  return !staysForInbox || !imapHost || isKnownHost(imapHost, stored);
+}
+
+/** The form as it stands, with the stored password where none is typed. Without an id, nothing is noted about it. */
+const typed = (form: EmailAccountForm, stored: StoredEmailAccount | null) => ({
+  smtp_host: form.smtpHost ?? '',
+  smtp_port: form.smtpPort || 465,
+  smtp_secure: form.smtpSecure === false ? 0 : 1,
+  username: form.username ?? '',
+  secret_enc: stored?.secret_enc ?? '',
+});

@@ -1,0 +1,158 @@
+// What programs outside may see and change of a mailbox: everything but its passwords, which they can neither name
+// nor send to a server of their choice.
+
+import type {
+  EmailAccount,
+  EmailAccountForm,
+  PublicAccountChange,
+  PublicEmailAccount,
+} from '../../shared/shared.ts';
+import type { StoredEmailAccount } from '../store/store.ts';
+import { isKnownHost } from './known-hosts.ts';
+
+const SECRET_KEY = /password|secret|credential|access.?token|refresh.?token/i;
+const EMAIL_RE = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+
+export type ConfiguredAccount = EmailAccountForm &
+  Required<Pick<EmailAccountForm, 'id' | 'fromName' | 'fromEmail' | 'physicalAddress'>>;
+
+export function rejectSecrets(value: unknown, path: string[] = []): void {
+  if (typeof value !== 'object' || value === null) return;
+  for (const [key, member] of Object.entries(value)) {
+    const at = [...path, key];
+    if (SECRET_KEY.test(key) && key !== 'reuseSmtpPasswordForImap') {
+      throw new Error(
+        `Credentials cannot be passed through MCP (${at.join('.')}). Enter them in Tarvo locally.`,
+      );
+    }
+    rejectSecrets(member, at);
+  }
+}
+
+/** The whole account with the change made, ready to be saved; throws a sentence for whatever is wrong with it. */
+export function configure(
+  stored: StoredEmailAccount | null,
+  input: PublicAccountChange = {},
+): ConfiguredAccount {
+  rejectSecrets(input);
+  if (!stored) throw new Error('Email account not found');
+  if (stored.auth_type === 'google') {
+    throw new Error('Google accounts must be managed through the local Tarvo connection flow.');
+  }
+  const fromEmail = optionalText(input.fromEmail, stored.from_email, 320).toLowerCase();
+  if (!EMAIL_RE.test(fromEmail)) throw new Error('fromEmail must be a valid email address');
+  const inboxFolders = folderNames(input.inboxFolders ?? foldersOf(stored));
+  const dailyCap = Number(input.dailyCap ?? stored.daily_cap);
+  if (!isWithin(dailyCap, 250)) throw new Error('dailyCap must be between 1 and 250');
+
+  const account = {
+    id: stored.id,
+    label: optionalText(input.label, stored.label, 200),
+    fromName: optionalText(input.fromName, stored.from_name, 300),
+    fromEmail,
+    smtpHost: cleanText('smtpHost', input.smtpHost ?? stored.smtp_host),
+    smtpPort: port('smtpPort', input.smtpPort, stored.smtp_port || 465),
+    smtpSecure: isOn(input.smtpSecure, stored.smtp_secure),
+    username: cleanText('username', input.username ?? stored.username),
+    imapHost: optionalText(input.imapHost, stored.imap_host, 500),
+    imapPort: port('imapPort', input.imapPort, stored.imap_port || 993),
+    imapSecure: isOn(input.imapSecure, stored.imap_secure),
+    inboxEnabled: isOn(input.inboxEnabled, stored.inbox_enabled),
+    inboxUsername: optionalText(input.inboxUsername, stored.inbox_username, 320),
+    inboxFolders,
+    clearInboxPassword: input.reuseSmtpPasswordForImap === true,
+    physicalAddress: cleanText('physicalAddress', input.physicalAddress ?? stored.physical_address, 1000),
+    signatureText: optionalText(input.signatureText, stored.signature_text, 4000),
+    dailyCap,
+    unsubscribeEnabled: true,
+    unsubscribeText: optionalText(input.unsubscribeText, stored.unsubscribe_text, 500),
+  };
+  if (account.inboxEnabled && !account.imapHost) {
+    throw new Error('imapHost is required when reply protection is enabled');
+  }
+  if (account.inboxEnabled && account.clearInboxPassword && !stored.secret_enc) {
+    throw new Error('No stored SMTP password is available. Enter it locally in Tarvo first.');
+  }
+  const hosts = [account.smtpHost, account.imapHost].filter(Boolean);
+  const hasPassword = Boolean(stored.secret_enc || stored.inbox_secret_enc);
+  // The login follows right after, and would hand the password to whoever runs that server.
+  if (hasPassword && !hosts.every((host) => isKnownHost(host, stored))) {
+    throw new Error('Change the mail server in Tarvo locally.');
+  }
+  return account;
+}
+
+export function publicAccount(listed: EmailAccount, stored: StoredEmailAccount): PublicEmailAccount {
+  return {
+    id: listed.id,
+    label: listed.label,
+    fromName: listed.from_name,
+    fromEmail: listed.from_email,
+    smtp: {
+      host: listed.smtp_host,
+      port: listed.smtp_port,
+      secure: Boolean(listed.smtp_secure),
+      username: listed.username,
+      verified: Boolean(listed.verified_at),
+      hasStoredCredential: Boolean(stored.secret_enc),
+    },
+    imap: {
+      host: listed.imap_host,
+      port: listed.imap_port,
+      secure: Boolean(listed.imap_secure),
+      username: listed.inbox_username || listed.username,
+      enabled: Boolean(listed.inbox_enabled),
+      folders: foldersOf(listed),
+      status: listed.inbox_status,
+      lastSync: listed.inbox_last_sync,
+      error: listed.inbox_error,
+      credentialSource: stored.inbox_secret_enc ? 'separate' : stored.secret_enc ? 'smtp' : 'missing',
+    },
+    physicalAddress: listed.physical_address,
+    signatureText: listed.signature_text,
+    dailyCap: listed.daily_cap,
+  };
+}
+
+function foldersOf({ inbox_folders_json: json }: Pick<EmailAccount, 'inbox_folders_json'>): string[] {
+  try {
+    const folders = JSON.parse(json ?? '[]');
+    return Array.isArray(folders) ? folders : [];
+  } catch {
+    return [];
+  }
+}
+
+function folderNames(folders: unknown): string[] {
+  const isName = (name: unknown) => typeof name === 'string' && name.trim() !== '' && name.length <= 500;
+  if (!Array.isArray(folders) || folders.length > 100 || !folders.every(isName)) {
+    throw new Error('inboxFolders must contain at most 100 folder names');
+  }
+  return folders.map((name) => name.trim());
+}
+
+const isWithin = (value: unknown, most: number) =>
+  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= most;
+
+function port(name: string, value: unknown, stored: number): number {
+  if (value === undefined) return stored;
+  if (!isWithin(value, 65_535)) throw new Error(`${name} must be between 1 and 65535`);
+  return Number(value);
+}
+
+const isOn = (value: unknown, stored: number | null) =>
+  value === undefined ? Boolean(stored) : value === true;
+
+function cleanText(name: string, value: unknown, most = 500): string {
+  const text = String(value ?? '').trim();
+  if (!text) throw new Error(`${name} is required`);
+  if (text.length > most || /[\r\n\0]/.test(text)) throw new Error(`${name} is invalid`);
+  return text;
+}
+
+function optionalText(value: unknown, stored: string | null, most: number): string {
+  if (value === undefined) return stored ?? '';
+  const text = String(value ?? '').trim();
+  if (text.length > most || text.includes('\0')) throw new Error('A mailbox setting is invalid');
+  return text;
+}

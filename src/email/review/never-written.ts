@@ -1,0 +1,18 @@
+// The user's own additions to the addresses that never get an e-mail.
+
+import { type Handlers, orRefusal } from '../../shared/shared.ts';
+import type { EmailStore } from '../store/store.ts';
+
+export function suppressionRequests(db: EmailStore): Handlers {
+  return {
+    'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
+    'email-add-suppression': orRefusal(({ email }) => {
+      db.addSuppression({ email, reason: 'manual' });
+      return { ok: true };
+    }),
+    'email-remove-suppression': orRefusal(({ email }) => {
+      db.removeSuppression(email);
+      return { ok: true };
+    }),
+  };
+}

@@ -1,0 +1,190 @@
+// The user's look at drafted e-mails: reading the queue, changing texts and recipients, and signing off. Nothing is
+// sent here, and a text that is on its way or out stays as it was sent.
+
+import { type Handlers, orRefusal, type SkippedMessages } from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import { buildFooter, ownedEmailMessage, type Sending } from '../sending/sending.ts';
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
+
+export interface ReviewServices {
+  db: EmailStore;
+  sending: Pick<Sending, 'withdraw'>;
+}
+
+type Verdict = string | undefined;
+
+export function reviewRequests(host: Host, { db, sending }: ReviewServices): Handlers {
+  const owned = (agentId: string, messageId: string) => ownedEmailMessage(db, agentId, messageId);
+
+  /** As `owned`, for what can still be changed. */
+  function draft(agentId: string, messageId: string): ReturnType<typeof owned> {
+    const found = owned(agentId, messageId);
+    const status = found.ok ? found.msg.status : '';
+    if (status === 'sending') return { ok: false, error: 'This email is being sent right now.' };
+    return status === 'sent' ? { ok: false, error: 'This email has been sent already.' } : found;
+  }
+
+  /** Each e-mail is judged alone; `decide` gives the reason why one stays as it is. */
+  function judge(
+    payload: { agentId: string; messageIds?: unknown; messageId?: unknown },
+    decide: (message: AddressedEmail) => Verdict,
+  ) {
+    const done: string[] = [];
+    const skipped: SkippedMessages<string> = [];
+    for (const id of normalizeEmailIds(payload.messageIds, payload.messageId)) {
+      let reason: Verdict;
+      try {
+        const message = db.getMessage(id);
+        if (!message) reason = 'not found';
+        else if (message.agent_id !== payload.agentId) reason = 'belongs to another agent';
+        else reason = decide(message);
+      } catch (error) {
+        reason = (error as Error).message;
+      }
+      if (reason) skipped.push({ id, reason });
+      else done.push(id);
+    }
+    return { done, skipped };
+  }
+
+  return {
+    'get-email-queue': orRefusal(
+      ({ agentId }) => {
+        const items = db.listQueue(agentId);
+        const footers = new Map<string | null, string>();
+        for (const { accountId } of items) {
+          if (footers.has(accountId)) continue;
+          const account = db.getAccount(accountId);
+          footers.set(accountId, account ? buildFooter(account) : '');
+        }
+        return {
+          ok: true,
+          messages: items.map((item) => ({ ...item, footerText: footers.get(item.accountId) ?? '' })),
+        };
+      },
+      { messages: [] },
+    ),
+
+    'email-outreach-stats': orRefusal(({ agentId, campaignId }) => {
+      const { byStatus: _, ...funnel } = db.funnel(agentId, campaignId);
+      const today = db.getDaily(agentId);
+      return {
+        ok: true,
+        ...funnel,
+        draftedToday: today.drafted,
+        pagesToday: today.pages_visited,
+        goal: findAgent(host.store, agentId)?.dailyDraftGoal || 10,
+      };
+    }),
+
+    'email-sequence-overview': orRefusal(({ agentId, campaignId }) => ({
+      ok: true,
+      ...db.sequenceOverview(agentId, campaignId),
+      activity: db.sentActivity(agentId, 140, campaignId),
+    })),
+
+    'email-mark-replied': orRefusal(({ agentId, prospectId, messageId }) => {
+      const { skippedDrafts } = db.markReplied(agentId, prospectId, messageId);
+      const message = messageId ? db.getMessage(messageId) : null;
+      host.trackEvent('outreach_reply_marked', {
+        agent_id: agentId,
+        campaign_id: message?.campaign_id,
+        sequence_step: message?.sequence_step ?? 0,
+      });
+      host.emit('outreach-email-updated', { agentId, messageId });
+      return { ok: true, skippedDrafts };
+    }),
+
+    'email-clear': orRefusal(({ agentId, campaignId }) => ({
+      ok: true,
+      cleared: db.archiveResolved(agentId, campaignId),
+    })),
+
+    'email-update-draft': orRefusal(({ agentId, messageId, subject, bodyText }) => {
+      if (subject === undefined && bodyText === undefined) {
+        return { ok: false, error: 'Nothing to update: pass subject and/or bodyText.' };
+      }
+      const found = draft(agentId, messageId);
+      if (!found.ok) return found;
+      if (db.updateDraft(messageId, { subject, bodyText }) === 0) {
+        return { ok: false, error: 'Draft not updated' };
+      }
+      const { campaign_id, sequence_step, body_text: before } = found.msg;
+      const change = Math.abs((bodyText ?? before).length - before.length);
+      host.trackEvent('outreach_draft_edited', {
+        agent_id: agentId,
+        campaign_id,
+        sequence_step,
+        length_delta_bucket: change < 20 ? 'small' : 'large',
+      });
+      host.emit('outreach-email-updated', { agentId, messageId });
+      return { ok: true };
+    }),
+
+    'email-update-recipient': orRefusal(({ agentId, messageId, email }) => {
+      const found = draft(agentId, messageId);
+      if (!found.ok) return found;
+      if (db.isSuppressed(email)) {
+        return { ok: false, error: `${email} is on your suppression list (unsubscribed or bounced).` };
+      }
+      const result = db.updateProspectEmail(found.msg.prospect_id, email);
+      if (!result.ok) return result;
+      host.emit('outreach-email-updated', { agentId, messageId });
+      host.trackEvent('email_recipient_edited', { agent_id: agentId });
+      return result;
+    }),
+
+    'email-skip': orRefusal(({ agentId, messageId }) => {
+      const found = draft(agentId, messageId);
+      if (!found.ok) return found;
+      sending.withdraw(messageId);
+      if (db.setStatus(messageId, 'skipped') === 0) return { ok: false, error: 'Draft not found' };
+      const { campaign_id, sequence_step } = found.msg;
+      host.emit('outreach-email-updated', { agentId, messageId, status: 'skipped' });
+      host.trackEvent('outreach_draft_skipped', { agent_id: agentId, campaign_id, sequence_step });
+      return { ok: true };
+    }),
+
+    'email-approve': orRefusal((payload) => {
+      const { agentId } = payload;
+      if (normalizeEmailIds(payload.messageIds, payload.messageId).length === 0) return NO_IDS;
+      const { done, skipped } = judge(payload, ({ id, status, scheduled_at: scheduledAt }) => {
+        if (status === 'approved') return scheduledAt ? 'already scheduled' : undefined;
+        if (status !== 'pending_review' && status !== 'failed') return `already ${status}`;
+        db.setStatus(id, 'approved');
+        return undefined;
+      });
+      if (done.length > 0) host.emit('outreach-email-updated', { agentId, status: 'approved' });
+      host.trackEvent('email_drafts_approved', { agent_id: agentId, count: done.length });
+      if (done.length === 0) {
+        return { ok: false, error: 'No drafts were approved', approved: [], skipped };
+      }
+      return { ok: true, approved: done, skipped };
+    }),
+
+    'email-unapprove': orRefusal((payload) => {
+      const { agentId } = payload;
+      if (normalizeEmailIds(payload.messageIds, payload.messageId).length === 0) return NO_IDS;
+      const { done, skipped } = judge(payload, ({ id, status, scheduled_at: scheduledAt }) => {
+        if (status !== 'approved') return `is ${status}`;
+        if (scheduledAt) return 'is scheduled';
+        sending.withdraw(id);
+        db.setStatus(id, 'pending_review');
+        return undefined;
+      });
+      if (done.length === 0) {
+        return { ok: false, error: 'No drafts were unapproved', unapproved: [], skipped };
+      }
+      host.emit('outreach-email-updated', { agentId, status: 'pending_review' });
+      return { ok: true, unapproved: done, skipped };
+    }),
+  };
+}
+
+const NO_IDS = { ok: false, error: 'No message ids given' } as const;
+
+/** Each once, in the order given; one alone is a list of one. */
+export function normalizeEmailIds(messageIds: unknown, messageId?: unknown): string[] {
+  const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
+  return [...new Set(given.map((id) => String(id ?? '').trim()).filter(Boolean))];
+}
