@@ -49,6 +49,8 @@ export interface Backlog extends DraftDesk {
   runDraftCycle: RunDraftCycle;
   /** What a trial published counts for the agent's day and its searches, but not in the analytics. */
   enterTrial(agent: Agent, item: PublishItem): void;
+  /** The agent is gone, and so are its drafts and plans. */
+  forgetAgent(agentId: string): void;
   jobs: TimedJob[];
   handlers: Handlers;
 }
@@ -91,6 +93,10 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     runDraftCycle: cycle.runDraftCycle,
     enterTrial(agent, item) {
       books.recordBacklogAction(agent, item, { isTrial: true });
+    },
+    forgetAgent(agentId) {
+      drafts.forget(agentId);
+      items.forget(agentId);
     },
     async publishNow(agent, item) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;

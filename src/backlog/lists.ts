@@ -14,6 +14,8 @@ export interface Lists<Item extends { id: string }> {
   change(agentId: string, id: string, change: (item: Item) => Item): Item | undefined;
   /** False when it was not there. */
   remove(agentId: string, id: string): boolean;
+  /** The whole list of an agent that is gone. */
+  forget(agentId: string): void;
 }
 
 export type PendingDrafts = Lists<PendingDraft>;
@@ -57,6 +59,10 @@ function createLists<Item extends { id: string }>(
       if (left.length === items.length) return false;
       set(agentId, left);
       return true;
+    },
+    forget(agentId) {
+      const { [agentId]: _gone, ...others } = load();
+      save(others);
     },
   };
 }

@@ -20,5 +20,9 @@ export function createEmail(host: Host) {
     sentEmails: new URL('./store/sent-emails.ts', import.meta.url).href,
     handlers,
     jobs,
+    /** Nothing more goes out for an agent that is gone. */
+    forgetAgent(agentId: string): void {
+      for (const { id } of emailOutreachDb.listCampaigns(agentId)) emailOutreachDb.deleteCampaign(id);
+    },
   };
 }

@@ -6,9 +6,9 @@ import type { RecordFeedback } from '../generation/generation.ts';
 import type { Agent, DailyLimit, DraftType, Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
-import type { NewDraft, PublishItem, PublishResult } from './publication.ts';
+import type { PublishItem, PublishResult } from './publication.ts';
 import type { RunQueue } from './queue.ts';
-import type { WorkDesk } from './work.ts';
+import type { NewDraft, WorkDesk } from './work.ts';
 
 export interface AgentServices {
   jobs?: TimedJob[];

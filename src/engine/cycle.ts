@@ -23,7 +23,7 @@ import { usedUpQuota } from './quota.ts';
 import type { RunOptions } from './run-options.ts';
 import type { RunReport } from './run-report.ts';
 import type { SharedPage } from './turn.ts';
-import type { WorkDesk } from './work.ts';
+import type { Work, WorkDesk } from './work.ts';
 
 /** One run of an agent whose runs only draft. It asks for the page itself, if it needs one. */
 export type RunDraftCycle = (
@@ -84,10 +84,16 @@ export function createCycle(host: Host, services: CycleServices) {
     }
     if (cycle.shouldStop()) return;
 
-    log('info', 'Launching browser...');
-    await browser.ensureBrowserRunning();
-    const page = await cycle.browser.getPaintingAgentPage({ log });
-    cycle.usedBrowser = !browser.legacy;
+    const { runCycle, runWithoutBrowser } = module;
+    if (runWithoutBrowser) {
+      const open = async () => {
+        const page = await openPage(cycle);
+        showBrowser(cycle);
+        return page;
+      };
+      return runModule(cycle, (work) => runWithoutBrowser({ ...work, openPage: open }));
+    }
+    const page = await openPage(cycle);
     if (cycle.usedBrowser) {
       const login = await browser.checkAgentLoginOnPage(agent, page, 'agent-run');
       if (login.required && !login.loggedIn) {
@@ -96,10 +102,23 @@ export function createCycle(host: Host, services: CycleServices) {
       }
     }
     if (cycle.shouldStop()) return;
-    // A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch.
-    host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
-    await runModule(cycle, module, page);
+    showBrowser(cycle);
+    if (!runCycle) throw new Error('This agent only drafts for review.');
+    await runModule(cycle, (work) => runCycle({ ...work, page }));
   }
+
+  async function openPage(cycle: Cycle): Promise<Page> {
+    const log = (level: LogLevel, msg: string) => cycle.emit('log', { level, msg });
+    log('info', 'Launching browser...');
+    await browser.ensureBrowserRunning();
+    const page = await cycle.browser.getPaintingAgentPage({ log });
+    cycle.usedBrowser = !browser.legacy;
+    return page;
+  }
+
+  /** A scheduled run leaves the user's tab alone; whoever wants to can open the browser and watch. */
+  const showBrowser = ({ agent, options }: Cycle) =>
+    host.showAgentBrowser(agent.id, null, { switchTab: options.force ?? false });
 
   async function isModelUsedUp({ agent, emit, report }: Cycle): Promise<boolean> {
     if (effectiveAi(host, agent).aiProvider !== 'tarvo-ai') return false;
@@ -140,16 +159,20 @@ export function createCycle(host: Host, services: CycleServices) {
       : undefined;
   }
 
-  async function runModule(cycle: Cycle, module: AgentModule, page: Page): Promise<void> {
-    const { agent, options, emit, report, shouldStop, mayPublish } = cycle;
+  async function runModule(cycle: Cycle, run: (work: Work) => Promise<unknown>): Promise<void> {
+    const { agent, module, options, emit, report, shouldStop, mayPublish } = cycle;
     const { id: agentId, platform } = agent;
-    if (!module.runCycle) throw new Error('This agent only drafts for review.');
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
     const work = services.workFor(agent, { options, emit, shouldStop, mayPublish, onStall });
+    const keepForReview: Work['keepForReview'] = (draft) => {
+      const isKept = work.keepForReview?.(draft) ?? false;
+      if (isKept) report.drafts++;
+      return isKept;
+    };
 
     const before = module.outreach?.draftedToday(agentId) ?? 0;
-    await module.runCycle({ ...work, page });
+    await run({ ...work, keepForReview });
     if (!module.outreach) return;
 
     const today = module.outreach.draftedToday(agentId);

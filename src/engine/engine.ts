@@ -3,7 +3,13 @@
 
 import { type AgentBrowser, navAbortStreak, type UserSessions } from '../browser/browser.ts';
 import type { Outreach } from '../outreach/outreach.ts';
-import type { Agent, AgentState, DraftContext, Handlers } from '../shared/shared.ts';
+import {
+  type Agent,
+  type AgentState,
+  type DraftContext,
+  draftsCap,
+  type Handlers,
+} from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
@@ -20,7 +26,7 @@ import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
-import type { WorkDesk } from './work.ts';
+import type { NewDraft, WorkDesk } from './work.ts';
 import { createWorkDesk } from './work-desk.ts';
 
 export {
@@ -66,6 +72,8 @@ export interface EngineOptions {
   activity: RunServices['activity'];
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle?: RunDraftCycle;
+  /** False when the draft was not kept. */
+  persistDraft?(agentId: string, draft: NewDraft, options: { cap: number }): boolean;
   /** Copies what agents did to the user's own database, if there is one. */
   syncSoon?(): void;
   testHang?: string;
@@ -76,7 +84,7 @@ export interface Engine
   extends RunQueue,
     UserSessions,
     WorkDesk,
-    Pick<Automations, 'catchUp' | 'live' | 'getCatalog' | 'validateOperations' | 'jobs'> {
+    Pick<Automations, 'catchUp' | 'live' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'> {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -165,6 +173,10 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     buildAgentContext,
     browser,
     mayPublish: (agentId) => !isStopRequested(agentId) && findAgent(host.store, agentId) !== undefined,
+    keepForReview(agent, draft) {
+      rememberTarget(host.store, modules, agent, draft.context);
+      return options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
+    },
   });
 
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
@@ -244,6 +256,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
 
     catchUp: automations.catchUp,
     live: automations.live,
+    forgetAgent: automations.forgetAgent,
     startAgentScheduler: automations.start,
     stopAgentScheduler: automations.pause,
     startSchedulersAfterInit() {

@@ -2,7 +2,7 @@
 // through this and know none by name; plain facts that the pages need too stand in `shared/platforms.ts`.
 //
 // Each agent has settings and a state. Beside that it takes what fits it:
-//   `runCycle`      it works by itself
+//   `runCycle`      it works by itself, or `runWithoutBrowser`
 //   `answers`       it answers other people's posts
 //   `posts`         it writes posts of its own, from a topic
 //   `studiedPosts`  it writes posts after studying the places where they will stand
@@ -29,9 +29,9 @@ import {
 import { findAgent, type Store } from '../store/store.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
-import type { NewDraft, Publication } from './publication.ts';
+import type { Publication } from './publication.ts';
 import type { RunOptions } from './run-options.ts';
-import type { AnyConfig, PageWork, Work } from './work.ts';
+import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.ts';
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {
   /**
@@ -49,6 +49,8 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
    * for a day; any other error ends the run and is shown to the user.
    */
   runCycle?(work: PageWork<Config>): Promise<unknown>;
+  /** The same for an agent that works mostly without a browser, in place of `runCycle`. */
+  runWithoutBrowser?(work: OnDemandWork<Config>): Promise<unknown>;
 
   answers?: AnsweringAgent<Config, State>;
   posts?: PostingAgent<Config>;

@@ -1,18 +1,7 @@
 // What waits for the user, and how it is brought out.
 
-import type {
-  Agent,
-  AgentState,
-  IpcResult,
-  Iso,
-  PendingDraft,
-  ScheduledItem,
-  StateLogEntry,
-} from '../shared/shared.ts';
+import type { Agent, AgentState, IpcResult, Iso, ScheduledItem, StateLogEntry } from '../shared/shared.ts';
 import type { PageWork } from './work.ts';
-
-/** A draft as its writer gives it; whoever stores it adds status and time. */
-export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Publication<Config, State extends AgentState> {
   /**

@@ -5,12 +5,13 @@ import type { AgentBrowser } from '../browser/browser.ts';
 import type { Agent } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
-import type { Work, WorkDesk, WorkOptions } from './work.ts';
+import type { NewDraft, Work, WorkDesk, WorkOptions } from './work.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;
   browser: Pick<AgentBrowser, 'launchOrConnectBrowser'>;
   mayPublish(agentId: string): boolean;
+  keepForReview(agent: Agent, draft: NewDraft): boolean;
 }
 
 export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
@@ -37,6 +38,7 @@ export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
         ((event, data) => {
           if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
         }),
+      keepForReview: (draft) => services.keepForReview(agent, draft),
     };
   }
 

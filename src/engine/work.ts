@@ -6,6 +6,7 @@ import type {
   CommonConfig,
   ContextPersona,
   EmitAgentEvent,
+  PendingDraft,
   PlatformConfigs,
   PlatformKey,
 } from '../shared/shared.ts';
@@ -13,6 +14,9 @@ import type { RunOptions } from './run-options.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];
+
+/** A draft as its writer gives it; whoever stores it adds status and time. */
+export type NewDraft = Omit<PendingDraft, 'status' | 'generatedAt'>;
 
 export interface Work<Config = AnyConfig> {
   persona: ContextPersona;
@@ -22,10 +26,21 @@ export interface Work<Config = AnyConfig> {
   /** Holds what the agent learned, to be read before it writes. */
   memoryFile: string;
   emit: EmitAgentEvent;
+  /**
+   * For a text that was to go out unread, and that the user should read after all: it waits among the drafts, and its
+   * post is not offered again. False when it was not kept, since too many wait. Absent: nobody reads drafts.
+   */
+  keepForReview?(draft: NewDraft): boolean;
 }
 
 export interface PageWork<Config = AnyConfig> extends Work<Config> {
   page: Page;
+}
+
+/** For an agent that seldom needs a page. */
+export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
+  /** The agents' shared page. The browser starts only now. */
+  openPage(): Promise<Page>;
 }
 
 export interface WorkOptions {

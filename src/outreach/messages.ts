@@ -201,8 +201,8 @@ export function createMessages({ getDb }: Connection) {
     archiveResolved: (agentId?: string | null) =>
       agentId ? change(`${ARCHIVE} AND agent_id = ?`, isoTime(), agentId) : change(ARCHIVE, isoTime()),
 
-    /** For an agent that is gone: its drafts would pass for messages to people whom nobody has written to. */
-    skipDraftsOf: (agentId: string) =>
+    /** Its drafts would pass for messages to people whom nobody has written to. */
+    forgetAgent: (agentId: string) =>
       change(`UPDATE messages SET status = 'skipped' WHERE agent_id = ? AND ${IS_OPEN}`, agentId),
 
     /** Withdraws every agent's open drafts to a person. Instagram people are not found without their scope. */

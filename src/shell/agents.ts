@@ -1,7 +1,6 @@
 // Agents as a whole: listing them as they are now, copying and deleting them, and automation that was
 // paused for this session.
 
-import type { Outreach } from '../outreach/outreach.ts';
 import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Automation, agentsWithLiveState } from './automation.ts';
@@ -15,7 +14,8 @@ export function agentRequests(
   host: Host,
   automation: Automation,
   session: SessionPause,
-  outreach: Pick<Outreach, 'skipDraftsOf'>,
+  /** Whoever keeps something of agents is told when one is gone. */
+  keepers: { forgetAgent(agentId: string): void }[],
 ): Handlers {
   const { store } = host;
 
@@ -64,10 +64,7 @@ export function agentRequests(
       if (typeof id !== 'string') return { ok: false, error: 'Name the agent by its id.' };
       automation.stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
-      store.saveScheduledRuns(without(store.loadScheduledRuns(), id));
-      store.saveScheduledBacklog(without(store.loadScheduledBacklog(), id));
-      store.savePendingBacklog(without(store.loadPendingBacklog(), id));
-      quietly('messages of a deleted agent', () => outreach.skipDraftsOf(id));
+      for (const keeper of keepers) quietly('what a deleted agent left', () => keeper.forgetAgent(id));
       host.broadcastCalendarUpdate({ agentsChanged: true });
       return { ok: true };
     },
@@ -85,9 +82,4 @@ export function agentRequests(
       return { ok: true };
     },
   };
-}
-
-function without<T>(byAgent: Record<string, T>, id: string): Record<string, T> {
-  const { [id]: _deleted, ...others } = byAgent;
-  return others;
 }

@@ -147,6 +147,7 @@ export async function compose(surroundings: Surroundings) {
     activity,
     isPaused,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
+    persistDraft: (...draft) => backlog.persistDraft(...draft),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });
@@ -216,7 +217,7 @@ export async function compose(surroundings: Surroundings) {
     createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, pause, outreach),
+    agentRequests(host, engine, pause, [engine, backlog, outreach, email]),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
-import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import type { AgentModule, NewDraft, PageWork } from '../../src/engine/engine.ts';
 import { type ChatMessage, type LlmChat, loadMemory } from '../../src/generation/generation.ts';
 import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/shared/shared.ts';
 
@@ -32,6 +32,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
   const [stateFile, memoryFile] = ['state.json', 'memory.json'].map((name) => join(folder, name));
   const asked: { question: Question; prompt: string }[] = [];
   const events: { [Name in keyof AgentEvents]?: AgentEvents[Name][] } = {};
+  const drafts: NewDraft[] = [];
   const user = { stops: () => false, reviews: () => false };
   const module = create({
     async chat(messages: ChatMessage[]) {
@@ -71,6 +72,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
         events[name] ??= [];
         (events[name] as unknown[]).push(data);
       },
+      keepForReview: (draft) => drafts.push(draft) > 0,
     };
   }
 
@@ -81,6 +83,8 @@ export function putToWork<Config, State extends AgentState, Question extends str
     work,
     events,
     user,
+    /** What the agent left to the user instead of sending it. */
+    drafts,
     run: async (force?: boolean) => module.runCycle?.(work(force)),
     state: () => module.loadState(stateFile),
     change(change: (state: State) => void): void {

@@ -37,6 +37,21 @@ beforeEach(async () => {
 const address = ({ id }: Post) => `https://www.facebook.com/groups/48213/posts/${id}/`;
 const commented = () => setup.facebook.by('ada').map(({ parent }) => parent);
 
+test('a promise that nobody has read waits for the user, and its post is not tried again', async () => {
+  const agent = facebookAgent(setup, { commentsPerCycle: 1 });
+  agent.answers.comment = 'Confirmed: the next repair is free.';
+  await agent.run();
+  const [mila] = posts;
+  expect(commented()).toEqual([]);
+  expect(agent.drafts).toMatchObject([
+    {
+      type: 'comment',
+      content: 'Confirmed: the next repair is free.',
+      context: { author: 'Mila Hartmann', postUrl: address(mila), postKey: `fb:${mila.id}` },
+    },
+  ]);
+});
+
 test('a run comments in a group, then what a keyword finds, and nobody gets a second comment', async () => {
   const agent = facebookAgent(setup);
   const [mila, otto, rosa, , lena] = posts;

@@ -34,6 +34,17 @@ beforeEach(async () => {
 const address = ({ author, id }: Post) => `https://www.threads.com/@${author}/post/${id}`;
 const written = () => setup.threads.by('ada').map(({ text, parent }) => ({ text, parent }));
 
+test('a post that promises something waits for the user, and takes its turn like any other', async () => {
+  const agent = threadsAgent(setup, { platform: 'threads-post', topics: ['first customers'] });
+  agent.answers.post = 'Everybody who answers gets a discount.';
+  await agent.run();
+  expect(written()).toEqual([]);
+  const content = agent.answers.post;
+  expect(agent.drafts).toMatchObject([{ type: 'post', content, context: { topic: 'first customers' } }]);
+  await agent.run(false);
+  expect(agent.drafts).toHaveLength(1);
+});
+
 test('a run answers one post and enters it everywhere; the next ones answer others, and nobody twice', async () => {
   const agent = threadsAgent(setup);
   await agent.run();

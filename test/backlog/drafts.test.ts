@@ -48,6 +48,14 @@ test('a run of an agent in review mode drafts for one post after the other, unti
   expect(lines()).toContain('2 drafts already waiting for review — skipping this run.');
 });
 
+test('with an agent its drafts and plans go, and nobody else loses any', () => {
+  const { backlog, store } = backlogOf([replier(), replier('b')]);
+  for (const id of ['a', 'b']) backlog.persistDraft(id, draft('1'));
+  store.saveScheduledBacklog({ a: [], b: [] });
+  backlog.forgetAgent('a');
+  expect([store.loadPendingBacklog(), store.loadScheduledBacklog()].map(Object.keys)).toEqual([['b'], ['b']]);
+});
+
 test('an agent that is deleted while it drafts leaves no draft', async () => {
   const { engine, site, store, sent } = backlogOf([replier('a', { approvalMode: 'manual' })]);
   site.posts = ['https://site.example/1'];

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
-import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import type { AgentModule, AgentModules, OnDemandWork, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { changeAgent } from '../../src/store/store.ts';
 import { agent, engine, module, outreach } from './setup.ts';
@@ -58,6 +58,23 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   ]);
   expect(service.isIdle() || service.queue().queued === 0).toBe(true);
   expect(service.isAtWork()).toBe(false);
+});
+
+test('an agent that needs no page runs without the browser, until it asks for one', async () => {
+  let needsPage = false;
+  const runWithoutBrowser = vi.fn(async ({ openPage }: OnDemandWork) => needsPage && openPage());
+  const modules = { 'threads-reply': module(undefined, { runWithoutBrowser }) } as AgentModules;
+  const { engine: service, browser, host, runs, lines } = engine({ modules });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(runWithoutBrowser).toHaveBeenCalledOnce();
+  expect(browser.ensureBrowserRunning).not.toHaveBeenCalled();
+  expect(host.showAgentBrowser).not.toHaveBeenCalled();
+  needsPage = true;
+  await service.enqueueAgentRun('a', { force: true });
+  expect(browser.getPaintingAgentPage).toHaveBeenCalledOnce();
+  expect(host.showAgentBrowser).toHaveBeenCalledWith('a', null, { switchTab: true });
+  expect(lines()).toEqual(['Launching browser...']);
+  expect(runs).toMatchObject([{ outcome: 'no_action' }, { outcome: 'no_action' }]);
 });
 
 test('a failure reaches the maker without its message and the folders of the user', async () => {

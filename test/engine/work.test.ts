@@ -24,6 +24,19 @@ test('an agent may publish as long as it is there, and one that is still set up 
   expect([stored.mayPublish?.(), tried.mayPublish?.()]).toEqual([false, true]);
 });
 
+test('a text that the user should read first is kept within the limit, and its post is not found again', async () => {
+  const persistDraft = vi.fn(() => true);
+  const remember = vi.fn();
+  const answers = { remember } as never;
+  const draft = { id: '1', type: 'reply' as const, content: 'Free for life.', context: { postUrl: 'x' } };
+  const modules = { 'threads-reply': module((work) => work.keepForReview?.(draft), { answers }) };
+  const service = engine({ modules: modules as AgentModules, persistDraft });
+  await service.engine.enqueueAgentRun('a', { force: true });
+  expect(persistDraft.mock.calls).toEqual([['a', draft, { cap: 10 }]]);
+  expect(remember).toHaveBeenCalledWith(expect.anything(), draft.context, expect.any(String));
+  expect(service.runs).toMatchObject([{ outcome: 'completed' }]);
+});
+
 test('a page for work beside the runs is closed in the end, whatever happens', async () => {
   const close = vi.fn(async () => {});
   const { engine: service, browser } = engine();

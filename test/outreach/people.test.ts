@@ -99,7 +99,7 @@ test('an agent is told whom it, or another agent, has written to', () => {
   // Bare handles are alike on Reddit and X.
   insertDraft({ agentId: 'r', handle: 'Alice', draft: 'Hey', platform: 'reddit-dm' });
   expect(findCrossAgentContact('alice', 'b')).toMatchObject({ agent_id: 'r', status: 'pending_review' });
-  expect([outreach.skipDraftsOf('r'), outreach.skipDraftsOf('a')]).toEqual([1, 0]);
+  expect([outreach.forgetAgent('r'), outreach.forgetAgent('a')]).toEqual([1, 0]);
   expect(findCrossAgentContact('alice', 'b')).toMatchObject({ agent_id: 'a', status: 'sent' });
   expect(findCrossAgentContact('alice', 'r')).toMatchObject({ agent_id: 'a', status: 'sent' });
 });

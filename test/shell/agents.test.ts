@@ -3,6 +3,7 @@ import type { Agent, Channel, Handlers, PayloadOf } from '../../src/shared/share
 import { agentRequests } from '../../src/shell/agents.ts';
 import { settingsRequests } from '../../src/shell/settings.ts';
 import { afterSleep } from '../../src/shell/sleep.ts';
+import { findAgent } from '../../src/store/store.ts';
 import { idleEngine, testHost } from './host.ts';
 
 const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: PayloadOf<C>) =>
@@ -10,13 +11,11 @@ const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: Payloa
 
 const agent = (id: string, more = {}) => ({ id, platform: 'linkedin-post', ...more }) as Agent;
 
-const outreach = { skipDraftsOf: vi.fn(() => 0) };
-
 test('the agent list shows what runs now, not what was stored', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
   const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
-  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false }, outreach);
+  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false }, []);
   expect(await ask(handlers, 'get-agents')).toMatchObject([
     { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
     { id: 'b', schedulerOn: true, nextRunAt: 9 },
@@ -25,12 +24,7 @@ test('the agent list shows what runs now, not what was stored', async () => {
 
 test('an id that could lead out of the data folder reads no file', async () => {
   const loadAgentState = vi.fn(idleEngine.loadAgentState);
-  const handlers = agentRequests(
-    testHost().host,
-    { ...idleEngine, loadAgentState },
-    { paused: false },
-    outreach,
-  );
+  const handlers = agentRequests(testHost().host, { ...idleEngine, loadAgentState }, { paused: false }, []);
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
   expect(loadAgentState).not.toHaveBeenCalled();
   await ask(handlers, 'get-agent-state', 'agent-1');
@@ -55,7 +49,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     preRateLimitFreqMinutes: 240,
   });
   store.saveAgents([original]);
-  const handlers = agentRequests(host, idleEngine, { paused: false }, outreach);
+  const handlers = agentRequests(host, idleEngine, { paused: false }, []);
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   await ask(handlers, 'duplicate-agent', 'a');
   const answer = await ask(handlers, 'duplicate-agent', 'a');
@@ -83,24 +77,21 @@ test('a copy drafts for review and has no schedule; copies made at once are told
   expect(await ask(handlers, 'duplicate-agent', 'none')).toEqual({ ok: false, error: 'Agent not found' });
 });
 
-test('a deleted agent leaves no schedule and no drafts behind', async () => {
+test('whoever keeps something of a deleted agent hears of it, whatever the others make of it', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a'), agent('b')]);
-  const both = { a: [], b: [] };
-  store.savePendingBacklog(both);
-  store.saveScheduledBacklog(both);
-  store.saveScheduledRuns(both);
   const stopAgentScheduler = vi.fn();
-  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, outreach);
+  const broken = vi.fn(() => {
+    throw new Error('no disk');
+  });
+  const forgetAgent = vi.fn((id: string) => expect(findAgent(store, id)).toBeUndefined());
+  const keepers = [{ forgetAgent: broken }, { forgetAgent }];
+  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, keepers);
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
-  expect(await ask(handlers, 'delete-agent', 'never there')).toEqual({ ok: true });
   expect(await ask(handlers, 'delete-agent', { agentId: 'b' } as never)).toMatchObject({ ok: false });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
-  expect(outreach.skipDraftsOf).toHaveBeenCalledWith('a');
+  expect(forgetAgent.mock.calls).toEqual([['a']]);
   expect(store.loadAgents()).toEqual([agent('b')]);
-  for (const left of [store.loadPendingBacklog(), store.loadScheduledBacklog(), store.loadScheduledRuns()]) {
-    expect(left).toEqual({ b: [] });
-  }
 });
 
 test('paused automation is resumed only between runs', async () => {
@@ -112,7 +103,7 @@ test('paused automation is resumed only between runs', async () => {
     testHost().host,
     { ...idleEngine, queue, startSchedulersAfterInit },
     pause,
-    outreach,
+    [],
   );
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
   expect(await ask(handlers, 'get-automation-session-state')).toEqual({

@@ -10,12 +10,20 @@ export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-
 export { asksForLogin, waitForLogin } from './login.ts';
 export { enterTarget, feedState, type MetTarget, replyEntry } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
-export { enterPost, enterResearch, type NextPost, postEntry, writeNextPost } from './next-post.ts';
+export {
+  enterPost,
+  enterResearch,
+  isPostLeftToUser,
+  type NextPost,
+  postEntry,
+  writeNextPost,
+} from './next-post.ts';
 export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
+export { isLeftToUser } from './review.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';

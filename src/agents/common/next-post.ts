@@ -1,8 +1,10 @@
 // The next post of an agent that writes on topics: what it is about, and what is entered once it is out.
 
-import type { PageWork, Subject } from '../../engine/engine.ts';
+import type { PageWork, Subject, Work } from '../../engine/engine.ts';
 import { llmStatsForEntry, type SubjectState, type WebResearch } from '../../generation/generation.ts';
-import type { Iso, ResearchSource, StateLogEntry } from '../../shared/shared.ts';
+import type { AgentState, Iso, ResearchSource, StateLogEntry } from '../../shared/shared.ts';
+import { isLeftToUser } from './review.ts';
+import type { StateFile } from './state-file.ts';
 import { nextCommit, type RepositoryConfig, researchTopic } from './subjects.ts';
 import { say } from './work.ts';
 
@@ -58,7 +60,24 @@ export function postEntry(
   };
 }
 
-interface PostingState extends SubjectState {
+/** Whether the post waits for the user instead of going out. The next one is about something else all the same. */
+export function isPostLeftToUser<State extends PostingState>(
+  work: Work<unknown>,
+  { subject, commit: commitSha }: NextPost,
+  content: string,
+  changeState: StateFile<State>['changeState'],
+): boolean {
+  const { topic, research: researchSource } = subject;
+  const context = { topic, ...(commitSha && { commitSha }), ...(researchSource && { researchSource }) };
+  if (!isLeftToUser(work, { type: 'post', content, context })) return false;
+  changeState(work.stateFile, (state) => {
+    enterPost(state, commitSha, new Date().toISOString());
+    enterResearch(state, researchSource);
+  });
+  return true;
+}
+
+interface PostingState extends AgentState, SubjectState {
   lastGenericPostAt: Iso | null;
   lastActionAt: Iso | null;
 }

@@ -9,8 +9,9 @@ import {
 } from '../../generation/generation.ts';
 import { messageOf, type StateLogEntry } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
-import { addToMemory, rest } from '../common/common.ts';
+import { addToMemory, isLeftToUser, rest } from '../common/common.ts';
 import type { Candidate } from './discovery.ts';
+import { contextOf } from './drafts.ts';
 import { sendComment } from './sending.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, enterTarget, enterToday, loadState } from './state.ts';
@@ -34,6 +35,7 @@ export async function answer(
   }
   // The user may have turned the post down while the model was thinking.
   if (Object.hasOwn(loadState(stateFile).repliedPostKeys, key)) return 'passed';
+  if (isLeftToUser(work, { type: 'comment', content: text, context: contextOf(candidate) })) return 'passed';
 
   const sending = sendComment(work, { post: { postUrl, postKey: key }, text, isReviewed: false });
   const result = await sending.catch((error) => {

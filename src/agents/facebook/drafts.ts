@@ -1,7 +1,8 @@
 // One comment at a time, for the user to review.
 
 import type { Target } from '../../engine/engine.ts';
-import { discoverCandidates } from './discovery.ts';
+import type { DraftContext } from '../../shared/shared.ts';
+import { type Candidate, discoverCandidates } from './discovery.ts';
 import { pickBestPosts } from './selection.ts';
 import { type FacebookWork, say } from './settings.ts';
 
@@ -20,7 +21,12 @@ export async function findTarget(
     say(work, 'AI judged none on-topic — no post selected.');
     return undefined;
   }
-  const { key, permalink: postUrl, author, source, text: postText, isReel = false } = best;
-  say(work, `✅ Selected ${author} (${source}) — "${postText.slice(0, 70)}"`);
-  return { id: key, context: { author, postUrl, postKey: key, postText, source, isReel } };
+  const { key, author, source, text } = best;
+  say(work, `✅ Selected ${author} (${source}) — "${text.slice(0, 70)}"`);
+  return { id: key, context: contextOf(best) };
+}
+
+export function contextOf(post: Candidate): DraftContext {
+  const { key: postKey, permalink: postUrl, author, source, text: postText, isReel = false } = post;
+  return { author, postUrl, postKey, postText, source, isReel };
 }

@@ -3,7 +3,7 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import { type InstagramDmConfig, instagramHandle } from '../../shared/shared.ts';
-import { outreachOf } from '../prospecting/prospecting.ts';
+import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
 import { recipientOf } from './recipient.ts';
@@ -12,12 +12,16 @@ import { kind, loadState, type State, saveState } from './state.ts';
 import { generateDm } from './writing.ts';
 
 export function createInstagramDm(services: InstagramDmServices): AgentModule<InstagramDmConfig, State> {
-  const own = (work: PageWork<InstagramDmConfig>): InstagramDmWork => ({
-    ...work,
-    ...services,
-    kind,
-    account: instagramHandle(work.config.instagramHandle),
-  });
+  const own = (work: PageWork<InstagramDmConfig>): InstagramDmWork => {
+    const account = instagramHandle(work.config.instagramHandle);
+    return {
+      ...work,
+      ...services,
+      kind,
+      account,
+      people: directMessages(services.outreach, kind.platform, work.agentId, account),
+    };
+  };
   const outreach = outreachOf<InstagramDmConfig>(services, {
     find: (work) => findOne(own(work)),
     write: (work, message) => generateDm({ ...work, ...services }, recipientOf(services, message)),

@@ -10,7 +10,8 @@ import {
 } from '../../generation/generation.ts';
 import { messageOf, type StateLogEntry } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { addToMemory, confirmAccount, rest } from '../common/common.ts';
+import { addToMemory, confirmAccount, isLeftToUser, rest } from '../common/common.ts';
+import { contextOf } from './drafts.ts';
 import { type Candidate, setAside } from './inspection.ts';
 import type { Pages } from './pages.ts';
 import { pickBestPosts } from './ranking.ts';
@@ -43,6 +44,7 @@ export async function answer(work: InstagramWork, pages: Pages, candidate: Candi
   // The user may have decided about this person while the model was thinking.
   const { removedHandles, profileWatchlist } = loadState(work.stateFile);
   if (Object.hasOwn(removedHandles, author) || profileWatchlist[author]?.status === 'paused') return false;
+  if (isLeftToUser(work, { type: 'comment', content: text, context: contextOf(candidate) })) return false;
   if (!(await send(work, pages, candidate, text))) return false;
   record(work, candidate, text);
   return true;

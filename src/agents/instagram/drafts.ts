@@ -1,8 +1,10 @@
 // One comment at a time, for the user to review.
 
 import type { Target } from '../../engine/engine.ts';
+import type { DraftContext } from '../../shared/shared.ts';
 import { cycleCooldown, explainCooldown } from './cooldown.ts';
 import { discoverCandidates } from './discovery.ts';
+import type { Candidate } from './inspection.ts';
 import { openPages } from './pages.ts';
 import { pickBestPosts } from './ranking.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -35,7 +37,11 @@ export async function findTarget(work: InstagramWork): Promise<Target | undefine
     say(work, 'AI judged none on-topic — no post selected.');
     return undefined;
   }
-  const { id, url: postUrl, author, hashtag, caption: postText, image } = best;
-  say(work, `✅ Selected @${author} (${hashtag}) — "${postText.slice(0, 70)}"`);
-  return { id, context: { author, postUrl, hashtag, postText }, image: image?.data };
+  const { id, author, hashtag, caption, image } = best;
+  say(work, `✅ Selected @${author} (${hashtag}) — "${caption.slice(0, 70)}"`);
+  return { id, context: contextOf(best), image: image?.data };
+}
+
+export function contextOf({ url: postUrl, author, hashtag, caption: postText }: Candidate): DraftContext {
+  return { author, postUrl, hashtag, postText };
 }

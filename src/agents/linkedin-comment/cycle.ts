@@ -3,7 +3,8 @@
 import { capturePostImage, llmStatsForEntry } from '../../generation/generation.ts';
 import { linkedinSlug, type StateLogEntry } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
-import { confirmAccount, rest, say, waitForLinkedIn } from '../common/common.ts';
+import { confirmAccount, isLeftToUser, rest, say, waitForLinkedIn } from '../common/common.ts';
+import { contextOf } from './drafts.ts';
 import { enterFailure } from './failures.ts';
 import { counted, type Found, findPost, type Search } from './finding.ts';
 import { sendComment } from './sending.ts';
@@ -68,6 +69,7 @@ async function commentOnce(work: CommentWork, search: Search): Promise<boolean> 
     return false;
   }
   say(work, `Draft: "${written.text}"`);
+  if (isLeftToUser(work, { type: 'comment', content: written.text, context: contextOf(post) })) return false;
   say(work, 'Posting the comment…');
   const sending = sendComment(work, { post, text: written.text, isReviewed: false });
   const result = await sending.catch((error) => {

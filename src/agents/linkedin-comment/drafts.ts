@@ -3,7 +3,7 @@
 import type { Target, Work } from '../../engine/engine.ts';
 import type { DraftContext, LinkedinCommentConfig } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
-import { findPost } from './finding.ts';
+import { type Found, findPost } from './finding.ts';
 import type { CommentWork } from './settings.ts';
 import type { PostNames } from './state.ts';
 import { writeComment } from './writing.ts';
@@ -17,12 +17,12 @@ export async function findTarget(
     if (pool > 0) say(work, `Supervisor found nothing worth replying to${reason && `: ${reason}`}`);
     return undefined;
   }
-  const { author, authorSlug, url: postUrl, text: postText, contentKey, keyword } = post;
-  return {
-    id: contentKey,
-    context: { author, authorSlug, postUrl, postText, postKey: contentKey, keyword },
-    reason: post.reason,
-  };
+  return { id: post.contentKey, context: contextOf(post), reason: post.reason };
+}
+
+export function contextOf(post: Found): DraftContext {
+  const { author, authorSlug, url: postUrl, text: postText, contentKey: postKey, keyword } = post;
+  return { author, authorSlug, postUrl, postText, postKey, keyword };
 }
 
 export function writeFor(

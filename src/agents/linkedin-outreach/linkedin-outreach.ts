@@ -4,7 +4,7 @@
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { LinkedinOutreachConfig } from '../../shared/shared.ts';
 import { heedLinkedIn } from '../common/common.ts';
-import { outreachOf } from '../prospecting/prospecting.ts';
+import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { findPeople, runCycle } from './cycle.ts';
 import type { Profile } from './dossier.ts';
 import { createMessenger } from './messenger.ts';
@@ -17,7 +17,12 @@ export function createLinkedInOutreach(
 ): AgentModule<LinkedinOutreachConfig, State> {
   const { outreach, store } = services;
   const account = outreach.linkedinSafety;
-  const own = (work: PageWork<LinkedinOutreachConfig>): OutreachWork => ({ ...work, ...services, kind });
+  const own = (work: PageWork<LinkedinOutreachConfig>): OutreachWork => ({
+    ...work,
+    ...services,
+    kind,
+    people: directMessages(services.outreach, kind.platform, work.agentId),
+  });
   return {
     loadState,
     saveState,

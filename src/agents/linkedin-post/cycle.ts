@@ -7,6 +7,7 @@ import {
   confirmAccount,
   enterResearch,
   followRun,
+  isPostLeftToUser,
   type NextPost,
   postEntry,
   say,
@@ -54,6 +55,13 @@ async function post(work: PostWork): Promise<boolean> {
     return false;
   }
   if (config.shouldStop?.()) return false;
+  const nextTopic = (turn + 1) % topics.length;
+  if (isPostLeftToUser(work, written, text, changeState)) {
+    changeState(stateFile, (now) => {
+      Object.assign(now, { lastPostAt: now.lastGenericPostAt, topicOffset: nextTopic });
+    });
+    return false;
+  }
 
   const picture = await drawFor(work, subject.topic);
   try {
@@ -66,7 +74,7 @@ async function post(work: PostWork): Promise<boolean> {
       say(work, error, 'warn');
       return false;
     }
-    record(work, written, (turn + 1) % topics.length, result.postUrl);
+    record(work, written, nextTopic, result.postUrl);
     say(work, 'LinkedIn post published.');
     return true;
   } finally {

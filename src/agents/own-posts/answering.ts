@@ -2,6 +2,7 @@
 // to be published.
 
 import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
+import { delicateParts } from '../../generation/generation.ts';
 import { type Agent, draftsCap, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import type { PostBook, WatchingModules } from './books.ts';
@@ -59,8 +60,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         if (!(await isUnanswered(work, watch, post, reply))) continue;
         const text = await write(work, watch, conversation, reply);
         if (!text) continue;
-        const item = itemOf(watch, post, reply, { text, flag });
-        if (watch.exclusions.automatic) {
+        const isAutomatic = watch.exclusions.automatic && delicateParts(text).length === 0;
+        const item = itemOf(watch, post, reply, { text, flag, isAutomatic });
+        if (isAutomatic) {
           settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));
           answers.push({ post, reply, item });
         } else keepForReview(watch, post, reply, item);
@@ -211,10 +213,10 @@ function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
 
 /** The answer goes to the reply, not to the post. */
 function itemOf(
-  { agent, exclusions }: Watch,
+  { agent }: Watch,
   { platform, postId, postUrl, postText, account }: OwnedPostRecord,
   reply: Candidate,
-  { text, flag }: { text: string; flag?: 'asks_for_commitment' },
+  { text, flag, isAutomatic }: { text: string; flag?: 'asks_for_commitment'; isAutomatic: boolean },
 ): NewDraft {
   const url = reply.url ?? undefined;
   return {
@@ -237,7 +239,7 @@ function itemOf(
       ownedPostAccount: account,
       ownedReplyId: reply.id,
       ownedReplyUrl: url,
-      automatic: exclusions.automatic,
+      automatic: isAutomatic,
       ...(flag && { reviewFlag: flag }),
     },
   };

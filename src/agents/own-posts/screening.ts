@@ -1,6 +1,7 @@
 // Which replies below the user's post get an answer, before any model is asked: the others are junk, must not be
 // answered, or need the user in person.
 
+import { isHostile } from '../../generation/generation.ts';
 import { type Ms, type NeedsYouEntry, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import type { ownPosts } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../common/common.ts';
@@ -52,16 +53,6 @@ export function screenReply(text: string): 'unsafe' | 'spam' | 'low_value' | nul
   if (links.length === 1 && words < 4) return 'spam';
   return words < 3 ? 'low_value' : null;
 }
-
-/** Insults to the author. Whoever disagrees, criticises or swears gets an answer. */
-const HOSTILE = [
-  /\b(you|you['’]re|you are|ur|u r|this guy|what an?)\s+((such )?an?\s+|a (total|complete)\s+)?(idiot|moron|clown|loser|fraud|grifter|scammer|imbecile|dumbass|joke)\b/i,
-  /\b(stfu|shut up|kys|kill yourself|go die)\b/i,
-  /\bf+u+c*k+\s*(you|off|u)\b/i,
-  /\b(delete your account|nobody asked|cope harder|touch grass)\b/i,
-];
-
-export const isHostile = (text: string) => HOSTILE.some((pattern) => pattern.test(text));
 
 /** They want money, help, a meeting or a private talk, which only a person can promise. */
 const COMMITMENT = [

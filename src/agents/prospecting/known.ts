@@ -7,12 +7,11 @@ import type { Prospecting } from './work.ts';
 const UNREAD = 'not_loaded';
 const GIVEN_UP = 'scrape_failed';
 
-type Known = Pick<Prospecting, 'agentId' | 'outreach' | 'kind' | 'account'>;
+type Known = Pick<Prospecting, 'people'>;
 
 /** What the agent made of a person. Whoever has an outcome is not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
-  const { agentId, outreach, kind, account } = work;
-  outreach.markEvaluated(agentId, handle, outcome, score, kind.platform, account);
+  work.people.judge(handle, outcome, score);
 }
 
 /** The person's page showed nothing, which may be the page's fault. True when it was the second time. */
@@ -34,8 +33,7 @@ export function isOpen(work: Known, handle: string): boolean {
   return !known || known.outcome === UNREAD;
 }
 
-const outcomeOf = ({ agentId, outreach, kind, account }: Known, handle: string) =>
-  outreach.evaluationOf(agentId, handle, kind.platform, account);
+const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(handle);
 
 export interface PeopleFilter {
   /** The person as the stores know them, once; undefined for whom this run need not look at. */
@@ -54,19 +52,8 @@ export function createFilter(
     isSuppressed(handle: string): boolean;
   },
 ): PeopleFilter {
-  const { agentId, outreach, kind, account } = work;
   const seen = new Set([normHandle(rules.own)]);
   let suppressed = 0;
-
-  /** Also when another of the user's agents did: nobody gets two first messages. */
-  const isWrittenTo = (handle: string) =>
-    outreach.hasContacted(agentId, handle, kind.platform, account) ||
-    outreach.wasWrittenTo({
-      agent_id: agentId,
-      handle,
-      platform: kind.platform,
-      account_key: account ?? null,
-    });
 
   const isJudged = (handle: string) => {
     const known = outcomeOf(work, handle);
@@ -83,7 +70,7 @@ export function createFilter(
         if (!outcomeOf(work, handle)) judge(work, handle, 'suppressed');
         return undefined;
       }
-      if (isJudged(handle) || isWrittenTo(handle)) return undefined;
+      if (isJudged(handle) || work.people.isWrittenTo(handle)) return undefined;
       seen.add(handle);
       return handle;
     },

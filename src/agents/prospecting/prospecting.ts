@@ -7,6 +7,7 @@ export { askForFit, type Fit } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
 export { createFilter, isOpen, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
 export { outreachOf } from './outreach-agent.ts';
+export { directMessages, type People } from './people.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
 export { takeOn, type Verdict } from './taking-on.ts';

@@ -19,14 +19,9 @@ export function pauseNow(
 }
 
 /** How many drafts this run may add to those that wait for the user. */
-export function roomForDrafts({
-  agentId,
-  config,
-  outreach,
-}: Pick<Prospecting, 'agentId' | 'config' | 'outreach'>) {
+export function roomForDrafts({ config, people }: Pick<Prospecting, 'config' | 'people'>) {
   const { reviewDraftCap: cap, prospectsOverride, prospectsPerCycle } = config;
-  const { pending, approved } = outreach.stats(agentId);
-  const waiting = pending + approved;
+  const waiting = people.waiting();
   return {
     waiting,
     /** Why there is no room; undefined where there is some, or where the user asked for people now. */

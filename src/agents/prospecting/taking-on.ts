@@ -4,22 +4,22 @@ import { rest, say } from '../common/common.ts';
 import type { Prospecting } from './work.ts';
 
 /** What became of a person: the id of a message that waits for the user now; the next one; or nobody else now. */
-export type Verdict = number | 'next' | 'stop';
+export type Verdict<Id = number> = Id | 'next' | 'stop';
 
 const BETWEEN_MS = 10_000;
 const SPREAD_MS = 5_000;
 
 /** Gives the new messages. */
-export async function takeOn<Person>(
+export async function takeOn<Person, Id = number>(
   work: Pick<Prospecting, 'config' | 'emit'>,
   people: Person[],
   {
     target,
     pagesLeft,
     judge,
-  }: { target: number; pagesLeft(): number; judge(person: Person): Promise<Verdict> },
-): Promise<number[]> {
-  const drafts: number[] = [];
+  }: { target: number; pagesLeft(): number; judge(person: Person): Promise<Verdict<Id>> },
+): Promise<Id[]> {
+  const drafts: Id[] = [];
   for (const person of people) {
     if (drafts.length >= target) break;
     if (work.config.shouldStop?.()) {

@@ -3,8 +3,9 @@
 import type { PageWork } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
-import type { AgentState, DmKey, Iso, OutreachConfig } from '../../shared/shared.ts';
+import type { AgentState, DmKey, Iso, OutreachConfig, PlatformKey } from '../../shared/shared.ts';
 import type { StateFile } from '../common/common.ts';
+import type { People } from './people.ts';
 
 /** What an agent gets once, at the start. */
 export interface ProspectingServices {
@@ -19,8 +20,11 @@ export interface ProspectingState extends AgentState {
 }
 
 /** What tells one kind of agent from another. */
-export interface ProspectingKind<State extends ProspectingState = ProspectingState> extends StateFile<State> {
-  platform: DmKey;
+export interface ProspectingKind<
+  State extends ProspectingState = ProspectingState,
+  Key extends PlatformKey = DmKey,
+> extends StateFile<State> {
+  platform: Key;
   /** As lines for the user name people: "@mila". */
   nameOf(handle: string): string;
 }
@@ -29,6 +33,5 @@ export interface ProspectingKind<State extends ProspectingState = ProspectingSta
 export type Prospecting<Config extends OutreachConfig = OutreachConfig> = PageWork<Config> &
   ProspectingServices & {
     kind: ProspectingKind;
-    /** Where people are known to one account only, as on Instagram. */
-    account?: string;
+    people: People;
   };

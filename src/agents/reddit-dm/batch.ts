@@ -76,7 +76,7 @@ export function noteFor(
 
 /** Those who were not looked at yet, the most promising first. */
 export function peopleLeft(
-  work: Pick<RedditDmWork, 'agentId' | 'outreach' | 'kind'> & { persona: Partial<RedditDmWork['persona']> },
+  work: Pick<RedditDmWork, 'people'> & { persona: Partial<RedditDmWork['persona']> },
   { collected }: ThreadBatch,
 ) {
   const { accept } = newFilter(work, work.persona.redditUsername);

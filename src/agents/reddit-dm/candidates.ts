@@ -40,7 +40,7 @@ export function beginSearch(work: RedditDmWork, pages: Pages): Search {
   };
 }
 
-export function newFilter(work: Pick<RedditDmWork, 'agentId' | 'outreach' | 'kind'>, own = ''): PeopleFilter {
+export function newFilter(work: Pick<RedditDmWork, 'people'>, own = ''): PeopleFilter {
   const filter = createFilter(work, {
     own: reddit.userName(own),
     isPerson: (name) => !NOBODY.test(name),

@@ -3,7 +3,7 @@
 
 import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { Ms, RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
-import { outreachOf } from '../prospecting/prospecting.ts';
+import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { activeBatch, closeBatch } from './batch.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
@@ -16,7 +16,12 @@ import { writeTo } from './writing.ts';
 export function createRedditDm(services: RedditDmServices): AgentModule<RedditDmConfig, State> {
   const { outreach, store } = services;
   const stateFileOf = (agentId: string) => store.getStateFile(agentId, kind.platform);
-  const own = (work: PageWork<RedditDmConfig>): RedditDmWork => ({ ...work, ...services, kind });
+  const own = (work: PageWork<RedditDmConfig>): RedditDmWork => ({
+    ...work,
+    ...services,
+    kind,
+    people: directMessages(services.outreach, kind.platform, work.agentId),
+  });
   /** When agents last began or ended a run. No run is longer than what is waited for after that. */
   const atWork = new Map<string, Ms>();
   const finding = outreachOf<RedditDmConfig>(services, {

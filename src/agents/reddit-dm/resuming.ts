@@ -4,6 +4,7 @@
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
 import type { Agent, Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
+import { directMessages } from '../prospecting/prospecting.ts';
 import { ACCOUNT_CHECK_MS } from './account.ts';
 import { activeBatch, peopleLeft } from './batch.ts';
 import { pageWindow } from './pages.ts';
@@ -28,7 +29,7 @@ export function unfinishedThread(
   if (!batch || !agent) return undefined;
   const { persona, config } = settings(store, agent);
   const { isSpent, freeAt } = pageWindow(outreach, config.accountAgents, config.maxPagesPerCycle);
-  const work = { agentId, outreach, kind, persona };
+  const work = { people: directMessages(outreach, kind.platform, agentId), persona };
   const isForTomorrow = batch.status === 'researching' && peopleLeft(work, batch).people.length === 0;
   return {
     done: batch.researched,

@@ -4,7 +4,8 @@ import { RateLimitError } from '../../browser/browser.ts';
 import { capturePostImage, llmStatsForEntry } from '../../generation/generation.ts';
 import type { StateLogEntry, ThreadNode } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { addToMemory, rest, say } from '../common/common.ts';
+import { addToMemory, isLeftToUser, rest, say } from '../common/common.ts';
+import { contextOf } from './drafts.ts';
 import { RATE_LIMIT_REST_MS } from './limits.ts';
 import { sendReply } from './sending.ts';
 import type { RedditWork } from './settings.ts';
@@ -59,6 +60,7 @@ async function answer(work: RedditWork, post: reddit.ListingRow): Promise<boolea
   await reddit.returnToPost(work.page, url);
   const reply = await write(work, await readOccasion(work, thread, subreddit));
   if (!reply) return false;
+  if (isLeftToUser(work, { type: 'reply', content: reply, context: contextOf(post, thread) })) return false;
   if (!(await send(work, url, thread, reply))) return false;
   record(work, post, thread, reply);
   return true;

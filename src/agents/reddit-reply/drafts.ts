@@ -2,6 +2,7 @@
 
 import type { Target } from '../../engine/engine.ts';
 import type { DraftContext, RedditReplyConfig } from '../../shared/shared.ts';
+import type { reddit } from '../../sites/sites.ts';
 import { say, type Writing } from '../common/common.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
@@ -32,7 +33,7 @@ export async function findTarget(work: RedditWork): Promise<Target | undefined> 
       return {
         id: postKey(url),
         reason: thread.reason,
-        context: { ...contextOf(thread), postUrl: url, subreddit, author: subreddit ? `r/${subreddit}` : '' },
+        context: contextOf({ url, subreddit }, thread),
       };
     }
     const { refused, reason } = thread;
@@ -60,8 +61,14 @@ export async function draftReply(
   return { text };
 }
 
-function contextOf({ title, body, author, comment }: Opening): DraftContext {
+export function contextOf(
+  { url: postUrl, subreddit }: Pick<reddit.ListingRow, 'url' | 'subreddit'>,
+  { title, body, author, comment }: Opening,
+): DraftContext {
   return {
+    postUrl,
+    subreddit,
+    author: subreddit ? `r/${subreddit}` : '',
     title,
     postText: body,
     postAuthor: author,

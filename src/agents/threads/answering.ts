@@ -1,8 +1,9 @@
 // Answers one post of somebody else.
 
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
+import type { DraftContext } from '../../shared/shared.ts';
 import { ownPosts, threads } from '../../sites/sites.ts';
-import { replyEntry, replyPause, say } from '../common/common.ts';
+import { isLeftToUser, replyEntry, replyPause, say } from '../common/common.ts';
 import { findPost } from './discovery.ts';
 import { sendReply } from './sending.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -33,10 +34,15 @@ export async function answer(work: ThreadsWork): Promise<void> {
   const reply = await writeReply(work, { author, text, image, engagement });
   if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
 
+  if (isLeftToUser(work, { type: 'reply', content: reply.text, context: contextOf(post) })) return;
   const result = await sendReply(work, { url, author, text: reply.text, isReviewed: false });
   if (!result.ok) return say(work, `Reply submit failed: ${result.error}`, 'warn');
   say(work, 'Replied on Threads.');
   record(work, post, reply.text);
+}
+
+export function contextOf({ url: postUrl, author, text: postText }: threads.ThreadsPost): DraftContext {
+  return { author, postUrl, postText };
 }
 
 function record(work: ThreadsWork, post: threads.ThreadsPost, reply: string): void {

@@ -1,6 +1,13 @@
 // Writes one post and brings it out, within the limits of the day.
 
-import { enterResearch, postEntry, postingPause, say, writeNextPost } from '../common/common.ts';
+import {
+  enterResearch,
+  isPostLeftToUser,
+  postEntry,
+  postingPause,
+  say,
+  writeNextPost,
+} from '../common/common.ts';
 import { CHAR_LIMIT } from './fitting.ts';
 import { sendPost } from './sending.ts';
 import type { ThreadsWork } from './settings.ts';
@@ -26,6 +33,7 @@ export async function post(work: ThreadsWork): Promise<void> {
   const text = written.text && link ? `${written.text} ${link}` : written.text;
   if (!text || text.length > CHAR_LIMIT) return say(work, `Post invalid (${text.length} chars)`, 'warn');
   say(work, `Post (${text.length} chars): "${text}"`);
+  if (isPostLeftToUser(work, written, text, changeState)) return;
   const result = await sendPost(work, { text, isReviewed: false, link, commit });
   if (!result.ok) say(work, `Post failed: ${result.error}`, 'warn');
   if (!result.ok && !result.mayBeOut) return;

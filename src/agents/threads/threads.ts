@@ -5,6 +5,7 @@ import type { AgentModule, Target } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
 import type { OwnPostGate } from '../own-posts/gate.ts';
+import { contextOf } from './answering.ts';
 import { runCycle } from './cycle.ts';
 import { findPost } from './discovery.ts';
 import { createPublication } from './publication.ts';
@@ -42,6 +43,5 @@ async function findTarget(work: ThreadsWork, options: { mustPick: boolean }): Pr
   await threads.openHome(work.page);
   const post = await findPost(work, options);
   if (!post) return undefined;
-  const { id, url, author, text } = post;
-  return { id, context: { author, postUrl: url, postText: text } };
+  return { id: post.id, context: contextOf(post) };
 }

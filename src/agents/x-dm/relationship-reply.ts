@@ -3,6 +3,7 @@
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools, NewDraft, Target } from '../../engine/engine.ts';
+import { delicateParts } from '../../generation/generation.ts';
 import {
   type Agent,
   draftsCap,
@@ -141,7 +142,7 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
 
     const replier = findAgent(store, replierId);
     if (!replier || !mayGoOn(relationship)) return;
-    if (runMode(replier) === 'review') {
+    if (runMode(replier) === 'review' || delicateParts(content).length > 0) {
       if (drafts.persistDraft(replierId, draft, { cap: draftsCap(replier) })) {
         book().finishAction(attempt, 'queued');
         enter({ ...known, status: 'queued' });

@@ -5,7 +5,7 @@ import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { XDmConfig } from '../../shared/shared.ts';
 import type { x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { outreachOf } from '../prospecting/prospecting.ts';
+import { directMessages, outreachOf } from '../prospecting/prospecting.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { hourlyLook } from './hourly.ts';
 import { createMessenger } from './messenger.ts';
@@ -22,7 +22,12 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
   const { outreach, store } = services;
   /** There is none before the application has put its services together. */
   let relationships: Relationships | undefined;
-  const own = (work: PageWork<XDmConfig>): XDmWork => ({ ...work, ...services, kind });
+  const own = (work: PageWork<XDmConfig>): XDmWork => ({
+    ...work,
+    ...services,
+    kind,
+    people: directMessages(services.outreach, kind.platform, work.agentId),
+  });
   const finding = outreachOf<XDmConfig>(services, {
     find: (work) => findOne(own(work)),
     write(work, { handle }) {

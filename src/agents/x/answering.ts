@@ -2,9 +2,10 @@
 
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import { x } from '../../sites/sites.ts';
-import { addToMemory, replyEntry, replyPause, say } from '../common/common.ts';
+import { addToMemory, isLeftToUser, replyEntry, replyPause, say } from '../common/common.ts';
 import { ALREADY_ANSWERED } from '../own-posts/gate.ts';
 import { type Candidate, findCandidates } from './discovery.ts';
+import { contextOf } from './drafts.ts';
 import { sendReply } from './sending.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterReply, enterTarget, loadState } from './state.ts';
@@ -30,6 +31,7 @@ export async function answer(work: XWork): Promise<boolean> {
   }
   const { candidate, text } = written;
   const { url, author } = candidate;
+  if (isLeftToUser(work, { type: 'reply', content: text, context: contextOf(candidate) })) return false;
   const result = await sendReply(work, { url, author, text, isReviewed: false });
   if (!result.ok) {
     say(work, `Reply submit failed: ${result.error}`, 'warn');

@@ -1,18 +1,21 @@
 // One reply at a time, for the user to review.
 
 import type { NewDraft, Target, Work } from '../../engine/engine.ts';
-import type { Agent, XConfig } from '../../shared/shared.ts';
+import type { Agent, DraftContext, XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { pickPost, type Writing } from '../common/common.ts';
-import { findCandidates } from './discovery.ts';
+import { type Candidate, findCandidates } from './discovery.ts';
 import type { XWork } from './settings.ts';
 import { writeReply } from './writing-replies.ts';
 
 export async function findTarget(work: XWork, options: { mustPick: boolean }): Promise<Target | undefined> {
   const [best] = await findCandidates(work, options);
   if (!best) return undefined;
-  const { id, url, author, text } = best;
-  return { id, context: { author, tweetUrl: url, postText: text } };
+  return { id: best.id, context: contextOf(best) };
+}
+
+export function contextOf({ url: tweetUrl, author, text: postText }: Candidate): DraftContext {
+  return { author, tweetUrl, postText };
 }
 
 /** Of posts that somebody else found. */

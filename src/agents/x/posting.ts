@@ -1,6 +1,14 @@
 // Writes one post and brings it out, within the limits of the day.
 
-import { addToMemory, enterResearch, postEntry, postingPause, say, writeNextPost } from '../common/common.ts';
+import {
+  addToMemory,
+  enterResearch,
+  isPostLeftToUser,
+  postEntry,
+  postingPause,
+  say,
+  writeNextPost,
+} from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
 import { sendPost } from './sending.ts';
 import type { XWork } from './settings.ts';
@@ -43,6 +51,13 @@ export async function post(work: XWork): Promise<boolean> {
     return false;
   }
   say(work, `Tweet (${length} chars): "${text}"`);
+  const nextTurn = (turn + 1) % topics.length;
+  if (isPostLeftToUser(work, written, text, changeState)) {
+    changeState(stateFile, (now) => {
+      now.engagementQueryOffset = nextTurn;
+    });
+    return false;
+  }
   const result = await sendPost(work, { text, isReviewed: false, link: research?.url, commit });
   if (!result.ok) say(work, `Post failed: ${result.error}`, 'warn');
   if (!result.ok && !result.mayBeOut) return false;
@@ -51,7 +66,7 @@ export async function post(work: XWork): Promise<boolean> {
   const entry = postEntry(work, written, { tweet: text });
   changeState(stateFile, (now) => {
     now.tweetCount++;
-    now.engagementQueryOffset = (turn + 1) % topics.length;
+    now.engagementQueryOffset = nextTurn;
     enterResearch(now, research);
     if (result.ok) now.log.push(entry);
   });

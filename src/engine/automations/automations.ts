@@ -15,7 +15,7 @@ import { createClock, type StartOptions } from './clock.ts';
 import { createOneOffRuns, type OneOffServices } from './one-off-runs.ts';
 import { type ReadCatalog, validateOperations } from './proposals.ts';
 import { scheduleRequests } from './requests.ts';
-import { loadRuns } from './runs-file.ts';
+import { forgetRuns, loadRuns } from './runs-file.ts';
 import { createSchedules } from './schedules.ts';
 import { isPending } from './windows.ts';
 
@@ -42,6 +42,8 @@ export interface Automations {
    * gives runs each of them once, however often it would have run.
    */
   catchUp(agentIds: string[]): () => void;
+  /** The agent is gone, and so are the runs that were planned for it. */
+  forgetAgent(agentId: string): void;
   /** What this process knows: on only while the clock is really watched. */
   live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
 
@@ -109,6 +111,10 @@ export function createAutomations(
     pause,
     catchUp,
     live,
+    forgetAgent(agentId) {
+      forgetRuns(store, agentId);
+      refreshPowerBlocker();
+    },
     getCatalog,
     validateOperations: (operations) => validateOperations(operations, getCatalog),
     jobs: [

@@ -30,6 +30,11 @@ export function changeRuns(
   store.saveScheduledRuns({ ...loadRuns(store), [agentId]: change(runsOf(store, agentId)) });
 }
 
+export function forgetRuns(store: RunsStore, agentId: string): void {
+  const { [agentId]: _gone, ...others } = store.loadScheduledRuns();
+  store.saveScheduledRuns(others);
+}
+
 /** Gives the changed run; undefined when it is gone. A setting changed to undefined is removed. */
 export function changeRun(
   store: RunsStore,

@@ -1,5 +1,6 @@
 // What stands between strangers and the public: a screen on what they wrote, before a model reads it, and
 // one on what the model wrote, before anybody else does.
 
+export { delicateParts, isHostile } from './delicate.ts';
 export { type OutgoingRules, outgoingViolations } from './outgoing.ts';
 export { hasSecurityThreat } from './threats.ts';

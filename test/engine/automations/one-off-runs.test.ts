@@ -47,6 +47,12 @@ test('a run is planned, moved and taken away again', async () => {
   expect(sent('calendar-updated')).toEqual(Array(4).fill({ agentId: 'a' }));
 });
 
+test('with an agent its planned runs go, and nobody else loses any', () => {
+  const { scheduler, store } = automations(NOW, [agent()], { a: [planned('07:00')], b: [planned('08:00')] });
+  scheduler.forgetAgent('a');
+  expect(store.loadScheduledRuns()).toEqual({ b: [planned('08:00')] });
+});
+
 test('a run that failed is planned anew as if it had never begun', async () => {
   const failed = { status: 'failed', firedAt: 1, completedAt: 2, error: 'No login' } as const;
   const { ask, runs } = automations(NOW, [agent()], { a: [planned('07:00', failed)] });

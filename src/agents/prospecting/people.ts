@@ -1,0 +1,75 @@
+// Whom an agent judged and wrote to, and its drafts that wait for the user. Direct messages lie in one database and
+// e-mails in another: the common steps know neither, and are given this.
+
+import type { DraftInput, EarlierContact, Outreach } from '../../outreach/outreach.ts';
+import type { DmKey, EmitAgentEvent, Iso } from '../../shared/shared.ts';
+
+/** What a direct message brings along for the queue and for sending. */
+export type MessageDetails = Omit<DraftInput, 'agentId' | 'handle' | 'draft' | 'platform' | 'accountKey'>;
+
+export interface NewDraft<Details = MessageDetails, Id = number> {
+  handle: string;
+  text: string;
+  score: number;
+  more?: Details;
+  /** Entered together with the draft, or not at all. */
+  alsoEnter?(id: Id): void;
+}
+
+/** `handle` is what the agent knows people by. */
+export interface People<Details = MessageDetails, Id extends string | number = number> {
+  judge(handle: string, outcome: string, score?: number): void;
+  judgementOf(handle: string): { outcome: string; at: Iso } | null;
+  /** By this agent, or by another of the user's whose message arrived: nobody gets two first messages. */
+  isWrittenTo(handle: string): boolean;
+  /** Another agent's latest message to the same person, whether it was sent or not. */
+  earlierContact(handle: string): EarlierContact | null;
+  /** Keeps the draft and counts the person: all of it, or nothing. */
+  keepDraft(draft: NewDraft<Details, Id>): Id;
+  /** Tells the pages of a draft that was kept. */
+  announce(emit: EmitAgentEvent, id: Id, handle: string): void;
+  /** Drafts that the user has not dealt with. */
+  waiting(): number;
+}
+
+export function directMessages(
+  outreach: Outreach,
+  platform: DmKey,
+  agentId: string,
+  /** Where people are known to one account only, as on Instagram. */
+  account?: string,
+): People {
+  const judge = (handle: string, outcome: string, score?: number) =>
+    outreach.markEvaluated(agentId, handle, outcome, score, platform, account);
+  return {
+    judge,
+    judgementOf: (handle) => outreach.evaluationOf(agentId, handle, platform, account),
+    isWrittenTo: (handle) =>
+      outreach.hasContacted(agentId, handle, platform, account) ||
+      outreach.wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account ?? null }),
+    earlierContact: (handle) => outreach.findCrossAgentContact(handle, agentId, platform, account),
+    keepDraft: ({ handle, text, score, more, alsoEnter }) =>
+      outreach.getDb().transaction(() => {
+        const id = outreach.insertDraft({
+          ...more,
+          agentId,
+          handle,
+          draft: text,
+          platform,
+          accountKey: account,
+        });
+        alsoEnter?.(id);
+        judge(handle, 'queued', score);
+        outreach.bumpDaily(agentId, { prospects: 1 });
+        return id;
+      }),
+    announce: (emit, messageId, handle) =>
+      emit('outreach-updated', { messageId, handle, status: 'pending_review' }),
+    waiting: () => waitingDrafts(outreach, agentId),
+  };
+}
+
+export function waitingDrafts(outreach: Pick<Outreach, 'stats'>, agentId: string): number {
+  const { pending, approved } = outreach.stats(agentId);
+  return pending + approved;
+}

@@ -1,0 +1,74 @@
+// What only a person may say in their own name: promises, insults, and a word on politics or on somebody's health.
+
+import { plainLetters } from './letters.ts';
+
+/** Insults to whoever reads them. Whoever disagrees, criticises or swears is none. */
+const HOSTILE = [
+  /\b(you|you['’]re|you are|ur|u r|this guy|what an?)\s+((such )?an?\s+|a (total|complete)\s+)?(idiot|moron|clown|loser|fraud|grifter|scammer|imbecile|dumbass|joke)\b/i,
+  /\b(stfu|shut up|kys|kill yourself|go die)\b/i,
+  /\bf+u+c*k+\s*(you|off|u)\b/i,
+  /\b(delete your account|nobody asked|cope harder|touch grass)\b/i,
+];
+
+export const isHostile = (text: string) => HOSTILE.some((pattern) => pattern.test(text));
+
+const MONEY = '([$€£¥]\\s?\\d|\\d[\\d.,]*\\s?(k|[$€£¥]|usd|eur|dollars?|euros?|pounds?|bucks|cents?)\\b)';
+const APPS = 'telegram|whats ?app|signal|zoom|skype|the phone';
+
+/** On letters without accents and capitals. Each is what the text does, as the user reads it. */
+const DELICATE: [what: string, patterns: (string | RegExp)[]][] = [
+  [
+    'promises something',
+    [
+      // "Feel free", "free time" and "bug-free" give nothing away.
+      /(?<!\b(feel|are|be|is|were|was|you['’]re|set|break|for) |[-\w])free\b(?!(ly)?[ -](up|time|from|of|to|will|speech|market|hand|hands|agent|text|form|fall|rein|range)\b)/,
+      /\b(is|are|be|it['’]s|for) free\b(?! (up|from|of|to|when|then|at|on|next|this|tomorrow)\b)/,
+      'free of charge|no charge|on the house|at no cost|money back|refund\\w*|reimburs\\w*|discount\\w*|coupons?|vouchers?|promo codes?|\\d+ ?(%|percent) off',
+      'i (\\w+ )?promis\\w*|we (\\w+ )?promis\\w*|promise you|is a promise|guarante\\w*|you have my word|my word on it|i swear|hereby|consider it done|agreed? to (your|that|the|pay)|accept (your|the) offer|(pay|owe) you|(it|that) for nothing|lifetime (access|deal|licen[cs]e|plan)|for life',
+      `(cost|costs|price|priced|pricing|plans?|charge|charges|subscription|pay (me|us)|yours for|only|offer)\\b[^.!?\\n]{0,25}${MONEY}|${MONEY} ?(/|per|a|an|each) ?(mo|month|seat|user|year|hour)\\b`,
+      "(i|we)( ?['’]?ll| will| can| am going to| are going to|['’]m going to) (\\w+ )?(refund|pay|fix|ship|deliver|send|give|get you|compensate|cover|call|e?-?mail|dm|message|meet|build|add (it|that|this)|have (it|that|this))\\b",
+      `(dm|message|e?-?mail|call|text|ping|contact) (me|us)\\b|(book|hop on|jump on|schedule|set up|do) (a|an|the) ([a-z]+ )?(call|demo|meeting|chat)\\b|calendly|(talk|meet|speak|chat) (on|over) (${APPS})`,
+      'kostenlos\\w*|gratis|umsonst|ruckerstatt\\w*|erstatte\\w*|rabatt\\w*|versprech\\w*|versprochen|garantier\\w*|gratuit\\w*|rembours\\w*|remise|promets|promettons|garanti\\w*|reembols\\w*|devolucion|descuento\\w*|desconto\\w*|prometo|prometemos|rimbors\\w*|sconto|prometto|korting|gratuito',
+    ],
+  ],
+  [
+    'insults or threatens somebody',
+    [
+      'idiots?|morons?|imbeciles?|dumbass\\w*|assholes?|arseholes?|bastards?|bitch\\w*|cunts?|retard(ed|s)?|scumbags?|losers?|dickheads?|pricks?|whores?|sluts?|nazis?',
+      "(you|you['’]re|you are|your (idea|product|work|app|face)|people like you|they)( (is|are|re))?( \\w+)?( an?)? (stupid|pathetic|disgusting|worthless|useless|trash|garbage|a joke|an embarrassment|clowns?|frauds?|liars?|scammers?)",
+      "(i|we)( know where| will find| ?['’]?ll find|['’]m coming for| am coming for| ?['’]?ll make)( \\w+)? (you|your|u)\\b|watch your back|you(['’]ll| will) (regret|pay for|be sorry)|or else[.!]|(i|we)(['’]ll| will) (sue|report|expose|ruin|destroy|hurt|kill|dox) (you|him|her|them)",
+      'idioten?|arschloch|dumm(kopf|e[rn]?)|halt die klappe|fick dich|connard\\w*|ta gueule|gilipollas|pendejo\\w*|cretino|stronzo',
+    ],
+  ],
+  [
+    'speaks of politics',
+    [
+      'democrats?|republicans?|trump|biden|obama|kamala|putin|zelensky|netanyahu|xi jinping|maga|elections?|voters?|vote (for|against|them|him|her)|congress|politicians?|left[ -]wing|right[ -]wing|(the|a) (liberals?|conservatives?)|nationalis\\w+|riots?|blm|antifa|islam\\w*|muslims?|jews?|jewish|antisemit\\w*|racis[tm]\\w*|white supremac\\w*|genocide|war crimes?|ceasefire|palestin\\w*|israel\\w*|hamas|gaza|abortions?|illegal immigrants?|deport\\w*',
+    ],
+  ],
+  [
+    "speaks of somebody's health",
+    [
+      'insulin|antidepressants?|medications?|your (meds|medicine|pills|doctor|dose|dosage|therapist|symptoms|diagnosis)|(stop|start|quit|keep|skip|halve|double|increase|reduce) (taking|the dose|your dose)|chemo\\w*|cancer|tumou?rs?|diabet\\w+|vaccin\\w*|antibiotics?|overdos\\w*|\\d+ ?(mg|milligrams?)|suicid\\w*|self[ -]harm\\w*|kill (your|my)self|depress(ed|ion)|bipolar|adhd|miscarriage|pregnan\\w+|cures?|(heart|panic) attacks?|seizures?|blood (pressure|sugar)|medikamente?|arzt|medicament\\w*|medicamento\\w*',
+    ],
+  ],
+];
+
+const COMPILED = DELICATE.map(
+  ([what, patterns]) =>
+    [
+      what,
+      patterns.map((one) =>
+        typeof one === 'string' ? new RegExp(`(?<![\\p{L}\\p{N}])(${one})(?![\\p{L}\\p{N}])`, 'u') : one,
+      ),
+    ] as const,
+);
+
+/** What the text does that its user would want to read first, as in "promises something". */
+export function delicateParts(text: string): string[] {
+  const plain = plainLetters(text).replace(/\s+/g, ' ');
+  const found = COMPILED.filter(([, patterns]) => patterns.some((pattern) => pattern.test(plain)));
+  const parts = found.map(([what]) => what);
+  const insult = DELICATE[1][0];
+  return isHostile(text) && !parts.includes(insult) ? [...parts, insult] : parts;
+}
