@@ -1,9 +1,9 @@
 // What the files of routes have in common.
 
-import type { AnswerOf, Channel, PayloadOf } from '../shared/shared.ts';
+import type { AnswerOf, OpenChannel, PayloadOf } from '../shared/shared.ts';
 
-/** Asks a service of the application, as a page would. */
-export type Invoke = <C extends Channel>(channel: C, payload: PayloadOf<C>) => Promise<AnswerOf<C>>;
+/** Asks a service of the application, as a page would. What may be asked says what it needs (`shared/requests`). */
+export type Invoke = <C extends OpenChannel>(channel: C, payload: PayloadOf<C>) => Promise<AnswerOf<C>>;
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

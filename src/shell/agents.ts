@@ -60,8 +60,6 @@ export function agentRequests(
     },
 
     'delete-agent'(id) {
-      // Other programs than the pages ask as well, and nothing would be deleted.
-      if (typeof id !== 'string') return { ok: false, error: 'Name the agent by its id.' };
       automation.stopAgentScheduler(id);
       store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
       for (const keeper of keepers) quietly('what a deleted agent left', () => keeper.forgetAgent(id));

@@ -183,9 +183,7 @@ export async function compose(surroundings: Surroundings) {
     updateStatus: updates.status,
   });
 
-  const management = createManagement(host, {
-    invoke: (channel, payload) => surroundings.registry.invoke(channel, payload) as Promise<never>,
-  });
+  const management = createManagement(host, { invoke: surroundings.registry.invoke });
 
   const requests: Handlers[] = [
     management.handlers,

@@ -1,7 +1,16 @@
-// Who answers which request. The window's pages, the management API and the services themselves all
-// ask here.
+// Who answers which request. The window's pages and the management API ask here, and nobody's payload reaches a
+// service that does not hold what the request needs.
 
-import { type Caller, type Channel, type Handlers, requests } from '../shared/shared.ts';
+import {
+  type AnswerOf,
+  type Caller,
+  type Channel,
+  type Handlers,
+  type OpenChannel,
+  type PayloadOf,
+  payloadFault,
+  requests,
+} from '../shared/shared.ts';
 
 type AnyHandler = (payload: unknown, caller: Caller) => unknown;
 
@@ -9,13 +18,21 @@ export interface Registry {
   register(handlers: Handlers): void;
   has(channel: string): boolean;
   /** For programs: fails when nobody handles the channel. */
-  invoke(channel: string, payload?: unknown, caller?: Caller): Promise<unknown>;
+  invoke<C extends OpenChannel>(channel: C, payload: PayloadOf<C>): Promise<AnswerOf<C>>;
   /** For pages: a request whose service is not there gets the answer that says so. */
   answer(channel: string, payload: unknown): Promise<unknown>;
 }
 
 export function createRegistry(): Registry {
   const handlers = new Map<string, AnyHandler>();
+
+  async function ask(channel: Channel, payload: unknown, caller: Caller): Promise<unknown> {
+    const error = payloadFault(channel, payload);
+    if (!error) return handlers.get(channel)?.(payload, caller);
+    // Plain data has no room for a refusal.
+    if (!(requests[channel].neutral as { error?: string } | null)?.error) throw new Error(error);
+    return { ok: false, error };
+  }
 
   return {
     register(added) {
@@ -25,14 +42,14 @@ export function createRegistry(): Registry {
       }
     },
     has: (channel) => handlers.has(channel),
-    async invoke(channel, payload, caller = { via: 'mcp-api' }) {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`No IPC handler registered for '${channel}'`);
-      return handler(payload, caller);
+    async invoke<C extends OpenChannel>(channel: C, payload: PayloadOf<C>) {
+      if (!handlers.has(channel)) throw new Error(`No IPC handler registered for '${channel}'`);
+      return ask(channel, payload, { via: 'mcp-api' }) as Promise<AnswerOf<C>>;
     },
     async answer(channel, payload) {
-      const handler = handlers.get(channel);
-      return handler ? handler(payload, { via: 'app' }) : requests[channel as Channel]?.neutral;
+      return handlers.has(channel)
+        ? ask(channel as Channel, payload, { via: 'app' })
+        : requests[channel as Channel]?.neutral;
     },
   };
 }

@@ -88,7 +88,6 @@ test('whoever keeps something of a deleted agent hears of it, whatever the other
   const keepers = [{ forgetAgent: broken }, { forgetAgent }];
   const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, keepers);
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
-  expect(await ask(handlers, 'delete-agent', { agentId: 'b' } as never)).toMatchObject({ ok: false });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
   expect(forgetAgent.mock.calls).toEqual([['a']]);
   expect(store.loadAgents()).toEqual([agent('b')]);

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { OpenChannel } from '../../src/shared/shared.ts';
 import { type AutomationSchedule, quietly } from '../../src/shared/shared.ts';
 import { loadEnvFile } from '../../src/shell/env-file.ts';
 import { createLog } from '../../src/shell/log.ts';
@@ -40,19 +41,49 @@ test('a settings file that cannot be read gives a sentence, a missing one nothin
 
 test('programs learn that nobody answers, pages get the neutral answer', async () => {
   const registry = createRegistry();
-  await expect(registry.invoke('open-url', 'x')).rejects.toThrow("No IPC handler registered for 'open-url'");
+  await expect(registry.invoke('stop-scheduler', 'x')).rejects.toThrow(
+    "No IPC handler registered for 'stop-scheduler'",
+  );
   expect(await registry.answer('open-url', 'x')).toEqual({ ok: false, error: 'Not available yet.' });
   expect(await registry.answer('get-agents', undefined)).toEqual([]);
 
   const handler = vi.fn(() => ({ ok: true }) as const);
-  registry.register({ 'open-url': handler });
-  await registry.answer('open-url', 'a');
-  await registry.invoke('open-url', 'b');
+  registry.register({ 'stop-scheduler': handler });
+  await registry.answer('stop-scheduler', 'a');
+  await registry.invoke('stop-scheduler', 'b');
   expect(handler.mock.calls).toEqual([
     ['a', { via: 'app' }],
     ['b', { via: 'mcp-api' }],
   ]);
-  expect(() => registry.register({ 'open-url': handler })).toThrow('Two services');
+  expect(() => registry.register({ 'stop-scheduler': handler })).toThrow('Two services');
+  // @ts-expect-error: it does not say what it needs
+  await expect(registry.invoke('open-url', 'x')).rejects.toThrow();
+});
+
+test.each<[OpenChannel, unknown, string]>([
+  ['delete-agent', { agentId: 'a' }, 'The payload must be a text that is not empty.'],
+  ['delete-agent', undefined, 'The payload is missing.'],
+  ['outreach-skip', { messageId: 4 }, '"agentId" is missing.'],
+  ['outreach-skip', { agentId: 'a', messageId: '4' }, '"messageId" must be a number.'],
+  [
+    'reschedule-scheduled-item',
+    { agentId: 'a', id: 'b', scheduledAt: 0 },
+    '"scheduledAt" must be a number of at least 1.',
+  ],
+  ['save-post-drafts', { agentId: 'a', drafts: [{ content: 'x' }, {}] }, '"content" is missing.'],
+  ['apply-agent-patch', { agentId: 'a', patch: [] }, '"patch" must be a record.'],
+  ['run-now', { agentId: ' ' }, '"agentId" must be a text that is not empty.'],
+])('%s reaches no service with a payload that lacks something', async (channel, payload, error) => {
+  const registry = createRegistry();
+  const handler = vi.fn();
+  registry.register({ [channel]: handler });
+  expect(await registry.invoke(channel, payload as never)).toEqual({ ok: false, error });
+  expect(await registry.answer(channel, payload)).toEqual({ ok: false, error });
+  registry.register({ 'get-pending-backlog': handler });
+  await expect(registry.invoke('get-pending-backlog', '')).rejects.toThrow(
+    'must be a text that is not empty',
+  );
+  expect(handler).not.toHaveBeenCalled();
 });
 
 test('what fails beside the main thing leaves one trace', () => {

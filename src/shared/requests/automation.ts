@@ -1,6 +1,7 @@
 // When agents run: schedules, runs planned once, and automation on and off for the session.
 
 import type { AutomationSchedule, ScheduledRun } from '../records/records.ts';
+import { id } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 import type {
   AutomationOperation,
@@ -11,8 +12,8 @@ import type {
 } from './schedules.ts';
 
 export const automationRequests = {
-  'start-scheduler': answers<string>().as('startScheduler'),
-  'stop-scheduler': answers<string>().as('stopScheduler'),
+  'start-scheduler': answers<string>().needs(id).as('startScheduler'),
+  'stop-scheduler': answers<string>().needs(id).as('stopScheduler'),
   'start-automation-now': answers<string, { nextRunAt: number | null }>().as('startAutomationNow'),
   /** Of every agent when none is named. */
   'get-automation-catalog': answers<string | undefined, { catalog: ScheduleCatalog }>().as(

@@ -1,6 +1,7 @@
 // Drafts waiting for review, items planned for later, and the calendar.
 
 import type { CalendarEvent, DraftType, PendingDraft, ScheduledItem } from '../records/records.ts';
+import { anything, id, listOf, number, oneOf, optional, positive, record, text } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 
 /** What is needed of a draft or of a scheduled item to publish it or to write it anew. */
@@ -33,38 +34,53 @@ type Edited = { item: PendingDraft };
 /** What else can be changed on a draft besides its text. */
 type RedditFields = Partial<Pick<PendingDraft, 'title' | 'flairId' | 'flairName'>>;
 
+const inAgent = { agentId: id };
+const pending = { ...inAgent, itemId: id };
+const type = oneOf<DraftType>('post', 'comment', 'reply');
+const redditFields = { title: optional(text), flairId: optional(text), flairName: optional(text) };
+
 export const backlogRequests = {
-  'get-pending-backlog': answersBare<string, PendingDraft[]>([]).as('getPendingBacklog'),
+  'get-pending-backlog': answersBare<string, PendingDraft[]>([]).needs(id).as('getPendingBacklog'),
   'generate-backlog': answers<
     { agentId: string; count: number },
     { cancelled: boolean; generatedCount?: number },
     { deferred: true }
-  >().as('generateBacklog'),
+  >()
+    .needs({ ...inAgent, count: number() })
+    .as('generateBacklog'),
   'cancel-backlog-generation': answers<InAgent, { cancelled: boolean }>().as('cancelBacklogGeneration'),
   'is-backlog-generating': answers<InAgent, { active: boolean }>().as('isBacklogGenerating'),
   'save-post-drafts': answers<
     { agentId: string; drafts: { content: string; topic?: string; sourceRef?: string }[] },
     { createdItems: DraftItem[] }
-  >().internal(),
-  'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>().as(
-    'executeBacklogItem',
-  ),
-  'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).as('getScheduledItems'),
-  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>().as('saveScheduledItem'),
+  >()
+    .needs({ ...inAgent, drafts: listOf(record({ content: text })) })
+    .internal(),
+  'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>()
+    .needs({ ...inAgent, item: record({ id, type, content: text }) })
+    .as('executeBacklogItem'),
+  'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
+  'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>()
+    .needs({ ...inAgent, item: record({ id, type, content: text, scheduledAt: positive }) })
+    .as('saveScheduledItem'),
   /** `approved` lets a text go out at its time that was found for the user and waited to be read. */
   'update-scheduled-item': answers<
     { agentId: string; id: string; content: string; approved?: true } & RedditFields
-  >().as('updateScheduledItem'),
-  'cancel-scheduled-item': answers<Pending>().as('cancelScheduledItem'),
-  'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>().as(
-    'rescheduleScheduledItem',
-  ),
+  >()
+    .needs({ ...inAgent, id, content: text, approved: anything(), ...redditFields })
+    .as('updateScheduledItem'),
+  'cancel-scheduled-item': answers<Pending>().needs(pending).as('cancelScheduledItem'),
+  'reschedule-scheduled-item': answers<{ agentId: string; id: string; scheduledAt: number }>()
+    .needs({ ...inAgent, id, scheduledAt: positive })
+    .as('rescheduleScheduledItem'),
   /** Spreads overdue items; `items` is absent when there were none. */
   'reschedule-due-items': answers<string, { items?: ScheduledItem[] }>().as('rescheduleAllDueItems'),
   'reschedule-item-to-now': answers<Pending, { items: ScheduledItem[] }>().as('rescheduleItemToNow'),
   'execute-scheduled-item-now': answers<Pending, Published, NotPublished>().as('executeScheduledItemNow'),
   /** At once, or at a time to come. */
-  'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>().as('retryScheduledItem'),
+  'retry-scheduled-item': answers<Pending & { scheduledAt?: number }>()
+    .needs({ ...pending, scheduledAt: optional(positive) })
+    .as('retryScheduledItem'),
   'clear-all-scheduled': answers<string>().as('clearAllScheduled'),
   /** Every agent and all time where nothing narrower is asked. */
   'get-calendar-events': answersBare<
@@ -75,22 +91,24 @@ export const backlogRequests = {
     { agentId: string; item: Pick<DraftItem, 'id' | 'type' | 'content' | 'context'> },
     { content: string; title?: string; flairId?: string; flairName?: string; rationale?: string }
   >().as('regenBacklogItem'),
-  'delete-pending-item': answers<Pending>().as('deletePendingItem'),
+  'delete-pending-item': answers<Pending>().needs(pending).as('deletePendingItem'),
   'update-pending-item': answers<Pending & { content: string } & RedditFields, Edited>().as(
     'updatePendingItem',
   ),
   'patch-pending-item': answers<
     Pending & { patch: RedditFields & Partial<Pick<PendingDraft, 'content' | 'options' | 'selectedOption'>> },
     Edited
-  >().as('patchPendingItem'),
-  'approve-pending-item': answers<Pending>().as('approvePendingItem'),
+  >()
+    .needs({ ...pending, patch: record() })
+    .as('patchPendingItem'),
+  'approve-pending-item': answers<Pending>().needs(pending).as('approvePendingItem'),
   /** `item` is there when a planned run was turned into the draft. */
   'generate-run-draft': answers<
     { agentId: string; runId?: string; scheduledAt?: number },
     { draft: DraftItem; item?: ScheduledItem }
   >().as('generateRunDraft'),
   'improve-post': answers<{ agentId: string; text: string }, { improved: string }>().as('improvePost'),
-  'get-backlog-slot': answers<{ agentId: string; type: DraftType }, { scheduledAt: number }>().as(
-    'getBacklogSlot',
-  ),
+  'get-backlog-slot': answers<{ agentId: string; type: DraftType }, { scheduledAt: number }>()
+    .needs({ ...inAgent, type })
+    .as('getBacklogSlot'),
 };

@@ -1,6 +1,7 @@
 // The agents' browser as the window shows it, and the logins to the platforms.
 
 import type { PlatformKey } from '../records/records.ts';
+import { id } from './needs.ts';
 import { answers } from './request.ts';
 
 /** Where the page has room for the browser, in CSS pixels; `vw` and `vh` measure the whole page. */
@@ -33,6 +34,8 @@ export const browserRequests = {
   'check-agent-login': answers<
     string,
     { platform: string | null; loggedIn: boolean | null; checkedAt?: string; required: boolean }
-  >().internal(),
+  >()
+    .needs(id)
+    .internal(),
   'open-in-app-browser': answers<{ url: string }>().as('openInAppBrowser'),
 };

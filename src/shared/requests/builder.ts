@@ -12,6 +12,7 @@ import type {
   PlatformKey,
   ScrapedSite,
 } from '../records/records.ts';
+import { id, optional, record, text } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 import type { AutomationOperation, ScheduleCatalog } from './schedules.ts';
 
@@ -59,9 +60,11 @@ export const builderRequests = {
     { agentId: string; patch: AgentPatch; expectedRevision?: string },
     { agent: Agent; warning: string | null },
     { code: 'stale_revision'; currentRevision: string }
-  >().as('applyAgentPatch'),
+  >()
+    .needs({ agentId: id, patch: record(), expectedRevision: optional(text) })
+    .as('applyAgentPatch'),
   'save-onboarding-config': answers<OnboardingConfig, SavedAgent>().as('saveOnboardingConfig'),
-  'complete-onboarding': answers<OnboardingConfig, SavedAgent>().as('completeOnboarding'),
+  'complete-onboarding': answers<OnboardingConfig, SavedAgent>().needs(record()).as('completeOnboarding'),
   'scrape-product-site': answers<string, ScrapedSite>().as('scrapeProductSite'),
   /** Rejects with the reason when no profile could be written. */
   'generate-persona': answersBare<

@@ -1,6 +1,7 @@
 // The mailboxes that e-mails are sent from, and the inboxes watched for replies.
 
 import type { EmailInboxStatus } from './events.ts';
+import { anything, id, record } from './needs.ts';
 import { answers } from './request.ts';
 
 /** A mailbox as the pages see it: its row without any secret. Switches are 0 or 1. */
@@ -113,6 +114,8 @@ export interface AccountUsage {
 type Tested = { ok: boolean; error?: string };
 type Account = { accountId: string };
 
+const account = { accountId: id };
+
 export const emailAccountRequests = {
   'email-list-accounts': answers<
     undefined,
@@ -148,8 +151,8 @@ export const emailAccountRequests = {
     { accountId?: string; account?: EmailAccountForm; password?: string },
     { folders: string[] }
   >().as('testEmailInbox'),
-  'email-inbox-sync': answers<Account>().as('syncEmailInbox'),
-  'email-inbox-disconnect': answers<Account>().as('disconnectEmailInbox'),
+  'email-inbox-sync': answers<Account>().needs(account).as('syncEmailInbox'),
+  'email-inbox-disconnect': answers<Account>().needs(account).as('disconnectEmailInbox'),
 
   'email-mcp-list-accounts': answers<
     undefined,
@@ -160,10 +163,14 @@ export const emailAccountRequests = {
   'email-mcp-configure-account': answers<
     Account & { config: PublicAccountChange },
     { account: PublicEmailAccount; tests: { smtp: boolean; imap: boolean | null } }
-  >().internal(),
+  >()
+    .needs({ ...account, config: record() })
+    .internal(),
   'email-mcp-test-account': answers<
     Account & { services?: ('smtp' | 'imap')[] },
     { accountId: string; smtp?: Tested; imap?: Tested },
     { accountId: string; smtp?: Tested; imap?: Tested }
-  >().internal(),
+  >()
+    .needs({ ...account, services: anything() })
+    .internal(),
 };

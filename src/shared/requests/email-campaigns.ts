@@ -9,6 +9,7 @@ import type {
 } from '../records/records.ts';
 import type { ChatTurn } from './builder.ts';
 import type { ReplyProtection } from './email-messages.ts';
+import { id, record } from './needs.ts';
 import { answers } from './request.ts';
 
 export type CampaignStatus = 'active' | 'paused' | 'archived';
@@ -242,15 +243,17 @@ export const emailCampaignRequests = {
     { agentId: string },
     { campaigns: CampaignOverview[] },
     { campaigns: CampaignOverview[] }
-  >().as('listEmailCampaigns'),
+  >()
+    .needs({ agentId: id })
+    .as('listEmailCampaigns'),
   'email-campaign-prospects': answers<
     { campaignId: string },
     { prospects: CampaignProspect[] },
     { prospects: CampaignProspect[] }
   >().as('listEmailCampaignProspects'),
-  'email-save-campaign': answers<{ agentId: string; campaign: CampaignInput }, { id: string }>().as(
-    'saveEmailCampaign',
-  ),
+  'email-save-campaign': answers<{ agentId: string; campaign: CampaignInput }, { id: string }>()
+    .needs({ agentId: id, campaign: record() })
+    .as('saveEmailCampaign'),
   'email-update-sequence': answers<{ campaignId: string; steps: EmailSequenceStep[] }>().as(
     'updateEmailSequence',
   ),
@@ -278,9 +281,11 @@ export const emailCampaignRequests = {
   'analyze-outreach-profile': answers<{ url: string }, { profile: Partial<ProfileFields> }>().as(
     'analyzeOutreachProfile',
   ),
-  'save-outreach-profile': answers<ProfileFields, { profile: Agent }>().as('saveOutreachProfile'),
+  'save-outreach-profile': answers<ProfileFields, { profile: Agent }>()
+    .needs(record())
+    .as('saveOutreachProfile'),
   /** Refused while campaigns write for the profile. */
-  'delete-outreach-profile': answers<string, unknown, { campaignCount: number }>().as(
-    'deleteOutreachProfile',
-  ),
+  'delete-outreach-profile': answers<string, unknown, { campaignCount: number }>()
+    .needs(id)
+    .as('deleteOutreachProfile'),
 };

@@ -1,6 +1,7 @@
 // Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
 
 import type { SkippedMessages } from './messaging.ts';
+import { anything, id, listOf, optional, text } from './needs.ts';
 import { answers } from './request.ts';
 
 export type EmailStatus =
@@ -119,13 +120,19 @@ type SomeEmails =
 type Approved = { approved: string[]; skipped: SkippedMessages<string> };
 type Unapproved = { unapproved: string[]; skipped: SkippedMessages<string> };
 
+const oneEmail = { agentId: id, messageId: id };
+const someEmails = { agentId: id, messageIds: optional(listOf(id)), messageId: optional(id) };
+const texts = { subject: optional(text), bodyText: optional(text) };
+
 export const emailMessageRequests = {
   /** Of every e-mail agent when none is named. */
   'get-email-queue': answers<
     { agentId?: string },
     { messages: EmailQueueItem[] },
     { messages: EmailQueueItem[] }
-  >().as('getEmailQueue'),
+  >()
+    .needs({ agentId: optional(id) })
+    .as('getEmailQueue'),
   'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
   'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
   /** Answers the text and stores nothing. */
@@ -138,16 +145,18 @@ export const emailMessageRequests = {
     { skippedDrafts: number }
   >().as('markEmailReplied'),
   'email-clear': answers<InCampaign, { cleared: number }>().as('clearEmailQueue'),
-  'email-update-draft': answers<OneEmail & { subject?: string; bodyText?: string }>().as('updateEmailDraft'),
-  'email-update-recipient': answers<OneEmail & { email: string }, { email: string }>().as(
-    'updateEmailRecipient',
-  ),
-  'email-skip': answers<OneEmail>().as('skipEmailMessage'),
-  'email-approve': answers<SomeEmails, Approved, Approved>().as('approveEmail'),
-  'email-unapprove': answers<SomeEmails, Unapproved, Unapproved>().as('unapproveEmail'),
+  'email-update-draft': answers<OneEmail & { subject?: string; bodyText?: string }>()
+    .needs({ ...oneEmail, ...texts })
+    .as('updateEmailDraft'),
+  'email-update-recipient': answers<OneEmail & { email: string }, { email: string }>()
+    .needs({ ...oneEmail, email: text })
+    .as('updateEmailRecipient'),
+  'email-skip': answers<OneEmail>().needs(oneEmail).as('skipEmailMessage'),
+  'email-approve': answers<SomeEmails, Approved, Approved>().needs(someEmails).as('approveEmail'),
+  'email-unapprove': answers<SomeEmails, Unapproved, Unapproved>().needs(someEmails).as('unapproveEmail'),
 
   /** Answers at once; `outreach-email-progress` tells what became of it. */
-  'email-send-now': answers<OneEmail>().as('sendEmailNow'),
+  'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
   'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
   /** A good hour for the recipient, or for the user where their place is unknown. */
@@ -158,9 +167,13 @@ export const emailMessageRequests = {
   'email-schedule-send': answers<
     OneEmail & { whenMs: number; subject?: string; bodyText?: string },
     { scheduledAt: string }
-  >().as('scheduleEmailSend'),
-  'email-reschedule': answers<OneEmail & { whenMs: number }, { scheduledAt: string }>().as('rescheduleEmail'),
-  'email-cancel-schedule': answers<OneEmail>().as('cancelEmailSchedule'),
+  >()
+    .needs({ ...oneEmail, whenMs: anything(), ...texts })
+    .as('scheduleEmailSend'),
+  'email-reschedule': answers<OneEmail & { whenMs: number }, { scheduledAt: string }>()
+    .needs({ ...oneEmail, whenMs: anything() })
+    .as('rescheduleEmail'),
+  'email-cancel-schedule': answers<OneEmail>().needs(oneEmail).as('cancelEmailSchedule'),
   /** Refused without a text when nothing was held. */
   'email-release-reply-hold': answers<{ messageId: string }>().as('releaseEmailReplyHold'),
 

@@ -1,6 +1,7 @@
 // Runs that the user asks for, and the browser while a person holds it.
 
 import type { RunMode } from '../records/records.ts';
+import { id, type Need, record } from './needs.ts';
 import { answers } from './request.ts';
 
 export type RunNowPayload = string | { agentId: string; waitUntilComplete?: boolean };
@@ -17,8 +18,11 @@ export interface RunRefused {
   reason: string;
 }
 
+const agentOrRecord: Need<RunNowPayload> = (payload, name) =>
+  (typeof payload === 'string' ? id : record({ agentId: id }))(payload, name);
+
 export const engineRequests = {
-  'run-now': answers<RunNowPayload, RunAccepted, RunRefused>().as('runNow'),
+  'run-now': answers<RunNowPayload, RunAccepted, RunRefused>().needs(agentOrRecord).as('runNow'),
   /** Refused without a text when no browser session was held. */
   'release-user-browser': answers<undefined>().as('releaseUserBrowser'),
 };

@@ -1,6 +1,7 @@
 // The people whose Instagram posts are commented on.
 
 import type { WatchProfile } from '../records/records.ts';
+import { id, optional, record } from './needs.ts';
 import { answers, answersBare } from './request.ts';
 
 export interface ListedProfile extends WatchProfile {
@@ -15,12 +16,14 @@ export type WatchlistChange =
   | { action: 'add' | 'remove' | 'pin' | 'unpin' | 'pause' | 'resume'; handle: string; handles?: undefined };
 
 export const instagramRequests = {
-  'get-instagram-watchlist': answersBare<{ agentId?: string }, ListedProfile[]>([]).as(
-    'getInstagramWatchlist',
-  ),
+  'get-instagram-watchlist': answersBare<{ agentId?: string }, ListedProfile[]>([])
+    .needs({ agentId: optional(id) })
+    .as('getInstagramWatchlist'),
   /** `removed` comes with `remove-many`. */
   'mutate-instagram-watchlist': answers<
     { agentId: string; feedback?: { note?: string; teach?: boolean } } & WatchlistChange,
     { removed?: number }
-  >().as('mutateInstagramWatchlist'),
+  >()
+    .needs(record({ agentId: id }))
+    .as('mutateInstagramWatchlist'),
 };

@@ -2,6 +2,7 @@
 
 import type { EmailSequenceStep, EmailTemplate } from '../records/records.ts';
 import type { CampaignStatus, ColumnMapping, ListType, ResearchSchedule } from './email-campaigns.ts';
+import { record } from './needs.ts';
 import { answers } from './request.ts';
 
 export type ListRowStatus =
@@ -184,12 +185,16 @@ export const listRequests = {
   'email-mcp-push-list': answers<
     { businessProfileId: string; people: unknown; campaignId?: string; campaign?: Record<string, unknown> },
     PushedList
-  >().internal(),
+  >()
+    .needs(record())
+    .internal(),
   'email-mcp-list-lists': answers<
     { businessProfileId: string },
     { lists: ListOverview[] },
     { lists: ListOverview[] }
-  >().internal(),
+  >()
+    .needs(record())
+    .internal(),
   'email-mcp-get-list': answers<
     { campaignId: string; cursor?: number | string; limit?: number | string; statuses?: string[] },
     {
@@ -200,5 +205,7 @@ export const listRequests = {
       nextCursor: number | null;
     },
     { rows: ListRow[] }
-  >().internal(),
+  >()
+    .needs(record())
+    .internal(),
 };

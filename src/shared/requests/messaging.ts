@@ -1,5 +1,6 @@
 // The queue of direct messages: review, sending, and finding people to write to.
 
+import { anything, flag, id, number, optional, text } from './needs.ts';
 import { answers } from './request.ts';
 
 export type MessageStatus = 'pending_review' | 'approved' | 'sent' | 'skipped';
@@ -197,21 +198,32 @@ type FromUrl = { agentId: string; url: string; count?: number };
 type Approved = { approved: number[]; skipped: SkippedMessages<number> };
 type Unapproved = { unapproved: number[]; skipped: SkippedMessages<number> };
 
+const oneMessage = { agentId: id, messageId: number() };
+const someMessages = {
+  agentId: id,
+  messageIds: anything<number[] | undefined>(),
+  messageId: anything<number | undefined>(),
+};
+
 export const messagingRequests = {
   /** Of every agent when none is named. */
   'get-outreach-queue': answers<
     { agentId?: string },
     { messages: OutreachMessage[] },
     { messages: OutreachMessage[] }
-  >().as('getOutreachQueue'),
-  'outreach-stats': answers<InAgent, OutreachStats>().as('getOutreachStats'),
+  >()
+    .needs({ agentId: optional(id) })
+    .as('getOutreachQueue'),
+  'outreach-stats': answers<InAgent, OutreachStats>().needs({ agentId: id }).as('getOutreachStats'),
   'outreach-clear': answers<{ agentId?: string }, { cleared: number }>().as('clearOutreachQueue'),
-  'outreach-update-draft': answers<OneMessage & { draft: string }, { status: MessageStatus }>().as(
-    'updateOutreachDraft',
-  ),
-  'outreach-skip': answers<OneMessage>().as('skipOutreachMessage'),
-  'outreach-approve': answers<SomeMessages, Approved, Approved>().as('approveOutreach'),
-  'outreach-unapprove': answers<SomeMessages, Unapproved, Unapproved>().as('unapproveOutreach'),
+  'outreach-update-draft': answers<OneMessage & { draft: string }, { status: MessageStatus }>()
+    .needs({ ...oneMessage, draft: text })
+    .as('updateOutreachDraft'),
+  'outreach-skip': answers<OneMessage>().needs(oneMessage).as('skipOutreachMessage'),
+  'outreach-approve': answers<SomeMessages, Approved, Approved>().needs(someMessages).as('approveOutreach'),
+  'outreach-unapprove': answers<SomeMessages, Unapproved, Unapproved>()
+    .needs(someMessages)
+    .as('unapproveOutreach'),
   'outreach-mark-sent': answers<OneMessage, { alreadySent?: boolean }>().as('markOutreachSent'),
   'outreach-relationship-pause': answers<OneMessage & { paused: boolean }>().as('pauseXRelationship'),
   /** `mode` and `ready` come with a LinkedIn message. */
@@ -220,7 +232,9 @@ export const messagingRequests = {
     { mode?: 'direct_message' | 'connection_request'; ready?: boolean }
   >().as('openProspectInBrowser'),
   /** Answers at once; `outreach-send-progress` tells what became of it. */
-  'outreach-send-now': answers<OneMessage & { requireApproval?: boolean }>().as('sendOutreachNow'),
+  'outreach-send-now': answers<OneMessage & { requireApproval?: boolean }>()
+    .needs({ ...oneMessage, requireApproval: optional(flag) })
+    .as('sendOutreachNow'),
   'outreach-send-all': answers<InAgent, { queued: number }>().as('sendOutreachAll'),
   'outreach-send-cancel': answers<undefined, { dropped: number }>().as('cancelOutreachSends'),
 

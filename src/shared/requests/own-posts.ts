@@ -1,6 +1,7 @@
 // Watching the replies to the user's own posts on X and Threads.
 
 import type { NeedsYouEntry, OwnedPostCounts, OwnedPostRecord } from '../records/records.ts';
+import { id } from './needs.ts';
 import { answers } from './request.ts';
 
 export interface OwnPostsStatus extends Omit<OwnedPostCounts, 'needsYou'> {
@@ -19,12 +20,14 @@ export interface OwnPostsStatus extends Omit<OwnedPostCounts, 'needsYou'> {
 }
 
 export const ownPostsRequests = {
-  'stop-owned-post': answers<{ agentId: string; postId: string }>().as('stopOwnedPost'),
+  'stop-owned-post': answers<{ agentId: string; postId: string }>()
+    .needs({ agentId: id, postId: id })
+    .as('stopOwnedPost'),
   /** Refused without a text when no such reply waits. */
-  'dismiss-owned-post-needs-you': answers<{ agentId: string; replyId: string }>().as(
-    'dismissOwnedPostNeedsYou',
-  ),
-  'get-owned-post-nurture-status': answers<{ agentId: string }, OwnPostsStatus>().as(
-    'getOwnedPostNurtureStatus',
-  ),
+  'dismiss-owned-post-needs-you': answers<{ agentId: string; replyId: string }>()
+    .needs({ agentId: id, replyId: id })
+    .as('dismissOwnedPostNeedsYou'),
+  'get-owned-post-nurture-status': answers<{ agentId: string }, OwnPostsStatus>()
+    .needs({ agentId: id })
+    .as('getOwnedPostNurtureStatus'),
 };

@@ -20,6 +20,7 @@ import { integrationRequests } from './integrations.ts';
 import { listRequests } from './lists.ts';
 import { managementRequests } from './management.ts';
 import { messagingRequests } from './messaging.ts';
+import { complaint } from './needs.ts';
 import { outreachRequests } from './outreach.ts';
 import { ownPostsRequests } from './own-posts.ts';
 import { prospectingRequests } from './prospecting.ts';
@@ -84,6 +85,11 @@ export type Channel = keyof Requests;
 export type PayloadOf<C extends Channel> = NonNullable<Requests[C]['types']>['payload'];
 export type AnswerOf<C extends Channel> = NonNullable<Requests[C]['types']>['answer'];
 
+/** What programs outside may ask: requests that say what they need. */
+export type OpenChannel = {
+  [C in Channel]: NonNullable<Requests[C]['types']>['isOpen'] extends true ? C : never;
+}[Channel];
+
 /** Who asks: a page of the window, or a program through the management API. */
 export interface Caller {
   via: 'app' | 'mcp-api';
@@ -99,6 +105,12 @@ export type Handlers = { [C in Channel]?: Handler<C> };
 
 export type EventName = keyof Events;
 export type EventPayload<E extends EventName> = NonNullable<Events[E]['types']>['payload'];
+
+/** What is wrong with the payload of a request, as a sentence. */
+export const payloadFault = (channel: Channel, payload: unknown): string | undefined => {
+  const { needs } = requests[channel];
+  return needs && complaint(payload, needs);
+};
 
 /** A method for a payload: without argument when there is nothing to say. */
 type PageMethod<Payload, Answer> = [Payload] extends [undefined]

@@ -1,0 +1,95 @@
+// What a request needs to be given, checked before a service sees it: pages are built from these types, programs
+// outside are not.
+
+/** Gives what is wrong with a value, as a sentence. */
+export interface Need<Value = unknown> {
+  (value: unknown, name: string): string | undefined;
+  /** Never set: carries the type. */
+  type?(value: Value): Value;
+}
+
+function need<Value>(what: string, test: (value: unknown) => boolean): Need<Value> {
+  return (value, name) => {
+    if (value === undefined || value === null) return `${name} is missing.`;
+    return test(value) ? undefined : `${name} must be ${what}.`;
+  };
+}
+
+export const text = need<string>('a text', (value) => typeof value === 'string');
+/** What names something: an agent, a draft, an address. */
+export const id = need<string>(
+  'a text that is not empty',
+  (value) => typeof value === 'string' && /\S/.test(value),
+);
+export const flag = need<boolean>('true or false', (value) => typeof value === 'boolean');
+
+export function number({ least = -Infinity, most = Infinity } = {}): Need<number> {
+  const limits = [least > -Infinity && `at least ${least}`, most < Infinity && `at most ${most}`].filter(
+    Boolean,
+  );
+  return need(
+    ['a number', limits.join(' and ')].filter(Boolean).join(' of '),
+    (value) => Number.isFinite(value) && Number(value) >= least && Number(value) <= most,
+  );
+}
+/** Times, and ids that the store gives. */
+export const positive = number({ least: 1 });
+
+export const oneOf = <const Option extends string>(...options: Option[]): Need<Option> =>
+  need(`one of ${options.join(', ')}`, (value) => options.includes(value as Option));
+
+/** A service looks at it itself. */
+export const anything =
+  <Value>(): Need<Value> =>
+  () =>
+    undefined;
+
+export const optional =
+  <Value>(of: Need<Value>): Need<Value | undefined> =>
+  (value, name) =>
+    value === undefined ? undefined : of(value, name);
+
+export const listOf =
+  <Value>(of: Need<Value>): Need<Value[]> =>
+  (value, name) =>
+    Array.isArray(value)
+      ? firstOf(value.map((entry, place) => () => of(entry, `Entry ${place + 1} of ${name}`)))
+      : need('a list', () => false)(value, name);
+
+type KeyOf<Payload> = Payload extends unknown ? keyof Payload : never;
+type MemberOf<Payload, Key> = Payload extends unknown
+  ? Key extends keyof Payload
+    ? Payload[Key]
+    : undefined
+  : never;
+
+/** One for each member, and for those of every variant. */
+export type Needs<Payload> = { [Key in KeyOf<Payload>]-?: Need<MemberOf<Payload, Key>> };
+
+/** A record with more members, which a service looks at itself. */
+export const record =
+  <Payload extends object>(needs: Partial<Needs<Payload>> = {}): Need<Payload> =>
+  (value, name) =>
+    need('a record', (given) => typeof given === 'object' && !Array.isArray(given))(value, name) ??
+    missing(value as object, needs);
+
+/** What is wrong with a payload. */
+export const complaint = (payload: unknown, needs: Need | Record<string, Need>): string | undefined =>
+  typeof needs === 'function' ? needs(payload, 'The payload') : record(needs)(payload, 'The payload');
+
+const missing = (value: object, needs: object) =>
+  firstOf(
+    Object.entries(needs).map(
+      ([name, of]) =>
+        () =>
+          (of as Need)((value as Record<string, unknown>)[name], `"${name}"`),
+    ),
+  );
+
+function firstOf(checks: (() => string | undefined)[]): string | undefined {
+  for (const check of checks) {
+    const wrong = check();
+    if (wrong) return wrong;
+  }
+  return undefined;
+}
