@@ -2,28 +2,61 @@
 // which revision they saw; other programs keep it, so the same settings give the same digest for good.
 
 import { createHash } from 'node:crypto';
-import { type Agent, MODEL_SETTINGS } from '../shared/shared.ts';
+import {
+  type Agent,
+  type AgentAutomation,
+  type AgentIdentity,
+  type AgentSettings,
+  MODEL_SETTINGS,
+  type ModelSettings,
+} from '../shared/shared.ts';
 
-/** Without credentials, and without what changes while an agent runs. */
-const REVISION_FIELDS: readonly string[] = [
-  ...MODEL_SETTINGS,
-  ...`id platform personaName personaBio productDesc productUrl generatedPersona proofPoints offer signature
-  onboardingComplete isDraft topics keywords dmKeywords instagramDiscoveryTerms hashtags instagramSeedProfiles
-  subreddits facebookGroups threadUrls inspirationUrls icpDescription icpProfile discoverySources
-  localSearchQueries peopleSearchQueries peopleSearchUrls postUrls replyTone dmTone emailTone agentGoal
-  brandMentionMode mentionPhrase messageGoal dmSignature dmExample contactQualityRules goodEmailExample
-  badEmailExample postFreqHrs postLimitPerDay replyLimitPerDay commentLimitPerDay commentsPerCycle
-  perSubredditPerDay repliesPerSubredditPerDay redditPostDraftsPerRun redditPostCooldownDays
-  linkedRedditDmAgentId dailyProspectGoal dailyOutreachGoal dailyDraftGoal prospectsPerCycle approvalMode
-  reviewDraftCap schedulerOn automationSchedule automationRevision dailyRunTime twitterHandle instagramHandle
-  facebookHandle linkedinHandle threadsHandle redditUsername webResearchEnabled researchGoal safeSearch
-  includeResearchUrl twitterPremium linkedinPremium triggerKeywords useGlobalSearch productMentionEnabled
-  includeReels instagramAutoWatch instagramAuthorCooldownDays instagramMaxPostAgeDays instagramWatchlistMax
-  allowRoleAddresses followUpEnabled trackOpens fetchWebsite linkMode peopleSearchVerifiedOnly
-  peopleSearchProfileLang connectionRequestDailyCap maxPagesPerCycle maxPagesPerDay minFitScore
-  researchCacheDays dmMaxChars dmMaxWords githubEnabled githubSource githubRepoPath githubRepoUrl aiProvider
-  customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel`.split(/\s+/),
-];
+const COUNTED = [
+  'id platform personaName personaBio productDesc productUrl generatedPersona proofPoints offer signature',
+  'onboardingComplete isDraft topics keywords dmKeywords instagramDiscoveryTerms hashtags instagramSeedProfiles',
+  'subreddits facebookGroups threadUrls inspirationUrls icpDescription icpProfile discoverySources',
+  'localSearchQueries peopleSearchQueries peopleSearchUrls postUrls replyTone dmTone emailTone agentGoal',
+  'brandMentionMode mentionPhrase messageGoal dmSignature dmExample contactQualityRules goodEmailExample',
+  'badEmailExample postFreqHrs postLimitPerDay replyLimitPerDay commentLimitPerDay commentsPerCycle',
+  'perSubredditPerDay repliesPerSubredditPerDay redditPostDraftsPerRun redditPostCooldownDays',
+  'linkedRedditDmAgentId dailyProspectGoal dailyOutreachGoal dailyDraftGoal prospectsPerCycle approvalMode',
+  'reviewDraftCap schedulerOn automationSchedule automationRevision dailyRunTime twitterHandle instagramHandle',
+  'facebookHandle linkedinHandle threadsHandle redditUsername webResearchEnabled researchGoal safeSearch',
+  'includeResearchUrl twitterPremium linkedinPremium triggerKeywords useGlobalSearch productMentionEnabled',
+  'includeReels instagramAutoWatch instagramAuthorCooldownDays instagramMaxPostAgeDays instagramWatchlistMax',
+  'allowRoleAddresses followUpEnabled trackOpens fetchWebsite linkMode peopleSearchVerifiedOnly',
+  'peopleSearchProfileLang connectionRequestDailyCap maxPagesPerCycle maxPagesPerDay minFitScore',
+  'researchCacheDays dmMaxChars dmMaxWords githubEnabled githubSource githubRepoPath githubRepoUrl aiProvider',
+  'customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel',
+] as const;
+
+/** What does not count. Other programs keep revisions, so nothing moves from here to there. */
+type LeftOut =
+  // credentials
+  | 'apiKey githubToken fbAccessToken igUserId'
+  // what changes while an agent runs, or by itself
+  | 'nextRunAt rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes zeroYieldStreak healthPausedAt'
+  | 'healthReason pausedForEditing automationMigratedAt loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
+  // where it belongs, and how it looks
+  | 'isOutreachProfile calendarColor emailAccountId campaignId linkedTwitterReplyAgentId'
+  | 'createdFromRedditPostAgentId createdFromXOutreachAgentId'
+  // settings that programs outside do not change, or change whatever they were
+  | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays sourceCommenters'
+  | 'sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma linkedinDiscoverySources'
+  | 'peopleSearchNetwork researchPerRun maxPostsToMine commentsPerPost miningCooldownMs listMode maxPerDomain'
+  | 'engageBeforeMessaging followQualifiedProspects watchOwnPostReplies emailSequence emailTemplate';
+
+type Words<Line extends string> = Line extends `${infer First} ${infer Others}`
+  ? First | Words<Others>
+  : Line;
+type Undecided = Exclude<
+  keyof AgentIdentity | keyof AgentSettings | keyof AgentAutomation,
+  Words<(typeof COUNTED)[number] | LeftOut> | keyof ModelSettings
+>;
+// Whoever adds a setting decides here whether it counts.
+true satisfies [Undecided] extends [never] ? true : Undecided;
+
+const REVISION_FIELDS: readonly string[] = [...MODEL_SETTINGS, ...COUNTED.flatMap((line) => line.split(' '))];
 
 export function configRevision(agent: Agent | null | undefined): string {
   const known = Object.entries(agent ?? {}).filter(([name]) => REVISION_FIELDS.includes(name));
