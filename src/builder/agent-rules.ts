@@ -94,6 +94,30 @@ const FIXED: Partial<Record<PlatformKey, (keyof Agent)[]>> = {
   'instagram-dm': ['platform', 'approvalMode'],
 };
 
+/** Decided by the set-up pages or by the schedules' own requests, or worked out from others. */
+const DECIDED_ELSEWHERE: ReadonlySet<string> = new Set([
+  'id',
+  'platform',
+  'isDraft',
+  'onboardingComplete',
+  'isOutreachProfile',
+  'aiProvider',
+  'apiKey',
+  'generatedPersona',
+  'topics',
+  'keywords',
+  'automationSchedule',
+  'automationRevision',
+  'schedulerOn',
+  'nextRunAt',
+] satisfies (keyof Agent)[]);
+
+export const isDecidedElsewhere = (name: string): boolean => DECIDED_ELSEWHERE.has(name);
+
+/** The voice of a business profile is written by its user; that of an agent is worked out. */
+export const mayPatch = ({ platform }: Agent, name: string): boolean =>
+  !isDecidedElsewhere(name) || (platform === 'email-outreach' && name === 'generatedPersona');
+
 /** Changes to a stored agent, without those that its kind does not take. */
 export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentPatch | null {
   const patch = copyOf<AgentPatch>(proposed);

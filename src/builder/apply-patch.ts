@@ -12,28 +12,13 @@ import {
   type VoiceProfile,
 } from '../shared/shared.ts';
 import { changeAgent, configRevision, findAgent, type Host } from '../store/store.ts';
-import { normalizeAgentChatPatch } from './agent-rules.ts';
+import { isDecidedElsewhere, mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
 
 export interface PatchServices {
   company: Pick<CompanyWriter, 'generateVoiceProfile' | 'generateIcpProfile'>;
   startAgentScheduler(agentId: string): unknown;
   stopAgentScheduler(agentId: string): void;
 }
-
-/** Decided elsewhere: by the set-up pages, by the schedules' own requests, or worked out from others. */
-const BLOCKED: ReadonlySet<string> = new Set([
-  'id',
-  'platform',
-  'aiProvider',
-  'apiKey',
-  'generatedPersona',
-  'topics',
-  'keywords',
-  'automationSchedule',
-  'automationRevision',
-  'schedulerOn',
-  'nextRunAt',
-] satisfies (keyof Agent)[]);
 
 /** Shorter descriptions of a customer say too little to search by. */
 const LEAST_ICP = 20;
@@ -58,7 +43,9 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     const refusal = stale(before);
     if (refusal) return refusal;
 
-    const changes = allowed(before, patch);
+    const changes: AgentPatch = Object.fromEntries(
+      Object.entries(patch).filter(([name]) => mayPatch(before, name)),
+    );
     const differs = (...names: (keyof Agent)[]) =>
       names.some((name) => name in changes && textOf(changes[name]) !== textOf(before[name]));
     if (via === 'mcp-api' && differs('customBaseUrl')) changes.apiKey = ''; // a key belongs to its server
@@ -84,7 +71,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     }
     host.trackEvent('agent_ai_edited', {
       agent_id: agentId,
-      fields: Object.keys(patch).filter((name) => !BLOCKED.has(name)),
+      fields: Object.keys(patch).filter((name) => !isDecidedElsewhere(name)),
       ...('approvalMode' in patch &&
         patch.approvalMode !== before.approvalMode && { mode_changed: runMode(agent) }),
       voice_profile_regenerated: Boolean(voice.changes),
@@ -144,14 +131,6 @@ const customerOf = ({ productUrl, icpDescription }: Agent) => ({
   productUrl: textOf(productUrl).trim(),
   icpDescription: textOf(icpDescription).trim(),
 });
-
-/** The voice of a business profile is written by its user; that of an agent is worked out. */
-function allowed({ platform }: Agent, patch: AgentPatch): AgentPatch {
-  const mayVoice = platform === 'email-outreach';
-  return Object.fromEntries(
-    Object.entries(patch).filter(([name]) => !BLOCKED.has(name) || (mayVoice && name === 'generatedPersona')),
-  );
-}
 
 function voiceChanges({ persona, topics, keywords }: VoiceProfile): AgentPatch {
   return {

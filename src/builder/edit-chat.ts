@@ -17,8 +17,8 @@ import {
   type ScheduleCatalog,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { normalizeAgentChatPatch } from './agent-rules.ts';
 import { readBlock, readQuickReplies, turnsOf } from './chat.ts';
+import { readPatch } from './edit-patch.ts';
 import { buildEditPrompt } from './edit-prompt.ts';
 
 export interface Schedules {
@@ -67,13 +67,14 @@ export function editChat(
     const changes = readBlock(settings.rest, 'AUTOMATION_CHANGES');
     const view = readBlock(changes.rest, 'AUTOMATION_VIEW');
     const { reply, quickReplies } = readQuickReplies(view.rest);
-    const patch = normalizeAgentChatPatch(agent, settings.value);
+    const { patch, leftOut } = readPatch(agent, settings.value);
     const proposal = changes.value as { operations: AutomationOperation[] } | null;
     const shown = readView(view.value) ?? (patch || proposal ? null : viewAskedFor(asked, agent.id));
     const problem = proposal && problemOf(proposal.operations);
     const isChange = Boolean(patch || (proposal && !problem));
+    const said = problem ? `I couldn't create a safe schedule proposal yet: ${problem}` : reply;
     return {
-      reply: problem ? `I couldn't create a safe schedule proposal yet: ${problem}` : reply,
+      reply: [said, leftOut].filter(Boolean).join('\n\n'),
       patch,
       automationChanges: proposal && !problem ? { operations: proposal.operations } : null,
       automationView: shown,

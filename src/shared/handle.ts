@@ -40,15 +40,55 @@ export function linkedinProfileAt(address: unknown): string | undefined {
   return slug && linkedinProfileUrl(slug);
 }
 
-/** A community's name on Reddit, without "r/" before it. */
-export function subredditName(name: string): string {
-  return name
-    .trim()
-    .replace(/^\/?r\//i, '')
-    .trim();
+/** The path of an address on a site, also without its "https://"; undefined for every other text. */
+function pathOn(site: RegExp, typed: string): string | undefined {
+  const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `https://${typed}`);
+  return url && site.test(url.hostname) ? url.pathname : undefined;
 }
 
-/** A Reddit user's name without "u/" before it. */
+/**
+ * Reads an account's name as people enter it: bare, with a sign before it, or as the address of its profile. Empty for
+ * what names no account, such as the address of a post.
+ */
+const accountOn =
+  (site: RegExp, form: RegExp, pages: RegExp, profile = /^\/@?([^/]+)/) =>
+  (typed: unknown): string => {
+    const text = String(typed ?? '').trim();
+    const path = pathOn(site, text);
+    const name =
+      path === undefined ? text.replace(/^(@|\/?u\/)+/i, '').trim() : (profile.exec(path)?.[1] ?? '');
+    return form.test(name) && !(path && pages.test(name)) ? name : '';
+  };
+
+/** An account on X, as it is written there. */
+export const xHandle = accountOn(
+  /(^|\.)(x|twitter)\.com$/,
+  /^\w{1,15}$/,
+  /^(compose|explore|hashtag|home|i|intent|jobs|login|messages|notifications|search|settings|share)$/i,
+);
+
+export const threadsHandle = accountOn(
+  /(^|\.)threads\.(com|net)$/,
+  /^[\w.]{1,30}$/,
+  /^(activity|login|search|settings|t)$/i,
+);
+
+const onInstagram = accountOn(
+  /(^|\.)instagram\.com$/,
+  /^[\w.]{1,30}$/,
+  /^(accounts|direct|explore|p|reels?|share|tv)$/i,
+  /^\/(?:stories\/(?!highlights\/))?@?([^/]+)/i,
+);
+
+/** In lower case. */
+export const instagramHandle = (typed: unknown): string => onInstagram(typed).toLowerCase();
+
+const REDDIT = /(^|\.)reddit\.com$/;
+
+/** The user's own account on Reddit, without "u/" before it. */
+export const redditAccount = accountOn(REDDIT, /^[\w-]{1,30}$/, /^me$/i, /^\/(?:u|user)\/([^/]+)/i);
+
+/** A name as Reddit's pages write it, without "u/" before it. */
 export function redditUserName(name: string | null | undefined): string {
   return (name ?? '')
     .trim()
@@ -56,12 +96,24 @@ export function redditUserName(name: string | null | undefined): string {
     .trim();
 }
 
-/** From a handle as people type it or the address of a profile; empty for what names no profile. */
-export function instagramHandle(value: unknown): string {
-  const text = String(value ?? '').trim();
-  const profile = /^(?:https?:\/\/)?(?:www\.)?instagram\.com\/([^/?#]*)/i.exec(text);
-  const handle = (profile ? profile[1] : text.replace(/^@+/, '')).toLowerCase();
-  return /^[a-z0-9._]{1,30}$/.test(handle) ? handle : '';
+/** A community's name on Reddit without "r/" before it, also out of an address. */
+export function subredditName(typed: string): string {
+  const text = typed.trim();
+  return (/^\/*r\/+([^/?#]*)/i.exec(pathOn(REDDIT, text) ?? text)?.[1] ?? text).trim();
+}
+
+/** LinkedIn's users are known by their name or by the slug in the address of their profile. */
+export const linkedinName = (typed: unknown): string =>
+  linkedinSlug(typed) ??
+  String(typed ?? '')
+    .trim()
+    .replace(/^@+\s*|\/+$/g, '');
+
+/** The name of a Page or a person on Facebook, or what stands for it in their address. */
+export function facebookName(typed: unknown): string {
+  const text = String(typed ?? '').trim();
+  const path = pathOn(/(^|\.)(facebook|fb)\.com$/, text);
+  return path === undefined ? text : (/^\/([^/]+)/.exec(path)?.[1] ?? '').replace(/^profile\.php$/, '');
 }
 
 /** The full address of a web site that was perhaps typed without its beginning; undefined for anything else. */

@@ -17,6 +17,7 @@ export * from './quietly.ts';
 export type * from './records/records.ts';
 export * from './requests/requests.ts';
 export * from './run-decisions.ts';
+export * from './settings/proposed.ts';
 export * from './settings/settings.ts';
 export * from './terms-version.ts';
 export * from './token-overlap.ts';

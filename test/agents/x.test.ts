@@ -106,7 +106,7 @@ test('a draft that waits for the user takes its post and its author for the whol
   expect(claim('2', '101', 'Mila', { id: 'b' })).toBe(false);
   expect(claim('2', '102', 'otto', { id: 'b' })).toBe(true);
   expect(claim('3', 'none', 'bea')).toBe(false);
-  expect(claim('3', '103', 'bea', { twitterHandle: '' })).toBe(false);
+  expect(claim('3', '103', 'bea', { twitterHandle: '' }), 'nobody knows whose').toBe(true);
 });
 
 test('a reply that was cut off before it was sent keeps nobody from an answer; a draft does', async () => {

@@ -19,7 +19,7 @@ const ada = {
 test('an agent that shall ask first keeps its schedule, and every page hears of the change', async () => {
   const { apply, store, host, events } = builderFor([ada]);
   const changed = { ...ada, approvalMode: 'manual' };
-  const patch = { approvalMode: 'manual', platform: 'facebook', schedulerOn: false };
+  const patch = { approvalMode: 'manual', platform: 'facebook', schedulerOn: false, isDraft: true };
   expect(await apply({ agentId: 'ada', patch })).toEqual({
     ok: true,
     agent: expect.objectContaining(changed),

@@ -116,7 +116,36 @@ test('a change is proposed, never made', async () => {
   const fixed = await edit('<AGENT_PATCH>{"postFreqHrs": 1}</AGENT_PATCH>', {
     agent: { platform: 'reddit-post' },
   });
-  expect(fixed.answer).toMatchObject({ patch: {} });
+  expect(fixed.answer).toMatchObject({
+    patch: {},
+    reply: 'Not changed: post freq hrs (is fixed for this kind of agent).',
+  });
+});
+
+test('what cannot be stored is not offered, and the user hears of it', async () => {
+  const patch = {
+    subreddits: 'r/SaaS, r/startups',
+    commentLimitPerDay: 'three a day',
+    commentsPerCycle: 5000,
+    isDraft: true,
+    keywords: ['a'],
+    inspirationUrls: [],
+  };
+  const { answer } = await edit(`Done. <AGENT_PATCH>${JSON.stringify(patch)}</AGENT_PATCH>`);
+  expect(answer).toMatchObject({
+    patch: { subreddits: ['SaaS', 'startups'] },
+    reply:
+      'Done.\n\nNot changed: is draft (cannot be changed in this chat), keywords (cannot be changed in this chat), ' +
+      'comment limit per day (must be between 1 and 100), comments per cycle (must be between 1 and 10), ' +
+      'inspiration urls (is no setting of this agent).',
+  });
+  const unseen = await edit('<AGENT_PATCH>{"facebookGroups": ["tea"]}</AGENT_PATCH>', {
+    agent: { platform: 'facebook', facebookGroups: ['https://www.facebook.com/groups/bread'] },
+  });
+  expect(unseen.answer).toMatchObject({
+    patch: {},
+    reply: expect.stringContaining('"Edit manually"'),
+  });
 });
 
 test('a schedule that would be refused never reaches the user', async () => {

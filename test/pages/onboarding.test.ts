@@ -137,7 +137,7 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     stored: { ...reachingOut, dmKeywords: ['late invoice'], dailyProspectGoal: 10 },
   },
   'reddit-reply': {
-    targeting: () => add('rd-subreddits-list', 'r/SaaS', 'startups'),
+    targeting: () => add('rd-subreddits-list', 'r/SaaS', 'https://www.reddit.com/r/startups/'),
     replies: true,
     stored: {
       subreddits: ['SaaS', 'startups'],
@@ -203,7 +203,7 @@ const skills: Record<SkillKey, { targeting?(): Promise<unknown>; replies?: boole
     stored: {
       hashtags: ['freelance', 'design', 'invoices'],
       instagramSeedProfiles: ['friend'],
-      instagramHandle: '@Ada.ig',
+      instagramHandle: 'ada.ig',
       commentLimitPerDay: 20,
       commentsPerCycle: 3,
       ...replying,
@@ -242,6 +242,7 @@ test.each(Object.entries(skills))(
     await next();
     await enter('#ob-name', ' Ada ');
     if (skill.startsWith('instagram')) await enter('#ob-ig-handle', '@Ada.ig');
+    if (skill.startsWith('twitter')) await enter('#ob-handle', 'https://x.com/ada');
     await enter('#ob-bio', 'Sells invoices');
     await next();
     await page.reads('#next-2', 'Looks good, continue →');
@@ -369,6 +370,22 @@ describe('what is stored, and when', () => {
     expect(_changedFields).toEqual(['personaName']);
   });
 
+  test('what names nothing is not dropped without a word', async () => {
+    await open({ platform: 'twitter-reply', onboardingComplete: false, isDraft: true, ...persona });
+    await page.click('#next-1');
+    await page.click('#next-2');
+    await answered(/^Please enter your Twitter handle/);
+    await page.page.type('#ob-handle', 'Ada Lind');
+    await page.click('#next-2');
+    await answered('Enter your Twitter handle instead of "Ada Lind".');
+    await page.close();
+    await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona });
+    for (const step of [1, 2]) await page.click(`#next-${step}`);
+    await page.page.type('#ob-rd-post-subreddits', 'SaaS, people who bake');
+    await page.click('#next-3');
+    await answered('Enter the name of a subreddit instead of "people who bake".');
+  });
+
   test('another skill begins with a mode and limits of its own', async () => {
     await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona });
     for (const step of [1, 2]) await page.click(`#next-${step}`);
@@ -392,6 +409,7 @@ describe('what is stored, and when', () => {
       personaName: 'A',
       personaBio: 'B',
       generatedPersona: 'C',
+      twitterHandle: 'a',
       icpProfile,
       productUrl: 'https://a.example',
     };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { describedBy, handleOf, settingsOf } from '../../src/pages/onboarding/ai/proposal.ts';
+import { describedBy, settingsOf } from '../../src/pages/onboarding/ai/proposal.ts';
 import type { AgentConfigDraft, SkillKey } from '../../src/shared/shared.ts';
 
 const site = {
@@ -107,11 +107,3 @@ test('the site stands in for what nobody said', () => {
   });
   expect(describedBy({}, {})).toEqual({});
 });
-
-test.each([
-  ['@@ada', 'ada'],
-  ['u/ada', 'ada'],
-  ['https://x.com/ada?s=20', 'ada'],
-  ['https://www.linkedin.com/in/ada-lind/', 'ada-lind'],
-  [undefined, ''],
-])('%s is the account %s', (typed, handle) => expect(handleOf(typed)).toBe(handle));

@@ -124,6 +124,9 @@ async function enter(work: XDmWork): Promise<boolean> {
 }
 
 async function confirmOwner({ page, persona }: XDmWork): Promise<void> {
+  if (!persona.twitterHandle) {
+    throw new SendError("Enter your Twitter handle in this agent's settings first", 'other-account');
+  }
   const { handle } = await x.awaitAccount(page);
   if (!handle || handle !== normHandle(persona.twitterHandle)) {
     throw new SendError('Confirm the correct X account is logged in', 'other-account');

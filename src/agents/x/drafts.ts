@@ -41,12 +41,13 @@ export function draftReply(
 /** A reply that waits for the user keeps the account's other agents away from that post and its author. */
 export function claimTarget(
   ledger: Pick<ReturnType<XWork['ledger']>, 'reserve'>,
-  { platform, twitterHandle = '' }: Agent,
+  { platform, twitterHandle }: Agent,
   { id, type, context }: NewDraft,
 ): boolean {
-  if (type !== 'reply' || platform === 'twitter-post') return true;
+  // Agents of earlier versions may not know their account.
+  if (type !== 'reply' || platform === 'twitter-post' || !twitterHandle) return true;
   const post = x.statusId(context.tweetUrl ?? '') ?? '';
-  return ledger.reserve(twitterHandle ?? '', post, context.author ?? '', id);
+  return ledger.reserve(twitterHandle, post, context.author ?? '', id);
 }
 
 const textOf = ({ context }: Pick<Target, 'context'>) => context.tweetText || context.postText || '';

@@ -49,6 +49,10 @@ const PERSONA: StepTexts = {
     ({ personaName, personaBio }) =>
       (!personaName?.trim() || !personaBio?.trim()) &&
       'Please enter your name and a description of yourself.',
+    ({ platform, twitterHandle }) =>
+      (platform === 'twitter-reply' || platform === 'twitter-dm') &&
+      !twitterHandle &&
+      'Please enter your Twitter handle, so that nobody hears from your account twice.',
     ({ platform, instagramHandle }) =>
       platform === 'instagram-dm' &&
       !instagramHandle &&
@@ -97,6 +101,31 @@ const known = ({ name, facts }: Asked, agent: OnboardingConfig) => valueFor(fact
 /** Whether both would be stored as the same text; a missing value is the same as none. */
 export function isSame(one: unknown, other: unknown): boolean {
   return JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+}
+
+/** The entries of a list that is typed into a box. Addresses may hold commas. */
+export const entriesOf = (text: string, { look }: Question): string[] =>
+  withoutEmpty(text.split(look === 'area' ? /\n|,\s*(?=https?:)/ : /[\n,]/));
+
+/** What the user hears of the first entry that its setting cannot hold: it would be gone without a word. */
+export function unusable(
+  agent: OnboardingConfig,
+  asked: Asked[],
+  typed: Partial<Record<SettingName, string>>,
+): string | undefined {
+  for (const { name, facts, question } of asked) {
+    if (!question.wants) continue;
+    const text = typed[name]?.trim();
+    const entries =
+      facts.kind === 'text'
+        ? withoutEmpty([text])
+        : text
+          ? entriesOf(text, question)
+          : withoutEmpty(agent[name]);
+    const wrong = entries.find((entry) => !facts.clean?.(entry));
+    if (wrong) return `Enter ${question.wants} instead of "${wrong}".`;
+  }
+  return undefined;
 }
 
 function tidied({ facts, question }: Asked, entries: string[], agent: OnboardingConfig): string[] {

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type AskingStep, type Paragraph, type Question, withoutEmpty } from '../../shared/shared.ts';
 import { choiceCards, listInput, signed, stepper } from '../kit/kit.ts';
-import { type Asked, questionsOf, type SettingName, shownValue } from './answers.ts';
+import { type Asked, entriesOf, questionsOf, type SettingName, shownValue } from './answers.ts';
 import { answer, editor, type } from './editor.ts';
 
 export type OwnControl = (asked: Asked) => unknown;
@@ -101,8 +101,7 @@ function textBox({ name, facts, question }: Asked, shown: unknown) {
   const typed = ({ target }: InputEvent) => {
     const { value } = target as HTMLInputElement;
     if (facts.kind === 'list') {
-      const entries = withoutEmpty(value.split(isArea ? /\n|,\s*(?=https?:)/ : /[\n,]/));
-      type(name, value, withoutEmpty(entries.map(facts.clean ?? String)));
+      type(name, value, withoutEmpty(entriesOf(value, question).map(facts.clean ?? String)));
     } else type(name, value, facts.clean?.(value) ?? value.trim());
   };
   return isArea

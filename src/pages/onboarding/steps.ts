@@ -4,7 +4,7 @@
 
 import { type AskingStep, SKILLS } from '../../shared/shared.ts';
 import { alertDialog, confirmDialog } from '../kit/kit.ts';
-import { answered, questionsOf, skillOf, textsOf } from './answers.ts';
+import { answered, questionsOf, skillOf, textsOf, unusable } from './answers.ts';
 import { editor, entered } from './editor.ts';
 import { persistOnboarding } from './saving.ts';
 
@@ -116,6 +116,11 @@ function isLeftOut(number: number, direction: 1 | -1): boolean {
 export async function settle(step: AskingStep): Promise<boolean> {
   const { agent } = editor;
   if (agent.onboardingComplete && !isTouched(step)) return true;
+  const wrong = unusable(agent, questionsOf(agent, step), editor.typed);
+  if (wrong) {
+    await alertDialog(wrong);
+    return false;
+  }
   const next = answered(entered(), step, agent);
   for (const check of textsOf(agent, step)?.checks ?? []) {
     const objection = check(next, agent);

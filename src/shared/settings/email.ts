@@ -3,7 +3,7 @@
 import type { Agent, EmailSequenceStep, EmailSource } from '../records/records.ts';
 import { identity } from './identity.ts';
 import { OUTREACH } from './outreach.ts';
-import { data, flag, list, number, persona, text } from './setting.ts';
+import { aside, data, flag, list, number, persona, text } from './setting.ts';
 
 const SOURCES: EmailSource[] = ['google-local', 'product-hunt', 'hacker-news', 'github'];
 
@@ -11,6 +11,9 @@ export const emailOutreach = {
   ...identity({}),
   proofPoints: persona(text()),
   offer: persona(text()),
+  productUrl: aside(text()),
+  signature: aside(text()),
+  trackOpens: aside(flag()),
   ...OUTREACH,
   campaignId: data<string | null | undefined>(undefined),
   emailAccountId: data<string | null | undefined>(undefined),

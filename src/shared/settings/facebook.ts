@@ -1,5 +1,6 @@
 // The agent that comments on Facebook.
 
+import { facebookName } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import { keywords, perDay } from './common.ts';
 import { account } from './identity.ts';
@@ -12,6 +13,7 @@ export const facebook = asking(
   {
     ...metaIdentity({
       facebookHandle: account(
+        facebookName,
         'ob-fb-handle',
         'Facebook Page / profile name',
         '(optional)',

@@ -41,11 +41,13 @@ export const identity = <Accounts extends object>(accounts: Accounts) => ({
   ),
 });
 
-/** The user's own account on the agent's site. */
+/** The user's own account on the agent's site; `clean` reads it however it was written. */
 export const account = (
+  clean: (typed: string) => string,
   id: string,
   label: string,
   remark: string,
   placeholder: string,
   hint: string,
-): SettingFacts<string> => ask(text(), { step: 'persona', id, label, remark, placeholder, hint });
+): SettingFacts<string> =>
+  ask(text('', { clean }), { step: 'persona', id, label, remark, placeholder, hint, wants: `your ${label}` });

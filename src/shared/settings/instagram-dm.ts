@@ -4,7 +4,7 @@ import { resolveInstagramDiscoveryTerms } from '../discovery.ts';
 import { instagramHandle, webAddress } from '../handle.ts';
 import type { OnboardingConfig } from '../records/records.ts';
 import { identity } from './identity.ts';
-import { INSTAGRAM_ACCOUNT, otherProfiles } from './instagram.ts';
+import { INSTAGRAM_ACCOUNT, otherProfiles, PROFILE } from './instagram.ts';
 import {
   MESSAGE_GOAL,
   MESSAGE_STYLE,
@@ -20,7 +20,7 @@ import {
 import { asking, type Skill } from './question.ts';
 import { alsoPersona, aside, list, number, text } from './setting.ts';
 
-const speaker = identity({ instagramHandle: alsoPersona({ ...INSTAGRAM_ACCOUNT, clean: instagramHandle }) });
+const speaker = identity({ instagramHandle: alsoPersona(INSTAGRAM_ACCOUNT) });
 
 export const instagramDm = asking(
   {
@@ -29,7 +29,7 @@ export const instagramDm = asking(
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
-    instagramSeedProfiles: aside(list()),
+    instagramSeedProfiles: aside(list([], { clean: instagramHandle })),
     dmKeywords: list(),
     instagramDiscoveryTerms: list([], { from: resolveInstagramDiscoveryTerms }),
     dailyProspectGoal: aside(number(10)),
@@ -50,12 +50,8 @@ export const instagramDm = asking(
       add: '+ Add Instagram profile',
       placeholder: 'e.g. @relevantcreator',
       hint: 'Add handles you already know. The agent checks recent engagement first, then these profiles. Enter @handle or an Instagram profile URL.',
-      // What names no profile stays as it is, and is told to the user.
-      tidy: (profiles, agent) =>
-        otherProfiles(
-          profiles.map((profile) => instagramHandle(profile) || profile),
-          agent,
-        ),
+      tidy: otherProfiles,
+      wants: PROFILE,
     },
     dmKeywords: searchWords('Topics your ideal customers post about.'),
     messageGoal: MESSAGE_GOAL,
@@ -92,10 +88,6 @@ export const instagramDmSkill: Skill = {
         !saysEnough(agent.icpDescription) &&
         'The product URL changed. Analyze it again or describe your ideal customer in more detail.',
       ({ icpProfile, icpDescription }) => !icpProfile && !saysEnough(icpDescription) && NO_PROFILE,
-      ({ instagramSeedProfiles = [] }) => {
-        const wrong = instagramSeedProfiles.find((profile) => !instagramHandle(profile));
-        return wrong && `Enter a valid Instagram handle or profile URL instead of "${wrong}".`;
-      },
     ],
     settles(agent, before) {
       const known = isOtherProduct(agent, before) ? { ...agent, icpProfile: null } : agent;

@@ -10,6 +10,7 @@ import { COMMENT_TONES, REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from
 import { alsoPersona, aside, flag, list, number, text } from './setting.ts';
 
 export const INSTAGRAM_ACCOUNT = account(
+  instagramHandle,
   'ob-ig-handle',
   'Instagram handle',
   '(without @)',
@@ -31,6 +32,8 @@ export const metaIdentity = <Accounts extends object>(accounts: Accounts) => {
     productDesc: alsoPersona(speaker.productDesc),
   };
 };
+
+export const PROFILE = 'a valid Instagram handle or profile URL';
 
 /** Never the agent's own profile. */
 export const otherProfiles = (handles: string[], { instagramHandle: own }: OnboardingConfig): string[] =>
@@ -63,7 +66,7 @@ export const instagram = asking(
     ...metaIdentity({ instagramHandle: INSTAGRAM_ACCOUNT }),
     hashtags: list([], { clean: (tag) => tag.replace(/^#/, '').trim() }),
     instagramSeedProfiles: list([], {
-      clean: (profile) => (/[/?#]/.test(profile) ? '' : instagramHandle(profile)),
+      clean: instagramHandle,
     }),
     fbAccessToken: aside(text()),
     igUserId: aside(text()),
@@ -94,6 +97,7 @@ export const instagram = asking(
       add: '+ Add profile',
       placeholder: 'e.g. relevantcreator',
       tidy: otherProfiles,
+      wants: PROFILE,
     },
     commentLimitPerDay: {
       step: 'targeting',

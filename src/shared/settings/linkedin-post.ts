@@ -1,5 +1,6 @@
 // The agent that posts on LinkedIn.
 
+import { linkedinName } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent, ImageProvider } from '../records/records.ts';
 import { perDay } from './common.ts';
@@ -9,6 +10,7 @@ import { asking, atLeast, type Skill } from './question.ts';
 import { aside, data, flag, list, text } from './setting.ts';
 
 export const LINKEDIN_ACCOUNT = account(
+  linkedinName,
   'ob-li-handle',
   'LinkedIn name',
   '(as it appears on your profile)',
@@ -28,6 +30,7 @@ export const linkedinPost = asking(
     ...RESEARCH,
     generateImages: flag(),
     imageProvider: data<ImageProvider | null | undefined>(undefined, {
+      options: ['ollama-img', 'openai-img'],
       from: ({ imageProvider }: Agent) => imageProvider || undefined,
     }),
     ollamaImageModel: text(),

@@ -48,6 +48,8 @@ export interface Question {
   awaiting?: string;
   /** Where the first entry is searched, up to the words. */
   searchedAt?: { before: string; after: string };
+  /** The user hears of what `clean` makes nothing of: "Enter the name of a subreddit instead of …". */
+  wants?: string;
   /** Brings all entries to the form in which they are stored when the user goes on. */
   tidy?(entries: string[], agent: OnboardingConfig): string[];
 
@@ -123,4 +125,9 @@ export const atLeast =
   (agent: OnboardingConfig): Objection | false =>
     ((agent[name] as string[] | undefined)?.length ?? 0) < fewest && text;
 
-export const distinct = (entries: string[]): string[] => [...new Set(entries)];
+/** The first of those that differ in nothing but their capitals. */
+export const distinct = (entries: string[]): string[] => [
+  ...Map.groupBy(entries, (entry) => entry.toLowerCase())
+    .values()
+    .map(([first]) => first),
+];

@@ -1,6 +1,6 @@
 // The agent that writes messages on Reddit.
 
-import { redditUserName } from '../handle.ts';
+import { redditAccount } from '../handle.ts';
 import { identity } from './identity.ts';
 import {
   ANALYZE_FIRST,
@@ -24,11 +24,11 @@ export const redditDm = asking(
   {
     ...speaker,
     productDesc: alsoPersona(speaker.productDesc),
-    redditUsername: persona(text('', { clean: redditUserName })),
+    redditUsername: persona(text('', { clean: redditAccount })),
     ...MESSAGES,
     ...MESSAGE_STYLE,
     productUrl: text(),
-    threadUrls: list(),
+    threadUrls: list([], { clean: redditThread }),
     subreddits: SUBREDDITS,
     keywords: list(),
     sourceCommenters: flag(true),
@@ -53,6 +53,7 @@ export const redditDm = asking(
       label: 'Your Reddit username',
       remark: '(without u/)',
       placeholder: 'yourusername',
+      wants: 'your Reddit username',
       hint: 'We check your account age + karma before each run - cold DMs from new or low-karma accounts get spam-filtered fast.',
     },
     threadUrls: {
@@ -63,7 +64,6 @@ export const redditDm = asking(
       add: '+ Add thread link',
       placeholder: 'Post URL or share link, e.g. https://www.reddit.com/r/somesub/comments/…',
       hint: 'The strongest source: every commenter already wrote something your DM can genuinely reference. e.g. a thread where people discuss the problem you solve.',
-      tidy: (links) => links.filter(looksLikeRedditThread),
     },
     subreddits: {
       ...subredditRows('rd-dm-subs-list'),
@@ -98,10 +98,10 @@ export const redditDm = asking(
   },
 );
 
-/** Loose: what a run reads is brought into form there. */
-export function looksLikeRedditThread(link: string): boolean {
+/** Empty for other links. Loose: what a run reads is brought into form there. */
+export function redditThread(link: string): string {
   const post = /(^|[/.])reddit\.com\/(r\/[^/]+\/(comments|s)|comments)\//i;
-  return post.test(link) || /(^|[/.])redd\.it\/[a-z0-9]/i.test(link);
+  return post.test(link) || /(^|[/.])redd\.it\/[a-z0-9]/i.test(link) ? link : '';
 }
 
 export const redditDmSkill: Skill = {

@@ -5,7 +5,7 @@ import type { Agent } from '../records/records.ts';
 import { perDay } from './common.ts';
 import { identity } from './identity.ts';
 import { asking, atLeast, distinct, type Skill } from './question.ts';
-import { looksLikeRedditThread } from './reddit-dm.ts';
+import { redditThread } from './reddit-dm.ts';
 import { REDDIT_ACCOUNT, SUBREDDITS } from './reddit-reply.ts';
 import { aside, list, number, text } from './setting.ts';
 
@@ -16,7 +16,7 @@ export const redditPost = asking(
     ...identity({ redditUsername: REDDIT_ACCOUNT }),
     subreddits: SUBREDDITS,
     productUrl: text(),
-    inspirationUrls: list(),
+    inspirationUrls: list([], { clean: (link) => redditThread(link.replace(/\?.*/, '')) }),
     topics: list([], { from: ({ topics, keywords }: Agent) => topics ?? keywords }),
     keywords: list(),
     linkedRedditDmAgentId: aside(text()),
@@ -34,6 +34,7 @@ export const redditPost = asking(
       look: 'line',
       placeholder: 'SaaS, SideProject, Entrepreneur',
       tidy: (names) => distinct(names).slice(0, MOST_SUBREDDITS),
+      wants: 'the name of a subreddit',
     },
     productUrl: {
       step: 'targeting',
@@ -52,7 +53,7 @@ export const redditPost = asking(
       rows: 3,
       placeholder: 'https://www.reddit.com/r/SaaS/comments/…',
       hint: 'Use your own posts or posts you admire. Tarvo learns the structure and engagement pattern, never copies the wording.',
-      tidy: (links) => distinct(links.map((link) => link.replace(/\?.*/, '')).filter(looksLikeRedditThread)),
+      tidy: distinct,
     },
     linkedRedditDmAgentId: {
       step: 'targeting',

@@ -1,33 +1,34 @@
 // The agent that answers on Reddit.
 
-import { redditUserName, subredditName } from '../handle.ts';
+import { redditAccount, subredditName } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import type { Agent } from '../records/records.ts';
 import { keywords, perDay } from './common.ts';
 import { account, identity } from './identity.ts';
-import { asking, atLeast, type Question, type Skill } from './question.ts';
+import { asking, atLeast, distinct, type Question, type Skill } from './question.ts';
 import { REPLY_STRATEGY, REPLY_STYLE, settleMentions, tone } from './replies.ts';
 import { choice, flag, list, number, persona, withoutEmpty } from './setting.ts';
 
-/** Kept without "u/" before it. */
-export const REDDIT_ACCOUNT = {
-  ...account(
-    'ob-reddit-username',
-    'Reddit username',
-    '(without u/)',
-    'yourusername',
-    "We'll check your account age + karma before each cycle to avoid shadowban triggers.",
-  ),
-  clean: redditUserName,
-};
+export const REDDIT_ACCOUNT = account(
+  redditAccount,
+  'ob-reddit-username',
+  'Reddit username',
+  '(without u/)',
+  'yourusername',
+  "We'll check your account age + karma before each cycle to avoid shadowban triggers.",
+);
 
-export const SUBREDDITS = list([], { clean: subredditName });
+export const SUBREDDITS = list([], {
+  clean: (typed) => /^\w+$/.exec(subredditName(typed))?.[0] ?? '',
+});
 
 export const subredditRows = (id: string): Question => ({
   step: 'targeting',
   id,
   add: '+ Add subreddit',
   placeholder: 'e.g. SaaS',
+  tidy: distinct,
+  wants: 'the name of a subreddit',
 });
 
 export const redditReply = asking(

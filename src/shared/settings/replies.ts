@@ -5,13 +5,13 @@ import type { Card, Question } from './question.ts';
 import { choice, text } from './setting.ts';
 
 const GOALS: readonly AgentGoal[] = ['build-authority', 'drive-traffic', 'share-updates', 'community'];
-const MENTIONS: readonly BrandMentionMode[] = ['relevant', 'aggressive', 'off'];
+const MENTIONS: readonly BrandMentionMode[] = ['off', 'relevant', 'aggressive'];
 
 /** How an agent answers people, and what for. */
 export const REPLY_STYLE = {
   replyTone: text('helpful'),
   agentGoal: choice(GOALS),
-  brandMentionMode: choice(MENTIONS, 'off'),
+  brandMentionMode: choice(MENTIONS),
   mentionPhrase: text(),
 };
 

@@ -91,7 +91,7 @@ export function valueFor<Value>(setting: SettingFacts<Value>, agent: Agent, name
 function meant(setting: SettingFacts, stored: unknown): unknown {
   switch (setting.kind) {
     case 'text':
-      return typeof stored === 'string' && stored ? stored : undefined;
+      return typeof stored === 'string' && stored ? (setting.clean?.(stored) ?? stored) : undefined;
     case 'flag':
       return typeof stored === 'boolean' ? stored : undefined;
     case 'choice':

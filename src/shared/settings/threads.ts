@@ -1,5 +1,6 @@
 // Agents that post and reply on Threads, which read the same settings.
 
+import { threadsHandle } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import { keywords } from './common.ts';
 import { feed } from './feed.ts';
@@ -20,6 +21,7 @@ const threadsFeed = feed(
   {
     threadsHandle: persona(
       account(
+        threadsHandle,
         'ob-th-handle',
         'Threads handle',
         '(without @)',

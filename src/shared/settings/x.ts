@@ -1,5 +1,6 @@
 // Agents that post and reply on X. They read the same settings, and each uses its own.
 
+import { xHandle } from '../handle.ts';
 import { PLATFORMS } from '../platforms.ts';
 import { keywords } from './common.ts';
 import { feed } from './feed.ts';
@@ -19,6 +20,7 @@ import { flag, persona } from './setting.ts';
 export const X_ACCOUNT = {
   twitterHandle: persona(
     account(
+      xHandle,
       'ob-handle',
       'Twitter handle',
       '(without @)',

@@ -63,7 +63,7 @@ function startChat(agent: LiveAgent, { opening, placeholder }: EditTexts): Chat 
       return answer;
     },
     onAnswer({ patch, automationChanges, automationView, automationCatalog }) {
-      if (patch) addPatch(chat, agentId, patch);
+      if (patch && Object.keys(patch).length > 0) addPatch(chat, agentId, patch);
       if (automationChanges) proposeSchedules(chat, automationChanges, automationCatalog, readAgents);
       if (automationView) showSchedules(chat, automationView.agentIds, automationCatalog);
     },

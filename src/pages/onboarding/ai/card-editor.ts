@@ -1,16 +1,9 @@
 // Changing what a card of the review shows. Everything that is typed belongs to the agent at once, as elsewhere in the
 // set-up; giving up brings back what was there.
 
-import {
-  type OnboardingConfig,
-  platformFacts,
-  SETTINGS,
-  type SettingFacts,
-  withoutEmpty,
-} from '../../../shared/shared.ts';
+import { type OnboardingConfig, SETTINGS, type SettingFacts, withoutEmpty } from '../../../shared/shared.ts';
 import { type SettingName, shownValue, skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
-import { handleOf } from './proposal.ts';
 import { askedOf, type Card } from './review-cards.ts';
 
 /** With what their settings were before. */
@@ -32,7 +25,7 @@ function presentValue(name: string): unknown {
 }
 
 export function keepCard(card: Card): void {
-  settleBoxes();
+  takeAddress();
   const { agent } = editor;
   const lists = askedOf(agent).filter(({ name }) => card.names.includes(name) && Array.isArray(agent[name]));
   for (const { name, facts, question } of lists) {
@@ -55,18 +48,8 @@ function close({ key, names }: Card): void {
 
 /** Whoever goes on is content with what stands in the cards that are still open. */
 export function keepAllCards(): void {
-  settleBoxes();
-  open.clear();
-}
-
-/** People also paste the address of their profile. */
-function settleBoxes(): void {
   takeAddress();
-  const { agent } = editor;
-  const { setting } = platformFacts(skillOf(agent))?.account ?? {};
-  const typed = setting && agent[setting];
-  const handle = handleOf(typed, setting);
-  if (setting && handle !== (typed ?? '')) change({ [setting]: handle });
+  open.clear();
 }
 
 /** Here the address of the product is what stands in its box, whether somebody has looked at the site or not. */

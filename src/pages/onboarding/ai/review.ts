@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { MODEL_SETTINGS, type OnboardingConfig } from '../../../shared/shared.ts';
 import { alertDialog, icon, storedLabel } from '../../kit/kit.ts';
+import { type Asked, unusable } from '../answers.ts';
 import { editor, entered } from '../editor.ts';
 import { loadModel } from '../model/model.ts';
 import { question } from '../questions.ts';
@@ -58,6 +59,7 @@ export function reviewStep(redraw: () => void, { modelStep, enter, arrange }: Re
 
 async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
   const { agent } = editor;
+  if (await hasUnusable(askedOf(agent))) return false;
   keepAllCards();
   const incomplete = cardsOf(agent).find(
     ({ key, missing, value, isAskedOnce }) => missing && !value && !(isAskedOnce && asked.has(key)),
@@ -102,8 +104,15 @@ async function save(card: Card): Promise<void> {
     if (model.next?.canPress?.() === false) await alertDialog('Verify the connection before saving.');
     return;
   }
+  if (await hasUnusable(askedOf(editor.agent).filter(({ name }) => card.names.includes(name)))) return;
   keepCard(card);
   draw();
+}
+
+async function hasUnusable(asked: Asked[]): Promise<boolean> {
+  const wrong = unusable(editor.agent, asked, editor.typed);
+  if (wrong) await alertDialog(wrong);
+  return wrong !== undefined;
 }
 
 function cancel(card: Card): void {

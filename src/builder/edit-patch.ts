@@ -1,0 +1,46 @@
+// What the model wants to change of an agent. Only what can be stored is offered to the user; of the rest they hear,
+// since the model believes that it is done.
+
+import { type Agent, type AgentPatch, platformFacts, readProposed } from '../shared/shared.ts';
+import { mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
+import { snapshotOf } from './edit-prompt.ts';
+
+interface ReadPatch {
+  /** Empty when nothing of it can be stored. */
+  patch: AgentPatch | null;
+  /** A sentence for the user, when there is something to say. */
+  leftOut?: string;
+}
+
+export function readPatch(agent: Agent, proposed: unknown): ReadPatch {
+  if (!proposed || typeof proposed !== 'object' || Array.isArray(proposed)) return { patch: null };
+  const reasons = new Map<string, string>();
+  const open = Object.entries(proposed).filter(([name]) => {
+    const objection = objectionTo(agent, name);
+    if (objection) reasons.set(name, objection);
+    return !objection;
+  });
+  const { values, refused } = readProposed(agent.platform, Object.fromEntries(open), { agent });
+  for (const [name, { reason }] of Object.entries(refused)) reasons.set(name, reason);
+  const patch = normalizeAgentChatPatch(agent, values) ?? {};
+  for (const name of Object.keys(values)) if (!(name in patch)) reasons.set(name, FIXED);
+  const why = [...reasons].map(([name, reason]) => `${inWords(name)} (${reason})`);
+  return {
+    patch,
+    ...(why.length > 0 && { leftOut: `Not changed: ${why.join(', ')}.` }),
+  };
+}
+
+const FIXED = 'is fixed for this kind of agent';
+
+function objectionTo(agent: Agent, name: string): string | undefined {
+  if (!mayPatch(agent, name)) return 'cannot be changed in this chat';
+  if (name === 'approvalMode' && platformFacts(agent.platform)?.reviewOnly) return FIXED;
+  // The model would write a new list without knowing what stands in the old one.
+  const stored = agent[name];
+  const isUnseen = Array.isArray(stored) && stored.length > 0 && !(name in snapshotOf(agent));
+  return isUnseen ? 'is changed under "Edit manually"' : undefined;
+}
+
+/** "dailyProspectGoal" as "daily prospect goal". */
+const inWords = (name: string): string => name.replace(/[A-Z]+/g, (capitals) => ` ${capitals.toLowerCase()}`);

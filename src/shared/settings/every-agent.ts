@@ -1,0 +1,41 @@
+// What agents of every kind can be told, besides the settings of their kind.
+
+import { MODEL_SETTINGS } from '../ai-providers.ts';
+import { choice, flag, number, type SettingFacts, text } from './setting.ts';
+
+export const EVERY_AGENT: Record<string, SettingFacts> = {
+  approvalMode: choice(['auto', 'manual']),
+  postFreqHrs: number(4, { least: 0.25, most: 168 }),
+  reviewDraftCap: number(10, { least: 1, most: 50 }),
+  visionEnabled: flag(true),
+  productMentionEnabled: flag(),
+  dailyRunTime: text('', { clean: (time) => /^([01]\d|2[0-3]):[0-5]\d$/.exec(time)?.[0] ?? '' }),
+  customBaseUrl: text(),
+  ...Object.fromEntries(MODEL_SETTINGS.map((name) => [name, text()])),
+};
+
+/** How far numbers can be set by those who do not see the control that the set-up has for them. */
+export const RANGES: Partial<Record<string, [least: number, most: number]>> = {
+  postFreqHrs: [0.25, 168],
+  postLimitPerDay: [1, 100],
+  replyLimitPerDay: [1, 100],
+  commentLimitPerDay: [1, 100],
+  commentsPerCycle: [1, 20],
+  perSubredditPerDay: [1, 100],
+  repliesPerSubredditPerDay: [1, 100],
+  reviewDraftCap: [1, 50],
+  dailyProspectGoal: [1, 25],
+  prospectsPerCycle: [1, 20],
+  dailyOutreachGoal: [1, 25],
+  connectionRequestDailyCap: [1, 12],
+  dailyDraftGoal: [1, 100],
+  maxPagesPerCycle: [1, 100],
+  maxPagesPerDay: [1, 1000],
+  instagramAuthorCooldownDays: [1, 30],
+  instagramMaxPostAgeDays: [1, 30],
+  instagramWatchlistMax: [1, 100],
+  minFitScore: [0, 100],
+  researchCacheDays: [1, 365],
+  dmMaxChars: [50, 5000],
+  dmMaxWords: [10, 1000],
+};

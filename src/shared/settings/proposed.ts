@@ -1,0 +1,150 @@
+// Settings that somebody else than the user proposes for an agent. Models write numbers as words, lists as sentences
+// and settings of other kinds; other programs have their own mistakes. What can be understood comes out in the form
+// in which it is stored, and for the rest there is a reason.
+
+import { webAddress } from '../handle.ts';
+import type { AgentPatch, OnboardingConfig, PlatformKey } from '../records/records.ts';
+import { EVERY_AGENT, RANGES } from './every-agent.ts';
+import { type SettingFacts, withoutEmpty } from './setting.ts';
+import { SETTINGS } from './settings.ts';
+
+export interface ProposedSettings {
+  values: AgentPatch;
+  /** By name. A list of which only some entries can be used has both a value and a reason. */
+  refused: Record<string, RefusedSetting>;
+}
+
+export interface RefusedSetting {
+  /** Goes on where the name of the setting ends: "must be between 1 and 25". */
+  reason: string;
+  /** The limit that a number went past. */
+  nearest?: number;
+  /** Agents of this kind have no such setting. */
+  isUnknown?: true;
+}
+
+interface Reading {
+  /** The agent as it is. */
+  agent?: OnboardingConfig;
+  /**
+   * A program says exactly what it means: nothing of another type is taken for what it may have meant, and numbers may
+   * go further than the controls of the set-up.
+   */
+  isExact?: boolean;
+}
+
+const MOST_ENTRIES = 100;
+
+/** Everything that the kind describes can be proposed; who asks decides what of it may be. */
+export function readProposed(
+  kind: PlatformKey,
+  proposed: object,
+  { agent = {}, isExact = false }: Reading = {},
+): ProposedSettings {
+  const known: Record<string, SettingFacts> = { ...EVERY_AGENT, ...SETTINGS[kind] };
+  const values: AgentPatch = {};
+  const refused: Record<string, RefusedSetting> = {};
+  for (const [name, value] of Object.entries(proposed)) {
+    const { value: read, ...refusal }: Read = Object.hasOwn(known, name)
+      ? readOne({ ...known[name], name }, value, { agent, isExact })
+      : { reason: 'is no setting of this agent', isUnknown: true };
+    if (read !== undefined) values[name] = read;
+    if (refusal.reason) refused[name] = refusal as RefusedSetting;
+  }
+  return { values, refused };
+}
+
+type Read = Partial<RefusedSetting> & { value?: unknown };
+type Named = SettingFacts & { name: string };
+
+function readOne(facts: Named, value: unknown, reading: Required<Reading>): Read {
+  switch (facts.kind) {
+    case 'flag':
+      return flagIn(value, reading);
+    case 'number':
+      return numberIn(facts, value, reading);
+    case 'list':
+      return listIn(facts, value, reading);
+    case 'data':
+      // Records are worked out from other settings, and nobody's to write.
+      if (!facts.options && typeof facts.unset !== 'string') return { reason: 'cannot be set like this' };
+      return textIn(facts, value, reading);
+    default:
+      return textIn(facts, value, reading);
+  }
+}
+
+const plain = (value: unknown): string | undefined =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : undefined;
+
+function flagIn(value: unknown, { isExact }: Required<Reading>): Read {
+  if (typeof value === 'boolean') return { value };
+  const word = isExact ? '' : (plain(value) ?? '');
+  if (/^(true|yes|on)$/i.test(word)) return { value: true };
+  if (/^(false|no|off)$/i.test(word)) return { value: false };
+  return { reason: 'must be true or false' };
+}
+
+function numberIn(facts: Named, value: unknown, { isExact }: Required<Reading>): Read {
+  const [least, most] = rangeOf(facts, isExact);
+  const number = isExact
+    ? typeof value === 'object' && value !== null
+      ? NaN
+      : Number(value)
+    : Number.parseFloat((plain(value) ?? '').replace(/(\d),(?=\d{3}\b)/g, '$1'));
+  const reason =
+    most === Infinity ? `must be a number from ${least}` : `must be between ${least} and ${most}`;
+  if (!Number.isFinite(number)) return { reason };
+  if (number < least || number > most) return { reason, nearest: number < least ? least : most };
+  return { value: isExact || !Number.isInteger(least) ? number : Math.trunc(number) };
+}
+
+function rangeOf({ name, ask, least, most }: Named, isExact: boolean): readonly [number, number] {
+  const widest = RANGES[name] ?? [least ?? 1, most ?? Infinity];
+  if (isExact) return widest;
+  return ask?.range ?? [widest[0], Math.min(widest[1], most ?? Infinity)];
+}
+
+function textIn({ name, options, clean, ask }: Named, value: unknown, { isExact }: Required<Reading>): Read {
+  const text = value === null ? '' : isExact && typeof value !== 'string' ? undefined : plain(value);
+  if (text === undefined) return { reason: 'must be a string' };
+  const written = isExact ? String(value ?? '') : text;
+  if (!text) return { value: written };
+  if (options) {
+    const chosen = options.find((option) => option === (isExact ? written : text.toLowerCase()));
+    return chosen === undefined ? { reason: `must be ${eitherOf(options)}` } : { value: chosen };
+  }
+  const preset = isExact ? undefined : ask?.cards?.find((card) => card.value === text.toLowerCase());
+  if (preset) return { value: preset.value };
+  const cleaned = name === 'productUrl' ? webAddress(text) : clean ? clean(text) : written;
+  return cleaned ? { value: cleaned } : { reason: `cannot be "${text}"` };
+}
+
+/** "a or b", "a, b, or c". */
+const eitherOf = (options: readonly string[]): string =>
+  options.length < 3 ? options.join(' or ') : `${options.slice(0, -1).join(', ')}, or ${options.at(-1)}`;
+
+function listIn(facts: Named, value: unknown, { agent, isExact }: Required<Reading>): Read {
+  const given = isExact ? value : entriesIn(value);
+  if (!Array.isArray(given) || (isExact && !given.every((entry) => typeof entry === 'string'))) {
+    return { reason: 'must be an array of strings' };
+  }
+  const entries = withoutEmpty(given.map((entry) => plain(entry) ?? '')).slice(0, MOST_ENTRIES);
+  const { ask, clean = String, options } = facts;
+  const choices = ask?.cards?.map((card) => card.value) ?? options;
+  const understood = (entry: string) =>
+    choices ? choices.find((choice) => choice === entry.toLowerCase()) : clean(entry);
+  const usable = withoutEmpty(entries.map(understood));
+  const list = [...new Set(ask?.tidy?.(usable, agent) ?? usable)];
+  const wrong = entries.filter((entry) => !understood(entry));
+  const reason = wrong.length > 0 ? `cannot hold "${wrong.join('", "')}"` : undefined;
+  if (list.length > 0 || entries.length === 0) return { value: list, reason };
+  return { reason: reason ?? `cannot hold "${entries.join('", "')}"` };
+}
+
+/** A list that was written as a sentence. Addresses may hold commas. */
+function entriesIn(value: unknown): unknown {
+  if (Array.isArray(value)) return value;
+  if (typeof value !== 'string') return undefined;
+  return value.split(/:\/\//.test(value) ? /\n|,\s*(?=https?:)/ : /[\n,]/);
+}
