@@ -9,7 +9,7 @@ export interface ModalOptions {
   /** A function where it follows what the user chooses. */
   title: string | (() => string);
   /** A second line under the title. */
-  subtitle?: string;
+  subtitle?: string | (() => string);
   body(): unknown;
   /** Buttons beside the title. */
   tools?(): unknown;
@@ -17,8 +17,8 @@ export interface ModalOptions {
   actions?(): unknown;
   /** `beside` leaves the page readable: it takes the place of the element with the class `gives-way`. */
   size?: 'narrow' | 'wide' | 'beside';
-  /** Typed input is not thrown away without a question. */
-  guarded?: boolean;
+  /** Typed input is not thrown away without a question. A function tells whether there is any; default: once typed. */
+  guarded?: boolean | (() => boolean);
   /** Only its ✕ closes it, not Escape or a click beside it. */
   sticky?: boolean;
   /** No ✕: only its own buttons close it. */
@@ -36,18 +36,12 @@ export function openModal(options: ModalOptions): Overlay {
     look: size === 'beside' ? 'clear-overlay' : undefined,
     closeBy: { escape: !sticky && !mustChoose, backdrop: !sticky && !mustChoose },
     mayClose: async () =>
-      !guarded ||
-      !dirty ||
-      (await confirmDialog('Discard your unsaved changes?', {
-        yes: 'Discard',
-        no: 'Keep editing',
-        danger: true,
-      })),
+      !(typeof guarded === 'function' ? guarded() : guarded && dirty) || (await confirmDiscard()),
     onClose,
     template:
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
       <header>
-        <h2 id="${id}-title">${typeof title === 'function' ? title() : title}${subtitle ? html`<small>${subtitle}</small>` : nothing}</h2>
+        <h2 id="${id}-title">${textOf(title)}${subtitle ? html`<small>${textOf(subtitle)}</small>` : nothing}</h2>
         ${tools?.() ?? nothing}
         ${
           mustChoose
@@ -65,6 +59,17 @@ export function openModal(options: ModalOptions): Overlay {
   modal.element.addEventListener('input', touched);
   modal.element.addEventListener('change', touched);
   return modal;
+}
+
+const textOf = (text: string | (() => string)) => (typeof text === 'function' ? text() : text);
+
+/** Before what the user has typed is lost. */
+export function confirmDiscard(): Promise<boolean> {
+  return confirmDialog('Discard your unsaved changes?', {
+    yes: 'Discard',
+    no: 'Keep editing',
+    danger: true,
+  });
 }
 
 /**

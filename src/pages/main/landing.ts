@@ -2,13 +2,13 @@
 
 import { platformFacts } from '../../shared/shared.ts';
 import { showActionsPane } from './actions/actions.ts';
+import { openEmailOutreachTab } from './emails/emails.ts';
 import { state } from './state.ts';
-import { activateTab } from './tabs.ts';
 
 export function startLanding(): void {
   tarvo.onInit(({ openOutreachAgentId, openActionsAgentId }) => {
     const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
-    if (outreach === 'email-outreach') activateTab('outreach');
+    if (outreach === 'email-outreach') openEmailOutreachTab(openOutreachAgentId ?? undefined);
     else if (openOutreachAgentId && platformFacts(outreach)?.purpose === 'message') {
       showActionsPane(openOutreachAgentId);
     } else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) {

@@ -12,14 +12,16 @@ import { setAutomationMenu, startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
+import { startEmails } from './emails/emails.ts';
 import { startEvents } from './events.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLearnings } from './learnings/learnings.ts';
 import { startLog } from './log.ts';
+import { startMailboxes } from './mailboxes/mailboxes.ts';
 import { messageSource, startMessages } from './messages/messages.ts';
 import { onCards } from './on-cards.ts';
-import { outreachTab } from './outreach/outreach.ts';
+import { outreachTab, startOutreach } from './outreach/outreach.ts';
 import { peopleSource, startPeople } from './people/people.ts';
 import { setQueue, startQueue } from './queue/queue.ts';
 import { startSaveDialog } from './save-dialog.ts';
@@ -53,6 +55,9 @@ for (const start of [
   startDrafts,
   startMessages,
   startPeople,
+  startMailboxes,
+  startEmails,
+  startOutreach,
   startLearnings,
   startAnalytics,
   startSidebar,

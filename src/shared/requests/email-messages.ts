@@ -125,9 +125,9 @@ const someEmails = { agentId: id, messageIds: optional(listOf(id)), messageId: o
 const texts = { subject: optional(text), bodyText: optional(text) };
 
 export const emailMessageRequests = {
-  /** Of every e-mail agent when none is named. */
+  /** Of every e-mail agent when none is named. The newest `limit` of them, 200 when absent. */
   'get-email-queue': answers<
-    { agentId?: string },
+    { agentId?: string; limit?: number },
     { messages: EmailQueueItem[] },
     { messages: EmailQueueItem[] }
   >()

@@ -5,11 +5,11 @@ import { answerTo, type LiveAgent, type PendingDraft } from '../../../shared/sha
 import { showSimpleToast } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
+import { fieldTime, nextMinute, pickedMoment } from '../schedule-panel.ts';
 import { state } from '../state.ts';
 import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './book.ts';
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
-import { fieldTime, isOver, nextMinute } from './times.ts';
 
 /** Which draft. */
 export interface Chosen {
@@ -153,9 +153,8 @@ export async function scheduleDraft(chosen: Chosen, when: string): Promise<void>
   if (!agent || !draft || underWayWith(agentId, draftId).work) return;
   const missing = redditPostDraftError(agent, draft);
   if (missing) return showSimpleToast(missing);
-  const scheduledAt = new Date(when).getTime();
-  if (Number.isNaN(scheduledAt)) return showSimpleToast('Pick a valid date and time.');
-  if (isOver(scheduledAt)) return showSimpleToast('That time is in the past — pick a future time.');
+  const scheduledAt = pickedMoment(when);
+  if (scheduledAt === undefined) return;
 
   const { options = [], selectedOption = 0, ...text } = draft;
   const item = { ...text, id: `${draftId}-opt-${Date.now()}`, scheduledAt, agentId };

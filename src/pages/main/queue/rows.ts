@@ -4,7 +4,16 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { ageText, COMMAND_KEY, icon, logo, menuButton, platformBrand, region } from '../../kit/kit.ts';
+import {
+  ageText,
+  COMMAND_KEY,
+  icon,
+  inPlace,
+  logo,
+  menuButton,
+  platformBrand,
+  region,
+} from '../../kit/kit.ts';
 import { state } from '../state.ts';
 import { otherView, type QueueButton, type QueueRow } from './sources.ts';
 import { isBounce, neighbour, onDecided, updateItems, view } from './view.ts';
@@ -182,7 +191,7 @@ export function makeCurrent(key: string | null): void {
   const before = view.current;
   if (before === key) return;
   view.hasMoved = true;
-  inPlace(key, () => {
+  holding(key, () => {
     view.current = key;
     for (const one of [before, key]) if (one) queueRow.draw(one);
   });
@@ -204,7 +213,7 @@ onDecided((from) => {
 /** Items came or went. What the user is reading stays where it is. */
 export function drawRows(): void {
   const before = view.current;
-  inPlace(isInUse() ? before : null, () => {
+  holding(isInUse() ? before : null, () => {
     updateItems();
     rows.draw();
     if (view.current !== before) for (const key of [before, view.current]) if (key) queueRow.draw(key);
@@ -215,14 +224,12 @@ function isInUse(): boolean {
   return document.querySelector('.queue-rows:is(:hover, :focus-within)') !== null;
 }
 
-function inPlace(key: string | null, change: () => void): void {
-  const top = () => (key ? rowElement(key)?.getBoundingClientRect().top : undefined);
-  const before = top();
-  change();
-  const after = top();
-  if (before !== undefined && after !== undefined && before !== after) {
-    document.querySelector('.queue-rows')?.scrollBy(0, after - before);
-  }
+function holding(key: string | null, change: () => void): void {
+  inPlace(
+    () => key && rowElement(key),
+    () => document.querySelector('.queue-rows'),
+    change,
+  );
 }
 
 function rowElement(key: string): HTMLElement | null {

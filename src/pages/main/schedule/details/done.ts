@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import type { Overlay } from '../../../kit/kit.ts';
 import { dateTimeLabel, numberText, platformBrand } from '../../../kit/kit.ts';
 import { showActionsPane } from '../../actions/actions.ts';
-import { activateTab } from '../../tabs.ts';
+import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { closeButton, type EventOf, openDetail } from './frame.ts';
 import { authorHandle, expandableText, personLine } from './person.ts';
 
@@ -85,7 +85,7 @@ export function openDraftingRun({ agentId, platform, title, context }: EventOf<'
   const { recipients, drafted, sent } = context;
   const toDrafts = () => {
     modal.close();
-    if (platform === 'email-outreach') activateTab('outreach');
+    if (platform === 'email-outreach') openEmailOutreachTab(agentId);
     else showActionsPane(agentId);
   };
   const modal: Overlay = openDetail({

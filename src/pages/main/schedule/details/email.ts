@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { answerTo } from '../../../../shared/shared.ts';
 import { type Overlay, workButton } from '../../../kit/kit.ts';
-import { activateTab } from '../../tabs.ts';
+import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { calRefreshAll } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { createAutosave } from './autosave.ts';
@@ -47,7 +47,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
   }
   const openOutreach = () => {
     modal.close();
-    activateTab('outreach');
+    openEmailOutreachTab(agentId);
   };
 
   const modal: Overlay = openDetail({

@@ -1,0 +1,159 @@
+// What the user decides about one e-mail. Each decision is carried out on the e-mail as the page knows it at that
+// moment, and does nothing when it is gone. Where the text on the page is not stored yet, that happens first.
+
+import { answerTo, type EmailQueueItem, type IpcResult } from '../../../shared/shared.ts';
+import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import {
+  type saveDraftFeedback,
+  saveDraftFeedback as saveFeedback,
+  teachesByDefault,
+} from '../learnings/learnings.ts';
+import { book, emailActionError, emailChanged } from './book.ts';
+import { isEdited, nowWith, storeEdit, textOf, underWayWith, working } from './edits.ts';
+import { refreshEmails } from './refresh.ts';
+import { emailSendState } from './send-state.ts';
+import { decided, isBounce } from './view.ts';
+
+const requestOf = ({ agentId, id: messageId }: EmailQueueItem) => ({ agentId, messageId });
+
+function teach(
+  { agentId, to }: EmailQueueItem,
+  entry: Omit<Parameters<typeof saveDraftFeedback>[1], 'platform'>,
+): void {
+  saveFeedback(agentId, { context: to.email ?? '', ...entry, platform: 'email-outreach' });
+}
+
+interface Decision {
+  request(email: EmailQueueItem): Promise<IpcResult>;
+  /** Said when it is done. */
+  toast?: string;
+  /** The row is done with, and the next one is current. */
+  isFinal?: boolean;
+  storesEdit?: boolean;
+}
+
+function decide(
+  id: string,
+  { request, toast, isFinal = false, storesEdit = false }: Decision,
+): Promise<void> {
+  return working(id, 'deciding', async () => {
+    const email = book.emails.get(id);
+    if (!email || (storesEdit && !(await storeEdit(id)))) return;
+    const answer = await answerTo(request(email));
+    if (!answer.ok) return emailActionError(answer);
+    if (toast) showSimpleToast(toast);
+    if (isFinal) decided(id);
+    await refreshEmails();
+  });
+}
+
+/** Signs it off, and sends nothing. */
+export function approve(id: string): Promise<void> {
+  return decide(id, {
+    storesEdit: true,
+    isFinal: true,
+    request: (email) => tarvo.approveEmail(requestOf(email)),
+  });
+}
+
+export function unapprove(id: string): Promise<void> {
+  return decide(id, { request: (email) => tarvo.unapproveEmail(requestOf(email)) });
+}
+
+export function cancelSchedule(id: string): Promise<void> {
+  return decide(id, {
+    request: (email) => tarvo.cancelEmailSchedule(requestOf(email)),
+    toast: 'Schedule cancelled — the draft is back in your review pile.',
+  });
+}
+
+/** A key that is pressed twice skips one. */
+export async function skip(id: string): Promise<void> {
+  if (isBounce()) return;
+  await decide(id, {
+    isFinal: true,
+    async request(email) {
+      const answer = await tarvo.skipEmailMessage(requestOf(email));
+      if (answer.ok) teach(email, { action: 'deleted', original: email.bodyText, teach: false });
+      return answer;
+    },
+  });
+}
+
+export async function saveEdit(id: string): Promise<void> {
+  await working(id, 'saving', async () => {
+    const email = book.emails.get(id);
+    if (!email || !isEdited(email)) return;
+    const { bodyText: original } = email;
+    const { bodyText: final } = textOf(email);
+    const { teach: teaches = teachesByDefault(email.agentId) } = underWayWith(id);
+    if (!(await storeEdit(id))) return;
+    if (final.trim() && final.trim() !== original.trim()) {
+      teach(email, { action: 'edited', original, final, teach: teaches });
+    }
+    nowWith(id, { teach: undefined });
+    showSimpleToast('Draft saved');
+    await refreshEmails();
+  });
+}
+
+/** It takes its turn among all that are sent, one at a time. */
+export async function sendNow(id: string): Promise<void> {
+  await working(id, 'deciding', async () => {
+    const email = book.emails.get(id);
+    const { queued, current } = emailSendState;
+    if (!email || queued.has(id) || current === id || !(await storeEdit(id))) return;
+    // Before the answer: what becomes of it may be told earlier.
+    queued.add(id);
+    emailChanged(id);
+    const answer = await answerTo(tarvo.sendEmailNow(requestOf(email)));
+    if (answer.ok) return decided(id);
+    queued.delete(id);
+    emailActionError(answer);
+  });
+}
+
+export async function markReplied(id: string): Promise<void> {
+  await working(id, 'deciding', async () => {
+    const email = book.emails.get(id);
+    if (!email) return;
+    const answer = await answerTo(
+      tarvo.markEmailReplied({ ...requestOf(email), prospectId: email.prospectId }),
+    );
+    if (!answer.ok) return emailActionError(answer);
+    const { skippedDrafts: count } = answer;
+    const also = count > 0 ? ` — ${count} pending follow-up${count === 1 ? '' : 's'} skipped` : '';
+    showSimpleToast(`Sequence ended for ${email.to.email}${also}`);
+    await refreshEmails();
+  });
+}
+
+export async function releaseHold(id: string): Promise<void> {
+  const question =
+    'Have you reviewed this message in your inbox? Resume follow-ups under the existing schedule and approval rules?';
+  if (!(await confirmDialog(question, { yes: 'Resume' }))) return;
+  await working(id, 'deciding', async () => {
+    const answer = await answerTo(tarvo.releaseEmailReplyHold({ messageId: id }));
+    if (!answer.ok) return showSimpleToast(answer.error || 'This hold could not be released.');
+    await refreshEmails();
+  });
+}
+
+/** The two newest ones steer how the agent writes. */
+export function useAsReference(id: string): void {
+  const email = book.emails.get(id);
+  if (!email || underWayWith(id).isReference) return;
+  const { subject, bodyText } = textOf(email);
+  const original = bodyText.trim() || email.bodyText;
+  if (!original) return;
+  nowWith(id, { isReference: true });
+  teach(email, {
+    action: 'approved',
+    pinned: true,
+    teach: true,
+    original,
+    context: subject,
+    note: 'user-pinned reference example',
+  });
+  showSimpleToast("Saved — new drafts will imitate this email's voice (2 newest references are used)");
+}

@@ -1,0 +1,88 @@
+// What the user is at with each e-mail: typed text that is not stored yet, open panels, requests under way. No drawing
+// takes it away, and it stays when the row is left.
+
+import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
+import { book, changeEmail, emailActionError, emailChanged } from './book.ts';
+
+export interface Typed {
+  subject: string;
+  bodyText: string;
+}
+
+export type EmailWork = 'saving' | 'polishing' | 'deciding' | 'scheduling' | 'readdressing';
+
+export interface UnderWay {
+  /** Absent: as it is stored. */
+  typed?: Partial<Typed>;
+  /** Whether the next edit teaches; absent: as the agent's learning mode says. */
+  teach?: boolean;
+  work?: EmailWork;
+  /** The text before the model went over it. */
+  beforePolish?: string;
+  /** Later drafts imitate it. */
+  isReference?: boolean;
+  /** A finished one is read in full. */
+  isExpanded?: boolean;
+  showsReasons?: boolean;
+  showsEarlier?: boolean;
+  /** A time as its field has it, and what is said of it. */
+  schedule?: { at: string; hint: string };
+  /** An address that is being typed. */
+  recipient?: string;
+}
+
+const all = new Map<string, UnderWay>();
+
+export function underWayWith(id: string): UnderWay {
+  return all.get(id) ?? {};
+}
+
+export function nowWith(id: string, changes: UnderWay): void {
+  all.set(id, { ...all.get(id), ...changes });
+  emailChanged(id);
+}
+
+/** As it stands on the page. */
+export function textOf({ id, subject, bodyText }: EmailQueueItem): Typed {
+  return { subject, bodyText, ...underWayWith(id).typed };
+}
+
+export function isEdited(email: EmailQueueItem): boolean {
+  const { subject, bodyText } = textOf(email);
+  return subject.trim() !== email.subject.trim() || bodyText !== email.bodyText;
+}
+
+export function typeInto(id: string, changes: Partial<Typed>): void {
+  nowWith(id, { typed: { ...underWayWith(id).typed, ...changes } });
+}
+
+/** What goes out is what the user sees, so this comes before every decision. False when it was refused, and said. */
+export async function storeEdit(id: string): Promise<boolean> {
+  const email = book.emails.get(id);
+  if (!email || !isEdited(email)) return true;
+  const { typed } = underWayWith(id);
+  const text = textOf(email);
+  const [subject, bodyText] = [text.subject.trim(), text.bodyText];
+  const answer = await answerTo(
+    tarvo.updateEmailDraft({ agentId: email.agentId, messageId: id, subject, bodyText }),
+  );
+  if (!answer.ok) {
+    emailActionError(answer);
+    return false;
+  }
+  changeEmail(id, { subject, bodyText });
+  // The user may have gone on typing meanwhile.
+  if (underWayWith(id).typed === typed) nowWith(id, { typed: undefined });
+  return true;
+}
+
+/** One request at a time for each e-mail, so that a second click does nothing. */
+export async function working(id: string, work: EmailWork, run: () => Promise<unknown>): Promise<void> {
+  if (underWayWith(id).work) return;
+  nowWith(id, { work });
+  try {
+    await run();
+  } finally {
+    nowWith(id, { work: undefined });
+  }
+}

@@ -1,0 +1,57 @@
+// E-mails that the agent drafted: the user reviews them, sends them, and sees how far each campaign has come. The
+// Outreach tab puts the parts where it wants them:
+//
+//   showEmailAgent(), showCampaign(id)   choose what all of them are about
+//   html`${emailTools()} ${inboxNotice()} ${emailOverview()} ${emailQueue()}`
+
+import { html } from 'lit-html';
+import { onMailboxes } from '../mailboxes/mailboxes.ts';
+import { book, emailsInView, onEmailsChange } from './book.ts';
+import { openCounts } from './order.ts';
+import { emailOverview } from './overview.ts';
+import { startRefreshing } from './refresh.ts';
+import { emailList, startRows } from './rows.ts';
+import { sendingLine, startSending } from './sending.ts';
+import { emailBar, emailTools, inboxNotice } from './tools.ts';
+import './emails.css';
+
+export {
+  book as emailBook,
+  emailActionError,
+  emailAgents,
+  emailsInView,
+  onEmailsChange,
+  selectedEmailCampaign,
+} from './book.ts';
+export { emailOverview } from './overview.ts';
+export {
+  openEmailOutreachTab,
+  readCampaigns,
+  refreshEmails,
+  showCampaign,
+  showEmailAgent,
+} from './refresh.ts';
+export { fmtEoDay, fmtEoWhen } from './times.ts';
+export { emailTools, inboxNotice } from './tools.ts';
+
+/** The review queue of what is shown. */
+export function emailQueue() {
+  return html`${sendingLine()} ${emailBar()} ${emailList()}`;
+}
+
+export function startEmails(): void {
+  // First: the others draw by the order that it makes.
+  onEmailsChange((id) => {
+    if (id) return;
+    const open = openCounts(emailsInView());
+    if (open.new + open.followUps === 0) book.filter = 'all';
+  });
+  startRows();
+  onEmailsChange((id) => {
+    if (id) return;
+    for (const part of [emailTools, emailBar, emailOverview, inboxNotice]) part.draw();
+  });
+  onMailboxes(() => inboxNotice.draw());
+  startRefreshing();
+  startSending();
+}

@@ -1,0 +1,44 @@
+// How far a campaign has come: the funnel, what went out on each day, and who gets the next e-mail.
+
+import { html, nothing } from 'lit-html';
+import { region } from '../../kit/kit.ts';
+import { activityGrid } from './activity.ts';
+import { book } from './book.ts';
+import { fmtEoDay } from './times.ts';
+import './overview.css';
+
+export const emailOverview = region(
+  () =>
+    html`<div class="email-overview">${funnel()} ${activityGrid(book.sequence?.activity ?? [])} ${upcoming()}</div>`,
+);
+
+function funnel() {
+  const { discovered = 0, drafted = 0, sent = 0, replied = 0 } = book.stats ?? {};
+  const steps = Object.entries({ discovered, drafted, sent, 'replies marked': replied });
+  return html`<dl class="card funnel">${steps.map(
+    ([label, count]) => html`<div><dd>${count}</dd><dt>${label}</dt></div>`,
+  )}</dl>`;
+}
+
+function upcoming() {
+  const all = book.sequence?.upcoming ?? [];
+  if (all.length === 0) return nothing;
+  return html`<details class="card upcoming">
+    <summary>Upcoming follow-ups · ${all.length}<small>drafts appear on the first agent run after the due date</small></summary>
+    <ul>${all.map(
+      ({
+        company,
+        prospect_name: name,
+        email,
+        next_step_index: step,
+        due_date: due,
+        next_prompt_hint: hint,
+      }) =>
+        html`<li>
+          <span class="cut"><b>${company || name || email}</b> · ${email}</span>
+          <span>Step ${step + 1} · due ${fmtEoDay(due)}</span>
+          <span class="cut dim" data-tip=${hint ?? ''}>${hint}</span>
+        </li>`,
+    )}</ul>
+  </details>`;
+}

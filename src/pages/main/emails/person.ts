@@ -1,0 +1,110 @@
+// The left side of an e-mail: who gets it, how sure the address is, and why this person.
+
+import { html, nothing } from 'lit-html';
+import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { nowWith, underWayWith } from './edits.ts';
+import { isFollowUp } from './order.ts';
+import { addressLine } from './recipient.ts';
+import { sequenceSteps } from './steps.ts';
+
+const EMAIL_SOURCE_LABELS: Record<string, string> = {
+  'google-local': 'Google',
+  'product-hunt': 'Product Hunt',
+  'hacker-news': 'Hacker News',
+  github: 'GitHub',
+  'csv-list': 'Your list',
+};
+
+/** How an address was found, in short where that differs, and how far it can be trusted. */
+const EMAIL_METHODS: Record<string, { phrase: string; short?: string; tone?: 'good' | 'waiting' | 'bad' }> = {
+  mailto: { phrase: 'found on their site' },
+  scraped: { phrase: 'found on their site' },
+  'pattern-name': {
+    phrase: 'guessed from their name (domain accepts mail)',
+    short: 'guessed from name',
+    tone: 'bad',
+  },
+  pattern: { phrase: 'guessed role address', tone: 'bad' },
+  enrichment: { phrase: 'found via enrichment lookup', short: 'via enrichment', tone: 'waiting' },
+  manual: { phrase: 'set by you', tone: 'good' },
+  csv: { phrase: 'from your imported list' },
+};
+
+const SURE = 80;
+
+const methodOf = ({ emailMethod }: EmailQueueItem) =>
+  emailMethod && Object.hasOwn(EMAIL_METHODS, emailMethod) ? EMAIL_METHODS[emailMethod] : undefined;
+
+export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boolean) {
+  const { to, score, reasoning } = email;
+  const name = to.name || to.company || to.email || '';
+  const company = name === to.company ? '' : to.company;
+  const place = [company, isCurrent || !company ? to.location : ''].filter(Boolean).join(', ');
+  return html`<div class="answered">
+    <header><b class="cut" data-tip=${name}>${name}</b>${
+      place ? html`<span class="cut" data-tip=${place}>${place}</span>` : nothing
+    }</header>
+    ${addressLine(email, mayEdit && isCurrent)} ${confidence(email)}
+    ${isCurrent && score !== null ? html`<p class="fit"><b>${score}/100</b> ${reasoning}</p>` : nothing}
+    ${isCurrent ? html`${links(email)} ${evidence(email)}` : nothing}
+    ${isFollowUp(email) && mayEdit ? sequenceSteps(email) : nothing}
+  </div>`;
+}
+
+function confidence(email: EmailQueueItem) {
+  const { emailConfidence } = email;
+  const { phrase, short = phrase, tone: methodTone } = methodOf(email) ?? {};
+  const percent = emailConfidence === null ? undefined : Math.round(emailConfidence * 100);
+  const parts = [percent === undefined ? '' : `${percent}% confident`, short].filter(Boolean);
+  if (parts.length === 0) return nothing;
+  const tone = methodTone ?? (percent === undefined ? '' : percent >= SURE ? 'good' : 'waiting');
+  return html`<p class="confidence"><i class="dot ${tone}"></i>${parts.join(' · ')}</p>`;
+}
+
+function links({ to, source, sourceUrl, research }: EmailQueueItem) {
+  const { linkedinUrl } = research;
+  const domain = to.domain?.replace(/^https?:\/\//i, '').replace(/\/+$/, '');
+  const all: [label: string, url: unknown][] = [
+    [(source && EMAIL_SOURCE_LABELS[source]) || source || 'Source', sourceUrl],
+    ['LinkedIn', linkedinUrl],
+    [domain ?? '', to.domain && (/^https?:\/\//i.test(to.domain) ? to.domain : `https://${to.domain}`)],
+  ];
+  const there = all.filter(([label, url]) => label && typeof url === 'string' && url);
+  if (there.length === 0) return nothing;
+  return html`<p class="links">${there.map(([label, url]) => outsideLink(label, String(url)))}</p>`;
+}
+
+/** Opens in the user's own browser. */
+function outsideLink(label: string, url: string) {
+  return html`<button class="link" data-tip=${url} @click=${() => tarvo.openUrl(url)}>${label} ↗</button>`;
+}
+
+interface Evidence {
+  text?: string;
+  url?: string;
+}
+
+/** What the agent found about the person, folded away until somebody asks. */
+function evidence(email: EmailQueueItem) {
+  const { id, to, research } = email;
+  const found = (
+    Array.isArray(research.personEvidence) ? (research.personEvidence as Evidence[]) : []
+  ).filter((one) => one?.text);
+  const { phrase } = methodOf(email) ?? {};
+  const choice = research.emailChoice ? String(research.emailChoice) : phrase && `Address ${phrase}.`;
+  if (!choice && found.length === 0) return nothing;
+  return html`<details
+    ?open=${underWayWith(id).showsReasons}
+    @toggle=${(event: Event) => keepOpen(id, 'showsReasons', event)}
+  >
+    <summary>${to.name ? `Why ${to.name}?` : 'Why this address?'}</summary>
+    ${choice ? html`<p>${choice}</p>` : nothing}
+    ${found.map(({ text, url }) => html`<p>${text} ${url ? outsideLink('source', url) : nothing}</p>`)}
+  </details>`;
+}
+
+/** The element has opened or closed itself already. */
+export function keepOpen(id: string, what: 'showsReasons' | 'showsEarlier', event: Event): void {
+  const { open } = event.currentTarget as HTMLDetailsElement;
+  if ((underWayWith(id)[what] ?? false) !== open) nowWith(id, { [what]: open });
+}

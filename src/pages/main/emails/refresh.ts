@@ -1,0 +1,85 @@
+// Keeps the workspace current: through events and what the user does, never by asking again and again.
+
+import { answerTo } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
+import { onMailboxStored } from '../mailboxes/mailboxes.ts';
+import { activateTab } from '../tabs.ts';
+import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './book.ts';
+
+const AFTER_BURST = 250;
+/** So many older ones are read at a time. */
+const PAGE = 200;
+
+export async function refreshEmails(): Promise<void> {
+  await Promise.all([readEmails(), readCampaigns()]);
+}
+
+let reads = 0;
+
+/** Where none can be read, the page keeps those it knows. */
+export async function readCampaigns(): Promise<void> {
+  const read = ++reads;
+  const { agentId } = book;
+  if (!agentId) return;
+  const answer = await answerTo(tarvo.listEmailCampaigns({ agentId }));
+  if (read !== reads || !answer.ok) return;
+  book.campaigns = answer.campaigns;
+  if (!book.campaigns.some(({ id }) => id === book.campaignId)) book.campaignId = null;
+  emailChanged(null);
+}
+
+let waiting: ReturnType<typeof setTimeout> | undefined;
+
+/** Many changes at once are read together. Nobody sees them before the workspace was opened once. */
+export function refreshSoon(): void {
+  clearTimeout(waiting);
+  waiting = setTimeout(refreshEmails, AFTER_BURST);
+}
+
+/** Whom the user has asked for, from another tab. */
+let wanted: string | undefined;
+
+/** On the e-mails of one agent, or of the one that was shown last. */
+export function openEmailOutreachTab(agentId?: string): void {
+  wanted = agentId;
+  activateTab('outreach');
+}
+
+/** Whenever the tab is shown. The agent stays as it is while there is one of that id; otherwise it is the first one. */
+export async function showEmailAgent(): Promise<void> {
+  const ids = emailAgents().map(({ id }) => id);
+  const shown = [wanted, book.agentId].find((id) => id && ids.includes(id)) ?? ids[0] ?? null;
+  wanted = undefined;
+  if (shown !== book.agentId) {
+    Object.assign(book, { agentId: shown, campaignId: null, campaigns: [] });
+    forgetEmails();
+  }
+  await refreshEmails();
+}
+
+/** Null: the e-mails of all campaigns. */
+export async function showCampaign(campaignId: string | null): Promise<void> {
+  book.campaignId = campaignId;
+  book.stats = null;
+  book.sequence = null;
+  emailChanged(null);
+  await readEmails();
+}
+
+/** Those beyond the newest ones. */
+export async function readMore(): Promise<void> {
+  book.limit += PAGE;
+  await readEmails();
+}
+
+export function startRefreshing(): void {
+  tarvo.onEmailOutreachUpdated(({ agentId } = {}) => {
+    if (!agentId || agentId === book.agentId) refreshSoon();
+  });
+  tarvo.onMcpMutated(refreshSoon);
+  onMailboxStored(refreshSoon);
+  tarvo.onEmailDeduped(({ agentId, label, reason }) => {
+    if (agentId && book.agentId && agentId !== book.agentId) return;
+    showSimpleToast(`↺ Deduped ${label || 'a prospect'} — ${reason || 'already contacted'} (0 tokens)`);
+  });
+}

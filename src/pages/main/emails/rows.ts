@@ -1,0 +1,164 @@
+// The list of e-mails. One of them is current: its text can be changed in place, and it shows its buttons.
+
+import { html, nothing } from 'lit-html';
+import { guard } from 'lit-html/directives/guard.js';
+import { repeat } from 'lit-html/directives/repeat.js';
+import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { emptyState, failedState, inPlace, isCommand, loadingState, region } from '../../kit/kit.ts';
+import { book, emailsInView, hasMoreEmails, onEmailsChange } from './book.ts';
+import { approve, skip } from './decisions.ts';
+import { isOpen } from './order.ts';
+import { person } from './person.ts';
+import { readMore, refreshEmails } from './refresh.ts';
+import { isOnItsWay } from './send-state.ts';
+import { editableText, finishedText, textInShort } from './text.ts';
+import { focusIn, isBounce, makeCurrent, moveTo, neighbour, rowOf, updateOrder, view } from './view.ts';
+import './rows.css';
+
+const mailRow = region((id: string) => {
+  const email = book.emails.get(id);
+  if (!email) return nothing;
+  const isCurrent = view.current === id;
+  const mayEdit = isEditable(email);
+  const { name, email: address } = email.to;
+  return html`<article
+    class="queue-row mail-row ${isCurrent ? 'current' : ''} ${mayEdit ? '' : 'settled'}"
+    data-key=${id}
+    tabindex=${isCurrent ? 0 : -1}
+    aria-current=${isCurrent}
+    aria-label=${name || address || ''}
+  >
+    ${person(email, isCurrent, mayEdit)}
+    ${isCurrent ? (mayEdit ? editableText(email) : finishedText(email)) : textInShort(email)}
+    ${isCurrent || !mayEdit ? nothing : quickButtons(email)}
+  </article>`;
+});
+
+function isEditable({ id, status }: EmailQueueItem): boolean {
+  return (status === 'failed' || isOpen({ status })) && !isOnItsWay(id);
+}
+
+/** Under the pointer: what can be taken back, and needs no second look. */
+function quickButtons({ id, status }: EmailQueueItem) {
+  if (status !== 'pending_review') return nothing;
+  const press = (run: (id: string) => unknown) => (event: MouseEvent) => {
+    event.stopPropagation();
+    if (event.detail < 2 && !isBounce()) run(id);
+  };
+  return html`<footer class="quick"><span class="buttons">
+    <button class="button small quiet" tabindex="-1" @click=${press(skip)}>Skip</button>
+    <button class="button small" tabindex="-1" @click=${press(approve)}>Approve</button>
+  </span></footer>`;
+}
+
+export const emailList = region(() => {
+  if (view.ids.length === 0) return instead();
+  return html`<div
+    class="card mail-rows"
+    @click=${onClick}
+    @focusin=${onFocus}
+    @keydown=${onKey}
+  >${repeat(
+    view.ids,
+    (id) => id,
+    (id) => guard([id], () => mailRow(id)),
+  )}${
+    hasMoreEmails()
+      ? html`<button class="button quiet more-mails" @click=${readMore}>Show older drafts</button>`
+      : nothing
+  }</div>`;
+});
+
+function instead() {
+  if (book.agentId && book.standing === 'not yet') return loadingState();
+  if (book.standing === 'failed') return failedState('The drafts could not be read.', refreshEmails);
+  if (emailsInView().length > 0) {
+    const kind = book.filter === 'followup' ? 'follow-up' : 'new-prospect';
+    return emptyState({ icon: 'inbox', text: `No ${kind} drafts right now.` });
+  }
+  return emptyState({
+    icon: 'inbox',
+    text: 'No drafts yet. Hit "Find prospects" and the agent will research people matching your ICP and draft emails for your review.',
+  });
+}
+
+const idAt = ({ target }: Event) =>
+  (target as Element).closest<HTMLElement>('.mail-row')?.dataset.key ?? null;
+
+/** From the keyboard, or into a field. A press with the pointer counts when it is a click: nothing moves before that. */
+function onFocus(event: FocusEvent): void {
+  const id = idAt(event);
+  if (id && (event.target as Element).matches(':focus-visible')) makeCurrent(id);
+}
+
+/** A click into a text that is shown in short leads to the same place in its field. */
+function onClick(event: MouseEvent): void {
+  const id = idAt(event);
+  const target = event.target as Element;
+  if (!id || target.closest('button, a, input, textarea, summary')) return;
+  const shown = target.closest('.text, .subject');
+  if (!getSelection()?.isCollapsed) return; // to be copied
+  const caret = document.caretPositionFromPoint(event.clientX, event.clientY);
+  makeCurrent(id);
+  if (!shown) return;
+  const field = rowOf(id)?.querySelector<HTMLTextAreaElement>(
+    shown.matches('.text') ? '.body' : 'input.subject',
+  );
+  if (!field) return;
+  field.focus({ preventScroll: true });
+  const at = caret?.offsetNode.nodeType === Node.TEXT_NODE ? caret.offset : field.value.length;
+  field.setSelectionRange(at, at);
+}
+
+function onKey(event: KeyboardEvent): void {
+  const { key, target, repeat: isHeld } = event;
+  if (event.defaultPrevented || event.isComposing || !view.current) return;
+  const isOnRow = (target as Element).matches('.mail-row');
+  if (key === 'Enter' && isCommand(event)) {
+    // It cannot be taken back, so the button is reached first, and pressed with a second key.
+    if (!isHeld) focusIn(view.current, '.primary');
+  } else if (isOnRow && (key === 'ArrowDown' || key === 'ArrowUp'))
+    moveTo(neighbour(key === 'ArrowDown' ? 1 : -1));
+  else if (isOnRow && key === 'Enter') focusIn(view.current, '.body');
+  else if (key === 'Escape' && !isOnRow) rowOf(view.current)?.focus({ preventScroll: true });
+  else return;
+  event.preventDefault();
+}
+
+export function startRows(): void {
+  onEmailsChange((id) => {
+    if (id) drawRow(id);
+    else drawList();
+  });
+}
+
+function drawRow(id: string): void {
+  holding(() => mailRow.draw(id));
+}
+
+/** What the user is at stays where it is on the screen, and keeps the keyboard. */
+function drawList(): void {
+  const before = view.current;
+  holding(() => {
+    updateOrder();
+    emailList.draw();
+    if (view.current !== before) for (const id of [before, view.current]) if (id) mailRow.draw(id);
+  });
+}
+
+function holding(change: () => void): void {
+  const focused = document.activeElement;
+  const field =
+    focused instanceof HTMLTextAreaElement || focused instanceof HTMLInputElement ? focused : undefined;
+  const [start, end] = [field?.selectionStart ?? null, field?.selectionEnd ?? null];
+  const isInUse = document.querySelector('.mail-rows:is(:hover, :focus-within)') !== null;
+  inPlace(
+    () => isInUse && rowOf(view.current),
+    () => document.querySelector('.mail-rows')?.closest('.tab'),
+    change,
+  );
+  // A row that changed its place was taken out of the page for a moment.
+  if (!focused?.isConnected || document.activeElement !== document.body || focused === document.body) return;
+  (focused as HTMLElement).focus({ preventScroll: true });
+  if (start !== null) field?.setSelectionRange(start, end);
+}

@@ -1,0 +1,71 @@
+// The time at which an e-mail goes out by itself.
+
+import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
+import { showSimpleToast } from '../../kit/kit.ts';
+import { fieldTime, pickedMoment, schedulePanel } from '../schedule-panel.ts';
+import { book, emailActionError } from './book.ts';
+import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
+import { emailIsScheduled } from './order.ts';
+import { refreshEmails } from './refresh.ts';
+import { fmtEoWhen } from './times.ts';
+import { decided, focusIn } from './view.ts';
+
+const DAY = 86_400_000;
+
+export async function askWhen(id: string): Promise<void> {
+  await working(id, 'scheduling', async () => {
+    const email = book.emails.get(id);
+    if (email) nowWith(id, { schedule: await suggested(email) });
+  });
+  focusIn(id, '.schedule-panel input');
+}
+
+async function suggested(email: EmailQueueItem): Promise<{ at: string; hint: string }> {
+  if (emailIsScheduled(email)) {
+    const at = Date.parse(email.scheduledAt ?? '') || Date.now();
+    return { at: fieldTime(at), hint: 'Currently scheduled — pick a new time.' };
+  }
+  const answer = await answerTo(tarvo.getEmailScheduleDefault({ messageId: email.id }));
+  const at = (answer.ok && answer.whenMs) || Date.now() + DAY;
+  const label = answer.ok && answer.localLabel;
+  return { at: fieldTime(at), hint: label ? `Suggested: ${label}` : 'Pick a send time.' };
+}
+
+export function emailSchedulePanel(email: EmailQueueItem) {
+  const { id } = email;
+  const { schedule, work } = underWayWith(id);
+  if (!schedule) return undefined;
+  return schedulePanel({
+    ...schedule,
+    label: emailIsScheduled(email) ? 'Reschedule' : 'Schedule send',
+    isBusy: work === 'scheduling',
+    pick: (at) => nowWith(id, { schedule: { ...schedule, at } }),
+    done: (at) => setTime(id, at),
+    cancel() {
+      nowWith(id, { schedule: undefined });
+      focusIn(id, '.when');
+    },
+  });
+}
+
+async function setTime(id: string, picked: string): Promise<void> {
+  const whenMs = pickedMoment(picked);
+  if (whenMs === undefined) return;
+  await working(id, 'scheduling', async () => {
+    if (!(await storeEdit(id))) return;
+    const email = book.emails.get(id);
+    if (!email) return;
+    const { agentId, subject, bodyText } = email;
+    const chosen = { agentId, messageId: id, whenMs };
+    const answer = await answerTo(
+      emailIsScheduled(email)
+        ? tarvo.rescheduleEmail(chosen)
+        : tarvo.scheduleEmailSend({ ...chosen, subject, bodyText }),
+    );
+    if (!answer.ok) return emailActionError(answer);
+    nowWith(id, { schedule: undefined });
+    showSimpleToast(`Scheduled for ${fmtEoWhen(answer.scheduledAt || whenMs)}`);
+    decided(id);
+    await refreshEmails();
+  });
+}

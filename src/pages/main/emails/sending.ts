@@ -1,0 +1,110 @@
+// Follows the e-mails that go out, one at a time for all agents, with a pause after each.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
+import { region, showSimpleToast } from '../../kit/kit.ts';
+import { book, changeEmail, emailActionError, emailChanged } from './book.ts';
+import { refreshSoon } from './refresh.ts';
+import { emailSendState as now, secondsLeft } from './send-state.ts';
+
+export function startSending(): void {
+  tarvo.onOutreachEmailProgress((progress) => {
+    const wasActive = now.isActive;
+    for (const id of follow(progress)) emailChanged(id);
+    if (wasActive !== now.isActive) emailChanged(null);
+    sendingLine.draw();
+    if (!progress.agentId || progress.agentId === book.agentId) refreshSoon();
+  });
+}
+
+/** Answers the e-mails that now look different. */
+function follow(progress: EmailSendProgress): Set<string> {
+  const { phase, messageId: id = '', error, email, remaining } = progress;
+  const concerned = new Set([id, now.current ?? '', now.waiting ?? '']);
+  if (phase === 'idle') {
+    for (const one of now.queued) concerned.add(one);
+    now.queued.clear();
+    Object.assign(now, { isActive: false, isStopping: false, current: null, waiting: null });
+    Object.assign(now, { waitUntil: 0, sent: 0, remaining: 0 });
+    return concerned;
+  }
+  now.remaining = remaining ?? now.remaining;
+  const isToCome = phase === 'queued' || phase === 'waiting';
+  if (isToCome) now.queued.add(id);
+  else now.queued.delete(id);
+  if ((isToCome || phase === 'sending') && !now.isActive) {
+    Object.assign(now, { isActive: true, activeSince: performance.now() });
+  }
+  if (phase === 'sending') now.current = id;
+  else if (phase === 'waiting' || now.current === id) now.current = null;
+  if (phase === 'waiting') wait(id, progress);
+  else if (now.waiting === id) now.waiting = null;
+  if (phase === 'sent') {
+    now.sent++;
+    changeEmail(id, { status: 'sent', sentAt: new Date().toISOString() });
+  }
+  if (phase === 'failed' && error) showSimpleToast(`${email || 'Send failed'}: ${error}`);
+  if (phase === 'blocked') showSimpleToast(error || 'Email sending is unavailable.');
+  return concerned;
+}
+
+let ticking: ReturnType<typeof setInterval> | undefined;
+
+/** The page counts down by itself, and reads nothing meanwhile. */
+function wait(id: string, { resumeAt, waitMs = 0 }: EmailSendProgress): void {
+  Object.assign(now, { waiting: id, waitUntil: resumeAt ?? Date.now() + waitMs });
+  ticking ??= setInterval(() => {
+    secondsLeft.draw();
+    if (Date.now() < now.waitUntil) return;
+    clearInterval(ticking);
+    ticking = undefined;
+    refreshSoon();
+  }, 1000);
+}
+
+/** Nobody reads a button and presses it that quickly: the press was meant for the one that stood there before. */
+const READ_MS = 500;
+
+async function stopSending(event: MouseEvent): Promise<void> {
+  if (event.detail > 1 || performance.now() - now.activeSince < READ_MS || now.isStopping) return;
+  now.isStopping = true;
+  sendingLine.draw();
+  const answer = await answerTo(tarvo.cancelEmailSends());
+  if (answer.ok) {
+    const dropped = [...now.queued];
+    now.queued.clear();
+    Object.assign(now, { waiting: null, remaining: 0 });
+    for (const id of dropped) emailChanged(id);
+    showSimpleToast('Stopping — remaining drafts are kept for later.');
+  } else {
+    now.isStopping = false;
+    emailActionError(answer);
+  }
+  sendingLine.draw();
+}
+
+/** How far it is, and what is next. */
+export const sendingLine = region(() => {
+  if (!now.isActive) return nothing;
+  const { sent, remaining, current, queued, isStopping } = now;
+  const total = sent + (current ? 1 : 0) + Math.max(remaining, queued.size);
+  return html`<div class="card sending-line">
+    <i class="dot good live"></i>
+    <p role="status"><b>Sent ${sent} of ${total}</b> ${next()}</p>
+    <progress class="progress" aria-hidden="true" max=${total || 1} value=${sent}></progress>
+    <button class="button small" ?disabled=${isStopping} aria-busy=${isStopping} @click=${stopSending}>Stop sending</button>
+  </div>`;
+});
+
+function next() {
+  const nameOf = (id: string) => {
+    const { to } = book.emails.get(id) ?? {};
+    return to?.name || to?.email || 'the next person';
+  };
+  const seconds = html`<span aria-hidden="true">${secondsLeft()} s</span>`;
+  if (now.current) return `sending to ${nameOf(now.current)}…`;
+  // The pause runs to its end, and what is queued before that is stopped as well.
+  if (now.isStopping)
+    return now.waitUntil > Date.now() ? html`stopped, ready again in ${seconds}` : 'stopping…';
+  return now.waiting ? html`next to ${nameOf(now.waiting)} in ${seconds}` : nothing;
+}

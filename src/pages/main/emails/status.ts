@@ -1,0 +1,45 @@
+// Where an e-mail stands, in a few words, and what forbids it to go out.
+
+import { html } from 'lit-html';
+import type { EmailQueueItem, ReplyProtection } from '../../../shared/shared.ts';
+import { emailIsScheduled } from './order.ts';
+import { emailSendState, secondsLeft } from './send-state.ts';
+import { fmtEoWhen } from './times.ts';
+
+const STATUS: Partial<Record<EmailQueueItem['status'], [text: string, tone?: 'bad' | 'good']>> = {
+  sent: ['Sent', 'good'],
+  sending: ['Sending…'],
+  skipped: ['Skipped'],
+  cancelled: ['Cancelled'],
+  failed: ['Failed', 'bad'],
+  approved: ['Ready to send'],
+};
+
+export function emailStatus(email: EmailQueueItem) {
+  const { id, status, scheduledAt } = email;
+  const { current, waiting, queued } = emailSendState;
+  if (current === id || status === 'sending') return live('Sending…');
+  if (waiting === id) return live(html`Next send in ${secondsLeft()}s…`);
+  if (queued.has(id)) return html`<span class="status">In send queue</span>`;
+  if (emailIsScheduled(email)) {
+    return html`<span class="status">Scheduled · ${fmtEoWhen(scheduledAt ?? '')}</span>`;
+  }
+  const [text, tone = ''] = STATUS[status] ?? ['Pending'];
+  return html`<span class="status ${tone}">${text}</span>`;
+}
+
+const live = (text: unknown) => html`<span class="status"><i class="dot good live"></i>${text}</span>`;
+
+const PROTECTIONS: Record<string, string> = {
+  replied: 'Replied',
+  unsubscribed: 'Unsubscribed',
+  bounced: 'Bounced',
+  held: 'Follow-ups paused',
+  manual: 'Suppressed',
+  complained: 'Suppressed',
+};
+
+export function replyProtectionLabel({ kind, reason, updated_at: since, until_at: until }: ReplyProtection) {
+  return html`<b>${PROTECTIONS[kind] ?? 'Outreach stopped'}</b> ${reason}
+    <small>${fmtEoWhen(since)}${until ? ` · Until ${fmtEoWhen(until)}` : ''}</small>`;
+}

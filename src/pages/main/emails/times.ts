@@ -1,0 +1,30 @@
+// Days and times as the e-mail workspace writes them.
+
+import { localFormat } from '../../kit/kit.ts';
+
+const DAY = 86_400_000;
+const monthAndDay = localFormat({ month: 'short', day: 'numeric' });
+const when = localFormat({
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
+
+const atNoon = (at: number) => new Date(at).setHours(12, 0, 0, 0);
+
+/** "tomorrow", "Jul 17". A date without a time is a day of the user's calendar; what is no date stays as it is. */
+export function fmtEoDay(text: string, now = Date.now()): string {
+  if (!text) return '';
+  const at = Date.parse(text.length === 10 ? `${text}T12:00` : text);
+  if (Number.isNaN(at)) return text;
+  const days = Math.round((at - atNoon(now)) / DAY);
+  return { 0: 'today', 1: 'tomorrow', [-1]: 'yesterday' }[days] ?? monthAndDay(at);
+}
+
+/** "Thu, Jul 17, 11:00 AM" */
+export function fmtEoWhen(time: string | number): string {
+  const at = new Date(time).getTime();
+  return Number.isNaN(at) ? '' : when(at);
+}

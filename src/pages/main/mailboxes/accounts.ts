@@ -1,0 +1,77 @@
+// The mailboxes that e-mails go out from, as the page last read them.
+
+import { answerTo, type EmailAccount, type ListedEmailAccount } from '../../../shared/shared.ts';
+
+/** A sync tells of itself several times within a moment. */
+const AFTER_BURST = 250;
+
+const book = { all: [] as readonly ListedEmailAccount[], hasFailed: false, isRead: false };
+
+/** In the order in which they were added. */
+export function mailboxes(): readonly ListedEmailAccount[] {
+  return book.all;
+}
+
+export function mailboxesKnown(): 'not yet' | 'failed' | 'known' {
+  if (book.hasFailed) return 'failed';
+  return book.isRead ? 'known' : 'not yet';
+}
+
+let reads = 0;
+
+/** Of several answers under way only the last one counts. */
+export async function readMailboxes(): Promise<readonly ListedEmailAccount[]> {
+  const read = ++reads;
+  const answer = await answerTo(tarvo.listEmailAccounts());
+  if (read !== reads) return book.all;
+  Object.assign(book, { all: answer.ok ? answer.accounts : [], hasFailed: !answer.ok, isRead: true });
+  for (const listener of readListeners) listener();
+  return book.all;
+}
+
+const readListeners: (() => void)[] = [];
+
+/** Called whenever they were read. */
+export function onMailboxes(listener: () => void): void {
+  readListeners.push(listener);
+}
+
+const storedListeners: (() => void)[] = [];
+
+/** Called after the user has changed, added or removed one. */
+export function onMailboxStored(listener: () => void): void {
+  storedListeners.push(listener);
+}
+
+export async function mailboxStored(): Promise<void> {
+  await readMailboxes();
+  for (const listener of storedListeners) listener();
+}
+
+export function startMailboxes(): void {
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  tarvo.onEmailInboxStatus(() => {
+    clearTimeout(waiting);
+    waiting = setTimeout(readMailboxes, AFTER_BURST);
+  });
+}
+
+export function nameOf({ label, from_email: address }: Pick<EmailAccount, 'label' | 'from_email'>): string {
+  return label || address || 'Sending account';
+}
+
+/** Whether replies would be noticed, which is what follow-ups stand on. */
+export function isProtected(account: Pick<EmailAccount, 'inbox_enabled' | 'inbox_status'>): boolean {
+  return Boolean(account.inbox_enabled) && account.inbox_status === 'ready';
+}
+
+const STATUS: Partial<Record<EmailAccount['inbox_status'], string>> = {
+  syncing: '↻ Checking missed replies',
+  ready: '✓ Reply protection active',
+  reconnect: '⚠ Reconnect Google',
+};
+
+export function inboxStatusLabel(account?: Pick<EmailAccount, 'inbox_enabled' | 'inbox_status'>): string {
+  if (!account?.inbox_enabled) return '○ Inbox disconnected';
+  return STATUS[account.inbox_status] ?? '⚠ Inbox needs attention';
+}

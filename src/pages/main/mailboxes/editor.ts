@@ -1,0 +1,227 @@
+// One mailbox in the modal: what is typed, and what is tried out with it before it is saved.
+
+import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';
+import { confirmDialog, confirmDiscard, showSimpleToast } from '../../kit/kit.ts';
+import { mailboxes, mailboxStored, readMailboxes } from './accounts.ts';
+import { accountOf, formOf, type MailboxForm, problemOf } from './form.ts';
+import { PROVIDER_PRESETS, type Provider, secureAfter } from './providers.ts';
+import { removeMailbox } from './removing.ts';
+
+export type Work = 'testing' | 'testing-inbox' | 'connecting' | 'checking' | 'saving' | 'removing';
+
+export interface Result {
+  text: string;
+  tone: 'good' | 'bad' | '';
+}
+
+export type Editor = ReturnType<typeof createEditor>;
+
+interface EditorOptions {
+  /** Absent: a new one. */
+  account?: ListedEmailAccount;
+  isGoogle?: boolean;
+  draw(): void;
+  /** Back to the list, with everything saved. */
+  done(): void;
+  /** Begins afresh with what is stored. */
+  reopen(id: string): void;
+  /** Shown no longer, so that answers which come late change nothing. */
+  isGone(): boolean;
+}
+
+const NOTHING: Result = { text: '', tone: '' };
+const bad = (text: string): Result => ({ text, tone: 'bad' });
+
+export function createEditor(options: EditorOptions) {
+  const { account, draw, done, reopen, isGone } = options;
+  const id = account?.id;
+  const editor = {
+    id,
+    form: formOf(account),
+    isGoogle: options.isGoogle ?? account?.auth_type === 'google',
+    connectionId: undefined as string | undefined,
+    isTested: false,
+    isTouched: false,
+    /** Servers, ports and folders, which most people never have to see. */
+    showsServers: false,
+    work: undefined as Work | undefined,
+    result: NOTHING,
+    inboxResult: NOTHING,
+    folders: [] as string[],
+    /** As it is stored now: its inbox changes by itself. */
+    stored: () => mailboxes().find((one) => one.id === id),
+    change,
+    setProvider,
+    setGoogle,
+    toggleServers,
+    test,
+    testInbox,
+    connect,
+    checkInbox,
+    disconnectInbox,
+    save,
+    remove,
+    mayLeave: async () => !editor.isTouched || (await confirmDiscard()),
+  };
+  /** What was tried out is no longer what stands there. */
+  let edits = 0;
+
+  /** One request at a time. Answers false when the editor was left meanwhile. */
+  async function working(work: Work, run: () => Promise<unknown>): Promise<boolean> {
+    if (editor.work) return false;
+    editor.work = work;
+    draw();
+    await run();
+    editor.work = undefined;
+    if (!isGone()) draw();
+    return !isGone();
+  }
+
+  function touched(): void {
+    edits++;
+    editor.isTested = false;
+    editor.isTouched = true;
+  }
+
+  function change(changes: Partial<MailboxForm>): void {
+    const { form } = editor;
+    // Nearly everywhere people log in with their address.
+    const username = !id && changes.fromEmail !== undefined && form.username === form.fromEmail;
+    if (username) changes.username = changes.fromEmail;
+    if (changes.smtpPort !== undefined) changes.smtpSecure = secureAfter(changes.smtpPort, form.smtpSecure);
+    Object.assign(form, changes);
+    touched();
+    draw();
+  }
+
+  function setProvider(provider: Provider): void {
+    Object.assign(editor.form, { provider }, PROVIDER_PRESETS[provider].servers);
+    editor.result = NOTHING;
+    touched();
+    draw();
+  }
+
+  /** Only of a new mailbox. */
+  function setGoogle(isGoogle: boolean): void {
+    Object.assign(editor, { isGoogle, result: NOTHING });
+    draw();
+  }
+
+  function toggleServers(): void {
+    editor.showsServers = !editor.showsServers;
+    draw();
+  }
+
+  const form = () => accountOf(editor.form, id, editor.connectionId);
+
+  async function test(): Promise<void> {
+    await working('testing', async () => {
+      const tested = edits;
+      const { password } = editor.form;
+      const answer = await answerTo(
+        tarvo.verifyEmailAccount({ accountId: id, account: form(), password: password || undefined }),
+      );
+      editor.isTested = answer.ok && tested === edits;
+      editor.result = answer.ok
+        ? { text: '✓ Sending connection works. Test inbox access separately.', tone: 'good' }
+        : bad(answer.error || 'Could not connect. Check host, port and credentials.');
+    });
+  }
+
+  async function testInbox(): Promise<void> {
+    editor.inboxResult = { text: 'Checking inbox access...', tone: '' };
+    await working('testing-inbox', async () => {
+      const { password } = editor.form;
+      const answer = await answerTo(
+        tarvo.testEmailInbox({ accountId: id, account: form(), password: password || undefined }),
+      );
+      if (!answer.ok) {
+        editor.inboxResult = bad(answer.error || 'Inbox connection failed.');
+        return;
+      }
+      editor.inboxResult = { text: '✓ Inbox connection works. Save to start monitoring.', tone: 'good' };
+      editor.folders = answer.folders;
+      editor.form.inboxEnabled = true;
+      editor.isTouched = true;
+    });
+  }
+
+  /** The user goes on in the system's browser, which may take minutes. */
+  async function connect(): Promise<void> {
+    editor.result = { text: 'Complete the connection in your browser.', tone: '' };
+    const isHere = await working('connecting', async () => {
+      const answer = await answerTo(tarvo.connectGoogleEmail({ accountId: id }));
+      if (!answer.ok) {
+        editor.result = bad(answer.error || 'Google connection failed.');
+        return;
+      }
+      editor.connectionId = answer.connectionId;
+      Object.assign(editor.form, { fromEmail: answer.email, username: answer.email });
+      editor.isTested = true;
+      editor.isTouched = true;
+      editor.result = { text: 'Google connected. Save your sender details to finish.', tone: 'good' };
+    });
+    if (isHere && id) await readMailboxes();
+  }
+
+  async function checkInbox(): Promise<void> {
+    if (!id) return;
+    await working('checking', async () => {
+      const answer = await answerTo(tarvo.syncEmailInbox({ accountId: id }));
+      if (!answer.ok) editor.result = bad(answer.error || 'Inbox check failed.');
+      await readMailboxes();
+    });
+  }
+
+  async function disconnectInbox(): Promise<void> {
+    if (!id) return;
+    const question = 'Disconnect inbox monitoring? Follow-ups and scheduled outreach will pause.';
+    if (!(await confirmDialog(question, { yes: 'Disconnect', danger: true }))) return;
+    const answer = await answerTo(tarvo.disconnectEmailInbox({ accountId: id }));
+    await readMailboxes();
+    if (isGone()) return;
+    if (answer.ok) return reopen(id);
+    editor.result = bad(answer.error || 'Could not disconnect the inbox.');
+    draw();
+  }
+
+  async function save(): Promise<void> {
+    const { isGoogle, isTested, connectionId } = editor;
+    const standing = { isNew: !id, isGoogle, isTested, isConnected: connectionId !== undefined };
+    const problem = problemOf(editor.form, standing);
+    editor.result = problem ? bad(problem) : NOTHING;
+    if (problem) return draw();
+    let isSaved = false;
+    const isHere = await working('saving', async () => {
+      const { password } = editor.form;
+      const answer = await answerTo(
+        tarvo.saveEmailAccount({ account: form(), password: password || undefined }),
+      );
+      isSaved = answer.ok;
+      if (!answer.ok) {
+        editor.result = bad(answer.error || 'Could not save the account.');
+        return;
+      }
+      showSimpleToast(
+        answer.verified
+          ? 'Email account saved & verified'
+          : 'Saved — but verification failed; re-test before sending',
+      );
+      await mailboxStored();
+    });
+    if (isHere && isSaved) done();
+  }
+
+  async function remove(): Promise<void> {
+    if (!account) return;
+    let isRemoved = false;
+    const isHere = await working('removing', async () => {
+      const problem = await removeMailbox(account);
+      isRemoved = problem === '';
+      editor.result = problem ? bad(problem) : NOTHING;
+    });
+    if (isHere && isRemoved) done();
+  }
+
+  return editor;
+}

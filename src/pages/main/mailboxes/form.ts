@@ -1,0 +1,121 @@
+// A mailbox as the user fills it in. Values in, values out.
+
+import { type EmailAccount, type EmailAccountForm, emailFooter } from '../../../shared/shared.ts';
+import type { Provider, Servers } from './providers.ts';
+
+/** Numbers stand as they are typed. */
+export interface MailboxForm extends Servers {
+  label: string;
+  provider: Provider;
+  fromName: string;
+  fromEmail: string;
+  username: string;
+  password: string;
+  physicalAddress: string;
+  signatureText: string;
+  unsubscribeText: string;
+  dailyCap: string;
+  inboxEnabled: boolean;
+  inboxUsername: string;
+  inboxPassword: string;
+  clearInboxPassword: boolean;
+  /** One in a line. */
+  inboxFolders: string;
+}
+
+export function formOf(account?: EmailAccount): MailboxForm {
+  return {
+    label: account?.label ?? '',
+    provider: 'custom',
+    fromName: account?.from_name ?? '',
+    fromEmail: account?.from_email ?? '',
+    smtpHost: account?.smtp_host ?? '',
+    smtpPort: String(account?.smtp_port || 465),
+    smtpSecure: Boolean(account?.smtp_secure ?? true),
+    imapHost: account?.imap_host ?? '',
+    imapPort: String(account?.imap_port || 993),
+    imapSecure: Boolean(account?.imap_secure ?? true),
+    username: account?.username ?? '',
+    password: '',
+    physicalAddress: account?.physical_address ?? '',
+    signatureText: account?.signature_text ?? '',
+    unsubscribeText: account?.unsubscribe_text ?? '',
+    dailyCap: String(account?.daily_cap || 50),
+    inboxEnabled: Boolean(account?.inbox_enabled),
+    inboxUsername: account?.inbox_username ?? '',
+    inboxPassword: '',
+    clearInboxPassword: false,
+    inboxFolders: foldersOf(account).join('\n'),
+  };
+}
+
+function foldersOf(account?: EmailAccount): string[] {
+  try {
+    const folders = JSON.parse(account?.inbox_folders_json || '[]');
+    return Array.isArray(folders) ? folders.map(String) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** What is stored and tested; the password travels beside it. */
+export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: string): EmailAccountForm {
+  return {
+    id,
+    googleConnectionId,
+    label: form.label.trim(),
+    fromName: form.fromName.trim(),
+    fromEmail: form.fromEmail.trim(),
+    smtpHost: form.smtpHost.trim(),
+    smtpPort: Number(form.smtpPort) || 465,
+    smtpSecure: form.smtpSecure,
+    imapHost: form.imapHost.trim(),
+    imapPort: Number(form.imapPort) || 993,
+    imapSecure: form.imapSecure,
+    username: form.username.trim(),
+    physicalAddress: form.physicalAddress.trim(),
+    signatureText: form.signatureText,
+    dailyCap: Number(form.dailyCap) || 50,
+    unsubscribeEnabled: true,
+    unsubscribeText: form.unsubscribeText.trim(),
+    inboxEnabled: form.inboxEnabled,
+    inboxUsername: form.inboxUsername.trim(),
+    inboxPassword: form.inboxPassword,
+    clearInboxPassword: form.clearInboxPassword,
+    inboxFolders: form.inboxFolders
+      .split('\n')
+      .map((folder) => folder.trim())
+      .filter(Boolean),
+  };
+}
+
+export interface Standing {
+  isNew: boolean;
+  isGoogle: boolean;
+  /** Google has given access. */
+  isConnected: boolean;
+  /** The form as it is has reached its server. */
+  isTested: boolean;
+}
+
+/** Why it cannot be saved; empty when it can. */
+export function problemOf(form: MailboxForm, standing: Standing): string {
+  const { isNew, isGoogle, isConnected, isTested } = standing;
+  const isFilled = (...names: (keyof MailboxForm)[]) => names.every((name) => String(form[name]).trim());
+  if (isGoogle && isNew && !isConnected) return 'Connect Google first.';
+  if (!isFilled('fromEmail') || (!isGoogle && !isFilled('smtpHost', 'username'))) {
+    return 'From email, SMTP host and username are required.';
+  }
+  if (!isFilled('physicalAddress')) return 'A physical mailing address is required by CAN-SPAM.';
+  if (!isNew || isGoogle) return '';
+  if (!form.password) return 'Enter the account password.';
+  return isTested ? '' : 'Run "Test connection" first. New accounts must verify before saving.';
+}
+
+export function footerOf({ signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {
+  return emailFooter({
+    signature: signatureText,
+    address: physicalAddress.trim() || '(your valid postal address)',
+    unsubscribe: unsubscribeText,
+  });
+}

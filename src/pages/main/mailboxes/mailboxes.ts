@@ -1,0 +1,14 @@
+// The mailboxes that e-mails go out from, and the addresses that get none.
+
+export {
+  inboxStatusLabel,
+  isProtected,
+  mailboxes,
+  nameOf as mailboxName,
+  onMailboxes,
+  onMailboxStored,
+  readMailboxes,
+  startMailboxes,
+} from './accounts.ts';
+export { openMailboxes } from './modal.ts';
+export { openEmailSuppression } from './suppression.ts';

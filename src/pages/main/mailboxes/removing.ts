@@ -1,0 +1,45 @@
+// Takes a mailbox away. What still sends from it goes to another one, if the user wants that.
+
+import { type AccountUsage, answerTo, type EmailAccount } from '../../../shared/shared.ts';
+import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { mailboxStored, nameOf, readMailboxes } from './accounts.ts';
+
+/** Undefined when the user has thought better of it, otherwise what went wrong, or nothing. */
+export async function removeMailbox({ id: accountId }: EmailAccount): Promise<string | undefined> {
+  const usage = await answerTo(tarvo.emailAccountUsage({ accountId }));
+  // Whoever cannot tell what depends on it does not throw it away.
+  if (!usage.ok) return usage.error || 'Could not tell what still sends from this mailbox.';
+  const choice = await ask(accountId, usage);
+  if (!choice) return undefined;
+
+  const answer = await answerTo(tarvo.deleteEmailAccount({ accountId, force: true, ...choice }));
+  if (!answer.ok) return answer.error || 'Could not remove the account.';
+  showSimpleToast(answer.reassigned ? 'Account removed and its emails moved.' : 'Account removed.');
+  await mailboxStored();
+  return '';
+}
+
+async function ask(id: string, usage: AccountUsage): Promise<{ reassignTo?: string } | undefined> {
+  const what = attached(usage);
+  const mayGo = async (question: string) =>
+    (await confirmDialog(question, { yes: 'Remove', danger: true })) ? {} : undefined;
+  if (!what) return mayGo('Remove this email account? Queued drafts stay, but sending from it stops.');
+  const target = (await readMailboxes()).find((one) => one.id !== id);
+  if (!target) {
+    return mayGo(
+      `${what} still send from this mailbox and you have no other one. Remove it anyway? Those emails cannot send until you add a new account.`,
+    );
+  }
+  const question = `${what} still send from this mailbox. Move them to "${nameOf(target)}"?\n\nOK moves them, Cancel removes the mailbox and leaves them without a sender.`;
+  if (await confirmDialog(question)) return { reassignTo: target.id };
+  return mayGo('Remove it and leave those emails without a sender?');
+}
+
+/** "2 campaigns and 1 unsent draft"; empty when nothing needs it. */
+export function attached({ campaigns, draftCount }: AccountUsage): string {
+  const several = (count: number, noun: string) =>
+    count > 0 ? `${count} ${noun}${count === 1 ? '' : 's'}` : '';
+  return [several(campaigns.length, 'campaign'), several(draftCount, 'unsent draft')]
+    .filter(Boolean)
+    .join(' and ');
+}

@@ -1,0 +1,89 @@
+// The addresses that no campaign ever writes to. Whoever unsubscribes gets here by himself.
+
+import { html } from 'lit-html';
+import { answerTo, type SuppressedEmail } from '../../../shared/shared.ts';
+import {
+  emptyState,
+  loadingState,
+  type Overlay,
+  openModal,
+  showSimpleToast,
+  workButton,
+} from '../../kit/kit.ts';
+
+export function openEmailSuppression(): void {
+  let entries: SuppressedEmail[] | undefined;
+  let typed = '';
+
+  async function read(): Promise<void> {
+    const answer = await answerTo(tarvo.listEmailSuppression());
+    entries = answer.ok ? answer.entries : [];
+    modal.draw();
+  }
+
+  async function add(): Promise<void> {
+    const email = typed.trim();
+    if (!email.includes('@')) return showSimpleToast('Enter a valid email address.');
+    const answer = await answerTo(tarvo.addEmailSuppression({ email }));
+    if (!answer.ok) return showSimpleToast(answer.error || 'Something went wrong.');
+    // Somebody quick types the next one already.
+    if (typed.trim() === email) typed = '';
+    await read();
+  }
+
+  async function remove({ email }: SuppressedEmail): Promise<void> {
+    await answerTo(tarvo.removeEmailSuppression({ email }));
+    await read();
+  }
+
+  const modal: Overlay = openModal({
+    id: 'email-suppression-modal',
+    title: 'Suppression list',
+    subtitle: 'These addresses are excluded from every campaign.',
+    size: 'wide',
+    sticky: true,
+    body: () => html`<div class="suppression">
+      <p>Addresses here are never emailed. Add replies, unsubscribes, or bounced addresses manually in this release.</p>
+      <form
+        class="add"
+        @submit=${(event: Event) => {
+          event.preventDefault();
+          add();
+        }}
+      >
+        <input
+          class="input"
+          aria-label="Address to add"
+          placeholder="jonas@praxis-brandt.example"
+          spellcheck="false"
+          autocomplete="off"
+          autofocus
+          .value=${typed}
+          @input=${(event: Event) => {
+            typed = (event.target as HTMLInputElement).value;
+            modal.draw();
+          }}
+        />
+        ${workButton({ label: 'Add', id: 'email-suppression-add', run: add })}
+      </form>
+      ${table()}
+    </div>`,
+  });
+  read();
+
+  function table() {
+    if (!entries) return loadingState();
+    if (entries.length === 0) return emptyState({ icon: 'hand', text: 'No suppressed addresses.' });
+    return html`<table>
+      <thead><tr><th>Email</th><th>Reason</th><th>Date</th><th><span class="unseen">Remove</span></th></tr></thead>
+      <tbody>${entries.map(
+        (entry) => html`<tr>
+          <td><span class="cut" data-tip=${entry.email}>${entry.email}</span></td>
+          <td>${entry.reason || 'manual'}</td>
+          <td>${entry.created_at ? new Date(entry.created_at).toLocaleDateString() : '—'}</td>
+          <td><button class="button small quiet" aria-label="Remove ${entry.email}" @click=${() => remove(entry)}>Remove</button></td>
+        </tr>`,
+      )}</tbody>
+    </table>`;
+  }
+}

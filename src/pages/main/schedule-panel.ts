@@ -1,0 +1,61 @@
+// Asks when a draft shall go out, in place of its buttons.
+
+import { html } from 'lit-html';
+import { showSimpleToast } from '../kit/kit.ts';
+import './schedule-panel.css';
+
+export interface SchedulePanel {
+  /** As the field has it: `fieldTime` writes it, `pickedMoment` reads it. */
+  at: string;
+  hint: string;
+  /** Of the button. */
+  label: string;
+  isBusy: boolean;
+  pick(at: string): void;
+  done(at: string): void;
+  cancel(): void;
+}
+
+export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: SchedulePanel) {
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') cancel();
+    else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) done(at);
+    else return;
+    event.preventDefault();
+  };
+  return html`<div class="well schedule-panel" role="group" aria-label="Schedule" @keydown=${onKey}>
+    <input
+      class="input"
+      type="datetime-local"
+      aria-label="Date and time"
+      .value=${at}
+      @input=${(event: Event) => pick((event.target as HTMLInputElement).value)}
+    />
+    <span class="buttons">
+      <button class="button small quiet" @click=${cancel}>Cancel</button>
+      <button class="button small primary" aria-busy=${isBusy} @click=${() => done(at)}>${label}</button>
+    </span>
+    <p>${hint}</p>
+  </div>`;
+}
+
+const MINUTE = 60_000;
+
+export function nextMinute(at: number): number {
+  return Math.ceil(at / MINUTE) * MINUTE;
+}
+
+/** To the minute, in local time: "2026-03-05T09:30". */
+export function fieldTime(at: number): string {
+  const local = new Date(at - new Date(at).getTimezoneOffset() * MINUTE);
+  return local.toISOString().slice(0, 16);
+}
+
+/** Undefined, and told to the user, where it is none or has passed. The minute that runs is not over. */
+export function pickedMoment(at: string): number | undefined {
+  const moment = new Date(at).getTime();
+  if (Number.isNaN(moment)) showSimpleToast('Pick a valid date and time.');
+  else if (moment + MINUTE <= Date.now()) showSimpleToast('That time is in the past — pick a future time.');
+  else return moment;
+  return undefined;
+}

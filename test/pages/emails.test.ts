@@ -1,0 +1,329 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { activityCells } from '../../src/pages/main/emails/activity.ts';
+import { inOrder, isBlocked } from '../../src/pages/main/emails/order.ts';
+import { stepsOf } from '../../src/pages/main/emails/steps.ts';
+import { fmtEoDay } from '../../src/pages/main/emails/times.ts';
+import { type EmailQueueItem, type ReplyProtection, todayKey } from '../../src/shared/shared.ts';
+import { initial } from './agents.ts';
+import { campaign, email, mailbox, profile } from './emails.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+test('what waits for the user stands first, and each kind can be seen alone', () => {
+  const at = (hour: number) => `2026-03-05T0${hour}:00:00.000Z`;
+  const all = [
+    email('skipped', { status: 'skipped' }),
+    email('sent', { status: 'sent' }),
+    email('scheduled', { status: 'approved', scheduledAt: at(9), sequenceStep: 1 }),
+    email('approved', { status: 'approved' }),
+    email('old', { createdAt: at(1) }),
+    email('new', { createdAt: at(2), sequenceStep: 2 }),
+    email('failed', { status: 'failed' }),
+  ];
+  const ids = (items: EmailQueueItem[]) => items.map(({ id }) => id);
+  expect(ids(inOrder(all, 'all'))).toEqual([
+    'new',
+    'old',
+    'approved',
+    'scheduled',
+    'failed',
+    'sent',
+    'skipped',
+  ]);
+  expect(ids(inOrder(all, 'followup'))).toEqual(['new', 'scheduled']);
+});
+
+test.each([
+  ['replied', 0, false],
+  ['replied', 1, true],
+  ['held', 0, true],
+] as const)('an address that is "%s" holds back step %d: %s', (kind, sequenceStep, blocked) => {
+  const replyProtection: ReplyProtection = { kind, reason: '', updated_at: '' };
+  expect(isBlocked(email('a', { replyProtection, sequenceStep }))).toBe(blocked);
+});
+
+test.each([
+  ['2026-03-05', 'today'],
+  ['2026-03-06', 'tomorrow'],
+  ['2026-03-04', 'yesterday'],
+  ['2026-03-09', 'Mar 9'],
+  ['soon', 'soon'],
+  ['', ''],
+])('the day %s is "%s"', (date, text) => {
+  expect(fmtEoDay(date, new Date(2026, 2, 5, 23, 30).getTime())).toBe(text);
+});
+
+test('twenty weeks of sending end with this week, also where the clocks change', () => {
+  const thursday = new Date(2026, 3, 2, 9).getTime();
+  const cells = activityCells([{ day: '2026-04-01', first_touch: 2, follow_ups: 5 }], thursday);
+  expect(cells).toHaveLength(140);
+  expect(new Set(cells.map(({ at }) => todayKey(at))).size).toBe(140);
+  expect(new Date(cells[0].at).getDay()).toBe(0);
+  expect(cells.filter(({ isFuture }) => isFuture)).toHaveLength(2);
+  expect(cells.at(-4)).toMatchObject({ level: 4, first: 2, followUps: 5 });
+});
+
+test('a follow-up shows what came before it and what may follow', () => {
+  const last = email('a', { sequenceStep: 2, totalSteps: 4, parentSentAt: '2020-01-02T12:00:00Z' });
+  expect(stepsOf(last).map(({ mark, text }) => `${mark} ${text}`)).toEqual([
+    '✓ Initial sent',
+    '✓ Step 2 sent Jan 2 · no reply',
+    '3 This draft',
+    '4 Last check-in after send',
+  ]);
+  expect(stepsOf(email('b', { sequenceStep: 1, totalSteps: 0 }))).toHaveLength(2);
+});
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main?.close());
+
+/** The workspace with these e-mails, which behave as the main process keeps them. */
+async function open(emails: EmailQueueItem[], answers: Answers = {}, clock?: number) {
+  const change = (ids: string[], changes: Partial<EmailQueueItem>) => {
+    for (const one of emails) if (ids.includes(one.id)) Object.assign(one, changes);
+  };
+  main = await pages.open('main', {
+    clock,
+    answers: {
+      getEmailQueue: () => ({ ok: true, messages: structuredClone(emails) }),
+      listEmailAccounts: { ok: true, accounts: [mailbox('maya')] },
+      listEmailCampaigns: { ok: true, campaigns: [campaign('c1')] },
+      getLearningMode: { ok: true, mode: 'adaptive' },
+      updateEmailDraft({ messageId, subject, bodyText }) {
+        change([messageId], { subject, bodyText });
+        return { ok: true };
+      },
+      approveEmail({ messageId, messageIds = [messageId ?? ''] }) {
+        change(messageIds, { status: 'approved' });
+        return { ok: true, approved: messageIds, skipped: [] };
+      },
+      skipEmailMessage({ messageId }) {
+        change([messageId], { status: 'skipped' });
+        return { ok: true };
+      },
+      sendEmailNow: { ok: true },
+      ...answers,
+    },
+  });
+  await main.send('init', initial([profile]));
+  await main.click('nav button::-p-text(Outreach)');
+  if (emails.length > 0) await main.page.waitForSelector('.mail-row');
+  return { change };
+}
+
+const current = '.mail-row.current';
+const row = (id: string) => `.mail-row[data-key="${id}"]`;
+const body = `${current} .body`;
+const button = (text: string) => `${current} footer button::-p-text(${text})`;
+const text = (selector: string) => main.page.$eval(selector, (field) => (field as HTMLTextAreaElement).value);
+const read = () => main.page.evaluate(() => new Promise((next) => setTimeout(next, 550)));
+const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
+const progress = (fields: object) =>
+  main.send('outreach-email-progress', { agentId: 'profile', ...fields } as never);
+
+describe('who writes is left alone', () => {
+  test('while e-mails arrive, go out and change their place', async () => {
+    const emails = [email('a'), email('b', { createdAt: '2026-03-05T07:00:00.000Z' })];
+    const { change } = await open(emails);
+    await main.page.click(`${row('b')} .text`);
+    await main.page.keyboard.press('Home');
+    await main.page.keyboard.type('Dear ');
+
+    emails.unshift(email('c', { createdAt: '2026-03-05T09:00:00.000Z' }));
+    change(['b'], { status: 'approved' });
+    change(['a'], { status: 'sent' });
+    await updated();
+    await main.page.waitForSelector(row('c'));
+    await main.reads(`${row('a')} .status`, 'Sent');
+    await main.page.keyboard.type('old ');
+    expect(await text(body)).toBe('Dear old Text b');
+    expect(
+      await main.page.$$eval('.mail-row', (all) => all.map((one) => one.getAttribute('data-key'))),
+    ).toEqual(['c', 'b', 'a']);
+
+    // It stays when the row is left, and says so.
+    await main.page.click(`${row('c')} .text`);
+    await main.reads(`${row('b')} .mark`, 'Unsaved edit · Ready to send');
+    await main.reads(`${row('b')} .text`, 'Dear old Text b');
+  });
+
+  test('a click into a text that is shown in short leads to the same place in its field', async () => {
+    await open([email('a'), email('b', { bodyText: 'One two\n\nthree four' })]);
+    const at = await main.page.$eval(`${row('b')} .text`, (shown) => {
+      const node = [...shown.childNodes].find(({ nodeType }) => nodeType === Node.TEXT_NODE) as Text;
+      const range = document.createRange();
+      range.setStart(node, node.data.indexOf('three'));
+      range.collapse(true);
+      const { left, top, height } = range.getBoundingClientRect();
+      return { x: left + 1, y: top + height / 2 };
+    });
+    await main.page.mouse.click(at.x, at.y);
+    await main.page.keyboard.type('!');
+    expect(await text(body)).toBe('One two\n\n!three four');
+  });
+});
+
+describe('what goes out is what stands on the page', () => {
+  test('so an edit is stored before its e-mail is approved, and a refusal ends that', async () => {
+    await open([email('a'), email('b')], { updateEmailDraft: { ok: false, error: 'Draft not found' } });
+    await main.page.type(body, ', one word more');
+    await main.click(button('Approve'));
+    await main.reads('.toast', 'Draft not found');
+    expect(main.count('approveEmail')).toBe(0);
+    expect(await text(body)).toBe('Text a, one word more');
+
+    delete main.answers.updateEmailDraft;
+    main.answers.updateEmailDraft = { ok: true };
+    // The second click of a double click would meet the next e-mail.
+    await main.page.click(button('Approve'), { count: 2 });
+    await main.page.waitForSelector(`${current}${row('b')}`);
+    expect(await main.called('approveEmail')).toEqual([{ agentId: 'profile', messageId: 'a' }]);
+    expect((await main.called('updateEmailDraft', 2))[1]).toMatchObject({
+      bodyText: 'Text a, one word more',
+    });
+  });
+
+  test('approved ones are sent after a question, with what was typed into them', async () => {
+    await open(
+      [email('a', { status: 'approved' }), email('b', { status: 'approved', scheduledAt: '2030-01-01' })],
+      {
+        sendEmailAll: { ok: true, queued: 1 },
+      },
+    );
+    await main.page.type(`${current} .subject`, '!');
+    await main.click('.email-tools button::-p-text(Send 1 approved)');
+    await main.reads('.question p', /^Send 1 approved email\? They go out one by one/);
+    await main.click('.question button::-p-text(Send 1 email)');
+    await main.called('sendEmailAll');
+    expect(await main.called('updateEmailDraft')).toMatchObject([{ messageId: 'a', subject: 'Subject a!' }]);
+  });
+
+  test('a polished text is an edit like any other, with one way back', async () => {
+    await open([email('a')], { polishEmailDraft: { ok: true, bodyText: 'Short.' } });
+    await main.click(button('Polish'));
+    await main.click('.menu button::-p-text(Make it concise)');
+    await main.reads('.toast', 'Tightened — hit Save edit to keep it');
+    expect(await text(body)).toBe('Short.');
+    await main.click(button('Undo'));
+    expect(await text(body)).toBe('Text a');
+    expect(main.count('updateEmailDraft')).toBe(0);
+
+    await main.page.type(body, '!');
+    await main.click(`${current} .under-buttons input`);
+    await main.click(`${current} button::-p-text(Save edit)`);
+    const [{ entry }] = await main.called('saveFeedback');
+    expect(entry).toMatchObject({ action: 'edited', original: 'Text a', final: 'Text a!', teach: false });
+  });
+});
+
+describe('while e-mails go out', () => {
+  test('the page counts down by itself and reads nothing', async () => {
+    const start = Date.now();
+    await open([email('a', { status: 'approved' }), email('b', { status: 'approved' })], {}, start);
+    await main.click(button('Send now'));
+    expect(await main.called('sendEmailNow')).toEqual([{ agentId: 'profile', messageId: 'a' }]);
+    await main.reads(`${row('a')} .status`, 'In send queue');
+    await progress({ phase: 'queued', messageId: 'b', remaining: 1 });
+    await progress({ phase: 'sending', messageId: 'a', remaining: 1 });
+    await main.reads('.sending-line p', 'Sent 0 of 2 sending to a@example.org…');
+    await progress({ phase: 'sent', messageId: 'a', remaining: 1 });
+    await progress({ phase: 'waiting', messageId: 'b', remaining: 1, resumeAt: start + 45_000 });
+    await main.pass(1000);
+    await main.reads('.sending-line p', 'Sent 1 of 2 next to b@example.org in 44 s');
+    const reads = main.count('getEmailQueue');
+    await main.pass(30_000);
+    await main.reads(`${row('b')} .status`, 'Next send in 14s…');
+    expect(main.count('getEmailQueue')).toBe(reads);
+    await main.pass(15_000);
+    await main.called('getEmailQueue', reads + 1);
+    await progress({
+      phase: 'failed',
+      messageId: 'b',
+      email: 'b@example.org',
+      error: 'Refused',
+      remaining: 0,
+    });
+    await main.reads('.toast', 'b@example.org: Refused');
+    await progress({ phase: 'idle' });
+    await main.page.waitForFunction(() => !document.querySelector('.sending-line'));
+  });
+
+  test('they can be stopped, but not by a press that was meant for something else', async () => {
+    await open([email('a', { status: 'approved' })], { cancelEmailSends: { ok: true, dropped: 1 } });
+    await progress({ phase: 'queued', messageId: 'a', remaining: 1 });
+    await main.click('.sending-line button');
+    expect(main.count('cancelEmailSends')).toBe(0);
+    await read();
+    await main.click('.sending-line button');
+    await main.reads('.toast', 'Stopping — remaining drafts are kept for later.');
+    await main.reads(`${row('a')} .status`, 'Ready to send');
+  });
+
+  test('one that is refused stays as it was', async () => {
+    await open([email('a')], { sendEmailNow: { ok: false, error: 'Draft is sent' } });
+    await main.click(button('Send now'));
+    await main.reads('.toast', 'Draft is sent');
+    await main.page.waitForSelector(button('Send now'));
+  });
+});
+
+test('an e-mail gets a time of its own, which has not passed', async () => {
+  await open([email('a')], {
+    getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },
+    scheduleEmailSend: { ok: true, scheduledAt: '2030-05-06T09:00:00.000Z' },
+  });
+  await main.page.type(body, '!');
+  await main.click(button('Schedule'));
+  const pick = async (value: string) => {
+    await main.page.$eval(
+      '.schedule-panel input',
+      (field, at) => {
+        (field as HTMLInputElement).value = at;
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      },
+      value,
+    );
+    await main.click('.schedule-panel button::-p-text(Schedule send)');
+  };
+  await main.page.waitForSelector('.schedule-panel');
+  await pick('');
+  await main.reads('.toast', 'Pick a valid date and time.');
+  await pick('2020-05-06T11:00');
+  await main.reads('.toast', 'That time is in the past — pick a future time.');
+  expect(main.count('scheduleEmailSend')).toBe(0);
+  await pick('2030-05-06T11:00');
+  const whenMs = new Date(2030, 4, 6, 11).getTime();
+  expect(await main.called('scheduleEmailSend')).toMatchObject([
+    { messageId: 'a', whenMs, bodyText: 'Text a!' },
+  ]);
+});
+
+test('a wrong address is mended for every draft to the person', async () => {
+  await open([email('a')], { updateEmailRecipient: { ok: false, error: 'That address is suppressed' } });
+  const pencil = `${current} .address button`;
+  await main.click(pencil);
+  await main.page.keyboard.type('A@example.org');
+  await main.page.keyboard.press('Enter');
+  await main.page.waitForSelector(pencil);
+  expect(main.count('updateEmailRecipient')).toBe(0);
+  await main.click(pencil);
+  await main.page.keyboard.type('b@example.org');
+  await main.page.keyboard.press('Enter');
+  await main.reads('.toast', 'That address is suppressed');
+  expect(await text(`${current} .address input`)).toBe('b@example.org');
+});
+
+test('what cannot be read is not taken for nothing', async () => {
+  await open([], { getEmailQueue: { ok: false, error: 'Locked', messages: [] } });
+  await main.reads('#tab-outreach .notice p', 'The drafts could not be read.');
+  main.answers.getEmailQueue = { ok: true, messages: [email('a')] };
+  await main.click('#tab-outreach .notice button');
+  await main.page.waitForSelector(row('a'));
+  main.answers.getEmailQueue = { ok: false, error: 'Locked', messages: [] };
+  const reads = main.count('getEmailQueue');
+  await updated();
+  await main.called('getEmailQueue', reads + 1);
+  await main.page.waitForSelector(row('a'));
+});

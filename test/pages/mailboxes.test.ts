@@ -1,0 +1,218 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { accountOf, footerOf, formOf } from '../../src/pages/main/mailboxes/form.ts';
+import { secureAfter } from '../../src/pages/main/mailboxes/providers.ts';
+import { attached } from '../../src/pages/main/mailboxes/removing.ts';
+import type { ListedEmailAccount } from '../../src/shared/shared.ts';
+import { initial } from './agents.ts';
+import { mailbox, profile } from './emails.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+test.each([
+  ['465', false, true],
+  ['587', true, false],
+  ['2525', true, false],
+  ['2526', true, true],
+  ['2526', false, false],
+])('port %s with TLS %s has TLS %s', (port, before, after) => {
+  expect(secureAfter(port, before)).toBe(after);
+});
+
+test('what stands under every e-mail always tells how to get no more', () => {
+  const form = { ...formOf(), physicalAddress: ' Harbour 12 ', signatureText: 'Maya\n' };
+  const wayOut = 'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
+  expect(footerOf(form)).toBe(`Maya\nHarbour 12\n${wayOut}`);
+  expect(footerOf({ ...form, unsubscribeText: 'Click here to unsubscribe' })).toContain(wayOut);
+  expect(footerOf({ ...form, unsubscribeText: 'Reply STOP and I stop.' })).toMatch(
+    /\nReply STOP and I stop\.$/,
+  );
+});
+
+test('a form that is left empty in places is stored with what most people use', () => {
+  const account = accountOf({ ...formOf(), smtpPort: '', dailyCap: '0', inboxFolders: ' INBOX \n\nArchive' });
+  expect(account).toMatchObject({ smtpPort: 465, dailyCap: 50, inboxFolders: ['INBOX', 'Archive'] });
+  expect(formOf(mailbox('a', { inbox_folders_json: 'no list' })).inboxFolders).toBe('');
+});
+
+test('what still needs a mailbox is counted', () => {
+  const campaigns = [
+    { id: '1', name: '' },
+    { id: '2', name: '' },
+  ];
+  expect(attached({ campaigns, draftCount: 1 })).toBe('2 campaigns and 1 unsent draft');
+  expect(attached({ campaigns: [], draftCount: 2 })).toBe('2 unsent drafts');
+});
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main?.close());
+
+async function open(accounts: ListedEmailAccount[], answers: Answers = {}) {
+  main = await pages.open('main', {
+    answers: {
+      listEmailAccounts: () => ({ ok: true, accounts: structuredClone(accounts) }),
+      googleEmailAvailability: { ok: true, enabled: false, reason: 'Google sign-in is not set up here.' },
+      ...answers,
+    },
+  });
+  await main.send('init', initial([profile]));
+  await main.click('nav button::-p-text(Outreach)');
+  await main.click('button::-p-text(Sending accounts)');
+}
+
+const type = (field: string, text: string) => main.page.type(`#mailbox-${field}`, text);
+const press = (text: string) => main.click(`#email-account-modal footer button::-p-text(${text})`);
+const result = '#email-account-modal .result';
+const answer = (text: string) => main.click(`.question button::-p-text(${text})`);
+
+describe('a new mailbox', () => {
+  test('is saved after it has sent from the form as it stands', async () => {
+    const accounts: ListedEmailAccount[] = [];
+    await open(accounts, {
+      verifyEmailAccount: { ok: false, error: 'The login was refused.' },
+      saveEmailAccount() {
+        accounts.push(mailbox('maya'));
+        return { ok: true, id: 'maya', verified: true };
+      },
+    });
+    await main.reads('#email-account-modal h2', /^Sending accounts/);
+    await main.reads('#email-account-modal .notice h2', 'No sending accounts yet');
+    await main.click('button::-p-text(Other mailbox)');
+    await press('Add account');
+    await main.reads(result, 'From email, SMTP host and username are required.');
+
+    await main.page.select('#mailbox-provider', 'gmail');
+    await type('fromEmail', 'maya@northwind.example');
+    await press('Add account');
+    await main.reads(result, 'A physical mailing address is required by CAN-SPAM.');
+    await type('physicalAddress', 'Harbour 12');
+    await press('Add account');
+    await main.reads(result, 'Enter the account password.');
+    await type('password', 'secret');
+    await press('Test sending connection');
+    await main.reads(result, 'The login was refused.');
+
+    main.answers.verifyEmailAccount = { ok: true };
+    await press('Test sending connection');
+    await main.reads(result, '✓ Sending connection works. Test inbox access separately.');
+    await type('password', '!');
+    await press('Add account');
+    await main.reads(result, /^Run "Test connection" first/);
+    expect(main.count('saveEmailAccount')).toBe(0);
+
+    await press('Test sending connection');
+    await main.reads(result, /^✓/);
+    await press('Add account');
+    await main.reads('.toast', 'Email account saved & verified');
+    const [{ account, password }] = await main.called('saveEmailAccount');
+    expect(password).toBe('secret!');
+    expect(account).toMatchObject({ smtpHost: 'smtp.gmail.com', username: 'maya@northwind.example' });
+    expect(JSON.stringify(account)).not.toContain('secret');
+    await main.reads('.mailbox-row', /maya@northwind\.example Verified ✓ Reply protection active 8 of 10/);
+    // Nothing is left to lose.
+    await main.click('#email-account-modal .modal-close-btn');
+    await main.page.waitForFunction(() => !document.querySelector('#email-account-modal'));
+  });
+
+  test('through Google waits for the browser, and forgets an answer that comes too late', async () => {
+    const { promise, resolve } = Promise.withResolvers<{ ok: true; connectionId: string; email: string }>();
+    await open([], {
+      googleEmailAvailability: { ok: true, enabled: true, reason: null },
+      connectGoogleEmail: () => promise,
+    });
+    await main.click('button:enabled::-p-text(Continue with Google)');
+    await main.reads(result, 'Complete the connection in your browser.');
+    await main.click('button::-p-text(All sending accounts)');
+    await main.click('button::-p-text(Other mailbox)');
+    resolve({ ok: true, connectionId: 'g1', email: 'maya@northwind.example' });
+    await main.click('[role=tab]::-p-text(Google)');
+    expect(await main.page.$eval('#mailbox-fromEmail', (field) => (field as HTMLInputElement).value)).toBe(
+      '',
+    );
+
+    main.answers.connectGoogleEmail = { ok: true, connectionId: 'g2', email: 'maya@northwind.example' };
+    await main.click('.google button');
+    await main.reads(result, 'Google connected. Save your sender details to finish.');
+    await type('physicalAddress', 'Harbour 12');
+    await press('Add account');
+    const [{ account }] = await main.called('saveEmailAccount');
+    expect(account).toMatchObject({ googleConnectionId: 'g2', fromEmail: 'maya@northwind.example' });
+  });
+});
+
+describe('a mailbox that is taken away', () => {
+  const usage = { ok: true as const, campaigns: [{ id: 'c', name: '' }], draftCount: 0 };
+  const remove = async () => {
+    await main.click('.mailbox-row');
+    await press('Delete');
+  };
+
+  test('leaves what it sent to another one, if the user wants that', async () => {
+    await open([mailbox('a'), mailbox('b', { label: 'Work' })], {
+      emailAccountUsage: usage,
+      deleteEmailAccount: { ok: true, reassigned: true },
+    });
+    await remove();
+    await main.reads('.question p', /^1 campaign still send from this mailbox\. Move them to "Work"\?/);
+    await answer('Cancel');
+    await main.reads('.question p', 'Remove it and leave those emails without a sender?');
+    await answer('Cancel');
+    expect(main.count('deleteEmailAccount')).toBe(0);
+    await press('Delete');
+    await answer('OK');
+    expect(await main.called('deleteEmailAccount')).toEqual([
+      { accountId: 'a', force: true, reassignTo: 'b' },
+    ]);
+    await main.reads('.toast', 'Account removed and its emails moved.');
+  });
+
+  test('stays when nobody can tell what needs it', async () => {
+    await open([mailbox('a')], {
+      emailAccountUsage: { ok: false, error: 'The database is locked.', campaigns: [], draftCount: 0 },
+    });
+    await remove();
+    await main.reads(result, 'The database is locked.');
+    expect(main.count('deleteEmailAccount')).toBe(0);
+  });
+});
+
+test('typed text survives what the inbox tells, and is not thrown away without a question', async () => {
+  const accounts = [mailbox('a')];
+  await open(accounts);
+  await main.click('.mailbox-row');
+  await type('fromName', '!');
+  Object.assign(accounts[0], { inbox_status: 'error', inbox_error: 'Login refused' });
+  await main.send('email-inbox-status', null);
+  await main.reads('.inbox-health p', /Inbox needs attentionLogin refused/);
+  expect(await main.page.$eval('#mailbox-fromName', (field) => (field as HTMLInputElement).value)).toBe(
+    'Maya Lindt!',
+  );
+  await main.page.keyboard.press('Escape');
+  await main.click('#email-account-modal .modal-close-btn');
+  await main.reads('.question p', 'Discard your unsaved changes?');
+});
+
+test('addresses that are never written to are added and taken off the list', async () => {
+  const entries = [{ email: 'old@example.org', reason: 'bounced' }] as never[];
+  await open([], { listEmailSuppression: () => ({ ok: true, entries }), addEmailSuppression: { ok: true } });
+  await main.click('#email-account-modal .modal-close-btn');
+  await main.click('button::-p-text(Suppression list)');
+  await main.reads('.suppression tbody tr', /^old@example\.org bounced — Remove$/);
+  const field = '.suppression input';
+  await main.page.type(field, 'northwind.example');
+  await main.page.keyboard.press('Enter');
+  await main.reads('.toast', 'Enter a valid email address.');
+  await main.page.focus(field);
+  await main.page.keyboard.press('Home');
+  await main.page.keyboard.type('Ada@');
+  await main.page.keyboard.press('Enter');
+  expect(await main.called('addEmailSuppression')).toEqual([{ email: 'Ada@northwind.example' }]);
+  await main.page.waitForFunction(
+    (place) => !(document.querySelector(place) as HTMLInputElement).value,
+    {},
+    field,
+  );
+  await main.click('.suppression td button');
+  expect(await main.called('removeEmailSuppression')).toEqual([{ email: 'old@example.org' }]);
+});
