@@ -49,8 +49,8 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
 
   return {
     'get-email-queue': orRefusal(
-      ({ agentId }) => {
-        const items = db.listQueue(agentId);
+      ({ agentId, limit }) => {
+        const items = db.listQueue(agentId, null, limit);
         const footers = new Map<string | null, string>();
         for (const { accountId } of items) {
           if (footers.has(accountId)) continue;

@@ -54,9 +54,9 @@ export function sendingRequests(host: Host, { db, queue }: SendingRequestService
       return { ok: true };
     }),
 
-    'email-send-all': orRefusal(({ agentId, campaignId }) => {
+    'email-send-all': orRefusal(({ agentId, campaignId, limit }) => {
       const approved = db
-        .listQueue(agentId, ['approved'])
+        .listQueue(agentId, ['approved'], limit)
         .filter((item) => !item.scheduledAt && (!campaignId || item.campaignId === campaignId));
       let queued = 0;
       // Those that have waited longest go first.

@@ -16,12 +16,12 @@ interface Protecting {
 
 export function createQueue({ getDb }: Connection, { replyProtection }: Protecting) {
   return {
-    /** The latest 200 of an agent, or of all; asked for some states, those of the 200 that have them. */
-    listQueue(agentId?: string | null, statuses?: EmailStatus[] | null): QueuedEmail[] {
+    /** The latest ones of an agent, or of all; asked for some states, those among them that have these. */
+    listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
       const now = isoTime();
       const rows = agentId
-        ? getDb().all<QueueRow>(AGENT_QUEUE, { agentId, now })
-        : getDb().all<QueueRow>(QUEUE, { now });
+        ? getDb().all<QueueRow>(AGENT_QUEUE, { agentId, now, limit })
+        : getDb().all<QueueRow>(QUEUE, { now, limit });
       const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
       return wanted.map((row) => ({
         ...queueItem(row),
@@ -93,7 +93,7 @@ const queue = (whose: string) => `
   JOIN prospects p ON p.id = m.prospect_id
   LEFT JOIN messages parent ON parent.id = m.parent_message_id
   WHERE ${whose} m.archived_at IS NULL AND m.deleted_at IS NULL
-  ORDER BY m.created_at DESC LIMIT 200`;
+  ORDER BY m.created_at DESC LIMIT :limit`;
 
 const AGENT_QUEUE = queue('m.agent_id = :agentId AND');
 const QUEUE = queue('');

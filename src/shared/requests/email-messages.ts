@@ -1,7 +1,7 @@
 // Drafted e-mails: review, sending, follow-ups, and addresses that are never written to.
 
 import type { SkippedMessages } from './messaging.ts';
-import { anything, id, listOf, optional, text } from './needs.ts';
+import { anything, id, listOf, optional, positive, text } from './needs.ts';
 import { answers } from './request.ts';
 
 export type EmailStatus =
@@ -131,7 +131,7 @@ export const emailMessageRequests = {
     { messages: EmailQueueItem[] },
     { messages: EmailQueueItem[] }
   >()
-    .needs({ agentId: optional(id) })
+    .needs({ agentId: optional(id), limit: optional(positive) })
     .as('getEmailQueue'),
   'email-outreach-stats': answers<InCampaign, EmailStats>().as('getEmailStats'),
   'email-sequence-overview': answers<InCampaign, SequenceOverview>().as('getEmailSequenceOverview'),
@@ -157,7 +157,8 @@ export const emailMessageRequests = {
 
   /** Answers at once; `outreach-email-progress` tells what became of it. */
   'email-send-now': answers<OneEmail>().needs(oneEmail).as('sendEmailNow'),
-  'email-send-all': answers<InCampaign, { queued: number }>().as('sendEmailAll'),
+  /** The approved ones among the latest `limit`, 200 when absent: those that the user has seen. */
+  'email-send-all': answers<InCampaign & { limit?: number }, { queued: number }>().as('sendEmailAll'),
   'email-send-cancel': answers<undefined, { dropped: number }>().as('cancelEmailSends'),
   /** A good hour for the recipient, or for the user where their place is unknown. */
   'email-schedule-default': answers<

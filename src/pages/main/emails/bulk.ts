@@ -38,7 +38,7 @@ export async function sendApproved(): Promise<void> {
   const question = `Send ${ids.length} approved email${s(ids.length)}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
   const yes = `Send ${ids.length} email${s(ids.length)}`;
   if (!(await confirmDialog(question, { yes, careful: true })) || !(await storeEdits(ids))) return;
-  const answer = await answerTo(tarvo.sendEmailAll(scope()));
+  const answer = await answerTo(tarvo.sendEmailAll({ ...scope(), limit: book.limit }));
   if (!answer.ok) return emailActionError(answer);
   await refreshEmails();
 }
