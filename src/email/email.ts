@@ -2,27 +2,60 @@
 // folder beside this file; here they get to know each other.
 
 import type { TimedJob } from '../engine/engine.ts';
+import type { SecretBox } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
+import { accountRequests } from './accounts/accounts.ts';
+import { createInbox, type InboxServices } from './inbox/inbox.ts';
+import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
+import { suppressionRequests } from './review/never-written.ts';
+import { type PolishingServices, polishingRequests } from './review/polishing.ts';
+import { reviewRequests } from './review/review.ts';
+import { createMailSecrets, createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore } from './store/store.ts';
 
 export type { EmailStore } from './store/store.ts';
 
+export interface EmailServices
+  extends PolishingServices,
+    Pick<SendingOptions, 'isPaused'>,
+    Pick<InboxServices, 'openAddress' | 'env'> {
+  secrets: SecretBox;
+}
+
 export type Email = ReturnType<typeof createEmail>;
 
-export function createEmail(host: Host) {
-  const emailOutreachDb = openEmailStore(host.store.userDataDir);
-  const handlers: Handlers[] = [];
-  const jobs: TimedJob[] = [];
+export function createEmail(host: Host, services: EmailServices) {
+  const db = openEmailStore(host.store.userDataDir);
+  const secrets = createMailSecrets(services.secrets);
+  const inbox = createInbox(host, { ...services, db, secrets });
+  const sending = createSending(host, { ...services, db, secrets, inbox });
+  const emailListDrains: ListDrains = new Map();
+
+  const handlers: Handlers[] = [
+    inbox.handlers,
+    sending.handlers,
+    accountRequests(host, { db, secrets, sending, inbox }),
+    reviewRequests(host, { db, sending }),
+    suppressionRequests(db),
+    polishingRequests(host, services),
+    listRowRequests(host, { db, emailListDrains }),
+  ];
+  const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs];
   return {
-    emailOutreachDb,
+    emailOutreachDb: db,
     /** Address of the module through which another thread reads what was sent. */
     sentEmails: new URL('./store/sent-emails.ts', import.meta.url).href,
     handlers,
     jobs,
     /** Nothing more goes out for an agent that is gone. */
     forgetAgent(agentId: string): void {
-      for (const { id } of emailOutreachDb.listCampaigns(agentId)) emailOutreachDb.deleteCampaign(id);
+      for (const { id } of db.listCampaigns(agentId)) db.deleteCampaign(id);
     },
+    isSending: sending.isSending,
+    /** After the computer has slept: nothing leaves until each inbox has been read anew. */
+    woken: inbox.woken,
+    /** Ends what reads mailboxes. */
+    shutDown: inbox.stop,
   };
 }

@@ -120,8 +120,15 @@ export async function compose(surroundings: Surroundings) {
   };
 
   const outreach = createOutreach(host);
-  const email = createEmail(host);
   const models = createLlm(host, { onSessionExpired: account.sessionExpired });
+  const email = createEmail(host, {
+    secrets,
+    env,
+    openAddress,
+    isPaused,
+    chat: models.llm,
+    buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
+  });
   const learning = createLearning(host, {
     llm: models.llm,
     markTargetRejected: (agent, url) => engine.rememberTarget(agent, { postUrl: url, tweetUrl: url }),
@@ -171,7 +178,7 @@ export async function compose(surroundings: Surroundings) {
   });
   const updates = createUpdates(host, {
     fakeVersion: env.TARVO_FAKE_UPDATE,
-    isIdle: engine.isIdle,
+    isIdle: () => engine.isIdle() && !email.isSending(),
     quit: surroundings.quit,
   });
   pages = createPages(host, {
@@ -239,5 +246,5 @@ export async function compose(surroundings: Surroundings) {
     { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];
 
-  return { host, warn, account, browser, engine, management, pages, jobs };
+  return { host, warn, account, browser, email, engine, management, pages, jobs };
 }

@@ -63,6 +63,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     if (leaving) return;
     leaving = true;
     lock.hangUp();
+    app?.email.shutDown();
     app?.management.stop();
     const goodbyes = [app?.browser.shutDown(), app?.pages.window()?.close()];
     await Promise.race([Promise.allSettled(goodbyes), wait(LONGEST_GOODBYE)]);
@@ -90,7 +91,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     onSignedIn: () => enter(app as Application),
     quit,
   });
-  const { host, account, browser, engine, jobs, management, pages } = app;
+  const { host, account, browser, email, engine, jobs, management, pages } = app;
 
   // A fault in one service must not end what the others are doing.
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
@@ -98,7 +99,10 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   }
   if (!secrets.available) troubles.push(NO_KEYCHAIN);
   troubles.forEach(warn);
-  const sleep = watchSleep(() => afterSleep(host, engine, browser));
+  const sleep = watchSleep(() => {
+    email.woken();
+    return afterSleep(host, engine, browser);
+  });
   // What is due when the computer wakes would begin on a page that is about to be replaced.
   startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
   void management.startIfEnabled();

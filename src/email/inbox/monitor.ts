@@ -19,6 +19,12 @@ export interface MonitorServices {
   readers: Record<StoredEmailAccount['auth_type'], InboxReader>;
 }
 
+interface SyncFailure {
+  reconnect?: boolean;
+  code?: string;
+  serverResponseCode?: string;
+}
+
 interface Job {
   revision: number;
   startedAt: number;
@@ -112,7 +118,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       });
       return { ok: true };
     } catch (failure) {
-      const { reconnect, code } = failure as { reconnect?: boolean; code?: string };
+      const { reconnect, code, serverResponseCode } = failure as SyncFailure;
       const error = reconnect
         ? 'Reconnect Google to restore inbox access.'
         : account.auth_type === 'google'
@@ -121,7 +127,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       quietly('inbox', () => {
         if (!isWanted()) return;
         // Only its code: a server may repeat in words what it was told.
-        leaveTrace('inbox', code ?? 'the sync failed');
+        leaveTrace('inbox', serverResponseCode ?? code ?? 'the sync failed');
         store.updateInboxAccount(id, { inbox_status: reconnect ? 'reconnect' : 'error', inbox_error: error });
       });
       return { ok: false, error };

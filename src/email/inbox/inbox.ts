@@ -1,0 +1,78 @@
+// What comes back: every connected mailbox is read, and whoever answered, wants no more mail or cannot be reached
+// gets none.
+
+import type { TimedJob } from '../../engine/engine.ts';
+import type { EmailAccountForm, Handlers } from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import { createGmail, type GmailServices } from '../gmail/gmail.ts';
+import type { EmailStore } from '../store/store.ts';
+import { createGoogleAccounts } from './google-accounts.ts';
+import { createImapReader } from './imap/imap.ts';
+import { createMonitor } from './monitor.ts';
+import { inboxRequests } from './requests.ts';
+
+export type { SendCheck } from './eligibility.ts';
+export { takeAccountEntries } from './queue.ts';
+
+export interface InboxServices extends Omit<GmailServices, 'store'> {
+  db: EmailStore;
+}
+
+const MOST_FOLDERS = 100;
+
+export function createInbox(host: Host, { db, secrets, ...others }: InboxServices) {
+  const gmail = createGmail({ store: db, secrets, ...others });
+  const imap = createImapReader(secrets);
+  const monitor = createMonitor({ store: db, readers: { google: gmail, password: imap } });
+  const google = createGoogleAccounts({ db, secrets, gmail, monitor });
+  const handlers: Handlers = inboxRequests(host, { db, secrets, monitor, gmail, imap, google });
+
+  const jobs: TimedJob[] = [
+    {
+      name: 'inbox',
+      at: '* * * * *',
+      firstAfter: 0,
+      run() {
+        monitor.start((status) => {
+          host.emit('email-inbox-status', status);
+          if (!status?.changed) return;
+          host.emit('outreach-email-updated', {});
+          host.broadcastCalendarUpdate();
+        });
+        // A mailbox that takes long must not keep the others waiting for the next minute.
+        void monitor.tick();
+      },
+    },
+  ];
+
+  return {
+    ...monitor,
+    gmail,
+    saveGoogleAccount: google.saveGoogleAccount,
+    handlers,
+    jobs,
+
+    /** Saves how the inbox of a mailbox with a password is read. It is read from the beginning then. */
+    configureInbox(accountId: string, form: EmailAccountForm): void {
+      const account = db.getAccount(accountId);
+      if (!account || account.auth_type === 'google') return;
+      const { inboxEnabled, inboxUsername, inboxFolders, inboxPassword, clearInboxPassword } = form;
+      const isEnabled = inboxEnabled === undefined ? Boolean(account.inbox_enabled) : inboxEnabled === true;
+      const folders = Array.isArray(inboxFolders)
+        ? JSON.stringify(inboxFolders.filter((path) => typeof path === 'string').slice(0, MOST_FOLDERS))
+        : account.inbox_folders_json;
+      const secret = inboxPassword ? secrets.encryptSecret(inboxPassword) : account.inbox_secret_enc;
+      monitor.cancel(accountId);
+      db.updateInboxAccount(accountId, {
+        inbox_enabled: isEnabled ? 1 : 0,
+        inbox_username: inboxUsername === undefined ? account.inbox_username : inboxUsername.trim() || null,
+        inbox_folders_json: folders,
+        inbox_status: isEnabled ? 'syncing' : 'disconnected',
+        inbox_error: null,
+        inbox_last_sync: null,
+        inbox_secret_enc: clearInboxPassword ? null : secret,
+        inbox_state_json: '{}',
+      });
+    },
+  };
+}

@@ -1,0 +1,161 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
+import { openWire } from '../../doubles/mail/wire.ts';
+import { at, MAILBOX } from '../store/temporary.ts';
+import { answerTo, bounce, letter } from './letters.ts';
+import { inboxOf } from './setup.ts';
+
+let mail: MailServer;
+beforeAll(async () => {
+  mail = await startMailServer();
+});
+afterAll(() => mail.close());
+
+const BOB = 'bob@cafe.example';
+const CHECKING = 'Checking missed replies. Sending waits for a successful inbox sync.';
+
+/** Bob has got an e-mail, and two more are drafted to him: its follow-up, and the first of another campaign. */
+function shop() {
+  const setup = inboxOf({ mail });
+  const { db, campaign, inbox } = setup;
+  const accountId = setup.account();
+  const { id: first, prospectId } = campaign.send(BOB, { accountId });
+  const followUp = campaign.draft(BOB, { prospectId, accountId, sequenceStep: 1, parentMessageId: first }).id;
+  const otherCampaign = db.createCampaign({ agentId: 'a', name: 'Bakers' });
+  const other = campaign.draft(BOB, { prospectId, accountId, campaignId: otherCampaign }).id;
+  const mayLeave = async (id: string) => {
+    const message = db.getMessage(id);
+    const account = db.getAccount(accountId);
+    if (!message || !account) throw new Error('Nothing to ask about');
+    const answer = await inbox.beforeSend(message, account);
+    return answer.ok || answer.error;
+  };
+  const address = db.getAccount(accountId)?.from_email ?? '';
+  return {
+    ...setup,
+    accountId,
+    address,
+    messageId: db.getMessage(first)?.message_id_header ?? '',
+    followUp,
+    other,
+    mayLeave,
+    comesIn: (letter: string) => mail.deliver(address, letter),
+  };
+}
+
+test.each([
+  ['a reply', answerTo, {}, ['Recipient replied. Follow-ups stopped.', true]],
+  [
+    'a wish to hear no more',
+    answerTo,
+    { body: 'Bitte keine E-Mails mehr.' },
+    Array(2).fill('This address is on the suppression list.'),
+  ],
+  [
+    'the button of a mail program',
+    () => letter({ subject: 'unsubscribe', body: 'Sent by my mail program' }),
+    {},
+    Array(2).fill('This address is on the suppression list.'),
+  ],
+  [
+    'an automatic answer',
+    answerTo,
+    { headers: { 'Auto-Submitted': 'auto-replied' } },
+    ['Automatic reply. Review before resuming follow-ups.', true],
+  ],
+  [
+    'a colleague',
+    answerTo,
+    { from: 'eve@cafe.example' },
+    ['Thread matches, but the sender identity differs. Review it.', true],
+  ],
+  ['a stranger', () => letter({ from: 'eve@cafe.example' }), {}, [true, true]],
+  [
+    'a bounce',
+    (messageId: string) => bounce({ messageId, to: BOB }),
+    {},
+    Array(2).fill('This address is on the suppression list.'),
+  ],
+])('%s stops what it must before the next e-mail leaves', async (_, write, more, [followUpMay, otherMay]) => {
+  const { messageId, followUp, other, mayLeave, comesIn } = shop();
+  expect(await mayLeave(followUp)).toBe(true);
+  comesIn(write(messageId, more));
+  expect([await mayLeave(followUp), await mayLeave(other)]).toEqual([followUpMay, otherMay]);
+});
+
+test('the pages hear what an inbox is at, and of every answer', async () => {
+  const { accountId, messageId, inbox, emit, ask, comesIn } = shop();
+  const [job] = inbox.jobs;
+  await job.run();
+  expect(inbox.status(accountId)).toMatchObject({ status: 'syncing', lastSync: null, enabled: true });
+  await expect.poll(() => inbox.status(accountId)?.status).toBe('ready');
+  comesIn(answerTo(messageId));
+  emit.mockClear();
+  expect(await ask('email-inbox-sync', { accountId })).toEqual({ ok: true });
+  const record = { accountId, status: 'syncing', lastSync: expect.any(String), error: null, enabled: true };
+  expect(emit.mock.calls).toEqual([
+    ['email-inbox-status', record],
+    ['email-inbox-status', { ...record, changed: expect.any(Number) }],
+    ['outreach-email-updated', {}],
+    ['calendar-updated', {}],
+    ['email-inbox-status', { ...record, status: 'ready' }],
+  ]);
+});
+
+test('a look into the inbox counts for two minutes', async () => {
+  const { accountId, followUp, inbox, db } = shop();
+  const message = db.getMessage(followUp);
+  if (!message) throw new Error('No message');
+  expect(inbox.checkSend(message, accountId)).toEqual({
+    ok: false,
+    protectionBlocked: true,
+    error: CHECKING,
+  });
+  await inbox.sync(accountId);
+  expect(inbox.checkSend(message, accountId)).toEqual({ ok: true });
+  at(Date.now() + 121_000);
+  expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
+});
+
+test('an inbox that cannot be read keeps its e-mails back, and says why', async () => {
+  const { accountId, followUp, mayLeave, db } = shop();
+  const text = 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
+  db.updateInboxAccount(accountId, { inbox_username: 'ada', inbox_secret_enc: 'sealed d3Jvbmc=' });
+  expect(await mayLeave(followUp)).toBe(text);
+  expect(db.getAccount(accountId)).toMatchObject({ inbox_status: 'error', inbox_error: text });
+});
+
+test('who asks while an inbox is read shares the answer; who disconnects it ends that at once', async () => {
+  const { accountId, address, inbox, db } = shop();
+  const wire = await openWire([mail.ports.imaps]);
+  const { host: imapHost } = mail;
+  db.saveAccount({
+    ...MAILBOX,
+    id: accountId,
+    fromEmail: address,
+    username: address,
+    imapHost,
+    imapPort: wire.ports[0],
+  });
+  expect(await Promise.all([1, 2, 3].map(() => inbox.sync(accountId)))).toEqual(Array(3).fill({ ok: true }));
+  expect(wire.calls).toBe(1);
+
+  // The server falls silent in the middle.
+  const reading = inbox.sync(accountId);
+  await expect.poll(() => wire.calls).toBe(2);
+  wire.hush();
+  inbox.disconnect(accountId);
+  expect(await reading).toMatchObject({ ok: false });
+  expect(db.getAccount(accountId)).toMatchObject({
+    inbox_enabled: 0,
+    inbox_status: 'disconnected',
+    inbox_error: null,
+    inbox_secret_enc: null,
+    inbox_state_json: expect.stringContaining('INBOX'),
+  });
+  expect(await inbox.sync(accountId)).toEqual({
+    ok: false,
+    error: 'Connect the inbox to enable reply protection.',
+  });
+  await wire.close();
+});
