@@ -214,7 +214,7 @@ export async function compose(surroundings: Surroundings) {
       isPaused,
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,
-    createCalendar(host, { activity, outreach }),
+    createCalendar(host, { activity, outreach, emails: email.emailOutreachDb }),
     ...email.handlers,
     activity.handlers,
     saving.handlers,
