@@ -5,7 +5,7 @@ import { authoredText } from './authored-text.ts';
 import { isAutomatic, returnAfter } from './automatic.ts';
 import { type DeliveryReport, type InboundMessage, ids, norm, type ReplyDecision } from './message.ts';
 import { requestsOptOut } from './opt-out.ts';
-import { indexSent, type SentIndex, type SentMessage } from './sent-messages.ts';
+import { indexSent, type Sent, type SentIndex, type SentMessage } from './sent-messages.ts';
 
 /** Clocks differ; an answer that seems to be older than this before its question belongs to something else. */
 const CLOCKS_DIFFER_MS = 300_000;
@@ -14,7 +14,7 @@ const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
 /** `sent` is what left through the mailbox, newest first. Nothing is decided about mail that has to do with none of it. */
 export function classify(
   message: InboundMessage,
-  sent: readonly SentMessage[],
+  sent: Sent,
   now: number | Date = Date.now(),
 ): ReplyDecision[] {
   const ours = indexSent(sent);
@@ -26,7 +26,7 @@ export function classify(
 
   const automatic = isAutomatic(message);
   const byHand = !automatic && !message.isReport;
-  const thread = inThread(references, from, sent, ours);
+  const thread = inThread(references, from, ours);
   if (!thread) return withoutThread(message, ours.to(from), byHand);
 
   const fromRecipient = norm(thread.email) === from;
@@ -63,16 +63,16 @@ function judgeReport(report: DeliveryReport, references: Set<string>, ours: Sent
 }
 
 /** The newest e-mail of the thread that went to the sender, else its newest at all. */
-function inThread(
-  references: Set<string>,
-  from: string,
-  sent: readonly SentMessage[],
-  ours: SentIndex,
-): SentMessage | undefined {
-  const rows = new Set([...references].flatMap(ours.withId));
-  if (rows.size < 2) return [...rows][0];
-  return ours.to(from).find((row) => rows.has(row)) ?? sent.find((row) => rows.has(row));
+function inThread(references: Set<string>, from: string, ours: SentIndex): SentMessage | undefined {
+  const thread = new Map([...references].flatMap(ours.withId).map((row) => [row.id, row]));
+  if (thread.size === 0) return undefined;
+  return (
+    ours.to(from).find(({ id }) => thread.has(id)) ??
+    [...thread.values()].reduce((newest, row) => (timeOf(row) > timeOf(newest) ? row : newest))
+  );
 }
+
+const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 
 /** A new mail from somebody we wrote to, `sent`. */
 function withoutThread(message: InboundMessage, sent: SentMessage[], byHand: boolean): ReplyDecision[] {
@@ -90,7 +90,7 @@ function withoutThread(message: InboundMessage, sent: SentMessage[], byHand: boo
 }
 
 function isOlder({ date }: InboundMessage, row: SentMessage): boolean {
-  return Date.parse(date ?? '') < Date.parse(row.sent_at ?? row.created_at) - CLOCKS_DIFFER_MS;
+  return Date.parse(date ?? '') < Date.parse(timeOf(row)) - CLOCKS_DIFFER_MS;
 }
 
 const optOut = (row: SentMessage) => decide(row, 'unsubscribed', 'Recipient requested no further outreach.');

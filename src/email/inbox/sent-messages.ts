@@ -19,10 +19,14 @@ export interface SentIndex {
   withId(messageId: string): SentMessage[];
 }
 
+/** All of them, or whoever looks them up one by one. */
+export type Sent = readonly SentMessage[] | SentIndex;
+
 const known = new WeakMap<readonly SentMessage[], SentIndex>();
 
 /** A page of mail asks for the same list again and again, and there may be tens of thousands of e-mails in it. */
-export function indexSent(sent: readonly SentMessage[]): SentIndex {
+export function indexSent(sent: Sent): SentIndex {
+  if ('to' in sent) return sent;
   let index = known.get(sent);
   if (!index) {
     const byAddress = Map.groupBy(sent, ({ email }) => norm(email));

@@ -303,14 +303,20 @@ const OVERVIEW = `
   SELECT c.*,
     (SELECT count(*) FROM (
       SELECT prospect_id FROM campaign_prospects WHERE campaign_id = c.id
-      UNION SELECT prospect_id FROM messages WHERE campaign_id = c.id AND deleted_at IS NULL)) AS researched,
-    count(m.id) AS drafted,
-    count(*) FILTER (WHERE m.status IN ('pending_review', 'approved')) AS awaiting_review,
-    count(m.scheduled_at) FILTER (WHERE m.status = 'approved') AS scheduled,
-    count(*) FILTER (WHERE m.status = 'sent') AS sent,
-    count(*) FILTER (WHERE m.status = 'failed') AS failed,
-    min(m.scheduled_at) FILTER (WHERE m.status = 'approved') AS next_activity
-  FROM campaigns c LEFT JOIN messages m ON m.campaign_id = c.id AND m.deleted_at IS NULL
-  WHERE c.agent_id = ? AND c.deleted_at IS NULL
-  GROUP BY c.id
+      UNION SELECT prospect_id FROM messages
+        WHERE agent_id = c.agent_id AND campaign_id = c.id AND deleted_at IS NULL)) AS researched,
+    coalesce(n.drafted, 0) AS drafted, coalesce(n.awaiting_review, 0) AS awaiting_review,
+    coalesce(n.scheduled, 0) AS scheduled, coalesce(n.sent, 0) AS sent, coalesce(n.failed, 0) AS failed,
+    n.next_activity
+  FROM campaigns c
+  LEFT JOIN (
+    SELECT campaign_id,
+      count(*) AS drafted,
+      count(*) FILTER (WHERE status IN ('pending_review', 'approved')) AS awaiting_review,
+      count(scheduled_at) FILTER (WHERE status = 'approved') AS scheduled,
+      count(*) FILTER (WHERE status = 'sent') AS sent,
+      count(*) FILTER (WHERE status = 'failed') AS failed,
+      min(scheduled_at) FILTER (WHERE status = 'approved') AS next_activity
+    FROM messages WHERE agent_id = ?1 AND deleted_at IS NULL GROUP BY campaign_id) n ON n.campaign_id = c.id
+  WHERE c.agent_id = ?1 AND c.deleted_at IS NULL
   ORDER BY CASE c.status WHEN 'active' THEN 0 WHEN 'paused' THEN 1 ELSE 2 END, c.updated_at DESC`;

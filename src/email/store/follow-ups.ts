@@ -17,17 +17,43 @@ export interface DueFollowUp
   next_prompt_hint: string | null;
 }
 
+interface Whose {
+  agentId: string;
+  campaignId?: string | null;
+}
+
 export function createFollowUps({ getDb }: Connection) {
+  /** The first of those who wait and may get another; who may not is looked up one by one, since few are asked for. */
+  function first(most: number, waiting: string, whose: Whose, until = '9') {
+    const found: { followUp: DueFollowUp; dueAt: string }[] = [];
+    for (const { due_at: dueAt, ...candidate } of getDb().each<Waiting>(waiting, { ...whose })) {
+      if (found.length >= most) break;
+      if (dueAt > until) continue;
+      const followUp = getDb().get<DueFollowUp>(UNLESS_PROTECTED, { ...candidate, now: isoTime() });
+      if (followUp) found.push({ followUp, dueAt });
+    }
+    return found;
+  }
+
   return {
     /** The longest without an answer first. */
     dueFollowUps: (agentId: string, cap = 5): DueFollowUp[] =>
-      getDb().all<DueFollowUp>(DUE, { agentId, cap, now: isoTime() }),
+      first(cap, LONGEST_WAITING, { agentId }, isoTime()).map(({ followUp }) => followUp),
 
     /** What comes next in an agent's sequences, or in one campaign's. */
     sequenceOverview(agentId: string, campaignId?: string | null): Omit<SequenceOverview, 'activity'> {
-      const values = { agentId, campaignId: campaignId || null, now: isoTime() };
-      const upcoming = getDb().all<SequenceOverview['upcoming'][number]>(UPCOMING, values);
-      const pendingFollowUps = getDb().get<{ n: number }>(PENDING, values)?.n ?? 0;
+      const whose = { agentId, campaignId: campaignId || null };
+      const upcoming = first(30, NEXT_DUE, whose).map(({ followUp, dueAt }) => ({
+        prospect_id: followUp.prospect_id,
+        prospect_name: followUp.prospect_name,
+        email: followUp.email ?? '',
+        company: followUp.company,
+        next_step_index: followUp.next_step_index,
+        next_prompt_hint: followUp.next_prompt_hint,
+        sent_at: followUp.sent_at ?? '',
+        due_date: dueAt.slice(0, 10),
+      }));
+      const pendingFollowUps = getDb().get<{ n: number }>(PENDING, whose)?.n ?? 0;
       return {
         upcoming,
         pendingFollowUps,
@@ -38,41 +64,48 @@ export function createFollowUps({ getDb }: Connection) {
   };
 }
 
-/**
- * The last e-mail `m` sent to a person in a campaign, and the step `next` after it and after those that the user
- * skipped since. `wait` are the days between the two.
- */
-const WAITING = `
-  FROM messages m
-  JOIN campaigns c ON c.id = m.campaign_id AND c.status = 'active' AND c.deleted_at IS NULL
-  JOIN prospects p ON p.id = m.prospect_id
-  JOIN sequence_steps next ON next.campaign_id = m.campaign_id AND next.enabled = 1 AND next.deleted_at IS NULL
-    AND next.step_index = 1 + (SELECT max(later.sequence_step) FROM messages later
-      WHERE later.prospect_id = m.prospect_id AND later.campaign_id = m.campaign_id AND later.deleted_at IS NULL)
-  WHERE m.agent_id = :agentId AND m.status = 'sent' AND m.deleted_at IS NULL
-    AND NOT EXISTS (SELECT 1 FROM messages later
-      WHERE later.prospect_id = m.prospect_id AND later.campaign_id = m.campaign_id
-        AND later.sequence_step > m.sequence_step AND later.status <> 'skipped' AND later.deleted_at IS NULL)
-    AND NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
-      AND e.type IN ('replied', 'bounced', 'unsubscribed', 'complained'))
-    AND NOT ${NO_FOLLOW_UP}`;
+interface Waiting {
+  /** The last e-mail that was sent to the person in its campaign, by its row. */
+  message: number;
+  /** The step after it, and after those that the user skipped since. */
+  step: string;
+  due_at: string;
+}
 
-const WAIT = `(SELECT sum(s.wait_days) FROM sequence_steps s
-  WHERE s.campaign_id = m.campaign_id AND s.enabled = 1 AND s.deleted_at IS NULL
-    AND s.step_index > m.sequence_step AND s.step_index <= next.step_index)`;
+/** Reads nothing but indexes: most people have been through their whole sequence. */
+const waitingFor = (order: string) => `
+  SELECT m.rowid AS message, next.id AS step, strftime('%Y-%m-%dT%H:%M:%fZ', m.sent_at, CASE person.furthest
+    WHEN person.reached THEN next.wait_days
+    ELSE (SELECT sum(s.wait_days) FROM sequence_steps s
+      WHERE s.campaign_id = person.campaign_id AND s.enabled = 1 AND s.deleted_at IS NULL
+        AND s.step_index > person.reached AND s.step_index <= next.step_index)
+    END || ' days') AS due_at
+  FROM (
+    SELECT campaign_id, prospect_id, max(sequence_step) AS furthest,
+      max(sequence_step) FILTER (WHERE status <> 'skipped') AS reached
+    FROM messages
+    WHERE agent_id = :agentId AND deleted_at IS NULL AND (:campaignId IS NULL OR campaign_id = :campaignId)
+    GROUP BY campaign_id, prospect_id) person
+  CROSS JOIN sequence_steps next ON next.campaign_id = person.campaign_id
+    AND next.step_index = person.furthest + 1 AND next.enabled = 1 AND next.deleted_at IS NULL
+  CROSS JOIN campaigns c ON c.id = person.campaign_id AND c.status = 'active' AND c.deleted_at IS NULL
+  CROSS JOIN messages m ON m.agent_id = :agentId AND m.campaign_id = person.campaign_id
+    AND m.prospect_id = person.prospect_id AND m.sequence_step = person.reached AND m.deleted_at IS NULL
+    AND m.status = 'sent'
+  ORDER BY ${order}`;
 
-const DUE = `
+const LONGEST_WAITING = waitingFor('m.sent_at');
+const NEXT_DUE = waitingFor('due_at');
+
+const UNLESS_PROTECTED = `
   SELECT m.*, p.email, p.name AS prospect_name, p.company, p.domain, p.research_json,
     next.id AS next_step_id, next.step_index AS next_step_index, next.wait_days AS next_wait_days,
     next.prompt_hint AS next_prompt_hint
-  ${WAITING} AND m.sent_at <= strftime('%Y-%m-%dT%H:%M:%fZ', :now, -${WAIT} || ' days')
-  ORDER BY m.sent_at LIMIT :cap`;
-
-const UPCOMING = `
-  SELECT m.prospect_id, p.name AS prospect_name, p.email, p.company, next.step_index AS next_step_index,
-    next.prompt_hint AS next_prompt_hint, m.sent_at, date(m.sent_at, ${WAIT} || ' days') AS due_date
-  ${WAITING} AND (:campaignId IS NULL OR m.campaign_id = :campaignId)
-  ORDER BY due_date, m.sent_at LIMIT 30`;
+  FROM messages m JOIN prospects p ON p.id = m.prospect_id JOIN sequence_steps next ON next.id = :step
+  WHERE m.rowid = :message
+    AND NOT EXISTS (SELECT 1 FROM events e WHERE e.prospect_id = m.prospect_id
+      AND e.type IN ('replied', 'bounced', 'unsubscribed', 'complained'))
+    AND NOT ${NO_FOLLOW_UP}`;
 
 const PENDING = `
   SELECT count(*) n FROM messages

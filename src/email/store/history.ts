@@ -87,11 +87,12 @@ const counts = <Name extends string>(rows: { name: Name; n: number }[]) =>
 
 const COUNTED = `m.agent_id = :agentId AND (:campaignId IS NULL OR m.campaign_id = :campaignId) AND m.deleted_at IS NULL`;
 
-const BY_STATUS = `SELECT m.status AS name, count(*) AS n FROM messages m WHERE ${COUNTED} GROUP BY m.status`;
+// The plus sign keeps SQLite from reading whole e-mails, only because an index has them in this order.
+const BY_STATUS = `SELECT m.status AS name, count(*) AS n FROM messages m WHERE ${COUNTED} GROUP BY +m.status`;
 
 const BY_EVENT = `
-  SELECT e.type AS name, count(DISTINCT m.id) AS n FROM messages m JOIN events e ON e.message_id = m.id
-  WHERE ${COUNTED} GROUP BY e.type`;
+  SELECT e.type AS name, count(DISTINCT m.id) AS n FROM events e CROSS JOIN messages m ON m.id = e.message_id
+  WHERE e.type <> 'sent' AND ${COUNTED} GROUP BY e.type`;
 
 const PEOPLE = `SELECT count(DISTINCT m.prospect_id) AS n FROM messages m WHERE ${COUNTED}`;
 
@@ -114,6 +115,7 @@ const ACTIVITY = `
     m.body_text AS finalSentText, m.status, NULL AS conversationUrl, p.source_url AS sourceUrl, NULL AS profileUrl,
     p.company, p.icp_score AS score, p.score_reasoning AS reasoning, m.created_at AS createdAt, m.sent_at AS sentAt
   FROM messages m JOIN prospects p ON p.id = m.prospect_id
-  WHERE m.agent_id = :agentId AND m.deleted_at IS NULL
-    AND (m.sent_at BETWEEN :from AND :to OR m.created_at BETWEEN :from AND :to)
+  WHERE m.deleted_at IS NULL AND m.rowid IN (
+    SELECT rowid FROM messages WHERE agent_id = :agentId AND sent_at BETWEEN :from AND :to
+    UNION SELECT rowid FROM messages WHERE agent_id = :agentId AND created_at BETWEEN :from AND :to)
   ORDER BY m.created_at, m.rowid LIMIT 2000`;

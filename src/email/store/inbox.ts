@@ -3,6 +3,7 @@
 import { isoTime } from '../../store/store.ts';
 import { classify } from '../inbox/classify.ts';
 import type { InboundMessage } from '../inbox/message.ts';
+import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
 import type { EmailMessage } from './messages.ts';
@@ -31,7 +32,11 @@ interface Deciding {
 }
 
 export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding) {
-  const inboxSentMessages = (accountId: string) => getDb().all<SentToSomebody>(SENT, accountId);
+  /** Finds what went out from a mailbox without reading all of it. */
+  const inboxSent = (accountId: string): SentIndex => ({
+    to: (address) => getDb().all<SentMessage>(SENT_TO, { accountId, address }),
+    withId: (messageId) => getDb().all<SentMessage>(SENT_AS, { accountId, messageId }),
+  });
 
   /** Only what concerns the inbox; other members are ignored. */
   function updateInboxAccount(accountId: string, patch: InboxPatch): void {
@@ -60,35 +65,29 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deci
       );
     },
 
-    /** What went out from a mailbox, the newest first, also while it was connected in another way. */
-    inboxSentMessages,
+    inboxSent,
+
+    /** All that went out from a mailbox, the newest first, also while it was connected in another way. */
+    inboxSentMessages: (accountId: string) => getDb().all<SentToSomebody>(SENT, { accountId }),
 
     /** When the first e-mail went out from a mailbox; now when none did. */
     inboxSince: (accountId: string): string =>
-      getDb().get<{ since: string | null }>(SINCE, accountId)?.since ?? isoTime(),
+      getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime(),
 
     /** Acts on one page of incoming e-mails and notes how far the mailbox is read: all of it or nothing. */
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
       const db = getDb();
       return db.transaction(() => {
-        const sent = inboxSentMessages(accountId);
+        const sent = inboxSent(accountId);
         let applied = 0;
         for (const message of messages) {
-          const { providerId } = message;
-          if (
-            db.get(
-              'SELECT 1 FROM inbox_events WHERE account_id = ? AND provider_id = ?',
-              accountId,
-              providerId,
-            )
-          )
-            continue;
+          if (db.get(IS_DECIDED, accountId, message.providerId)) continue;
           const decisions = classify(message, sent);
           if (decisions.length === 0) continue;
           db.run(
             'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',
             accountId,
-            providerId,
+            message.providerId,
             isoTime(),
             JSON.stringify(decisions),
           );
@@ -102,11 +101,15 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deci
   };
 }
 
+const IS_DECIDED = 'SELECT 1 FROM inbox_events WHERE account_id = ? AND provider_id = ?';
+
 /** A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same address. */
-const FROM_MAILBOX = `
-  m.status IN ('sent', 'sending') AND m.account_id IN (
-    SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = ?
-    WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email)))`;
+const MAILBOXES = `
+  SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = :accountId
+  WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
+
+/** The plus signs keep SQLite from looking through all that the mailbox sent. */
+const SENT_HERE = `+m.status IN ('sent', 'sending') AND +m.account_id IN (${MAILBOXES})`;
 
 /** Under each address when the person's has changed since: they may answer from either. */
 const SENT = `
@@ -114,7 +117,27 @@ const SENT = `
   FROM messages m JOIN prospects p ON p.id = m.prospect_id,
     json_each(CASE WHEN m.sent_to <> p.email THEN json_array(m.sent_to, p.email)
       ELSE json_array(coalesce(p.email, m.sent_to)) END) address
-  WHERE ${FROM_MAILBOX} AND m.message_id_header IS NOT NULL
+  WHERE ${SENT_HERE} AND m.message_id_header IS NOT NULL
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
-const SINCE = `SELECT min(coalesce(m.sent_at, m.created_at)) AS since FROM messages m WHERE ${FROM_MAILBOX}`;
+const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
+
+const SENT_TO = `
+  SELECT ${FOUND}, :address AS email FROM messages m
+  WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))
+    AND ${SENT_HERE} AND m.message_id_header IS NOT NULL
+  ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
+
+const SENT_AS = `
+  SELECT ${FOUND}, coalesce(m.sent_to, p.email) AS email FROM messages m JOIN prospects p ON p.id = m.prospect_id
+  WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${SENT_HERE}
+  ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
+
+const SINCE = `
+  WITH mailboxes AS (${MAILBOXES})
+  SELECT min(since) AS since FROM (
+    SELECT (SELECT min(sent_at) FROM messages WHERE account_id = mailboxes.id AND status = 'sent') AS since
+    FROM mailboxes
+    UNION ALL
+    SELECT (SELECT min(created_at) FROM messages WHERE account_id = mailboxes.id AND status = 'sending')
+    FROM mailboxes)`;

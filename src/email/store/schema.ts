@@ -285,13 +285,19 @@ const LATE_INDEXES = [
   'idx_prospects_every_email ON prospects(email)',
   'idx_prospects_changed ON prospects(updated_at, id)',
   'idx_email_messages_sent_to ON messages(sent_to)',
+  'idx_email_messages_header ON messages(message_id_header COLLATE NOCASE)',
+  'idx_email_messages_account ON messages(account_id, status, sent_at)',
+  `idx_email_messages_steps ON messages(agent_id, campaign_id, prospect_id, sequence_step, deleted_at, status,
+    scheduled_at, sent_at)`,
   'idx_email_messages_changed ON messages(updated_at, id)',
   'idx_email_messages_created ON messages(agent_id, created_at)',
   'idx_email_messages_sent ON messages(agent_id, sent_at)',
-  'idx_email_messages_due ON messages(status, scheduled_at) WHERE scheduled_at IS NOT NULL',
+  'idx_email_messages_due ON messages(scheduled_at) WHERE scheduled_at IS NOT NULL',
+  `idx_email_messages_sending ON messages(id) WHERE status = 'sending'`,
   `idx_email_messages_queue ON messages(agent_id, created_at) WHERE ${IN_QUEUE}`,
   `idx_email_messages_queue_of_all ON messages(created_at) WHERE ${IN_QUEUE}`,
-  `idx_events_replied ON events(prospect_id, at) WHERE type = 'replied'`,
+  `idx_events_answers ON events(type, prospect_id, message_id, at) WHERE type <> 'sent'`,
+  'idx_campaign_prospects_changed ON campaign_prospects(campaign_id, updated_at)',
 ];
 
 export function setUpTables(db: Database): void {

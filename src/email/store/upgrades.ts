@@ -45,7 +45,7 @@ export function protectEarlierReplies(db: Database): void {
      SELECT lower(p.email), '', 'replied', 'Reply previously recorded. Follow-ups stopped.',
        coalesce(max(e.at), ?)
      FROM events e JOIN prospects p ON p.id = e.prospect_id
-     WHERE e.type = 'replied' AND p.email <> ''
+     WHERE e.type <> 'sent' AND e.type = 'replied' AND p.email <> ''
      GROUP BY lower(p.email)`,
     isoTime(),
   );

@@ -6,7 +6,7 @@ import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import type { InboundMessage } from '../message.ts';
 import { ids, norm } from '../message.ts';
 import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
-import { indexSent, type SentMessage } from '../sent-messages.ts';
+import { indexSent, type Sent } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
 
 /** A mail can have thousands, and each is a question to the server. */
@@ -20,7 +20,7 @@ export async function normalize(
   row: Row,
   folder: string,
   validity: string,
-  sent: readonly SentMessage[],
+  sent: Sent,
   ownAddress: string,
 ): Promise<InboundMessage | null> {
   const fields = fieldsOf(row.headers);
