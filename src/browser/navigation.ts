@@ -73,8 +73,8 @@ export interface SafeGotoOptions extends GoToOptions {
 }
 
 /**
- * Loads an address. The answer is null when the browser reported the load as aborted though the page
- * had arrived. Throws `RateLimitError` on status 429, `NoPageError` when the address leads to a file,
+ * Loads an address. The answer is null when the load came to no good end though the page had arrived: what is
+ * there can be read. Throws `RateLimitError` on status 429, `NoPageError` when the address leads to a file,
  * `NavigationAbortedError` when the page cannot be left, and every other failure as it comes.
  */
 export async function safeGoto(
@@ -100,8 +100,11 @@ export async function safeGoto(
       if (attempt > 1) onAbortRecovery?.({ url, mode: 'retried', attempt });
       return response;
     } catch (error) {
-      if (!String((error as Error)?.message).includes('net::ERR_ABORTED')) throw error;
-      if (showsTarget(page.url(), url)) {
+      const hangs = (error as Error)?.name === 'TimeoutError';
+      if (!hangs && !String((error as Error)?.message).includes('net::ERR_ABORTED')) throw error;
+      if (hangs && answer.status() === 429) throw new RateLimitError(platform);
+      // A page that hangs may be the one before.
+      if (showsTarget(page.url(), url) && (!hangs || answer.status() !== undefined)) {
         onAbortRecovery?.({ url, mode: attempt === 1 ? 'arrived' : 'arrived-after-retry', attempt });
         return null;
       }
@@ -111,6 +114,7 @@ export async function safeGoto(
       if (!isLast) await pause(wait);
       // Only now: the answer may become known after the failure.
       if (answer.isFile()) throw new NoPageError(url, error);
+      if (isLast && hangs) throw error;
       if (isLast) throw new NavigationAbortedError(platform, url, attempt, error);
     } finally {
       answer.forget();
@@ -145,6 +149,8 @@ export function followAnswer(page: Page) {
   };
   page.on('response', note);
   return {
+    /** Of the page itself; undefined as long as the site has said nothing. */
+    status: () => last?.status(),
     isFile(): boolean {
       const { 'content-type': type = '', 'content-disposition': disposition = '' } = last?.headers() ?? {};
       return last?.status() === 200 && (/^attachment/i.test(disposition) || !/^(text\/html|$)/i.test(type));

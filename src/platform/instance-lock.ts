@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -20,7 +20,9 @@ export async function takeInstanceLock(
   dataDir: string,
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 }); // what lies in it is the user's alone
+  mkdirSync(dataDir, { recursive: true });
+  // What lies in it is the user's alone, also where an earlier version left the folder open.
+  chmodSync(dataDir, 0o700);
   const file = join(dataDir, 'instance.lock');
   let lock = lockFile(file);
   while (!lock) {

@@ -45,15 +45,14 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
         }),
       );
     }
-    // Titles of strangers' posts are in it, and a terminal obeys control characters.
-    if (toConsole) console.log(`${line.level ?? 'info'}: ${line.msg.replace(/\p{Cc}+/gu, ' ')}`);
+    if (toConsole) print(`${line.level ?? 'info'}: ${line.msg}`);
     emit('log', line);
   };
 
   return {
     sendLog,
     calLog(message, agentId) {
-      console.log('[CAL]', message);
+      print(`[CAL] ${message}`);
       sendLog({ level: 'info', msg: `[CAL] ${message}`, ...(agentId && { agentId }) });
     },
     history: () => lines,
@@ -64,4 +63,9 @@ export function createLog({ emit, activeRun, recordRunLog, toConsole }: LogOptio
       },
     },
   };
+}
+
+/** Links and titles of strangers' posts are in it, and a terminal obeys control characters. */
+function print(line: string): void {
+  console.log(line.replace(/\p{Cc}+/gu, ' '));
 }

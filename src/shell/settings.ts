@@ -4,8 +4,8 @@ import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 export interface Desktop {
-  /** In the system's browser. */
-  openAddress(url: string): unknown;
+  /** In the system's browser; false when none opens. */
+  openAddress(url: string): Promise<boolean>;
   /** In the system's file manager. */
   openFolder(path: string): unknown;
 }
@@ -14,11 +14,12 @@ export function settingsRequests(host: Host, desktop: Desktop): Handlers {
   const { store } = host;
 
   return {
-    'open-url'(text) {
-      const address = String(text ?? '').trim();
-      if (!address) return { ok: false, error: 'empty url' };
-      desktop.openAddress(/^https?:\/\//i.test(address) ? address : `https://${address}`);
-      return { ok: true };
+    async 'open-url'(text) {
+      const typed = String(text ?? '').trim();
+      if (!typed) return { ok: false, error: 'empty url' };
+      const address = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
+      if (await desktop.openAddress(address)) return { ok: true };
+      return { ok: false, error: `No browser opened. The address is ${address}` };
     },
     'open-data-dir'() {
       desktop.openFolder(store.dataDir);

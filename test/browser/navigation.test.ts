@@ -68,6 +68,27 @@ test('a page that cannot be left is tried three times, with growing pauses', asy
   );
 });
 
+test('a page that hangs is loaded once more, and read as it is when it has come in part', async () => {
+  const hung = Object.assign(new Error('Navigation timeout of 30000 ms exceeded'), { name: 'TimeoutError' });
+  expect(await load(fakePage([hung, 200]).page)).toBe(200);
+  expect(await load(fakePage([hung, hung, hung]).page)).toBe(hung);
+  const url = 'https://www.reddit.com/a/';
+  // It stood there before.
+  expect(await load(fakePage([hung, 200], url).page, url)).toBe(200);
+  const { page, goto } = fakePage([hung], url);
+  const answered = {
+    status: () => 200,
+    request: () => ({ isNavigationRequest: () => true }),
+    frame: () => 0,
+  };
+  Object.assign(page, {
+    mainFrame: () => 0,
+    on: (_: string, hear: (answer: object) => void) => hear(answered),
+  });
+  expect(await load(page, url)).toBe(null);
+  expect(goto).toHaveBeenCalledOnce();
+});
+
 test('a first load that eats up the time is not followed by a second', async () => {
   const { page, goto } = fakePage([]);
   goto.mockImplementation(async () => {

@@ -108,6 +108,11 @@ test('the page of a link that the user opened comes back after a modal, the agen
   await setBounds(BOUNDS);
   await expect.poll(() => width(userPage)).toBe(SHOWN);
 
+  await userPage.goto('https://nowhere.example/page').catch(() => {});
+  await expect
+    .poll(() => app.events.at(-1), { message: 'an address that cannot be reached is shown all the same' })
+    .toEqual(['browser-meta', { url: 'https://nowhere.example/page' }]);
+
   app.events.length = 0;
   browser.showAgentView();
   await expect.poll(() => width(agentPage)).toBe(SHOWN);

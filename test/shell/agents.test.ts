@@ -153,17 +153,25 @@ test.each([
   ['HTTP://example.com', 'HTTP://example.com'],
   ['file:///etc/passwd', 'https://file:///etc/passwd'],
 ])('the address "%s" opens as %s', async (typed, opened) => {
-  const openAddress = vi.fn();
+  const openAddress = vi.fn(async () => true);
   const handlers = settingsRequests(testHost().host, { openAddress, openFolder: () => {} });
   const answer = await ask(handlers, 'open-url', typed);
   expect(answer).toEqual(opened ? { ok: true } : { ok: false, error: 'empty url' });
   expect(openAddress.mock.calls).toEqual(opened ? [[opened]] : []);
 });
 
+test('where no browser opens, the user gets the address', async () => {
+  const handlers = settingsRequests(testHost().host, { openAddress: async () => false, openFolder() {} });
+  expect(await ask(handlers, 'open-url', 'example.com')).toEqual({
+    ok: false,
+    error: 'No browser opened. The address is https://example.com',
+  });
+});
+
 test('default AI settings are replaced whole and leave the other defaults alone', async () => {
   const { host, store } = testHost();
   store.saveDefaults({ learningMode: 'off' });
-  const handlers = settingsRequests(host, { openAddress: () => {}, openFolder: () => {} });
+  const handlers = settingsRequests(host, { openAddress: async () => true, openFolder: () => {} });
   expect(await ask(handlers, 'get-default-ai')).toBeNull();
   await ask(handlers, 'set-default-ai', { aiProvider: 'openai', apiKey: 'k' });
   await ask(handlers, 'set-default-ai', { aiProvider: 'ollama' });

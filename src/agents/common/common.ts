@@ -32,4 +32,4 @@ export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { askForVersions, readVersions } from './versions.ts';
-export { addToMemory, type Browsing, rest, say, type Writing } from './work.ts';
+export { addToMemory, type Browsing, readIfItLoads, rest, say, type Writing } from './work.ts';

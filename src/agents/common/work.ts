@@ -19,6 +19,21 @@ export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel =
   emit('log', { level, msg });
 }
 
+/** One page that hangs is no reason to give up the others: then `empty` stands for what it shows. */
+export async function readIfItLoads<T>(
+  work: Pick<Work, 'emit'>,
+  read: () => Promise<T>,
+  empty: T,
+): Promise<T> {
+  try {
+    return await read();
+  } catch (error) {
+    if ((error as Error | undefined)?.name !== 'TimeoutError') throw error;
+    say(work, 'This page does not load. Going on without it.', 'warn');
+    return empty;
+  }
+}
+
 /** What the agent wrote, so that its next texts say something else. */
 export function addToMemory({ memoryFile }: Pick<Work, 'memoryFile'>, text: NewEntry): void {
   saveMemory(memoryFile, addEntry(loadMemory(memoryFile), text));

@@ -3,7 +3,7 @@
 
 import { normHandle } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, pickPost, say } from '../common/common.ts';
+import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
@@ -54,10 +54,12 @@ export async function findPost(
     if (candidates.length >= MOST_CANDIDATES || pool.length >= MOST_POSTS || config.shouldStop?.()) break;
     const term = terms[(start + turn) % terms.length];
     say(work, `Searching Threads for: "${term}"`);
-    const recent = await threads.readSearch(page, threads.searchUrl(term, 'recent'), ownHandle);
-    if (!recent) return void say(work, 'Not logged in', 'warn');
-    add(recent);
-    add((await threads.readSearch(page, threads.searchUrl(term, 'top'), ownHandle)) ?? []);
+    for (const order of ['recent', 'top'] as const) {
+      const search = () => threads.readSearch(page, threads.searchUrl(term, order), ownHandle);
+      const posts = await readIfItLoads(work, search, []);
+      if (!posts) return void say(work, 'Not logged in', 'warn');
+      add(posts);
+    }
   }
   const found = pool.slice(fromFeed, MOST_EXAMINED);
   candidates.push(...(await examine(work, found, MOST_CANDIDATES - candidates.length)));
@@ -89,7 +91,7 @@ async function examine(
     if (text.length < SHORTEST_TEXT) {
       if (opened >= MOST_OPENED) continue;
       opened++;
-      text = await threads.fetchPostText(work.page, post.url);
+      text = await readIfItLoads(work, () => threads.fetchPostText(work.page, post.url), '');
     }
     if (isAnswerable(work, { text })) candidates.push({ ...post, text });
   }

@@ -3,7 +3,7 @@
 
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, pickPost, say } from '../common/common.ts';
+import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
 import { MAX_REPLIES_PER_AUTHOR } from './limits.ts';
 import { searchesFor } from './searches.ts';
 import type { XWork } from './settings.ts';
@@ -100,7 +100,7 @@ async function search(work: XWork, pool: Pool, most: number): Promise<undefined>
     const place = (start + turn) % searches.length;
     const { query, url } = searches[place];
     say(work, `Searching [${place + 1}/${searches.length}]: "${query}"`);
-    const cards = await x.readSearch(work.page, url, CARDS_PER_SEARCH);
+    const cards = await readIfItLoads(work, () => x.readSearch(work.page, url, CARDS_PER_SEARCH), []);
     if (x.isLoginPage(work.page)) throw new SendError('Not logged in to X', 'login_required');
     say(work, `Found ${cards.length} tweets for "${query}"`);
     offer(work, pool, cards, 'search');

@@ -66,6 +66,7 @@ export { logIn } from './log-in.ts';
 export { closeMenu, type MenuItem, menuButton } from './menu.ts';
 export { alertDialog, confirmDialog, confirmDiscard, type ModalOptions, openModal } from './modal.ts';
 export { emptyState, failedState, loadingState } from './notice.ts';
+export { openOutside } from './outside.ts';
 export { type Overlay, onOverlaysChange, openOverlay, openOverlays } from './overlay.ts';
 export { type Brand, logo, META, platformBrand, platformTile } from './platform.ts';
 export { providerCard } from './providers/card.ts';

@@ -1,7 +1,7 @@
 // The repository that an agent writes about: its folder or address, and whether it can be read.
 
 import { html, nothing } from 'lit-html';
-import { icon, keyField, workButton } from '../kit/kit.ts';
+import { icon, keyField, openOutside, workButton } from '../kit/kit.ts';
 import { answer, editor } from './editor.ts';
 import type { OwnControl } from './questions.ts';
 
@@ -53,7 +53,7 @@ export const tokenControl: OwnControl = ({ name, question: { label = '', placeho
   })}
     <p class="hint">
       Needs <code>repo</code> scope (classic) or <code>Contents: read</code> (fine-grained).
-      <button type="button" class="link" id="btn-github-token" @click=${() => tarvo.openUrl(NEW_TOKEN)}>Create a token →</button>
+      <button type="button" class="link" id="btn-github-token" @click=${() => openOutside(NEW_TOKEN)}>Create a token →</button>
     </p>
     ${verification()}`;
 };

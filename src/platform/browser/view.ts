@@ -193,7 +193,8 @@ function followLoading(client: CDPSession, mainFrame: string, onNavigated?: (url
   client.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrame) return;
     load.navigations++;
-    onNavigated?.(frame.url);
+    // In place of a page that cannot be reached the browser shows one of its own.
+    onNavigated?.(frame.unreachableUrl ?? frame.url);
   });
   client.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId === mainFrame) onNavigated?.(url);

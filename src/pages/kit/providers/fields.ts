@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { type ModelChoice, normalizeBaseUrl } from '../../../shared/shared.ts';
 import { icon } from '../icon.ts';
+import { openOutside } from '../outside.ts';
 import type { Draft } from './draft.ts';
 import type { ProviderSettings } from './providers.ts';
 
@@ -53,7 +54,7 @@ export function endpointFields(endpoint: string, draft: Draft, { change, draw }:
 
 export function openCodexHint() {
   const open = () => {
-    tarvo.openUrl(OPENCODEX_SETUP_URL);
+    openOutside(OPENCODEX_SETUP_URL);
     tarvo.trackEvent({ event: 'opencodex_setup_opened' });
   };
   return html`<p class="hint">

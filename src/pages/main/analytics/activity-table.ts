@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import type { ActivityAction, AnalyticsRange } from '../../../shared/shared.ts';
-import { region } from '../../kit/kit.ts';
+import { openOutside, region } from '../../kit/kit.ts';
 import { agentChoices, channelChoices, type Filter, readOptions } from './choices.ts';
 import { fullMomentLabel, METHODS, momentLabel } from './labels.ts';
 
@@ -81,6 +81,6 @@ function row({
     <td class="cut" data-tip=${recipient || nothing}>${recipient || 'Not applicable'}</td>
     <td class="cut" data-tip=${agentName}>${agentName}</td>
     <td class="cut" data-tip=${content || nothing}>${subject ? `${subject}: ${content}` : content}</td>
-    <td>${url ? html`<button class="button small" @click=${() => tarvo.openUrl(url)}>View</button>` : nothing}</td>
+    <td>${url ? html`<button class="button small" @click=${() => openOutside(url)}>View</button>` : nothing}</td>
   </tr>`;
 }

@@ -1,7 +1,7 @@
 // Connects a coding assistant on this computer, which then works with agents and queues from its terminal.
 
 import { html, nothing } from 'lit-html';
-import { icon, type Overlay, openModal } from '../../kit/kit.ts';
+import { icon, type Overlay, openModal, openOutside } from '../../kit/kit.ts';
 import { CAPABILITIES, EXAMPLES, NOTE, STEPS } from './texts.ts';
 import './assistants.css';
 
@@ -56,7 +56,7 @@ async function copy(assistant: Assistant, command: string): Promise<void> {
 }
 
 function openReference(): void {
-  tarvo.openUrl(MCP_DOCS_URL);
+  openOutside(MCP_DOCS_URL);
   tarvo.trackEvent({ event: 'mcp_docs_opened' });
 }
 

@@ -1,7 +1,7 @@
 // What each release brought. It opens by itself once after an update.
 
 import { html, nothing } from 'lit-html';
-import { dayText, emptyState, icon, openModal, openOverlays } from '../../kit/kit.ts';
+import { dayText, emptyState, icon, openModal, openOutside, openOverlays } from '../../kit/kit.ts';
 import shipped from './whats-new.json' with { type: 'json' };
 import './whats-new.css';
 
@@ -82,7 +82,7 @@ function article({ version, date, title = '', tag, highlights = [], media = [], 
     })}
     ${
       url
-        ? html`<button class="button small" @click=${() => tarvo.openUrl(url)}>${link.label || 'Read the announcement →'}${link.label ? icon('external') : nothing}</button>`
+        ? html`<button class="button small" @click=${() => openOutside(url)}>${link.label || 'Read the announcement →'}${link.label ? icon('external') : nothing}</button>`
         : nothing
     }
   </article>`;

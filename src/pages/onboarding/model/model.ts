@@ -9,6 +9,7 @@ import {
   isVerified,
   newDraft,
   numberText,
+  openOutside,
   PROVIDERS,
   providerCard,
   signed,
@@ -217,7 +218,7 @@ const allowance = () =>
 
 const keyNote = ({ text, url }: { text: string; url: string }) => html`<p class="hint">
   ${signed('🔒 Your key is stored locally on this device and never shared with Tarvo AI.')}
-  <button type="button" class="link" @click=${() => tarvo.openUrl(url)}>${text}</button>
+  <button type="button" class="link" @click=${() => openOutside(url)}>${text}</button>
 </p>`;
 
 const saveAsDefault = () => html`<div id="save-default-row">

@@ -1,7 +1,7 @@
 // The try as the user sees it: the agents' browser, and beside it a column that reads like the thread.
 
 import { html, nothing } from 'lit-html';
-import { icon, platformTile } from '../../kit/kit.ts';
+import { icon, openOutside, platformTile } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { browserFrame } from '../browser-frame.ts';
 import { editor } from '../editor.ts';
@@ -91,7 +91,7 @@ function foundIn({ where, note, url, title, text, comment, reason }: Found, name
       ${site}
       <header>
         <b id="trial-found-author">${where}</b> <span class="faint">${note}</span>
-        ${isWeb ? html`<button type="button" class="link" id="trial-found-link" @click=${() => tarvo.openUrl(url ?? '')}>View on ${name} ${icon('external')}</button>` : nothing}
+        ${isWeb ? html`<button type="button" class="link" id="trial-found-link" @click=${() => openOutside(url ?? '')}>View on ${name} ${icon('external')}</button>` : nothing}
       </header>
       ${title ? html`<h3>${title}</h3>` : nothing}
       <p class="words ${comment ? 'dim' : ''}" id="trial-found-text">${text}</p>

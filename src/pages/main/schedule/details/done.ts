@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import type { Overlay } from '../../../kit/kit.ts';
-import { dateTimeLabel, numberText, platformBrand } from '../../../kit/kit.ts';
+import { dateTimeLabel, numberText, openOutside, platformBrand } from '../../../kit/kit.ts';
 import { showActionsPane } from '../../actions/actions.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { closeButton, type EventOf, openDetail } from './frame.ts';
@@ -11,7 +11,7 @@ import { authorHandle, expandableText, personLine } from './person.ts';
 const TITLES: Record<string, string> = { comment: 'Comment posted', reply: 'Reply sent' };
 
 const outside = (label: string, url: string) =>
-  url ? html`<button class="button" @click=${() => tarvo.openUrl(url)}>↗ ${label}</button>` : nothing;
+  url ? html`<button class="button" @click=${() => openOutside(url)}>↗ ${label}</button>` : nothing;
 
 const facts = (all: unknown[]) =>
   html`<footer class="detail-facts">${all.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}</footer>`;
