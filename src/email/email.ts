@@ -49,9 +49,7 @@ export function createEmail(host: Host, services: EmailServices) {
     handlers,
     jobs,
     /** Nothing more goes out for an agent that is gone. */
-    forgetAgent(agentId: string): void {
-      for (const { id } of db.listCampaigns(agentId)) db.deleteCampaign(id);
-    },
+    forgetAgent: db.deleteCampaignsOf,
     isSending: sending.isSending,
     /** After the computer has slept: nothing leaves until each inbox has been read anew. */
     woken: inbox.woken,

@@ -3,7 +3,6 @@
 import type { InboundMessage } from '../inbox/message.ts';
 import { ids, norm } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
-import { indexSent } from '../inbox/sent-messages.ts';
 import { GoogleError } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
 
@@ -93,7 +92,7 @@ async function receive(
     try {
       const headers = await read('metadata');
       if (!headers) continue;
-      const ours = indexSent(sent());
+      const ours = sent();
       const references = [headers.inReplyTo, ...headers.references].flatMap(ids);
       const isKnown =
         ours.to(norm(headers.from)).length > 0 || references.some((ref) => ours.withId(ref).length > 0);

@@ -5,19 +5,18 @@ import { authoredText } from './authored-text.ts';
 import { isAutomatic, returnAfter } from './automatic.ts';
 import { type DeliveryReport, type InboundMessage, ids, norm, type ReplyDecision } from './message.ts';
 import { requestsOptOut } from './opt-out.ts';
-import { indexSent, type Sent, type SentIndex, type SentMessage } from './sent-messages.ts';
+import type { SentIndex, SentMessage } from './sent-messages.ts';
 
 /** Clocks differ; an answer that seems to be older than this before its question belongs to something else. */
 const CLOCKS_DIFFER_MS = 300_000;
 const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
 
-/** `sent` is what left through the mailbox, newest first. Nothing is decided about mail that has to do with none of it. */
+/** `ours` is what left through the mailbox. Nothing is decided about mail that has to do with none of it. */
 export function classify(
   message: InboundMessage,
-  sent: Sent,
+  ours: SentIndex,
   now: number | Date = Date.now(),
 ): ReplyDecision[] {
-  const ours = indexSent(sent);
   const from = norm(message.from);
   const references = new Set([...message.references, message.inReplyTo].flatMap(ids));
 

@@ -2,7 +2,7 @@
 // reached. One sync at a time runs for each mailbox, and whoever asks meanwhile shares its answer.
 
 import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
-import type { AddressedEmail, EmailStore, SentToSomebody, StoredEmailAccount } from '../store/store.ts';
+import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, eligibility, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
 import type { InboxSyncContext } from './reader.ts';
 
@@ -89,15 +89,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
     try {
       store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_error: null });
       notify(status(id));
-      let sent: SentToSomebody[] | undefined;
       await readers[account.auth_type === 'google' ? 'google' : 'password'].sync(account, {
         state: JSON.parse(account.inbox_state_json || '{}'),
         since: store.inboxSince(id),
-        // Most looks find nothing new, and a year of e-mails is much to read.
-        sent() {
-          sent ??= store.inboxSentMessages(id);
-          return sent;
-        },
+        sent: () => store.inboxSentMessages(id),
         check,
         onCancel(action) {
           job.cancel = action;

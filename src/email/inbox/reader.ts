@@ -3,7 +3,7 @@
 import { simpleParser } from 'mailparser';
 import addressParser from 'nodemailer/lib/addressparser';
 import type { InboundMessage } from './message.ts';
-import type { Sent } from './sent-messages.ts';
+import type { SentIndex } from './sent-messages.ts';
 
 /** What a reader gets for one sync. It throws when it cannot go on, with `reconnect` when a login was refused for good. */
 export interface InboxSyncContext<State = Record<string, unknown>> {
@@ -11,7 +11,7 @@ export interface InboxSyncContext<State = Record<string, unknown>> {
   state: Partial<State>;
   /** The first e-mail left then. */
   since: string;
-  sent(): Sent;
+  sent(): SentIndex;
   /** Asked before each step: throws when the sync is no longer wanted. */
   check(): void;
   /** What shall happen at once when it is cancelled. */

@@ -6,11 +6,7 @@ import type { InboundMessage } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
-import type { EmailMessage } from './messages.ts';
 import type { Decision } from './protection.ts';
-
-/** One of ours, for finding out what an incoming one answers. */
-export type SentToSomebody = EmailMessage & { email: string | null };
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -32,8 +28,8 @@ interface Deciding {
 }
 
 export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding) {
-  /** Finds what went out from a mailbox without reading all of it. */
-  const inboxSent = (accountId: string): SentIndex => ({
+  /** Finds what went out from a mailbox, the newest first, also while it was connected in another way. */
+  const inboxSentMessages = (accountId: string): SentIndex => ({
     to: (address) => getDb().all<SentMessage>(SENT_TO, { accountId, address }),
     withId: (messageId) => getDb().all<SentMessage>(SENT_AS, { accountId, messageId }),
   });
@@ -65,10 +61,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deci
       );
     },
 
-    inboxSent,
-
-    /** All that went out from a mailbox, the newest first, also while it was connected in another way. */
-    inboxSentMessages: (accountId: string) => getDb().all<SentToSomebody>(SENT, { accountId }),
+    inboxSentMessages,
 
     /** When the first e-mail went out from a mailbox; now when none did. */
     inboxSince: (accountId: string): string =>
@@ -78,7 +71,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deci
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
       const db = getDb();
       return db.transaction(() => {
-        const sent = inboxSent(accountId);
+        const sent = inboxSentMessages(accountId);
         let applied = 0;
         for (const message of messages) {
           if (db.get(IS_DECIDED, accountId, message.providerId)) continue;
@@ -111,17 +104,9 @@ const MAILBOXES = `
 /** The plus signs keep SQLite from looking through all that the mailbox sent. */
 const SENT_HERE = `+m.status IN ('sent', 'sending') AND +m.account_id IN (${MAILBOXES})`;
 
-/** Under each address when the person's has changed since: they may answer from either. */
-const SENT = `
-  SELECT m.*, address.value AS email
-  FROM messages m JOIN prospects p ON p.id = m.prospect_id,
-    json_each(CASE WHEN m.sent_to <> p.email THEN json_array(m.sent_to, p.email)
-      ELSE json_array(coalesce(p.email, m.sent_to)) END) address
-  WHERE ${SENT_HERE} AND m.message_id_header IS NOT NULL
-  ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
-
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
 
+/** They may answer from the address that they have by now. */
 const SENT_TO = `
   SELECT ${FOUND}, :address AS email FROM messages m
   WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))

@@ -30,7 +30,7 @@ export {
 export type { EmailDay } from './counters.ts';
 export type { DueFollowUp } from './follow-ups.ts';
 export type { EmailActivity, EmailEventInput, EmailEventType } from './history.ts';
-export type { InboxPatch, SentToSomebody } from './inbox.ts';
+export type { InboxPatch } from './inbox.ts';
 export type { ListDuplicate, ListedPerson } from './list-duplicates.ts';
 export type { ListRowInput, ListRowResult, RequeueOptions, StoredListRow } from './list-rows.ts';
 export type {

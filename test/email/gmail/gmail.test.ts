@@ -7,6 +7,7 @@ import type { EmailStore } from '../../../src/email/store/store.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { freePort } from '../../doubles/port.ts';
 import { answerTo, bounce, letter } from '../inbox/letters.ts';
+import { indexSent } from '../inbox/sent-index.ts';
 import { MAILBOX, temporaryEmails } from '../store/temporary.ts';
 
 const ENV = { TARVO_GMAIL_CLIENT_ID: 'tarvo', TARVO_GMAIL_PUBLIC_READY: '1' };
@@ -138,17 +139,18 @@ function reading() {
       return state;
     },
     since: new Date().toISOString(),
-    sent: () => [
-      {
-        id: 'm1',
-        campaign_id: 'c',
-        prospect_id: 'p',
-        email: 'bob@cafe.example',
-        message_id_header: OURS,
-        sent_at: null,
-        created_at: '',
-      },
-    ],
+    sent: () =>
+      indexSent([
+        {
+          id: 'm1',
+          campaign_id: 'c',
+          prospect_id: 'p',
+          email: 'bob@cafe.example',
+          message_id_header: OURS,
+          sent_at: null,
+          created_at: '',
+        },
+      ]),
     check() {},
     onCancel() {},
     commit(messages, reached) {

@@ -3,6 +3,7 @@ import { classify } from '../../../src/email/inbox/classify.ts';
 import { parseDeliveryStatus } from '../../../src/email/inbox/delivery-report.ts';
 import { type InboundMessage, ids } from '../../../src/email/inbox/message.ts';
 import type { SentMessage } from '../../../src/email/inbox/sent-messages.ts';
+import { indexSent } from './sent-index.ts';
 
 const NOW = new Date('2031-03-20T12:00:00Z');
 const FOOTER = `If you'd rather not hear from me, just reply "unsubscribe" and I won't email you again.`;
@@ -31,7 +32,7 @@ const mail = (more: Partial<InboundMessage>): InboundMessage => ({
   isReport: false,
   ...more,
 });
-const judge = (more: Partial<InboundMessage>, ours = SENT) => classify(mail(more), ours, NOW);
+const judge = (more: Partial<InboundMessage>, ours = SENT) => classify(mail(more), indexSent(ours), NOW);
 const verdict = (more: Partial<InboundMessage>, ours = SENT) =>
   judge(more, ours).map(({ kind, messageId, reason, until }) => [
     kind,

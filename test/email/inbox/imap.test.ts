@@ -2,11 +2,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createImapReader, type ImapState } from '../../../src/email/inbox/imap/imap.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
 import type { InboxSyncContext } from '../../../src/email/inbox/reader.ts';
-import type { SentMessage } from '../../../src/email/inbox/sent-messages.ts';
 import type { StoredEmailAccount } from '../../../src/email/store/store.ts';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { openWire } from '../../doubles/mail/wire.ts';
 import { answerTo, bounce, letter } from './letters.ts';
+import { indexSent } from './sent-index.ts';
 
 let mail: MailServer;
 beforeAll(async () => {
@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => mail.close());
 
 const OURS = '<m1@shop.example>';
-const SENT: SentMessage[] = [
+const SENT = indexSent([
   {
     id: 'm1',
     campaign_id: 'c',
@@ -25,7 +25,7 @@ const SENT: SentMessage[] = [
     sent_at: null,
     created_at: new Date().toISOString(),
   },
-];
+]);
 
 const reader = createImapReader({ decryptSecret: ({ secret_enc }) => String(secret_enc) });
 let mailboxes = 0;

@@ -131,7 +131,9 @@ test('answers are understood after the mailbox was removed and added again, or t
   at(NOW);
   const box = store.saveAccount({ ...MAILBOX, fromEmail: 'ADA@shop.example' });
   expect(store.inboxSince(box)).toBe('2026-01-01T10:00:00.000Z');
-  expect(store.inboxSentMessages(box).map(({ id }) => id)).toEqual([sent.id]);
+  const { to, withId } = store.inboxSentMessages(box);
+  expect([...to('bo@pots.example'), ...to('cy@pots.example')]).toMatchObject([{ id: sent.id }]);
+  expect(withId(`<${sent.id.toUpperCase()}@shop.example>`)).toMatchObject([{ email: 'bo@pots.example' }]);
   expect(store.inboxSince(store.saveAccount({ ...MAILBOX, fromEmail: 'new@shop.example' }))).toBe(NOW);
 
   store.updateProspectEmail(sent.prospectId, 'bo.li@pots.example');

@@ -6,7 +6,7 @@ import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import type { InboundMessage } from '../message.ts';
 import { ids, norm } from '../message.ts';
 import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
-import { indexSent, type Sent } from '../sent-messages.ts';
+import type { SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
 
 /** A mail can have thousands, and each is a question to the server. */
@@ -20,7 +20,7 @@ export async function normalize(
   row: Row,
   folder: string,
   validity: string,
-  sent: Sent,
+  ours: SentIndex,
   ownAddress: string,
 ): Promise<InboundMessage | null> {
   const fields = fieldsOf(row.headers);
@@ -29,7 +29,6 @@ export async function normalize(
   const from = firstAddress(field('from'));
   if (norm(ownAddress) && norm(from) === norm(ownAddress)) return null;
   const isReport = /^multipart\/report\b/i.test(field('content-type') ?? '');
-  const ours = indexSent(sent);
   if (!isReport && ours.to(norm(from)).length === 0 && !references.some((id) => ours.withId(id).length > 0)) {
     return null;
   }

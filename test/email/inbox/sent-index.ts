@@ -1,0 +1,10 @@
+// What was sent, as the database finds it.
+
+import { norm } from '../../../src/email/inbox/message.ts';
+import type { SentIndex, SentMessage } from '../../../src/email/inbox/sent-messages.ts';
+
+/** `sent` is newest first. */
+export const indexSent = (sent: SentMessage[]): SentIndex => ({
+  to: (address) => sent.filter(({ email }) => norm(email) === address),
+  withId: (id) => sent.filter(({ message_id_header }) => norm(message_id_header) === id),
+});
