@@ -11,9 +11,6 @@ import { createImapReader } from './imap/imap.ts';
 import { createMonitor } from './monitor.ts';
 import { inboxRequests } from './requests.ts';
 
-export type { SendCheck } from './eligibility.ts';
-export { takeAccountEntries } from './queue.ts';
-
 export interface InboxServices extends Omit<GmailServices, 'store'> {
   db: EmailStore;
 }

@@ -1,6 +1,7 @@
 // Keeps every connected inbox read, so that no e-mail goes to somebody who has answered, wants no more, or cannot be
 // reached. One sync at a time runs for each mailbox, and whoever asks meanwhile shares its answer.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import { type EmailInboxStatus, leaveTrace, quietly } from '../../shared/shared.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { type CheckedEmail, eligibility, MAX_SYNC_AGE_MS, type SendCheck } from './eligibility.ts';
@@ -27,7 +28,6 @@ interface SyncFailure {
 
 interface Job {
   revision: number;
-  startedAt: number;
   cancel?: () => void;
   answer: Promise<SyncAnswer>;
 }
@@ -71,7 +71,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       return { ok: false, error: 'Connect the inbox to enable reply protection.' };
     }
     const { promise, resolve } = Promise.withResolvers<SyncAnswer>();
-    const job: Job = { revision: revisionOf(accountId), startedAt: Date.now(), answer: promise };
+    const job: Job = { revision: revisionOf(accountId), answer: promise };
     jobs.set(accountId, job);
     const answer = await read(account, job);
     jobs.delete(accountId);
@@ -129,6 +129,13 @@ export function createMonitor({ store, readers }: MonitorServices) {
     }
   }
 
+  /** A sync under way may have passed the folder before an answer came into it: then there is another one. */
+  async function lookNow(accountId: string): Promise<void> {
+    const isUnderWay = jobs.has(accountId);
+    const { ok } = await sync(accountId);
+    if (isUnderWay && ok) await sync(accountId);
+  }
+
   const enabledAccounts = () =>
     (quietly('inbox', store.listAccounts) ?? []).filter(({ inbox_enabled }) => inbox_enabled);
 
@@ -160,14 +167,10 @@ export function createMonitor({ store, readers }: MonitorServices) {
     tick,
     checkSend,
 
-    /** Reads the inbox first, where there is one. */
-    async beforeSend(message: AddressedEmail, account: StoredEmailAccount): Promise<SendCheck> {
-      const { inbox_enabled, id } = store.getAccount(account.id) ?? account;
-      if (inbox_enabled) {
-        const since = jobs.get(id)?.startedAt ?? Date.now();
-        await sync(id);
-        // It may have passed the folder long before the answer came into it.
-        if (Date.now() - since > MAX_SYNC_AGE_MS) await sync(id);
+    /** Reads the inbox first, where there is one. One that takes long keeps its own e-mails back, but no others. */
+    async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
+      if (store.getAccount(id)?.inbox_enabled) {
+        await Promise.race([lookNow(id), pause(MAX_SYNC_AGE_MS, undefined, { ref: false })]);
       }
       return checkSend(message, id);
     },

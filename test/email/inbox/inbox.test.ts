@@ -83,6 +83,20 @@ test.each([
   expect([await mayLeave(followUp), await mayLeave(other)]).toEqual([followUpMay, otherMay]);
 });
 
+test('an answer counts that comes while the inbox is being read for something else', async () => {
+  const { accountId, messageId, followUp, mayLeave, comesIn, inbox, db } = shop();
+  const commit = db.commitInboxPage;
+  // The folder has been read when it comes.
+  const reading = inbox.sync(accountId);
+  db.commitInboxPage = (...page) => {
+    db.commitInboxPage = commit;
+    comesIn(answerTo(messageId));
+    return commit(...page);
+  };
+  expect(await mayLeave(followUp)).toBe('Recipient replied. Follow-ups stopped.');
+  expect(await reading).toEqual({ ok: true });
+});
+
 test('the pages hear what an inbox is at, and of every answer', async () => {
   const { accountId, messageId, inbox, emit, ask, comesIn } = shop();
   const [job] = inbox.jobs;

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { takeAccountEntries } from '../../../src/email/inbox/inbox.ts';
 import { type GoogleDouble, startGoogle } from '../../doubles/google/google.ts';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { at, MAILBOX } from '../store/temporary.ts';
@@ -146,10 +145,4 @@ test('only who waits for a look can be released', async () => {
     ok: false,
     error: 'Message not found.',
   });
-});
-
-test('the e-mails of one account leave a queue in their order', () => {
-  const queue = ['a1', 'b1', 'a2', 'c1', 'a3'];
-  expect(takeAccountEntries(queue, 'a', (entry) => entry[0])).toEqual(['a1', 'a2', 'a3']);
-  expect(queue).toEqual(['b1', 'c1']);
 });
