@@ -55,7 +55,9 @@ export interface ResearchSchedule {
   windowStart: string;
   windowEnd: string;
   timezone: 'local';
+  /** Between two searches: 5 to 1440. */
   intervalMinutes?: number;
+  /** People for each search: 1 to 25. */
   batchSize?: number;
 }
 
@@ -72,16 +74,22 @@ export interface CampaignSettings {
   contactStrategy?: string;
   allowRoleAddresses?: boolean;
   contactQualityRules?: string;
+  /** The mailbox it sends from; null: whichever can. */
   emailAccountId?: string | null;
+  /** 1 to 3 e-mails, as it was saved last. */
   sequenceLength?: number;
   /** Send at the recipient's local time where it can be told. */
   recipientTimezone?: boolean;
+  /** "HH:MM" */
   sendWindowStart?: string;
   sendWindowEnd?: string;
+  /** "YYYY-MM-DD": no time is suggested before it. */
   startDate?: string | null;
   researchSchedule?: ResearchSchedule;
+  /** 1 to 100. */
   dailyProspectQuota?: number;
   listType?: ListType;
+  /** When the clock last had people searched for. */
   researchLastAttemptAt?: string;
 }
 

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { dailyQuota, startingSettings } from '../../../src/email/campaigns/campaign-settings.ts';
+import type { Agent } from '../../../src/shared/shared.ts';
+import { temporaryEmails } from '../store/temporary.ts';
+
+test('a campaign begins with what its profile says, and a mailbox finds it by that', () => {
+  const store = temporaryEmails();
+  const id = store.createCampaign({ agentId: 'a', name: 'Potters', goal: 'Sell kilns' });
+  const campaign = store.getCampaign(id);
+  const profile = { id: 'a', messageGoal: 'Sell pots', emailAccountId: 'box', dailyDraftGoal: 5 } as Agent;
+  if (campaign) store.updateCampaign(id, { settings: startingSettings(profile, campaign) });
+  expect(store.getCampaign(id)?.settings).toMatchObject({
+    sourceMode: 'organic',
+    messageGoal: 'Sell kilns',
+    emailTone: 'warm and direct',
+    discoverySources: ['google-local', 'product-hunt', 'hacker-news', 'github'],
+    sequenceLength: 3,
+    dailyProspectQuota: 5,
+    allowRoleAddresses: false,
+  });
+  expect(store.accountUsage('box').campaigns).toEqual([{ id, name: 'Potters' }]);
+});
+
+test('the number of people a day stays between 1 and 100', () => {
+  expect([0, 250, 'many', -3, '7', undefined].map(dailyQuota)).toEqual([10, 100, 10, 1, 7, 10]);
+});

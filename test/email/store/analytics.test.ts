@@ -1,0 +1,32 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { createActivity } from '../../../src/engine/engine.ts';
+import type { Handler } from '../../../src/shared/shared.ts';
+import { temporaryOutreach } from '../../outreach/temporary.ts';
+import { testHost } from '../../shell/host.ts';
+import { campaignIn, temporaryEmails } from './temporary.ts';
+
+test('e-mails are in Analytics once they are sent, under the address that they went to', async () => {
+  const { host, userDataDir } = testHost();
+  const emailOutreachDb = temporaryEmails(userDataDir);
+  const sentEmails = new URL('../../../src/email/store/sent-emails.ts', import.meta.url).href;
+  const outreach = temporaryOutreach(userDataDir);
+  const activity = createActivity(host, { outreach, emailOutreachDb, sentEmails });
+  onTestFinished(activity.close);
+  const search = activity.handlers['get-analytics-actions'] as Handler<'get-analytics-actions'>;
+  const recipients = async () => {
+    const actions = await search({ range: 'all' }, { via: 'app' });
+    return actions.map(({ type, recipient }) => [type, recipient]);
+  };
+
+  expect(await recipients()).toEqual([]);
+  const { send, draft } = campaignIn(emailOutreachDb);
+  const { prospectId } = send('bo@pots.example');
+  draft('cy@pots.example');
+  emailOutreachDb.updateProspectEmail(prospectId, 'bo.li@pots.example');
+  expect(await recipients()).toEqual([['email', 'bo@pots.example']]);
+  send('bo.li@pots.example', { sequenceStep: 1 });
+  expect(await recipients()).toEqual([
+    ['follow_up_email', 'bo.li@pots.example'],
+    ['email', 'bo@pots.example'],
+  ]);
+});
