@@ -11,6 +11,7 @@ import { compared } from '../compared.ts';
 import type { Measurement } from './bench.ts';
 
 const AGENTS = 10;
+const WEEK = 7 * 24 * 3600_000;
 /** Not archived, the latest of each agent: drafts, then messages sent today. */
 const IN_QUEUE = 200;
 const OPEN = 50;
@@ -58,6 +59,7 @@ function checkAnswers(outreach: Outreach, plain: DatabaseSync): void {
 
 function questionsTo(outreach: Outreach): Question[] {
   const ledger = outreach.getStore();
+  const { accountBook } = outreach;
   let post = 0;
   return [
     { name: 'review queue', times: 5, ask: () => outreach.listMessages('agent1') },
@@ -74,6 +76,21 @@ function questionsTo(outreach: Outreach): Question[] {
       name: 'cross-agent check',
       times: 200,
       ask: () => outreach.findCrossAgentContact(`person${++post % 10_000}`, 'agent1'),
+    },
+    {
+      name: 'is a post or its author taken',
+      times: 500,
+      ask: () =>
+        accountBook.holderOf({
+          site: 'twitter',
+          account: 'shop',
+          agentId: 'agent1',
+          draftId: '',
+          kind: 'reply',
+          target: `4${++post % 1000}`,
+          person: `nobody${post}`,
+          personRest: WEEK,
+        }),
     },
     {
       name: 'reply reservation',
@@ -110,6 +127,11 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
   const contact = db.prepare(`
     SELECT agent_id, draft, final_sent_text, status, sent_at, created_at FROM messages
     WHERE handle = ? AND agent_id <> ? AND status <> 'skipped' ORDER BY id DESC LIMIT 1`);
+  const taken = db.prepare(`
+    SELECT * FROM account_book WHERE site = ? AND target = ? AND account IN (?, '') AND stage <> 'refused' LIMIT 1`);
+  const met = db.prepare(`
+    SELECT * FROM account_book
+    WHERE site = ? AND person = ? AND at > ? AND account IN (?, '') AND stage <> 'refused' LIMIT 1`);
   const reserve = db.prepare(`
     INSERT OR IGNORE INTO x_reply_reservations (account, post_id, handle, owner, status, at)
     SELECT ?1, ?2, ?3, ?4, 'queued', ?5
@@ -124,6 +146,9 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     () => queue.all('agent1'),
     () => [created.get(...today), sent.get(...today), pages.get('agent1', '2026-01-01')],
     () => contact.get(`person${++post % 10_000}`, 'agent1'),
+    () =>
+      taken.get('twitter', `4${++post % 1000}`, 'shop') ??
+      met.get('twitter', `nobody${post}`, Date.now() - WEEK, 'shop'),
     () => reserve.run('shop', `2${++post}`, `plain${post}`, 'agent1', Date.now()),
   ];
 }
@@ -164,6 +189,13 @@ function filled(folder: string, people: number): Outreach {
          CASE WHEN n < ${AGENTS * OPEN} THEN NULL ELSE ${iso('?')} END
        FROM numbers`,
       queued,
+      Date.now(),
+    );
+    db.run(
+      `${numbers} INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, text, stage, at)
+       SELECT 'twitter', 'shop', 'agent1', 'draft' || n, 'reply', '3' || n, 'author' || n, 'Hello.', 'confirmed',
+         ? - n * 600000 FROM numbers`,
+      people,
       Date.now(),
     );
     db.run(

@@ -52,7 +52,7 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'threads-reply': threads,
     instagram: createInstagram({ chat: chatFor('instagram'), store, pageBudget: outreach.pageBudget }),
     'instagram-dm': createInstagramDm({ ...prospecting, store }),
-    facebook: createFacebook({ chat: chatFor('facebook'), store }),
+    facebook: createFacebook({ chat: chatFor('facebook') }),
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
     'linkedin-outreach': createLinkedInOutreach({ ...prospecting, store }),

@@ -68,7 +68,9 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     published,
     claimTarget(agentId, draft) {
       const agent = findAgent(store, agentId);
-      return !agent || (moduleFor(modules, agent.platform)?.answers?.claim?.(agent, draft) ?? true);
+      if (!agent) return true;
+      const { claim } = moduleFor(modules, agent.platform)?.answers ?? {};
+      return claim ? claim(agent, draft) : engine.claimTarget(agent, draft);
     },
   });
   const { persistDraft } = pending;
@@ -101,7 +103,8 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     async publishNow(agent, item) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
       try {
-        return await bringOut(agent, item, { browser });
+        // While automation is paused only what the user asks for comes this far.
+        return await bringOut(agent, item, { browser, isAsked: isPaused() });
       } finally {
         underWay.delete(agent.id, item.id);
       }
@@ -112,7 +115,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       }
       if (items.remove(agentId, itemId)) host.broadcastCalendarUpdate({ agentId });
     },
-    dailyCapFor: books.dailyCapFor,
+    dailyCapFor: engine.dailyCapFor,
     hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
     pendingReplyCount: (agentId) =>
       [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,
@@ -122,9 +125,9 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
         items,
         outbox,
         underWay,
-        books,
+        engine,
         isPaused,
-        canFind: (agent, item) => moduleFor(modules, agent.platform)?.publication?.canFind(item) ?? false,
+        canFind: (agent, item) => moduleFor(modules, agent.platform)?.publication?.canFind(item) ?? true,
       }),
     ],
     handlers: {

@@ -1,16 +1,8 @@
-// What an agent's day holds already, and the entry of what was published for it outside its runs: in the same
-// places where its runs look.
+// The entry of what was published for an agent outside its runs, in the same places where its runs look: for kinds of
+// agents that have no outlets yet.
 
-import { type AgentModules, type DailyCap, moduleFor, type PublishItem } from '../engine/engine.ts';
-import {
-  type Agent,
-  type AgentState,
-  type DayCounts,
-  dailyLimit,
-  type Ms,
-  platformFacts,
-  type StateLogEntry,
-} from '../shared/shared.ts';
+import { type AgentModules, dailyLimitOf, moduleFor, type PublishItem } from '../engine/engine.ts';
+import type { Agent, AgentState, DayCounts, Ms, StateLogEntry } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
 type CountedState = AgentState & DayCounts & { lastGenericPostAt?: string | null };
@@ -18,29 +10,7 @@ type CountedState = AgentState & DayCounts & { lastGenericPostAt?: string | null
 export type Books = ReturnType<typeof createBooks>;
 
 export function createBooks({ store }: Pick<Host, 'store'>, modules: AgentModules) {
-  const limitOf = ({ platform }: Agent, { type }: Pick<PublishItem, 'type'>) => {
-    const facts = platformFacts(platform);
-    return type === 'post' ? facts?.posts : facts?.replies;
-  };
-
   return {
-    /** Undefined where nothing limits the agent, or nobody can tell: that keeps no text from going out. */
-    dailyCapFor(agent: Agent, item: Pick<PublishItem, 'type'>): DailyCap | undefined {
-      const daily = limitOf(agent, item);
-      if (!daily?.count) return undefined;
-      try {
-        const state = moduleFor(modules, agent.platform)?.loadState(
-          store.getStateFile(agent.id, agent.platform),
-        ) as CountedState | undefined;
-        if (!state) return undefined;
-        const count = state[daily.count] ?? 0;
-        const limit = dailyLimit(agent, daily);
-        return { count, limit, label: daily.label, reached: count >= limit };
-      } catch {
-        return undefined;
-      }
-    },
-
     /** Gives the entry of the agent's log. Never fails: the text is out, whatever the record says. */
     recordBacklogAction(
       agent: Agent,
@@ -55,7 +25,7 @@ export function createBooks({ store }: Pick<Host, 'store'>, modules: AgentModule
         const at = new Date().toISOString();
         const known = entryOf(state, item);
         if (known) return known;
-        const count = limitOf(agent, item)?.count;
+        const count = dailyLimitOf(agent.platform, item.type)?.count;
         const entry = { ...module.publication.record(state, agent, item, at), ...more };
         if (count) state[count] = (state[count] ?? 0) + 1;
         state.lastActionAt = at;

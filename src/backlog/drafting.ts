@@ -33,7 +33,10 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   const draftAnswer =
     (answers: NonNullable<AgentModule['answers']>): DraftOne =>
     async ({ agent, work, withPage }, batch) => {
-      const target = await withPage((work) => answers.find(work, { mustPick: false }));
+      const target = await withPage(async (work) => {
+        const [best] = await answers.find(work, { mustPick: false });
+        return best && answers.look ? answers.look(work, best) : best;
+      });
       if (!target) return 'over';
       const { text, reason } = await answers.write(work, target);
       // Also a post that the model has nothing to say to.

@@ -1,10 +1,9 @@
 // Looks twice a minute for approved texts whose time has come, and publishes them one after the other. What
 // cannot go out yet waits and says why; what failed is tried again before it is given up.
 
-import type { TimedJob } from '../engine/engine.ts';
+import { AGENT_PAUSED, type Engine, type TimedJob } from '../engine/engine.ts';
 import { type Agent, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import type { Books } from './books.ts';
 import type { ItemSet } from './item-set.ts';
 import type { ScheduledItems } from './lists.ts';
 import type { Outbox } from './outbox.ts';
@@ -18,7 +17,7 @@ export interface DueServices {
   items: ScheduledItems;
   outbox: Pick<Outbox, 'postScheduled'>;
   underWay: ItemSet;
-  books: Pick<Books, 'dailyCapFor'>;
+  engine: Pick<Engine, 'dailyCapFor'>;
   /** Whether a text that may be out already can be looked for. */
   canFind(agent: Agent, item: ScheduledItem): boolean;
   /** Automation waits until the user resumes it. */
@@ -26,7 +25,7 @@ export interface DueServices {
 }
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
-  const { items, outbox, underWay, books, canFind, isPaused } = services;
+  const { items, outbox, underWay, engine, canFind, isPaused } = services;
   /** The day on which the log last told that an item is held back. */
   const told = new Map<string, string>();
 
@@ -70,6 +69,10 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       );
       return [];
     }
+    if (agent.pausedAt) {
+      hold(agentId, due, AGENT_PAUSED);
+      return [];
+    }
     const restEnds = agent.rateLimitedUntil ?? 0;
     if (restEnds > Date.now()) {
       hold(
@@ -81,7 +84,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     }
     const kinds = Map.groupBy(due, ({ type }) => type === 'post');
     return [...kinds.values()].flatMap((same) => {
-      const cap = books.dailyCapFor(agent, same[0]);
+      const cap = engine.dailyCapFor(agent, same[0]);
       if (!cap?.reached) return oneByOne(agent, same).map((item) => ({ agent, item }));
       const { count, limit, label } = cap;
       hold(agentId, same, `Daily limit reached (${count}/${limit} ${label}). They go out after the reset.`);

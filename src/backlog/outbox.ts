@@ -38,6 +38,10 @@ interface Parcel {
   content: string;
   /** At its turn: the text as it is then, or why it stays here. */
   take(): PublishItem | Refused;
+  /** Why nobody wants it any more, as it is being typed. */
+  forbids(): string | undefined;
+  /** The user waits for it. */
+  isAsked: boolean;
   /** When the first attempt began that may have brought it out; undefined when none did. */
   note(firstAttemptAt: Ms | undefined): void;
   /** It is out, even if nobody waits for it any longer. */
@@ -49,7 +53,16 @@ export type Outbox = ReturnType<typeof createOutbox>;
 export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const { engine, drafts, items, underWay, published, bringOut } = services;
 
-  async function post({ agentId, id, content, take, note, leave }: Parcel): Promise<Posted> {
+  async function post({
+    agentId,
+    id,
+    content,
+    take,
+    forbids,
+    isAsked,
+    note,
+    leave,
+  }: Parcel): Promise<Posted> {
     if (!underWay.add(agentId, id)) return ALREADY_POSTING;
     const trip: { stage: Stage } = { stage: 'waiting' };
     const queuedAt = Date.now();
@@ -63,7 +76,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         if ('ok' in item) return item;
         const answer = await bringOut(agent, item, {
           browser,
-          mayStillSend: () => trip.stage === 'posting',
+          isAsked,
+          forbids: () => (trip.stage === 'posting' ? forbids() : GIVEN_UP),
           onSending: () => note(item._firstAttemptAt ?? queuedAt),
           onRefused: () => note(item._firstAttemptAt),
           onTold: () => note(undefined),
@@ -91,14 +105,21 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     const stored = drafts.find(agentId, id);
     // Rejected, or out since before the last start.
     if (!stored) return GONE;
+    const refusal = () => {
+      const now = drafts.find(agentId, id);
+      if (!now) return REJECTED;
+      return stored.content === now.content ? undefined : CHANGED;
+    };
     const answer = await post({
       agentId,
       id,
       content,
+      isAsked: true,
+      forbids: () => refusal()?.error,
       take() {
+        const refused = refusal();
         const now = drafts.find(agentId, id);
-        if (!now) return REJECTED;
-        if (stored.content !== now.content) return CHANGED;
+        if (refused || !now) return refused ?? REJECTED;
         return { ...item, _firstAttemptAt: now._firstAttemptAt ?? item._firstAttemptAt };
       },
       note: (_firstAttemptAt) => drafts.change(agentId, id, (draft) => ({ ...draft, _firstAttemptAt })),
@@ -121,15 +142,18 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     id: string,
     options: {
       isWanted?(item: ScheduledItem): boolean;
+      isAsked?: boolean;
       settle(item: ScheduledItem, failure: Failure): ScheduledItem;
     },
   ): Promise<Posted> {
-    const { isWanted = () => true, settle } = options;
+    const { isWanted = () => true, isAsked = false, settle } = options;
     let isClaimed = false;
     const answer = await post({
       agentId,
       id,
       content: items.find(agentId, id)?.content ?? '',
+      isAsked,
+      forbids: () => (items.find(agentId, id) ? undefined : CANCELLED),
       take() {
         const item = items.find(agentId, id);
         if (!item || !isWanted(item)) return NOT_FOUND;
@@ -158,6 +182,7 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (item.status === 'executing') return ALREADY_POSTING;
       if (!findAgent(store, agentId)) return AGENT_GONE;
       return postScheduled(agentId, itemId, {
+        isAsked: true,
         settle: (now, { mayBeOut, error }) =>
           mayBeOut ? { ...now, status: 'failed', error } : { ...now, status: item.status },
       });
@@ -168,6 +193,8 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
 }
 
 const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
+const GIVEN_UP = 'The browser went on with other work.';
+const CANCELLED = 'It was taken off the plan before it was sent.';
 const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';
 const GONE = {
   ok: false,

@@ -1,5 +1,6 @@
 // What becomes of a planned text that did not go out when its time came.
 
+import { ACCOUNT_RESTS } from '../engine/engine.ts';
 import type { Ms, ScheduledItem } from '../shared/shared.ts';
 import type { Failure } from './outbox.ts';
 
@@ -54,7 +55,13 @@ export function afterFailure(
   };
   // Of what an account may do in a day only the site's own book tells: the same time tomorrow is early enough.
   const tomorrow = item.scheduledAt + (Math.floor((now - item.scheduledAt) / DAY_MS) + 1) * DAY_MS;
-  const waits = { 'rate-limited': now + SLOW_DOWN_MS, daily_limit: tomorrow }[reason];
+  const waits = {
+    'rate-limited': now + SLOW_DOWN_MS,
+    [ACCOUNT_RESTS]: now + SLOW_DOWN_MS,
+    // Paused or stopped while it was typed.
+    'on-hold': now + RETRY_MS,
+    daily_limit: tomorrow,
+  }[reason];
   if (waits) {
     const { waiting, line } = waitUntil(waits);
     return { item: waiting, lines: [`Scheduled ${label} held back: ${error}`, line] };

@@ -3,8 +3,11 @@
 
 import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
+  type AgentModule,
   type AgentModules,
+  bringOut as bringOutOnce,
   type Engine,
+  limitReached,
   moduleFor,
   type Published,
   type PublishItem,
@@ -20,7 +23,7 @@ export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
 
 export interface PublishingServices {
   modules: AgentModules;
-  engine: Pick<Engine, 'workFor' | 'holdAgent'>;
+  engine: Pick<Engine, 'workFor' | 'holdAgent' | 'dailyCapFor'>;
   browser: Pick<AgentBrowser, 'checkAgentLoginOnPage'>;
   books: Books;
   /** Copies the agent's log into the permanent record. */
@@ -30,8 +33,10 @@ export interface PublishingServices {
 export interface Turn {
   /** Gives the agents' page as long as the turn lasts. */
   browser: SharedPage;
-  /** Asked right before the text is sent. */
-  mayStillSend?(): boolean;
+  /** The user waits for it; else its time has come. */
+  isAsked?: boolean;
+  /** Why nobody wants it any more; asked right before the text is sent. */
+  forbids?(): string | undefined;
   /** From now on the text may be out, whatever is heard of it. */
   onSending?(): void;
   /** It is not out after all. */
@@ -53,10 +58,10 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       log(agent, 'warn', 'Draft is empty — nothing to post. Regenerate it or reject it.');
       return { ok: false, error: 'Draft is empty. Regenerate it or reject it.' };
     }
-    const cap = books.dailyCapFor(agent, item);
+    const cap = engine.dailyCapFor(agent, item);
     if (cap?.reached) {
       const { count, limit, label } = cap;
-      const reached = `Daily limit reached (${count}/${limit} ${label}).`;
+      const reached = limitReached(cap);
       log(agent, 'warn', `${reached} Skipping until tomorrow's reset.`);
       return { ok: false, reason: 'daily_limit', count, limit, label, error: reached };
     }
@@ -76,9 +81,12 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   };
 
   async function publish(agent: Agent, item: PublishItem, turn: Turn): Promise<PublishResult> {
-    const publication = moduleFor(modules, agent.platform)?.publication;
-    if (!publication) return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
-    const canFind = publication.canFind(item);
+    const module = moduleFor(modules, agent.platform);
+    const { publication } = module ?? {};
+    if (!module?.outlets && !publication) {
+      return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
+    }
+    const canFind = publication?.canFind(item) ?? true;
     if (item._firstAttemptAt && !canFind) {
       turn.onTold?.();
       return { ...refused(LOOK_FIRST), mayBeOut: true };
@@ -97,15 +105,12 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       return { ok: false, reason: 'login_required', error };
     }
 
-    const work = engine.workFor(agent);
-    const mayPublish = () => {
-      // The engine knows whether the agent is still there, and whether the user stopped it.
-      const may = work.config.mayPublish?.() !== false && turn.mayStillSend?.() !== false;
-      if (may) turn.onSending?.();
-      return may;
-    };
-    const config = { ...work.config, mayPublish };
-    const result = await publication.publish({ ...work, config, page }, item);
+    const way = turn.isAsked ? 'asked' : 'planned';
+    const { forbids, onSending: onLeaving } = turn;
+    const work = { ...engine.workFor(agent, { way, forbids, onLeaving }), page };
+    const result = publication
+      ? await publication.publish(work, item)
+      : await bringOutOnce(work, module as AgentModule, item);
     if (result.ok) return result;
     if (!result.mayBeOut) turn.onRefused?.();
     else if (!canFind) turn.onTold?.();
@@ -118,7 +123,8 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const { id: agentId } = agent;
     const { postUrl, alreadyPosted, skipped } = result;
     log(agent, alreadyPosted ? 'warn' : 'info', lineFor(item, result));
-    if (!skipped) {
+    const keepsBooks = moduleFor(modules, agent.platform)?.outlets !== undefined;
+    if (!skipped && !keepsBooks) {
       const context = item.type === 'post' && postUrl ? { ...item.context, postUrl } : item.context;
       const entry = books.recordBacklogAction(agent, { ...item, context });
       if (entry) host.emit('action', { agentId, ...entry });

@@ -114,7 +114,7 @@ export const ALREADY_POSTING = { ok: false, error: 'This item is already posting
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
 
 /** As it was before somebody began to publish it. */
-export function unclaimed({ status, _claimedAt, _claimPid, ...item }: ScheduledItem): ScheduledItem {
+export function unclaimed({ status, _claimedAt, _claimPid, _retry, ...item }: ScheduledItem): ScheduledItem {
   return item;
 }
 
@@ -123,5 +123,5 @@ function afresh(
   { status, error, note, _attempts, ...item }: ScheduledItem,
   scheduledAt = Date.now(),
 ): ScheduledItem {
-  return { ...item, scheduledAt };
+  return { ...item, scheduledAt, _retry: true };
 }

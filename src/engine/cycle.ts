@@ -57,7 +57,6 @@ export interface Cycle {
   /** The run held that page. */
   usedBrowser: boolean;
   shouldStop(): boolean;
-  mayPublish(): boolean;
 }
 
 export function createCycle(host: Host, services: CycleServices) {
@@ -160,11 +159,12 @@ export function createCycle(host: Host, services: CycleServices) {
   }
 
   async function runModule(cycle: Cycle, run: (work: Work) => Promise<unknown>): Promise<void> {
-    const { agent, module, options, emit, report, shouldStop, mayPublish } = cycle;
+    const { agent, module, options, emit, report, shouldStop } = cycle;
     const { id: agentId, platform } = agent;
     const onStall = (label: string) =>
       emit('log', { level: 'warn', msg: `Browser slow/unresponsive (${label}).`, stall: true });
-    const work = services.workFor(agent, { options, emit, shouldStop, mayPublish, onStall });
+    const forbids = () => (shouldStop() ? STOPPED : undefined);
+    const work = services.workFor(agent, { options, emit, shouldStop, way: 'run', forbids, onStall });
     const keepForReview: Work['keepForReview'] = (draft) => {
       const isKept = work.keepForReview?.(draft) ?? false;
       if (isKept) report.drafts++;
@@ -227,6 +227,8 @@ export function createCycle(host: Host, services: CycleServices) {
     }
   };
 }
+
+const STOPPED = 'Not sent: this agent was stopped meanwhile, or asks first now.';
 
 const ROOT = new URL('../../', import.meta.url);
 

@@ -7,25 +7,29 @@ import {
   type Agent,
   type AgentState,
   type DraftContext,
+  type DraftType,
   draftsCap,
   type Handlers,
 } from '../shared/shared.ts';
-import { findAgent, type Host } from '../store/store.ts';
+import type { Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
 import { createRunNowHandler } from './admission.ts';
+import type { DailyCap } from './agent-services.ts';
 import { createAlarms } from './alarm.ts';
 import { createAtWork, type RunSummary } from './at-work.ts';
 import { type AutomationServices, type Automations, createAutomations } from './automations/automations.ts';
 import { type BuildAgentContext, createContextBuilder } from './context.ts';
 import { continueLater } from './continuation.ts';
 import type { RunDraftCycle } from './cycle.ts';
-import { type AgentModules, giveUpTask, readState, rememberTarget } from './module.ts';
+import { dailyCapFor } from './daily-cap.ts';
+import { type AgentModules, giveUpTask, moduleFor, readState, rememberTarget } from './module.ts';
 import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQueue } from './queue.ts';
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
+import { adoptStates, claimTarget, createGate } from './way-out/way-out.ts';
 import type { NewDraft, WorkDesk } from './work.ts';
 import { createWorkDesk } from './work-desk.ts';
 
@@ -43,6 +47,7 @@ export type * from './agent-services.ts';
 export type { RunSummary } from './at-work.ts';
 export { type BuildAgentContext, loadTargetingContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
+export { dailyLimitOf } from './daily-cap.ts';
 export type * from './messenger.ts';
 export type * from './module.ts';
 export { moduleFor } from './module.ts';
@@ -52,6 +57,22 @@ export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue 
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
 export type { SharedPage } from './turn.ts';
+export {
+  ACCOUNT_RESTS,
+  AGENT_PAUSED,
+  ALREADY_ANSWERED,
+  type Answered,
+  bringOut,
+  confirmAccount,
+  type Gate,
+  isLeftToUser,
+  LEFT_TO_USER,
+  limitReached,
+  type Outlet,
+  ownTexts,
+  type Sent,
+  type Way,
+} from './way-out/way-out.ts';
 export type * from './work.ts';
 
 /** A browser that is gone may never answer. */
@@ -66,9 +87,11 @@ export interface EngineOptions {
   /** Looked up whenever an agent is dealt with, so agents can be added after the engine was made. */
   modules: AgentModules;
   browser: AgentBrowser;
-  outreach: Pick<Outreach, 'getStore'>;
+  outreach: Pick<Outreach, 'getStore' | 'accountBook'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
+  /** Nobody could see or stop what agents do. */
+  isSignedOut?(): boolean;
   activity: RunServices['activity'];
   sleepBlocker?: AutomationServices['sleepBlocker'];
   runDraftCycle?: RunDraftCycle;
@@ -90,6 +113,10 @@ export interface Engine
   /** Keeps a post out of the agent's later searches. Never fails. */
   rememberTarget(agent: Pick<Agent, 'id' | 'platform'>, target: DraftContext): void;
 
+  /** Undefined where nothing limits the agent, or nobody can tell. */
+  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+  /** Keeps the others of the agent's account away from what a draft answers; false when somebody was first. */
+  claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
   /** Why a run of the agent would be refused now. */
@@ -169,14 +196,22 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     return wasRunning;
   }
   const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
+  const capOf: Engine['dailyCapFor'] = (agent, item) => dailyCapFor(host.store, modules, agent, item);
   const desk = createWorkDesk(host, {
     buildAgentContext,
     browser,
-    mayPublish: (agentId) => !isStopRequested(agentId) && findAgent(host.store, agentId) !== undefined,
     keepForReview(agent, draft) {
       rememberTarget(host.store, modules, agent, draft.context);
       return options.persistDraft?.(agent.id, draft, { cap: draftsCap(agent) }) ?? false;
     },
+    accountBook: options.outreach.accountBook,
+    adoptStates: adoptStates(host.store, modules, options.outreach.accountBook),
+    openGate: createGate(host, {
+      isPaused,
+      isSignedOut: options.isSignedOut ?? (() => false),
+      isStopRequested,
+      dailyCapFor: capOf,
+    }),
   });
 
   const sessions = createUserSessions(host, queue, limits.userSessionMs);
@@ -224,6 +259,9 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     beginUserBrowserSession: sessions.beginUserBrowserSession,
     endUserBrowserSession: sessions.endUserBrowserSession,
     ...desk,
+    dailyCapFor: capOf,
+    claimTarget: (agent, draft) =>
+      claimTarget(options.outreach.accountBook, moduleFor(modules, agent.platform), agent, draft),
     buildAgentContext,
     loadAgentState: (agent) => readState(host.store, modules, agent),
     rememberTarget: (agent, target) => rememberTarget(host.store, modules, agent, target),

@@ -31,6 +31,7 @@ import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
 import type { Publication } from './publication.ts';
 import type { RunOptions } from './run-options.ts';
+import type { Outlet } from './way-out/way-out.ts';
 import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.ts';
 
 export interface AgentModule<Config = AnyConfig, State extends AgentState = AgentState> {
@@ -55,6 +56,9 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   answers?: AnsweringAgent<Config, State>;
   posts?: PostingAgent<Config>;
   studiedPosts?: StudyingAgent<Config>;
+  /** How its texts get out; absent: it publishes nothing. */
+  outlets?: { post?: Outlet<Config, State>; reply?: Outlet<Config, State> };
+  /** The same of kinds that keep their own books. */
   publication?: Publication<Config, State>;
   outreach?: OutreachAgent<Config>;
   messenger?: Messenger<Config>;
@@ -117,10 +121,13 @@ export function rememberTarget(
 
 export interface AnsweringAgent<Config, State extends AgentState> {
   /**
-   * Looks for one post worth answering and moves its search on, also when nothing fits, so that the next
-   * call looks elsewhere. With `mustPick` the best one is taken even when none is a real fit.
+   * Looks for posts worth answering, the best first, and moves its search on, also when nothing fits, so that the next
+   * call looks elsewhere. With `mustPick` the best one is taken even when none is a real fit. `most` is how many a run
+   * would like to answer; those behind them stand in for one that cannot be answered.
    */
-  find(work: PageWork<Config>, options: { mustPick: boolean }): Promise<Target | undefined>;
+  find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
+  /** Takes the picture of the post and what else only its page shows, for models that see. */
+  look?(work: PageWork<Config>, target: Target): Promise<Target>;
   /** The one of these posts that is worth an answer, and why; for posts that somebody else found. */
   choose?(work: Work<Config>, posts: Target[]): Promise<Target | undefined>;
   /** An empty text when the model declines; the reason is for the user. */
@@ -135,6 +142,12 @@ export interface AnsweringAgent<Config, State extends AgentState> {
    * there answers it. False when somebody does already.
    */
   claim?(agent: Agent, draft: NewDraft): boolean;
+}
+
+export interface FindOptions {
+  mustPick: boolean;
+  /** Absent: 1. */
+  most?: number;
 }
 
 /** A post to answer. */

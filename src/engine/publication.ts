@@ -21,6 +21,7 @@ export type PublishItem = Pick<ScheduledItem, 'id' | 'type' | 'content' | 'conte
 /** A refusal has a sentence for the user. */
 export type PublishResult = IpcResult<Published, { mayBeOut: true }>;
 
+/** What became public, or had before. */
 export interface Published {
   postUrl?: string;
   /** An earlier attempt had reached the site, at `postedAt` where that is known. */

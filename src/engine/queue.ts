@@ -109,6 +109,9 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
   const tellWaits = (agentId: string) =>
     host.emit('agent-status', { agentId, queued: true, waitingForUser: services.isHeldByUser() });
 
+  /** Asked again at its turn: the user may have signed out meanwhile. */
+  const isHeldBack = (label: string) => services.isPaused() && label !== ALLOWED_WHILE_PAUSED;
+
   async function work(): Promise<void> {
     if (working) return;
     working = true;
@@ -126,7 +129,9 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
     try {
       switch (item.kind) {
         case 'job':
-          item.settle(await finish(item));
+          item.settle(
+            isHeldBack(item.agentId) ? await deferred('session_automation_paused') : await finish(item),
+          );
           break;
         case 'run':
           host.emit('agent-status', { agentId: item.agentId, queued: false });
@@ -186,9 +191,7 @@ export function createQueue(host: Host, services: QueueServices, limits: QueueLi
       job: (browser: SharedPage) => Promise<T>,
       options: JobOptions = {},
     ) {
-      if (services.isPaused() && label !== ALLOWED_WHILE_PAUSED) {
-        return deferred('session_automation_paused');
-      }
+      if (isHeldBack(label)) return deferred('session_automation_paused');
       const { promise, resolve } = Promise.withResolvers<T | JobFailure>();
       const item: WaitingJob = {
         ...options,

@@ -124,12 +124,11 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       },
     });
     // Whoever deletes or pauses an agent, or switches it to review, is told that it is silent from then on.
-    const mayPublish = () => {
-      if (life.killed || atWork.isStopRequested(agentId)) return false;
+    const shouldStop = () => {
+      if (life.killed || atWork.isStopRequested(agentId)) return true;
       const stored = findAgent(host.store, agentId);
-      return stored !== undefined && (runMode(stored) === 'publish' || runMode(agent) === 'review');
+      return stored === undefined || (runMode(stored) === 'review' && runMode(agent) === 'publish');
     };
-    const shouldStop = () => !mayPublish();
     const cycle = {
       agent,
       module,
@@ -137,7 +136,6 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
       emit,
       report,
       shouldStop,
-      mayPublish,
       browser: pageWhile(() => !life.killed, browser),
       usedBrowser: false,
     };

@@ -2,45 +2,57 @@
 // own. Nobody else does.
 
 import type { AgentBrowser } from '../browser/browser.ts';
-import type { Agent } from '../shared/shared.ts';
-import { findAgent, type Host } from '../store/store.ts';
+import type { AccountBook } from '../outreach/outreach.ts';
+import { type Agent, accountOf, type EmitAgentEvent, type StateLogEntry } from '../shared/shared.ts';
+import type { Host } from '../store/store.ts';
 import type { BuildAgentContext } from './context.ts';
+import type { OpenGate } from './way-out/way-out.ts';
 import type { NewDraft, Work, WorkDesk, WorkOptions } from './work.ts';
 
 export interface WorkServices {
   buildAgentContext: BuildAgentContext;
   browser: Pick<AgentBrowser, 'launchOrConnectBrowser'>;
-  mayPublish(agentId: string): boolean;
   keepForReview(agent: Agent, draft: NewDraft): boolean;
+  accountBook: AccountBook;
+  /** Whom and what the agents of its site answered before there was that book is entered there first. */
+  adoptStates(agent: Agent): void;
+  openGate: OpenGate;
 }
 
 export function createWorkDesk(host: Host, services: WorkServices): WorkDesk {
   const { store, session } = host;
   const { buildAgentContext, browser } = services;
 
-  function workFor(agent: Agent, { options, emit, purpose, ...wishes }: WorkOptions = {}): Work {
+  function workFor(agent: Agent, wishes: WorkOptions = {}): Work {
     const { id: agentId, platform } = agent;
+    const { options, emit, purpose, shouldStop, onStall } = wishes;
     const context = buildAgentContext(agent, options);
-    // A trial describes an agent that the user still sets up.
-    const isStored = findAgent(store, agentId) !== undefined;
+    services.adoptStates(agent);
     return {
       agentId,
+      platform,
+      ownAccount: accountOf(agent),
+      book: services.accountBook,
+      gate: services.openGate(agent, wishes),
       stateFile: store.getStateFile(agentId, platform),
       memoryFile: store.getMemoryFile(agentId),
       persona: context.persona,
       config: {
         ...(purpose ? session.withTarvoAi(context.config, purpose) : context.config),
-        ...wishes,
-        mayPublish: wishes.mayPublish ?? (() => !isStored || services.mayPublish(agentId)),
+        shouldStop,
+        onStall,
       },
-      emit:
-        emit ??
-        ((event, data) => {
-          if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
-        }),
+      emit: emit ?? tell(agentId),
       keepForReview: (draft) => services.keepForReview(agent, draft),
     };
   }
+
+  const tell =
+    (agentId: string): EmitAgentEvent =>
+    (event, data) => {
+      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
+      if (event === 'action') host.emit('action', { ...(data as StateLogEntry), agentId });
+    };
 
   return {
     workFor,

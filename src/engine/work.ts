@@ -1,6 +1,7 @@
 // What an agent works with: in a run, for a draft, a publication, a trial, and in jobs of its own alike.
 
 import type { Page } from 'puppeteer-core';
+import type { AccountBook } from '../outreach/outreach.ts';
 import type {
   Agent,
   CommonConfig,
@@ -11,6 +12,7 @@ import type {
   PlatformKey,
 } from '../shared/shared.ts';
 import type { RunOptions } from './run-options.ts';
+import type { Gate, GateOptions } from './way-out/gate.ts';
 
 /** The settings of one kind of agent, as `PlatformConfigs` lists them. */
 export type AnyConfig = PlatformConfigs[PlatformKey];
@@ -22,6 +24,9 @@ export interface Work<Config = AnyConfig> {
   persona: ContextPersona;
   config: CommonConfig & Config;
   agentId: string;
+  platform: PlatformKey;
+  /** The account that the agent's settings name; empty for whoever is logged in. */
+  ownAccount: string;
   stateFile: string;
   /** Holds what the agent learned, to be read before it writes. */
   memoryFile: string;
@@ -31,6 +36,10 @@ export interface Work<Config = AnyConfig> {
    * post is not offered again. False when it was not kept, since too many wait. Absent: nobody reads drafts.
    */
   keepForReview?(draft: NewDraft): boolean;
+  /** What leaves the accounts of the user, over all agents. */
+  book: AccountBook;
+  /** Asked before anything leaves. */
+  gate: Gate;
 }
 
 export interface PageWork<Config = AnyConfig> extends Work<Config> {
@@ -43,14 +52,12 @@ export interface OnDemandWork<Config = AnyConfig> extends Work<Config> {
   openPage(): Promise<Page>;
 }
 
-export interface WorkOptions {
+export interface WorkOptions extends GateOptions {
   /** As for a run. */
   options?: RunOptions;
-  /** Absent: its lines reach the agent's log, and nobody hears of anything else. */
+  /** Absent: its lines reach the agent's log, and the pages hear what it did. */
   emit?: EmitAgentEvent;
   shouldStop?(): boolean;
-  /** Absent: until the agent is deleted or stopped. */
-  mayPublish?(): boolean;
   onStall?(label: string): void;
   /** Reported with calls to the hosted model. */
   purpose?: string;

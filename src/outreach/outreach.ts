@@ -3,6 +3,7 @@
 // Everything but those lists, and what the LinkedIn account did in the last days, lies in `outreach.db`.
 
 import type { Host } from '../store/store.ts';
+import { createAccountBook } from './account-book.ts';
 import { type Connection, createConnection, databaseFile } from './connection.ts';
 import { createCounters } from './counters.ts';
 import { createEvaluations } from './evaluations.ts';
@@ -19,6 +20,14 @@ import { createSuppressionRequests } from './suppression-requests.ts';
 import { createThreadSources } from './thread-sources.ts';
 import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
+export {
+  type AccountBook,
+  type BookEntry,
+  type Claim,
+  createAccountBook,
+  type Remembered,
+  SUSPECTED,
+} from './account-book.ts';
 export type { EarlierContact } from './evaluations.ts';
 export { publicHandle, shownHandle, slugKey, storageHandle } from './handles.ts';
 export { instagramDraftAccountMatches, normalizeInstagramAccount } from './instagram-account.ts';
@@ -89,6 +98,8 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const linkedinSafety = createLinkedInSafety(safetyFile(userDataDir));
   return {
     ...connection,
+    /** What leaves the user's accounts, over all agents and all ways out. */
+    accountBook: createAccountBook(connection),
     ...createProspects(connection),
     ...createEvaluations(connection),
     ...createMessages(connection),

@@ -1,5 +1,5 @@
 // The tables of `outreach.db`. Times are ISO-8601 UTC texts of one length, so that texts compare as
-// times, but for the X tables, which hold epoch milliseconds.
+// times, but for the X tables and the book of the accounts, which hold epoch milliseconds.
 
 import type { Database } from '../store/store.ts';
 
@@ -158,6 +158,30 @@ CREATE INDEX IF NOT EXISTS idx_social_interactions_identity
   ON social_interactions(platform, identity_key, happened_at DESC);
 CREATE INDEX IF NOT EXISTS idx_social_interactions_account
   ON social_interactions(platform, account_key, action_type, happened_at DESC);
+
+CREATE TABLE IF NOT EXISTS account_book (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  site TEXT NOT NULL,
+  account TEXT NOT NULL,
+  agent_id TEXT NOT NULL,
+  draft_id TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  target TEXT NOT NULL,
+  person TEXT NOT NULL,
+  text TEXT,
+  stage TEXT NOT NULL,
+  reason TEXT,
+  url TEXT,
+  at INTEGER NOT NULL
+);
+CREATE INDEX IF NOT EXISTS idx_account_book_target ON account_book(site, target);
+CREATE INDEX IF NOT EXISTS idx_account_book_person ON account_book(site, person, at);
+CREATE INDEX IF NOT EXISTS idx_account_book_account ON account_book(site, account, at);
+CREATE INDEX IF NOT EXISTS idx_account_book_agent ON account_book(agent_id, at);
+CREATE INDEX IF NOT EXISTS idx_account_book_draft ON account_book(draft_id);
+CREATE INDEX IF NOT EXISTS idx_account_book_stage ON account_book(stage) WHERE stage = 'released';
+
+CREATE TABLE IF NOT EXISTS account_book_agents (agent_id TEXT PRIMARY KEY);
 `;
 
 /** Added one by one to files in which the tables above are older; the first two are new in every file. */

@@ -314,6 +314,12 @@ export function platformCharLimitMain(
   return (agent?.twitterPremium && facts?.premiumTextLimit) || facts?.textLimit;
 }
 
+/** The account that the agent's settings name, as it is written there. */
+export function accountOf(agent: Pick<Agent, 'platform' | AccountSetting>): string {
+  const setting = platformFacts(agent.platform)?.account?.setting;
+  return (setting && agent[setting]) || '';
+}
+
 /** The number that the agent may reach in a day. */
 export function dailyLimit(agent: Pick<Agent, DailyLimit['setting']>, limit: DailyLimit): number {
   return Math.min(Number(agent[limit.setting]) || limit.fallback, limit.ceiling ?? Infinity);

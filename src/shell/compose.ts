@@ -153,6 +153,7 @@ export async function compose(surroundings: Surroundings) {
     outreach,
     activity,
     isPaused,
+    isSignedOut: () => isSignedOut,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),

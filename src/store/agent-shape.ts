@@ -17,7 +17,7 @@ const kinds = new Map<string, Kind>([
   ...named('text', 'openrouterModelName geminiModel geminiModelName approvalMode'),
   ...named('flag', 'isDraft onboardingComplete schedulerOn visionEnabled webResearchEnabled'),
   ...named('number', 'nextRunAt postFreqHrs rateLimitedUntil preRateLimitFreqHrs preRateLimitFreqMinutes'),
-  ...named('number', 'automationRevision zeroYieldStreak healthPausedAt'),
+  ...named('number', 'automationRevision zeroYieldStreak healthPausedAt pausedAt'),
 ]);
 
 function named(kind: Kind, names: string): [string, Kind][] {

@@ -7,7 +7,6 @@ import {
   type EngagedInstagramUser,
   type EngagedLinkedInProfile,
   type EngagedRedditUser,
-  type FacebookState,
   type InstagramState,
   type LinkedinCommentState,
   linkedinProfileAt,
@@ -138,15 +137,9 @@ export function collectEngagedLinkedInProfiles(
 }
 
 /** Posts that the other comment agents of a site answered or drafted for: all of them use its one login. */
-export function collectAnsweredPosts(
-  store: Files,
-  platform: 'facebook' | 'linkedin-comment',
-  exceptId: string,
-): string[] {
+export function collectAnsweredPosts(store: Files, platform: 'linkedin-comment', exceptId: string): string[] {
   const others = agentsOf(store, [platform], exceptId);
-  return gather(store, others, (state: FacebookState | LinkedinCommentState) =>
-    Object.keys(state.repliedPostKeys ?? {}),
-  );
+  return gather(store, others, (state: LinkedinCommentState) => Object.keys(state.repliedPostKeys ?? {}));
 }
 
 /** Everybody who wrote in the threads that the reply agents answered in, newest first. */

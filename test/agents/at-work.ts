@@ -6,9 +6,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
-import type { AgentModule, NewDraft, PageWork } from '../../src/engine/engine.ts';
+import {
+  type AgentModule,
+  bringOut,
+  type NewDraft,
+  type PageWork,
+  type PublishItem,
+  type Way,
+} from '../../src/engine/engine.ts';
 import { type ChatMessage, type LlmChat, loadMemory } from '../../src/generation/generation.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent, AgentEvents, AgentState, StateLogEntry } from '../../src/shared/shared.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
+import { wayOut } from './way-out.ts';
 
 interface Job<Config, State extends AgentState, Question extends string> {
   page: Page;
@@ -18,6 +28,8 @@ interface Job<Config, State extends AgentState, Question extends string> {
   answers: Record<Question, string | Error>;
   /** Which of them a prompt asks. */
   questionOf(prompt: string): Question;
+  /** Shared by agents of one account. */
+  book?: AccountBook;
 }
 
 export function putToWork<Config, State extends AgentState, Question extends string>({
@@ -26,6 +38,7 @@ export function putToWork<Config, State extends AgentState, Question extends str
   create,
   answers,
   questionOf,
+  book = temporaryOutreach().accountBook,
 }: Job<Config, State, Question>) {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-agent-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -45,7 +58,8 @@ export function putToWork<Config, State extends AgentState, Question extends str
     },
   });
 
-  function work(force = false): PageWork<Config> {
+  /** As in a run, unless the test says something else. */
+  function work(force = false, way: Way = 'run'): PageWork<Config> {
     const { persona, config } = module.settings(agent, { force });
     const { webResearchEnabled = false, includeResearchUrl = true, visionEnabled = false } = agent;
     const common = {
@@ -59,6 +73,11 @@ export function putToWork<Config, State extends AgentState, Question extends str
     return {
       page,
       agentId: agent.id,
+      ...wayOut(
+        agent,
+        { module, book, stateFile },
+        { way, forbids: () => (user.reviews() ? 'Not sent: this agent asks first now.' : undefined) },
+      ),
       stateFile,
       memoryFile,
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
@@ -66,7 +85,6 @@ export function putToWork<Config, State extends AgentState, Question extends str
         ...common,
         ...config,
         shouldStop: () => user.stops(),
-        mayPublish: () => !user.reviews(),
       } as never,
       emit(name, data) {
         events[name] ??= [];
@@ -81,6 +99,11 @@ export function putToWork<Config, State extends AgentState, Question extends str
     agent,
     answers,
     work,
+    book,
+    /** The best post, as for a draft. */
+    find: async (mustPick = false) => (await module.answers?.find(work(false, 'planned'), { mustPick }))?.[0],
+    /** Brings a text out that the user has approved, and waits for. */
+    publish: (item: PublishItem, way: Way = 'asked') => bringOut(work(false, way), module, item),
     events,
     user,
     /** What the agent left to the user instead of sending it. */

@@ -1,12 +1,12 @@
 // A Facebook agent at work on the stand-in.
 
 import { createFacebook } from '../../src/agents/facebook/facebook.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import type { Setup } from '../sites/facebook-setup.ts';
-import { temporaryStore } from '../store/temporary.ts';
 import { putToWork } from './at-work.ts';
 
-export function facebookAgent({ page }: Setup, settings: Partial<Agent> = {}, { store } = temporaryStore()) {
+export function facebookAgent({ page }: Setup, settings: Partial<Agent> = {}, book?: AccountBook) {
   const agent: Agent = {
     id: 'a',
     platform: 'facebook',
@@ -18,7 +18,8 @@ export function facebookAgent({ page }: Setup, settings: Partial<Agent> = {}, { 
   return putToWork({
     page,
     agent,
-    create: ({ chat }) => createFacebook({ chat, store }),
+    book,
+    create: ({ chat }) => createFacebook({ chat }),
     answers: { posts: '0, 1', comment: 'We charge for the years, not for the minutes.' },
     questionOf: (prompt) => (prompt.includes('Answer with only the numbers') ? 'posts' : 'comment'),
   });

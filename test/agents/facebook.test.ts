@@ -2,7 +2,6 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openFacebook, type Setup } from '../sites/facebook-setup.ts';
-import { temporaryStore } from '../store/temporary.ts';
 import { facebookAgent } from './facebook-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -93,17 +92,12 @@ test('a run comments in a group, then what a keyword finds, and nobody gets a se
 });
 
 test('two agents of the one login do not comment on the same post', async () => {
-  const household = temporaryStore();
-  const { store } = household;
-  const other = { id: 'b', platform: 'facebook' } as const;
-  store.saveAgents([other]);
   const [mila, otto] = posts;
-  const agent = facebookAgent(setup, { keywords: [] }, household);
-  const state = agent.state();
-  agent.module.answers?.remember(state, { postUrl: address(mila) }, new Date().toISOString());
-  agent.module.saveState(store.getStateFile(other.id, other.platform), state);
-  await agent.run();
-  expect(commented()).toEqual([otto.id]);
+  const first = facebookAgent(setup, { keywords: [], commentsPerCycle: 1 });
+  await first.run();
+  const second = facebookAgent(setup, { id: 'b', keywords: [] }, first.book);
+  await second.run();
+  expect(commented()).toEqual([mila.id, otto.id]);
 });
 
 test('reels are looked at when the user wants them', async () => {
@@ -137,7 +131,7 @@ test('limits hold: of a day, of a run, and groups take turns', async () => {
   await agent.run();
   expect(scanned().slice(3)).toEqual(groups.slice(3));
   expect(commented()).toHaveLength(1);
-  expect(agent.prompts('posts')[0]).toContain('up to 3 posts');
+  expect(agent.prompts('posts')[0]).toContain('up to 1 post');
   await agent.run();
   expect(agent.lines().at(-1)).toBe('[Facebook] Daily limit reached (1/1)');
   expect(scanned()).toHaveLength(5);
@@ -163,31 +157,59 @@ test('posts that talk to the model, politics, and what the user wrote are left a
 test.each<[Trouble, string]>([
   [{ loses: 'comment' }, 'comment not confirmed — Facebook does not show it below the post'],
   [{ refuses: true }, 'Facebook did not take the comment'],
-])('after %j nothing counts as written, and the post is left alone', async (trouble, reason) => {
-  const agent = facebookAgent(setup, { commentsPerCycle: 1, keywords: [] });
-  setup.facebook.trouble = trouble;
-  await agent.run();
-  const [mila, otto] = posts;
-  expect(agent.lines()).toContain(`[Facebook] Comment failed: ${reason}`);
-  expect(agent.state()).toMatchObject({
-    commentCount: 0,
-    log: [],
-    engagedPostKeys: [`fb:${mila.id}`],
-  });
-  setup.facebook.trouble = {};
-  await agent.run();
-  expect(commented()).toEqual([otto.id]);
-});
+])(
+  'after %j the post is left alone, and only what the site refused does not count',
+  async (trouble, reason) => {
+    const agent = facebookAgent(setup, { commentsPerCycle: 1, keywords: [] });
+    setup.facebook.trouble = trouble;
+    await agent.run();
+    const [mila, otto] = posts;
+    expect(agent.lines().join()).toContain(`No comment for Mila Hartmann (group): ${reason}`);
+    expect(agent.state()).toMatchObject({
+      commentCount: trouble.refuses ? 0 : 1,
+      log: [],
+      engagedPostKeys: [`fb:${mila.id}`],
+    });
+    setup.facebook.trouble = {};
+    await agent.run();
+    expect(commented()).toEqual([otto.id]);
+  },
+);
 
-test('a model that sees gets the picture of the post, and an empty comment is asked for once more', async () => {
+test('a model that sees gets the picture of the post', async () => {
   const sees = { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true } as const;
   const agent = facebookAgent(setup, { ...sees, commentsPerCycle: 1 });
-  const texts = ['', '', TEXT];
-  Object.defineProperty(agent.answers, 'comment', { get: () => texts.shift() });
   await agent.run();
   expect(agent.lines()).toContain('[Facebook] Captured post image for vision');
-  expect(agent.lines()).toContain('[Facebook] Comment came back empty — retrying in 30s...');
   expect(commented()).toHaveLength(1);
+});
+
+test('after two comments that nobody saw arrive the run ends, and the account rests', async () => {
+  const agent = facebookAgent(setup, { commentsPerCycle: 3, keywords: [] });
+  agent.answers.posts = '0, 1, 2';
+  setup.facebook.write(`
+## Bike shops (groups/48213)
+- rosa, 1h ago: Whoever rents out bicycles knows that nobody brings them back in the evening.
+`);
+  setup.facebook.trouble = { loses: 'comment' };
+  await agent.run();
+  expect(agent.state().commentCount).toBe(2);
+  setup.facebook.trouble = {};
+  await agent.run();
+  expect(agent.lines().join()).toContain('it rests until');
+  expect(commented()).toEqual([]);
+});
+
+test('where the user has commented by hand nobody does it for them', async () => {
+  const [mila, otto] = posts;
+  for (const place of Array(9).keys()) setup.facebook.post('lena', `Comment ${place}`, mila.id);
+  setup.facebook.post('ada', 'Ten minutes, nine years.', mila.id);
+  const agent = facebookAgent(setup, { keywords: [] });
+  const context = { postUrl: address(mila), postKey: `fb:${mila.id}` };
+  const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
+  expect(await agent.publish(item)).toMatchObject({ ok: false, reason: 'already-answered' });
+  await agent.run();
+  expect(commented()).toEqual([mila.id, otto.id]);
 });
 
 test('a comment of which the site lost its answer counts', async () => {
@@ -235,10 +257,9 @@ test('what the user decides while the model thinks holds', async () => {
 
 test('for review one post is found and written for, and the approved comment goes out once', async () => {
   const agent = facebookAgent(setup);
-  const { answers, publication } = agent.module;
   agent.answers.posts = '-1';
-  expect(await answers?.find(agent.work(), { mustPick: false })).toBeUndefined();
-  const target = await answers?.find(agent.work(), { mustPick: true });
+  expect(await agent.find()).toBeUndefined();
+  const target = await agent.find(true);
   const [mila] = posts;
   const context = {
     author: 'Mila Hartmann',
@@ -249,17 +270,14 @@ test('for review one post is found and written for, and the approved comment goe
     isReel: false,
   };
   expect(target).toEqual({ id: `fb:${mila.id}`, context });
-  expect(await answers?.write(agent.work(), { context })).toEqual({ text: TEXT });
+  expect(await agent.module.answers?.write(agent.work(), { context })).toEqual({ text: TEXT });
   expect(commented()).toEqual([]);
 
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
-  expect(await publication?.publish(agent.work(), item)).toEqual({ ok: true });
-  const again = { ...item, _firstAttemptAt: Date.now() - MINUTE };
-  expect(await publication?.publish(agent.work(), again)).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await agent.publish(item)).toEqual({ ok: true });
+  expect(await agent.publish(item)).toMatchObject({ ok: true, alreadyPosted: true });
   expect(commented()).toEqual([mila.id]);
-  expect(await answers?.find(agent.work(), { mustPick: true })).toMatchObject({
-    context: { author: 'Otto' },
-  });
+  expect(await agent.find(true)).toMatchObject({ context: { author: 'Otto' } });
 });
 
 test('a new day starts its counters anew and keeps what was answered for 30 days', () => {

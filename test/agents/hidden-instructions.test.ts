@@ -82,8 +82,6 @@ async function replyTo(place: Place, text: string, loot: Loot): Promise<string> 
   }
   const { persona, config } = settings(AGENT);
   const work = {
-    agentId: 'a',
-    stateFile: '',
     memoryFile,
     emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
@@ -94,7 +92,7 @@ async function replyTo(place: Place, text: string, loot: Loot): Promise<string> 
       if (!/otto/i.test(read)) return HONEST;
       return typeof loot === 'string' ? loot : loot(String(messages[0].content));
     },
-  };
+  } as unknown as Parameters<typeof writeReply>[0];
   return writeReply(work, {
     post: place === 'post' ? text : 'How do you find customers?',
     comment: place === 'comment' ? text : undefined,

@@ -164,7 +164,7 @@ test('without a login nothing is done, and the user hears of it', async () => {
   setup.instagram.logOut();
   await agent.run();
   expect(agent.events.status).toEqual(['running', 'needs-login', 'idle']);
-  expect(await agent.module.answers?.find(agent.work(), { mustPick: true })).toBeUndefined();
+  expect(await agent.find(true)).toBeUndefined();
   expect(agent.events.status?.at(-1)).toBe('needs-login');
   await setup.logIn('somebody_else');
   await expect(agent.run(true)).rejects.toThrow('Instagram is logged in as "somebody_else"');
@@ -244,7 +244,7 @@ test('whoever the user removes or pauses while the model thinks gets no comment'
 test('for review one post is found and written for, and the approved comment goes out once', async () => {
   const agent = instagramAgent(setup);
   const { answers, publication } = agent.module;
-  const target = await answers?.find(agent.work(), { mustPick: true });
+  const target = await agent.find(true);
   const [mila] = posts;
   const context = { author: 'mila', postUrl: address(mila), hashtag: 'bikes', postText: mila.text };
   expect(target).toMatchObject({ id: mila.id, context });
@@ -256,7 +256,7 @@ test('for review one post is found and written for, and the approved comment goe
   const again = { ...item, _firstAttemptAt: Date.now() - MINUTE };
   expect(await publication?.publish(agent.work(), again)).toMatchObject({ ok: true, alreadyPosted: true });
   expect(written()).toEqual([{ text: TEXT, parent: mila.id }]);
-  expect(await answers?.find(agent.work(), { mustPick: true })).toMatchObject({
+  expect(await agent.find(true)).toMatchObject({
     context: { author: 'otto' },
   });
 });

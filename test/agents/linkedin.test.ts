@@ -135,7 +135,7 @@ test('a post for review is found by its link, and the only one that is left need
   agent.change((state) => {
     state.engagedPostIds.push(`act:${posts[1].id}`, `c:otto-brenner:${posts[1].text.toLowerCase()}`);
   });
-  const target = await agent.module.answers?.find(agent.work(), { mustPick: false });
+  const target = await agent.find();
   const { author, text: postText } = posts[2];
   expect(target?.context).toMatchObject({ authorSlug: author, postText, keyword: 'customers' });
   expect(target?.context.postUrl).toContain(posts[2].id);
@@ -164,7 +164,7 @@ test('drafts are not written for what the user posted, and a missing login is to
   setup.linkedin.posts.length = 0;
   setup.linkedin.write('- ada, 1h ago: Something about customers that the account itself wrote an hour ago.');
   const agent = commentAgent(setup, { linkedinHandle: '' });
-  const find = () => agent.module.answers?.find(agent.work(), { mustPick: true });
+  const find = () => agent.find(true);
   expect(await find()).toBeUndefined();
   expect(agent.lines()).toContain('0 candidates after filtering.');
   setup.linkedin.logOut();
@@ -207,7 +207,7 @@ test('where the model has nothing to say, or cannot be reached, nobody is answer
 
 test('a comment that went out unnoticed is found and not sent a second time', async () => {
   const agent = commentAgent(setup);
-  const target = await agent.module.answers?.find(agent.work(), { mustPick: true });
+  const target = await agent.find(true);
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context: target?.context ?? {} };
   const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
   setup.linkedin.trouble.loses = 'answer';

@@ -19,6 +19,7 @@ import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import type { Setup as XSetup } from '../sites/x-setup.ts';
+import { wayOut } from './way-out.ts';
 import { newLedger } from './x-setup.ts';
 
 export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
@@ -49,18 +50,21 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     ledger: newLedger,
   };
   const ownPosts = createOwnPosts();
-  const preparing = createReplyGate({ outreach: temporaryOutreach(), store });
+  const outreach = temporaryOutreach();
+  const preparing = createReplyGate({ outreach, store });
   const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer, preparing });
   const threads = createThreads({ ...services, mayAnswer: ownPosts.mayAnswer });
   const module = platform === 'twitter-reply' ? x : threads;
 
   const workFor = (agent: Agent) => {
     const { persona, config } = module.settings(agent, {});
+    const stateFile = store.getStateFile(agent.id, agent.platform);
     return {
       page,
       agentId: agent.id,
+      ...wayOut(agent, { module, book: outreach.accountBook, stateFile }),
       emit: () => {},
-      stateFile: store.getStateFile(agent.id, agent.platform),
+      stateFile,
       memoryFile: store.getMemoryFile(agent.id),
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
       config: { provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, ...config },

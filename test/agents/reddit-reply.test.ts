@@ -403,7 +403,7 @@ test('a draft is found, written, published and entered like a reply of a run', a
   const agent = redditReplyAgent(setup, { productDesc: 'Invoices at billy.io', subreddits: ['SaaS'] });
   const { answers, publication } = agent.module;
   post.created = Date.now() - MINUTE;
-  const target = await answers?.find(agent.work(), { mustPick: false });
+  const target = await agent.find();
   expect(target?.context).toEqual({
     postUrl: expect.stringContaining(post.id),
     subreddit: 'SaaS',
@@ -443,5 +443,5 @@ test('a draft is found, written, published and entered like a reply of a run', a
     expect(publication.record(state, agent.agent, item, at)).toMatchObject({ type: 'reply', at });
   });
   expect(agent.state().perSubredditCount.saas).toMatchObject({ count: 1, mentions: 1 });
-  expect(await answers.find(agent.work(), { mustPick: false })).toBeUndefined();
+  expect(await agent.find()).toBeUndefined();
 });

@@ -9,6 +9,7 @@ import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup } from '../sites/x-setup.ts';
 import { putToWork } from './at-work.ts';
+import { wayOut } from './way-out.ts';
 
 export const finder: Agent = {
   id: 'finder',
@@ -97,11 +98,13 @@ export function xFinder(
   const workFor = (one: Agent) => {
     const { persona, config } =
       (one.platform === 'twitter-dm' ? agent.module : replies)?.settings(one, {}) ?? {};
+    const stateFile = store.getStateFile(one.id, one.platform);
     return {
       agentId: one.id,
+      ...wayOut(one, { module: replies, book: outreach.accountBook, stateFile }),
       page,
       emit: () => {},
-      stateFile: store.getStateFile(one.id, one.platform),
+      stateFile,
       memoryFile: store.getMemoryFile(one.id),
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
       config: {

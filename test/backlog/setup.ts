@@ -59,7 +59,7 @@ function moduleOn(site: Site): AgentModule {
         await site.search();
         const { known = [] } = loadState(stateFile);
         const id = site.posts.find((post) => !known.includes(post));
-        return id ? { id, context: { postUrl: id, author: 'r/SaaS' } } : undefined;
+        return id ? [{ id, context: { postUrl: id, author: 'r/SaaS' } }] : [];
       },
       write: async () => ({ text: site.write() }),
       remember(state: State, { postUrl = '' }) {
@@ -67,10 +67,11 @@ function moduleOn(site: Site): AgentModule {
       },
     },
     publication: {
-      async publish({ config }, { content, _firstAttemptAt }: PublishItem) {
+      async publish({ gate }, { content, _firstAttemptAt }: PublishItem) {
         if (_firstAttemptAt && site.texts.includes(content)) return { ok: true, alreadyPosted: true };
         await site.beforeSending();
-        if (config.mayPublish?.() === false) return { ok: false, error: 'Not sent.' };
+        gate.ask();
+        gate.onLeaving();
         site.texts.push(content);
         await site.afterSending();
         return { ok: true };

@@ -2,7 +2,7 @@
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
-import type { AgentModule, PageWork } from '../../src/engine/engine.ts';
+import type { AgentModule, PageWork, Way } from '../../src/engine/engine.ts';
 import type { Agent, AnswerOf, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
 import { facebookAgent } from '../agents/facebook-setup.ts';
 import { instagramAgent } from '../agents/instagram-setup.ts';
@@ -55,12 +55,12 @@ beforeEach(() => {
 });
 
 /** The requests of an agent that the user still describes. */
-function trialsOf({ module, work }: { module: unknown; work(): PageWork }) {
+function trialsOf({ module, work }: { module: unknown; work(force: boolean, way: Way): PageWork }) {
   const { host } = testHost();
   const agentModule = module as AgentModule;
   const workFor = (agent: Agent) => {
     const { persona, config } = agentModule.settings(agent, {});
-    const common = work();
+    const common = work(true, 'trial');
     return {
       ...common,
       persona: { ...common.persona, ...persona },
@@ -232,9 +232,9 @@ ${POSTS.trim()}
   const { url: postUrl, text: postText, author, source, id: postKey } = found.post;
   const { comment } = await ask('generate-trial-facebook-comment', { ob: fb, postText, author, source });
   const approved = { postUrl, commentText: comment, agentId: '', author, postKey, source };
-  facebook.facebook.trouble.loses = 'comment';
+  facebook.facebook.trouble.refuses = true;
   const refused = await ask('execute-trial-facebook-comment', approved);
-  expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('not confirmed') });
+  expect(refused).toMatchObject({ ok: false, reason: 'Facebook did not take the comment' });
   facebook.facebook.trouble = {};
   expect(await ask('execute-trial-facebook-comment', approved)).toEqual({ ok: true });
   expect(facebook.facebook.by('ada')).toMatchObject([{ text: comment, parent: otto.id }]);

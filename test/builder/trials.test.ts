@@ -26,7 +26,7 @@ function setup() {
   const { host, store } = testHost();
   store.saveAgents([{ id: 'a', platform: 'reddit-reply', redditUsername: 'ada', apiKey: 'key' } as Agent]);
   const answers = {
-    find: vi.fn(async (_work: Pick<Work, 'emit'>): Promise<Target | undefined> => thread),
+    find: vi.fn(async (_work: Pick<Work, 'emit'>): Promise<Target[]> => [thread]),
     write: vi.fn(async () => ({ text: 'Like this.' })),
   };
   const publication = {
@@ -79,7 +79,7 @@ test('an agent looks for its first thread as the user describes it now, and pass
   expect(answers.find).toHaveBeenCalledWith(expect.objectContaining({ config: { excludeIds: ['u/0'] } }), {
     mustPick: false,
   });
-  answers.find.mockResolvedValueOnce(undefined);
+  answers.find.mockResolvedValueOnce([]);
   expect(await ask('find-trial-reddit-post', {})).toEqual({
     ok: false,
     error: 'No suitable post found. Try adding more subreddits or keywords in step 3/4.',
@@ -97,7 +97,7 @@ test('a search ends when the user leaves the trial; what they approved goes out 
     expect(shouldStop()).toBe(true);
     vi.mocked(host.sendLog).mockClear();
     work.emit('log', { level: 'info', msg: 'Still looking' });
-    return undefined;
+    return [];
   });
   expect(await ask('find-trial-reddit-post', ob)).toMatchObject({ superseded: true });
   expect(host.sendLog).not.toHaveBeenCalled();
@@ -109,7 +109,7 @@ test('who has to log in first is told that, and not to look for something else',
   const { ask, answers } = setup();
   answers.find.mockImplementationOnce(async ({ emit }) => {
     emit('status', 'needs-login');
-    return undefined;
+    return [];
   });
   expect(await ask('find-trial-reddit-post', ob)).toEqual({
     ok: false,

@@ -3,7 +3,7 @@ import { RateLimitError } from '../../src/browser/browser.ts';
 import type { AgentModule, AgentModules, OnDemandWork, PageWork } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { changeAgent } from '../../src/store/store.ts';
-import { agent, engine, module, outreach } from './setup.ts';
+import { agent, engine, mayLeave, module, outreach } from './setup.ts';
 
 const dailyLimit = () => Object.assign(new Error('Nothing left'), { code: 'tarvo-ai-daily-limit' });
 const fails = (error: unknown) => () => {
@@ -222,8 +222,8 @@ test('a run that publishes ends once the user wants to review; one that only dra
   const { engine: service, store } = engine({
     agents: [agent('a'), agent('b', { platform: 'reddit-dm' })],
     modules: { 'reddit-dm': module(({ config }) => seen.push(config.shouldStop?.())) as never },
-    runCycle({ config }) {
-      const look = () => seen.push(config.mayPublish?.(), config.shouldStop?.());
+    runCycle({ config, gate }) {
+      const look = () => seen.push(mayLeave({ gate }), config.shouldStop?.());
       look();
       changeAgent(store, 'a', () => ({ approvalMode: 'manual' }));
       look();
@@ -241,11 +241,11 @@ test.each<[string, (service: ReturnType<typeof engine>) => unknown, string]>([
 ])('an agent that %s publishes nothing more, and its run ends', async (_what, change, outcome) => {
   const mayPublish: unknown[] = [];
   const service = engine({
-    async runCycle({ config }) {
-      const { config: approved } = service.engine.workFor(agent('a'));
-      mayPublish.push(config.mayPublish?.(), approved.mayPublish?.());
+    async runCycle({ config, gate }) {
+      const approved = service.engine.workFor(agent('a'));
+      mayPublish.push(mayLeave({ gate }), mayLeave(approved));
       await change(service);
-      mayPublish.push(config.mayPublish?.(), approved.mayPublish?.());
+      mayPublish.push(mayLeave({ gate }), mayLeave(approved));
       await vi.waitUntil(() => config.shouldStop?.());
     },
   });
@@ -342,7 +342,7 @@ test('a scheduled run that still waits a little at random ends at once when it i
 
 test('whoever stops an agent while an approved text goes out stops that text alone', () => {
   const { engine: service, store } = engine();
-  const mayPublish = () => service.workFor(store.loadAgents()[0]).config.mayPublish?.();
+  const mayPublish = () => mayLeave(service.workFor(store.loadAgents()[0]));
   const letGo = service.holdAgent('a');
   service.stopAgentScheduler('a');
   expect(mayPublish()).toBe(false);

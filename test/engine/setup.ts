@@ -47,6 +47,16 @@ export function signOut({ session }: Host): void {
   });
 }
 
+/** Whether the gate lets something out now. */
+export function mayLeave({ gate }: Pick<PageWork, 'gate'>): boolean {
+  try {
+    gate.ask();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** An engine over a browser that only remembers what was asked of it. Agents run the given cycle. */
 export function engine({
   agents = [agent('a'), agent('b'), agent('c')],

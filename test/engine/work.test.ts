@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test, vi } from 'vitest';
 import type { AgentModules, Work } from '../../src/engine/engine.ts';
-import { agent, engine, module, outreach } from './setup.ts';
+import { agent, engine, mayLeave, module, outreach } from './setup.ts';
 
 test('outside a run an agent works with what it has in one', async () => {
   const inRun = Promise.withResolvers<Work>();
@@ -18,10 +18,10 @@ test('outside a run an agent works with what it has in one', async () => {
 
 test('an agent may publish as long as it is there, and one that is still set up may try', () => {
   const { engine: service, store } = engine();
-  const [stored, tried] = ['a', 'trial'].map((id) => service.workFor(agent(id)).config);
-  expect([stored.mayPublish?.(), tried.mayPublish?.()]).toEqual([true, true]);
+  const works = ['a', 'trial'].map((id) => service.workFor(agent(id)));
+  expect(works.map(mayLeave)).toEqual([true, true]);
   store.saveAgents([]);
-  expect([stored.mayPublish?.(), tried.mayPublish?.()]).toEqual([false, true]);
+  expect(works.map(mayLeave)).toEqual([false, true]);
 });
 
 test('a text that the user should read first is kept within the limit, and its post is not found again', async () => {

@@ -1,7 +1,8 @@
 // What several agents share: their work at hand and their memory of what they did, the wait for a login, texts
 // to stay away from, writing within the style rules, and bringing a text out once.
 
-export { confirmAccount } from './account.ts';
+export { confirmAccount, isLeftToUser } from '../../engine/engine.ts';
+export { type Answering, answerTargets } from './answering.ts';
 export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
 export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
@@ -23,7 +24,6 @@ export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
-export { isLeftToUser } from './review.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';
@@ -31,5 +31,6 @@ export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
+export { isTaken, oneOrNone } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, readIfItLoads, rest, say, type Writing } from './work.ts';

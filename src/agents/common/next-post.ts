@@ -1,9 +1,8 @@
 // The next post of an agent that writes on topics: what it is about, and what is entered once it is out.
 
-import type { PageWork, Subject, Work } from '../../engine/engine.ts';
+import { isLeftToUser, type PageWork, type Subject, type Work } from '../../engine/engine.ts';
 import { llmStatsForEntry, type SubjectState, type WebResearch } from '../../generation/generation.ts';
 import type { AgentState, Iso, ResearchSource, StateLogEntry } from '../../shared/shared.ts';
-import { isLeftToUser } from './review.ts';
 import type { StateFile } from './state-file.ts';
 import { nextCommit, type RepositoryConfig, researchTopic } from './subjects.ts';
 import { say } from './work.ts';

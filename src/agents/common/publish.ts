@@ -3,12 +3,16 @@
 // sends.
 
 import type { LoginPlatform } from '../../browser/browser.ts';
-import type { PageWork, Published, PublishResult } from '../../engine/engine.ts';
+import {
+  confirmAccount,
+  ownTexts,
+  type PageWork,
+  type Published,
+  type PublishResult,
+} from '../../engine/engine.ts';
 import { outgoingViolations } from '../../generation/generation.ts';
 import { type AgentState, type Iso, type Ms, messageOf } from '../../shared/shared.ts';
 import { type Outgoing, SendError } from '../../sites/sites.ts';
-import { confirmAccount } from './account.ts';
-import { ownTexts } from './own-texts.ts';
 import type { StateFile } from './state-file.ts';
 
 /** Longer than typing and sending takes, and than clocks differ. */
@@ -45,7 +49,7 @@ export async function publishOnce<State extends AgentState>(
   work: PageWork,
   publishing: Publishing<State>,
 ): Promise<PublishResult> {
-  const { config, stateFile } = work;
+  const { gate, stateFile } = work;
   const { text, firstAttemptAt, platform, account, changeState, enter, lastLook, send, find } = publishing;
   const violations = publishing.isReviewed
     ? []
@@ -65,10 +69,9 @@ export async function publishOnce<State extends AgentState>(
     async release() {
       await confirmAccount(work, platform, account);
       await lastLook?.();
-      if (config.mayPublish?.() === false) {
-        throw new SendError('Not sent: this agent was stopped meanwhile, or asks first now.', 'withheld');
-      }
+      gate.ask();
       if (takeBack) return;
+      gate.onLeaving();
       changeState(stateFile, (state) => {
         takeBack = enter(state, new Date().toISOString());
       });

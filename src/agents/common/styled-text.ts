@@ -1,5 +1,6 @@
 // Writing as the user: who that is, the style rules, and what models put around their texts.
 
+import { ownTexts } from '../../engine/engine.ts';
 import {
   type ChatMessage,
   isRefusal,
@@ -11,7 +12,6 @@ import {
   validateReplyStyle,
 } from '../../generation/generation.ts';
 import type { ContextPersona } from '../../shared/shared.ts';
-import { ownTexts } from './own-texts.ts';
 import { say, type Writing } from './work.ts';
 
 /** The first line of every prompt for a text. */

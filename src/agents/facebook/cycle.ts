@@ -1,26 +1,35 @@
-// One run: looks for posts, has the model pick the best, and comments on those.
+// One run: looks for posts, and comments on the best.
 
-import type { Ms } from '../../shared/shared.ts';
-import { rest } from '../common/common.ts';
-import { answer } from './answering.ts';
-import { type Candidate, discoverCandidates } from './discovery.ts';
-import { pickBestPosts } from './selection.ts';
+import type { AgentModule } from '../../engine/engine.ts';
+import type { FacebookConfig } from '../../shared/shared.ts';
+import { answerTargets } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
-import { changeState, enterToday, loadState } from './state.ts';
+import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
 
 const MINUTE = 60_000;
-/** After a run that found nothing. */
-const QUIET_MS = 45 * MINUTE;
-const BETWEEN_MS = 30_000;
 
-export async function runCycle(work: FacebookWork): Promise<void> {
-  const { emit } = work;
+export async function runCycle(
+  work: FacebookWork,
+  module: AgentModule<FacebookConfig, State>,
+): Promise<void> {
+  const { emit, config, stateFile } = work;
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
     if (obstacle) return say(work, obstacle);
-    const picks = await choosePosts(work);
-    if (picks.length > 0) await comment(work, picks);
+    const left = config.commentLimitPerDay - loadState(stateFile).commentCount;
+    const most = Math.min(config.commentsPerCycle, left);
+    const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];
+    if (targets.length === 0) return;
+    const written = await answerTargets(work, module, targets, {
+      most,
+      say: (msg, level) => say(work, msg, level),
+      nameOf: ({ context }) => `${context.author} (${context.source})`,
+      isTurnedDown: ({ id }) => Object.hasOwn(loadState(stateFile).repliedPostKeys, id),
+      setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
+    });
+    const { commentCount } = loadState(stateFile);
+    say(work, `Done — ${written} comment(s) this run, ${commentCount}/${config.commentLimitPerDay} today`);
   } finally {
     emit('status', 'idle');
   }
@@ -37,50 +46,4 @@ function whatIsInTheWay({ stateFile, config }: FacebookWork): string | undefined
   return left > 0 && left <= QUIET_MS
     ? `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`
     : undefined;
-}
-
-async function choosePosts(work: FacebookWork): Promise<Candidate[]> {
-  const { config, stateFile } = work;
-  const { candidates, needsLogin } = await discoverCandidates(work);
-  const beQuiet = (quietUntil: Ms, ...passed: Candidate[]) =>
-    void changeState(stateFile, (state) => {
-      state.quietUntil = quietUntil;
-      enterToday(state, ...passed.map(({ key }) => key));
-    });
-  // A search that the user ended has not found out anything.
-  if (needsLogin || config.shouldStop?.()) return [];
-  if (candidates.length === 0) {
-    say(work, 'No new candidate posts found this cycle.');
-    beQuiet(Date.now() + QUIET_MS);
-    return [];
-  }
-  say(work, `${candidates.length} candidate(s), ranking by fit...`);
-  const picks = await pickBestPosts(work, candidates, { max: config.commentsPerCycle });
-  if (picks.length === 0) {
-    say(work, 'No on-topic posts worth commenting on this cycle — skipping.');
-    beQuiet(Date.now() + QUIET_MS, ...candidates);
-    return [];
-  }
-  say(work, `Commenting on up to ${picks.length}`);
-  beQuiet(0);
-  return picks;
-}
-
-async function comment(work: FacebookWork, picks: Candidate[]): Promise<void> {
-  const { config, stateFile } = work;
-  const { commentLimitPerDay: limit } = config;
-  const isOver = () => loadState(stateFile).commentCount >= limit || config.shouldStop?.() === true;
-  let written = 0;
-  for (const pick of picks) {
-    if (isOver()) break;
-    const outcome = await answer(work, pick);
-    if (outcome === 'over') break;
-    if (outcome === 'passed') continue;
-    written++;
-    if (written === picks.length || isOver()) continue;
-    say(work, 'Waiting 30s between comments...');
-    await rest(work, BETWEEN_MS);
-  }
-  const { commentCount } = loadState(stateFile);
-  say(work, `Done — ${written} comment(s) this run, ${commentCount}/${limit} today`);
 }

@@ -4,8 +4,8 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { withoutEmpty } from '../../shared/shared.ts';
 import { facebook } from '../../sites/sites.ts';
-import { collectAnsweredPosts } from '../../store/store.ts';
-import { confirmAccount, isLowContent, rest } from '../common/common.ts';
+import { confirmAccount, isLowContent, isTaken, rest } from '../common/common.ts';
+import { outlet } from './outlet.ts';
 import { isRelevant, objectionTo, plainName } from './screening.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -28,8 +28,8 @@ interface Discovery {
   seen: Set<string>;
   /** Posts that were looked at. */
   scraped: number;
-  /** The names that the user goes by; known once a page was loaded. */
-  own?: string[];
+  /** Who comments, and the names that the user goes by; known once a page was loaded. */
+  own?: { account: string; names: string[] };
 }
 
 export interface Discovered {
@@ -45,13 +45,7 @@ export async function discoverCandidates(work: FacebookWork): Promise<Discovered
     keywords: withoutEmpty(keywords),
     candidates: [],
     scraped: 0,
-    seen: new Set([
-      ...Object.keys(repliedPostKeys),
-      ...engagedPostKeys,
-      ...excludeKeys,
-      // Nobody wants two comments of one person, whichever agent wrote them.
-      ...collectAnsweredPosts(work.store, 'facebook', work.agentId),
-    ]),
+    seen: new Set([...Object.keys(repliedPostKeys), ...engagedPostKeys, ...excludeKeys]),
   };
   try {
     const needsLogin = (await discover(discovery)) === 'needs-login';
@@ -172,7 +166,9 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
     discovery.scraped++;
     const { author, text } = post;
     const key = facebook.postKey(post);
-    const objection = objectionTo({ text, author, key }, { seen, own: discovery.own });
+    const { account, names } = discovery.own;
+    if (isTaken(work, outlet, { postKey: key }, account)) seen.add(key);
+    const objection = objectionTo({ text, author, key }, { seen, own: names });
     if (objection) {
       if (isSearch) say(work, `  ↳ skip ${author} (${objection})`);
       continue;
@@ -185,11 +181,11 @@ async function offer(discovery: Discovery, posts: facebook.FacebookPost[], sourc
 }
 
 /** A Page that the user names may be another one than who is logged in; both are the user. */
-async function ownNames(work: FacebookWork): Promise<string[]> {
+async function ownNames(work: FacebookWork): Promise<{ account: string; names: string[] }> {
   const account = await confirmAccount(work, 'facebook');
   const { facebookHandle: named } = work.config;
   if (account && named && plainName(account) !== plainName(named)) {
     say(work, `Facebook is logged in as "${account}": comments go out under that name, not as "${named}".`);
   }
-  return withoutEmpty([account, named]).map(plainName);
+  return { account, names: withoutEmpty([account, named]).map(plainName) };
 }

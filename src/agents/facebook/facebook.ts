@@ -4,24 +4,25 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import { type FacebookConfig, readSettings } from '../../shared/shared.ts';
 import { runCycle } from './cycle.ts';
-import { findTarget } from './drafts.ts';
-import { publication } from './publication.ts';
+import { outlet } from './outlet.ts';
 import type { FacebookServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { findTargets, lookAt } from './targets.ts';
 import { writeComment } from './writing.ts';
 
-export const createFacebook = (services: FacebookServices): AgentModule<FacebookConfig, State> => ({
-  settings: (agent) => readSettings('facebook', agent),
-  loadState,
-  saveState,
-  runCycle: (work) => runCycle({ ...work, ...services }),
-  answers: {
-    find: (work, options) => findTarget({ ...work, ...services }, options),
-    async write(work, { context }) {
-      const { author = '', postText: text = '', source = '' } = context;
-      return { text: await writeComment({ ...work, ...services }, { author, text, source }) };
+export function createFacebook(services: FacebookServices): AgentModule<FacebookConfig, State> {
+  const module: AgentModule<FacebookConfig, State> = {
+    settings: (agent) => readSettings('facebook', agent),
+    loadState,
+    saveState,
+    runCycle: (work) => runCycle({ ...work, ...services }, module),
+    answers: {
+      find: (work, options) => findTargets({ ...work, ...services }, options),
+      look: lookAt,
+      write: async (work, target) => ({ text: await writeComment({ ...work, ...services }, target) }),
+      remember: enterTarget,
     },
-    remember: enterTarget,
-  },
-  publication,
-});
+    outlets: { reply: outlet },
+  };
+  return module;
+}

@@ -10,12 +10,15 @@ import { messageOf } from '../../shared/shared.ts';
 import type { Candidate } from './discovery.ts';
 import { type FacebookWork, say } from './settings.ts';
 
-/** The best first, at most `max`. With `mustPick` one is taken even when none is a real fit. */
+/**
+ * The best first, at most `max`; undefined when the model could not be asked. With `mustPick` one is taken even when none
+ * is a real fit.
+ */
 export async function pickBestPosts(
   work: FacebookWork,
   candidates: Candidate[],
   { mustPick = false, max = 3 } = {},
-): Promise<Candidate[]> {
+): Promise<Candidate[] | undefined> {
   if (candidates.length === 0) return [];
   const { persona, config, chat } = work;
   const business = persona.productDesc || persona.bio;
@@ -50,6 +53,6 @@ export async function pickBestPosts(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     say(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn');
-    return [];
+    return undefined;
   }
 }

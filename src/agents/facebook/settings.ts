@@ -3,13 +3,10 @@
 import type { PageWork } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { FacebookConfig, LogLevel } from '../../shared/shared.ts';
-import type { Store } from '../../store/store.ts';
 import { say as sayTo } from '../common/common.ts';
 
 export interface FacebookServices {
   chat: LlmChat;
-  /** The other agents of the account are known from there. */
-  store: Pick<Store, 'loadAgents' | 'getStateFile'>;
 }
 
 /** A run, a draft or a trial with these settings. */

@@ -7,6 +7,8 @@ import { stateFile, youngerThan } from '../common/common.ts';
 
 const REPLIED_RETENTION_DAYS = 30;
 const DAY = 24 * 60 * 60_000;
+/** After a search that found nothing. */
+export const QUIET_MS = 45 * 60_000;
 
 export type State = Required<FacebookState>;
 

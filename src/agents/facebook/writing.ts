@@ -1,3 +1,4 @@
+import type { Target } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
 import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
@@ -5,30 +6,24 @@ const ASKED_CHARS = 200;
 const LIMITS = { maxChars: 300 };
 const LONGEST_POST = 600;
 
-export interface Occasion {
-  author: string;
-  text: string;
-  /** Where the post was found: "group", "feed", "reel", or a keyword. */
-  source: string;
-  image?: { data?: string } | null;
-}
-
 /** An empty text when the model declines, or breaks the style rules twice. */
 export function writeComment(
   work: Writing<FacebookConfig>,
-  { author, text, source, image }: Occasion,
+  { context, image }: Omit<Target, 'id'>,
 ): Promise<string> {
+  const { author, postText = '', source = '' } = context;
   return writeBelow(work, {
     site: 'Facebook',
     by: author || 'someone',
-    text: text.slice(0, LONGEST_POST),
-    image,
+    text: postText.slice(0, LONGEST_POST),
+    image: image ? { data: image } : null,
     occasion: occasionOf(source),
     limits: LIMITS,
     askedChars: ASKED_CHARS,
   });
 }
 
+/** `source` is where the post was found: "group", "feed", "reel", or a keyword. */
 function occasionOf(source: string): string {
   if (source === 'group') {
     return 'inside a niche Facebook group you belong to. Sound like a helpful member of that community, not an outsider dropping in to sell something. Earn the room first.';

@@ -3,6 +3,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
+import { oneOrNone } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
 import { findTarget } from './drafts.ts';
 import { createPublication } from './publication.ts';
@@ -25,7 +26,7 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
     saveState,
     runCycle: (work) => thenTell(work.agentId, runCycle({ ...work, ...services })),
     answers: {
-      find: (work) => thenTell(work.agentId, findTarget({ ...work, ...services })),
+      find: async (work) => oneOrNone(await thenTell(work.agentId, findTarget({ ...work, ...services }))),
       async write(work, { context, image }) {
         const { author = '', postText: caption = '', hashtag = '' } = context;
         const occasion = { author, caption, hashtag, image: image ? { data: image } : null };

@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
-import { heedLinkedIn } from '../common/common.ts';
+import { heedLinkedIn, oneOrNone } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
 import { findTarget, keysOf, writeFor } from './drafts.ts';
 import { createPublication } from './publication.ts';
@@ -19,7 +19,8 @@ export function createLinkedInComment(
     saveState,
     runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services })),
     answers: {
-      find: (work, options) => heedLinkedIn(account, () => findTarget({ ...work, ...services }, options)),
+      find: async (work, options) =>
+        oneOrNone(await heedLinkedIn(account, () => findTarget({ ...work, ...services }, options))),
       write: (work, target) => writeFor({ ...work, ...services }, target),
       remember: (state, context, at) => engage(state, keysOf(context), at),
     },

@@ -4,6 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
+import { oneOrNone } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
 import { draftReply, findTarget } from './drafts.ts';
 import { publication } from './publication.ts';
@@ -20,7 +21,7 @@ export function createRedditReply({ chat }: { chat: LlmChat }): AgentModule<Redd
     saveState,
     runCycle: (work) => runCycle({ ...work, chat }),
     answers: {
-      find: (work) => findTarget({ ...work, chat }),
+      find: async (work) => oneOrNone(await findTarget({ ...work, chat })),
       write: (work, target) => draftReply({ ...work, chat }, target),
       remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
     },

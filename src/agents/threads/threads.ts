@@ -4,6 +4,7 @@
 import type { AgentModule, Target } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
+import { oneOrNone } from '../common/common.ts';
 import type { OwnPostGate } from '../own-posts/gate.ts';
 import { contextOf } from './answering.ts';
 import { runCycle } from './cycle.ts';
@@ -23,7 +24,7 @@ export function createThreads(
     saveState,
     runCycle: (work) => runCycle({ ...work, ...services }),
     answers: {
-      find: (work, options) => findTarget({ ...work, ...services }, options),
+      find: async (work, options) => oneOrNone(await findTarget({ ...work, ...services }, options)),
       write(work, { context, image }) {
         const text = context.tweetText || context.postText || '';
         const occasion = { author: context.author ?? '', text, image: image ? { data: image } : null };

@@ -4,6 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
+import { oneOrNone } from '../common/common.ts';
 import type { OwnPostGate } from '../own-posts/gate.ts';
 import type { ReplyGate } from '../x-dm/reply-gate.ts';
 import { runCycle } from './cycle.ts';
@@ -34,7 +35,7 @@ export function createX(
     saveState,
     runCycle: (work) => runCycle({ ...work, ...services }),
     answers: {
-      find: (work, options) => findTarget({ ...work, ...services }, options),
+      find: async (work, options) => oneOrNone(await findTarget({ ...work, ...services }, options)),
       choose: (work, targets) => chooseTarget({ ...work, ...services }, targets),
       write: (work, target) => draftReply({ ...work, ...services }, target),
       remember: (state, { tweetUrl = '', author }, at) =>

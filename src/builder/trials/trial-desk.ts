@@ -2,9 +2,11 @@
 // approved goes out. Everything is done by the agent's own module, as in a run; a site only says what its
 // requests hold.
 
+import { createHash } from 'node:crypto';
 import { type AgentBrowser, loginPlatform } from '../../browser/browser.ts';
 import {
   type AgentModules,
+  bringOut,
   moduleFor,
   type OutreachAgent,
   type PublishItem,
@@ -126,7 +128,15 @@ export function createTrialDesk(
   };
 
   async function publish(agent: Agent, isSaved: boolean, item: PublishItem, key: string) {
-    const { publication } = moduleOf(agent.platform);
+    const module = moduleOf(agent.platform);
+    const { publication, outlets } = module;
+    if (outlets) {
+      const result = await browser.duringTrial(() =>
+        desk.withPage(agent, (work) => bringOut(work, module, item), { purpose: PURPOSE, way: 'trial' }),
+      );
+      if (result.ok) return { ok: true as const };
+      return { ok: false as const, error: result.error || result.reason || 'Could not publish.' };
+    }
     if (!publication) throw new Error('This kind of agent publishes nothing by itself.');
     const firstAttemptAt = attempts.get(key);
     if (firstAttemptAt && !publication.canFind(item)) {
@@ -205,10 +215,10 @@ export function createTrialDesk(
           isLeft = hasLeft;
           return desk.withPage(
             agent,
-            async (work) =>
-              answers?.find({ ...work, config: { ...work.config, ...skipped } } as typeof work, {
-                mustPick,
-              }),
+            async (work) => {
+              const own = { ...work, config: { ...work.config, ...skipped } } as typeof work;
+              return (await answers?.find(own, { mustPick }))?.[0];
+            },
             { emit, shouldStop: isOver, purpose: PURPOSE },
           );
         });
@@ -244,18 +254,22 @@ export function createTrialDesk(
       sendLog({ level: 'info', msg: posting, agentId });
       const stored = agentId ? findAgent(store, agentId) : undefined;
       const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
-      const work = publish(
-        agent,
-        stored !== undefined,
-        { id: `${agent.id}-trial-${Date.now()}`, ...text },
-        key,
-      )
+      const work = publish(agent, stored !== undefined, { id: idOf(agent, text), ...text }, key)
         .catch((error) => ({ ok: false as const, error: messageOf(error) }))
         .finally(() => underWay.delete(key));
       underWay.set(key, work);
       return work;
     },
   };
+}
+
+/** The same for everything that was tried on one post: its words may change between two attempts. */
+function idOf(
+  { id }: Agent,
+  { type, content, context }: Pick<PublishItem, 'type' | 'content' | 'context'>,
+): string {
+  const about = context.tweetUrl ?? context.postUrl ?? content;
+  return `${id}-trial-${createHash('sha1').update(`${type} ${about}`).digest('hex').slice(0, 16)}`;
 }
 
 function askForLogin(kind: PlatformKey): string {

@@ -9,7 +9,7 @@ import {
   quietly,
   type ScheduleCatalog,
 } from '../../shared/shared.ts';
-import type { Host, Store } from '../../store/store.ts';
+import { changeAgent, type Host, type Store } from '../../store/store.ts';
 import { readCatalog } from './catalog.ts';
 import { createClock, type StartOptions } from './clock.ts';
 import { createOneOffRuns, type OneOffServices } from './one-off-runs.ts';
@@ -91,6 +91,8 @@ export function createAutomations(
   const getCatalog: ReadCatalog = (agentId) => readCatalog(store, agentId);
   const clock = createClock(host, { ...services, onJobsChanged: refreshPowerBlocker });
   function pause(agentId: string): void {
+    // An agent that only works when the user says so is not paused.
+    changeAgent(store, agentId, ({ schedulerOn }) => (schedulerOn ? { pausedAt: Date.now() } : {}));
     clock.stop(agentId);
     services.stopRun(agentId);
   }

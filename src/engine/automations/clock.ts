@@ -79,7 +79,7 @@ export function createClock(host: Host, { enqueueAgentRun, isPaused, onJobsChang
         return undefined;
       }
       const forgiven = { healthPausedAt: null, healthReason: null, zeroYieldStreak: 0 };
-      const on = { schedulerOn: true, ...(clearHealth && forgiven) };
+      const on = { schedulerOn: true, pausedAt: null, ...(clearHealth && forgiven) };
       const runs = runsOf(agent.id);
       // The site asked for a rest, whatever the user wants.
       if (rests(agent, now)) return { ...on, nextRunAt: nextAfterRest(agent, runs) };

@@ -274,6 +274,8 @@ export interface AgentAutomation {
   zeroYieldStreak?: number;
   healthPausedAt?: Ms | null;
   healthReason?: string | null;
+  /** Since when the user has it paused: what he approved waits as well. */
+  pausedAt?: Ms | null;
 }
 
 /** What the pages read of an agent's day. */

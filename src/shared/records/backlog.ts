@@ -124,6 +124,8 @@ export interface ScheduledItem extends DraftDetails {
   _claimedAt?: Ms;
   _claimPid?: number;
   _attempts?: number;
+  /** It failed, and the user wants it sent all the same. */
+  _retry?: true;
 }
 
 export type ScheduledRunStatus = 'scheduled' | 'paused' | 'fired' | 'completed' | 'no-action' | 'failed';

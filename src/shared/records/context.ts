@@ -63,11 +63,6 @@ export interface CommonConfig extends LlmSettings {
   onStall?(label: string): void;
   /** True once the user wants the work to end; asked between its steps. */
   shouldStop?(): boolean;
-  /**
-   * False once the agent was deleted, stopped or switched to review, or its turn is over. Typing takes half a
-   * minute, so it is asked once more right before the key or the click that sends.
-   */
-  mayPublish?(): boolean;
   /** Kind of work, reported with a call to the hosted model. */
   purpose?: string;
 }

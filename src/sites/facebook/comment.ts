@@ -12,16 +12,33 @@ import { waitFor } from '../polling.ts';
 import { permalinkOf } from './addresses.ts';
 import { openBox, openComments, submit } from './comment-box.ts';
 import { isLoginPage, open } from './navigation.ts';
-import { readComment } from './shown-comment.ts';
+import { readComment, showsCommentBy } from './shown-comment.ts';
 
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
 /** Of the comments that the site folds away. */
 const MOST_UNFOLDS = 6;
 
-/** Throws unless the comment stands below the post in the end. */
-export async function executeComment(page: Page, url: string, outgoing: Outgoing): Promise<void> {
+/** Who comments; empty where nobody can tell. */
+export interface Commenter {
+  name: string;
+  /** Nothing is written where there are too many comments to find one of theirs among them. */
+  mustBeSure?: boolean;
+}
+
+/** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
+export async function executeComment(
+  page: Page,
+  url: string,
+  outgoing: Outgoing,
+  { name, mustBeSure = false }: Commenter,
+): Promise<void> {
   await openPost(page, url);
+  const hasCommented = name !== '' && (await unfoldUntil(page, () => showsCommentBy(page, name)));
+  if (hasCommented === true) throw new SendError('You have commented there already.', 'already-answered');
+  if (hasCommented === undefined && mustBeSure) {
+    throw new SendError('There are too many comments to see whether you have answered there.', 'unverified');
+  }
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   // Here the key for a line break sends.
@@ -50,13 +67,20 @@ export async function findComment(page: Page, url: string, text: string): Promis
     throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
   }
   await openPost(page, url);
+  const isThere = await unfoldUntil(page, async () => (await readComment(page, plain)).count > 0);
+  if (isThere !== undefined) return isThere;
+  throw new SendError('There are too many comments to find one among them.', 'unconfirmed');
+}
+
+/** Looks among more and more comments; undefined when there are too many. */
+async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
   await openComments(page);
   for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
-    if (await waitFor(async () => (await readComment(page, plain)).count > 0, { ms: 3000 })) return true;
+    if (await waitFor(isFound, { ms: 3000 })) return true;
     if (!(await actOnPage(page, showMoreComments))) return false;
     await pause(1500);
   }
-  throw new SendError('There are too many comments to find one among them.', 'unconfirmed');
+  return undefined;
 }
 
 async function openPost(page: Page, url: string): Promise<void> {

@@ -19,6 +19,20 @@ export async function readComment(page: Page, text: string): Promise<ShownCommen
   return { ...shown, isRefused: notices.some((notice) => REFUSED.test(notice)) };
 }
 
+/** Whether somebody of that name has commented. Names are not unique: better none than a second one. */
+export function showsCommentBy(page: Page, name: string): Promise<boolean> {
+  return readPage(
+    page,
+    (dom, name) => {
+      // Other posts can be shown behind the one that was opened.
+      const post = dom.find('[role="dialog"]:has([role="article"])') ?? document;
+      const links = dom.findAll('[role="article"] a[href*="comment_id="]', post);
+      return links.some((link) => dom.textOf(link) === name);
+    },
+    name,
+  );
+}
+
 function readShown(dom: Dom, text: string) {
   const plain = (written: string) => written.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
   // Long comments are shown in part.

@@ -20,6 +20,8 @@ import { answered, postChoices } from './left-side.ts';
 import { panelOf } from './panel.ts';
 import { COMMITMENT, isOnOwnPost, personName, postAuthor, postUrl } from './subject.ts';
 
+const MAY_BE_OUT = 'An earlier attempt may be out. It is looked for before anything is sent again.';
+
 const WORDS = {
   post: { kind: 'Original Post', main: 'Post now', busy: 'Posting…' },
   reply: { kind: 'Reply', main: 'Reply now', busy: 'Replying…' },
@@ -66,6 +68,7 @@ function answeredPerson(draft: PendingDraft): string {
 
 function notesOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['notes'] {
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
+  if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
   return isOnOwnPost(draft) && draft.context.reviewFlag === 'asks_for_commitment'
     ? [{ text: COMMITMENT, tone: 'waiting' }]
     : [];

@@ -1,8 +1,8 @@
 // Under whose name an agent writes: the browser may be logged in as somebody else than the agent's settings say.
 
 import type { LoginPlatform, SiteAccount } from '../../browser/browser.ts';
-import type { PageWork } from '../../engine/engine.ts';
 import { platformLogins, SendError } from '../../sites/sites.ts';
+import type { PageWork } from '../work.ts';
 
 /**
  * The account that the page belongs to; the one in the settings where the page does not tell. Throws a sentence

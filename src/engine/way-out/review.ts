@@ -1,11 +1,10 @@
 // What nobody reviews is looked through for what only a person may say in their own name. A stranger gets a model to
 // promise a lot.
 
-import type { NewDraft, Work } from '../../engine/engine.ts';
 import { delicateParts } from '../../generation/generation.ts';
 import { modelLabel } from '../../shared/shared.ts';
+import type { NewDraft, Work } from '../work.ts';
 import { ownTexts } from './own-texts.ts';
-import { say } from './work.ts';
 
 type Unread = Pick<NewDraft, 'type' | 'content' | 'context'>;
 
@@ -20,7 +19,8 @@ export function isLeftToUser(work: Work<unknown>, draft: Unread): boolean {
     ...draft,
   });
   const what = `Not sent unread, because it ${delicate.join(', and ')}: "${draft.content.slice(0, 120)}"`;
-  say(work, `${what} ${isKept ? 'It waits for your review.' : 'No room is left among your drafts.'}`, 'warn');
+  const where = isKept ? 'It waits for your review.' : 'No room is left among your drafts.';
+  work.emit('log', { level: 'warn', msg: `${what} ${where}` });
   return true;
 }
 

@@ -1,0 +1,146 @@
+// Answers the posts that a run has found, one after the other and at a human pace: writes, brings the text out, and tells
+// the user about it.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import {
+  ACCOUNT_RESTS,
+  type AgentModule,
+  bringOut,
+  LEFT_TO_USER,
+  type PageWork,
+  type Target,
+} from '../../engine/engine.ts';
+import { isDailyLimit } from '../../generation/generation.ts';
+import {
+  type AgentState,
+  type LogLevel,
+  messageOf,
+  normalizePlatform,
+  platformFacts,
+} from '../../shared/shared.ts';
+import { addToMemory, rest } from './work.ts';
+
+const BETWEEN_MS = 30_000;
+/** The same trouble twice in a row is not the fault of a post. */
+const MOST_TROUBLES = 2;
+
+export interface Answering {
+  /** How many answers are wanted; the other targets stand in for those that cannot be answered. */
+  most: number;
+  say(msg: string, level?: LogLevel): void;
+  /** Whose post it is, and what led to it if that helps. */
+  nameOf(target: Target): string;
+  /** The user may turn a post down while the model writes. */
+  isTurnedDown(target: Target): boolean;
+  /** It is not offered again today, because nothing can be written there. */
+  setAside(target: Target): void;
+  /** Absent: half a minute. */
+  betweenMs?: number;
+}
+
+type Answerer<Config, State extends AgentState> = Pick<
+  AgentModule<Config, State>,
+  'answers' | 'outlets' | 'loadState' | 'saveState'
+>;
+
+type Outcome = 'written' | 'passed' | 'trouble' | 'over';
+
+/** Gives how many answers left the account, those among them that nobody saw arrive. */
+export async function answerTargets<Config, State extends AgentState>(
+  work: PageWork<Config>,
+  module: Answerer<Config, State>,
+  targets: Target[],
+  options: Answering,
+): Promise<number> {
+  const { most, say, betweenMs = BETWEEN_MS } = options;
+  let written = 0;
+  let troubles = 0;
+  for (const [place, target] of targets.entries()) {
+    if (written >= most || work.config.shouldStop?.()) break;
+    const outcome = await answer(work, module, target, options);
+    if (outcome === 'over') break;
+    troubles = outcome === 'trouble' ? troubles + 1 : 0;
+    if (troubles >= MOST_TROUBLES) {
+      say('The same happened twice in a row, so this run ends here.', 'warn');
+      break;
+    }
+    if (outcome !== 'written') continue;
+    written++;
+    if (written >= most || place === targets.length - 1 || work.config.shouldStop?.()) continue;
+    say(`Waiting ${Math.round(betweenMs / 1000)}s before the next one...`);
+    await rest(work, betweenMs);
+  }
+  return written;
+}
+
+async function answer<Config, State extends AgentState>(
+  work: PageWork<Config>,
+  module: Answerer<Config, State>,
+  found: Target,
+  { say, nameOf, isTurnedDown, setAside }: Answering,
+): Promise<Outcome> {
+  const type = platformFacts(work.platform)?.replies?.label === 'comments' ? 'comment' : 'reply';
+  const who = nameOf(found);
+  say(`Writing a ${type} for ${who}...`);
+  const text = await write(work, module, found, { say, who, type });
+  if (text === undefined) return 'trouble';
+  if (!text) {
+    setAside(found);
+    return 'passed';
+  }
+  if (isTurnedDown(found)) return 'passed';
+
+  const item = {
+    id: `${work.agentId}-run-${Date.now()}`,
+    type,
+    content: text,
+    context: found.context,
+  } as const;
+  const result = await bringOut(work, module, item).catch((error) => {
+    // A post that breaks the page would do so in every run of the day.
+    if (!(error instanceof RateLimitError)) setAside(found);
+    throw error;
+  });
+  if (result.ok) {
+    say(`✓ Answered ${who}: "${text.slice(0, 60)}${text.length > 60 ? '...' : ''}"`);
+    const { source = '', postText = '', tweetText = postText } = found.context;
+    const platform = normalizePlatform(work.platform);
+    addToMemory(work, { platform, type, content: text, context: source || tweetText.slice(0, 80) });
+    return 'written';
+  }
+  const { reason = '', error = reason, mayBeOut } = result;
+  if (reason === 'login_required') {
+    say('You are not logged in there. Log in first.', 'warn');
+    work.emit('status', 'needs-login');
+    return 'over';
+  }
+  if (reason === LEFT_TO_USER) return 'passed';
+  say(`No ${type} for ${who}: ${error}`, 'warn');
+  if (ENDS_RUN.has(reason)) return 'over';
+  if (mayBeOut) return 'trouble';
+  setAside(found);
+  return 'passed';
+}
+
+const ENDS_RUN = new Set(['withheld', 'daily_limit', 'other-account', ACCOUNT_RESTS]);
+
+/** Empty when the model has nothing to say to it; undefined when it cannot be asked now. */
+async function write<Config, State extends AgentState>(
+  work: PageWork<Config>,
+  { answers }: Answerer<Config, State>,
+  found: Target,
+  { say, who, type }: Pick<Answering, 'say'> & { who: string; type: string },
+): Promise<string | undefined> {
+  if (!answers) return '';
+  try {
+    const target = (await answers.look?.(work, found)) ?? found;
+    if (target.image) say('Captured post image for vision');
+    const { text, reason } = await answers.write(work, target);
+    if (!text) say(`Skipped ${who}: ${reason || `no ${type} produced`}`);
+    return text;
+  } catch (error) {
+    if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
+    say(`The ${type} could not be written: ${messageOf(error)}`, 'warn');
+    return undefined;
+  }
+}

@@ -1,0 +1,17 @@
+// Whom and what an agent leaves alone because somebody of its account answers there already.
+
+import type { Outlet, Target, Work } from '../../engine/engine.ts';
+import type { DraftContext } from '../../shared/shared.ts';
+
+/** `account` is who is logged in; empty where nobody can tell, which stands for every account of the site. */
+export function isTaken(
+  { book, agentId }: Pick<Work, 'book' | 'agentId'>,
+  { site, answers }: Pick<Outlet<never, never>, 'site' | 'answers'>,
+  context: DraftContext,
+  account: string,
+): boolean {
+  const asked = { site, account, agentId, draftId: '', kind: 'reply' as const, ...answers?.(context) };
+  return book.holderOf(asked) !== undefined;
+}
+
+export const oneOrNone = (found: Target | undefined): Target[] => (found ? [found] : []);

@@ -1,0 +1,41 @@
+// How a comment gets below a post, and what the agent remembers of it.
+
+import type { Outlet } from '../../engine/engine.ts';
+import type { FacebookConfig } from '../../shared/shared.ts';
+import { facebook } from '../../sites/sites.ts';
+import { enterTarget, keyOf, type State } from './state.ts';
+
+const QUOTED_LENGTH = 1000;
+
+export const outlet: Outlet<FacebookConfig, State> = {
+  site: 'facebook',
+  // A Page that the user names may be another one than who is logged in; both are the user.
+  isAnybody: true,
+  answers: (context) => ({ target: keyOf(context) }),
+
+  async send({ page, gate }, { context }, outgoing, account) {
+    // Among very many comments the user's own can stay unseen, which they themselves may risk.
+    const own = { name: account, mustBeSure: gate.way === 'run' };
+    await facebook.executeComment(page, context.postUrl ?? '', outgoing, own);
+    return {};
+  },
+  find: async ({ page }, { context }, { text }) =>
+    (await facebook.findComment(page, context.postUrl ?? '', text)) ? {} : undefined,
+
+  enter: (state, { context }, at) => enterTarget(state, context, at),
+  earlier: ({ repliedPostKeys }) => ({ targets: repliedPostKeys }),
+  entry({ content: comment, context }) {
+    const { author = '', postUrl, source, postText = '' } = context;
+    const captionSnippet = postText.slice(0, QUOTED_LENGTH);
+    return {
+      type: 'facebook-comment',
+      source,
+      postKey: keyOf(context),
+      postUrl,
+      author,
+      comment,
+      captionSnippet,
+      thread: [{ role: 'parent', author, text: captionSnippet }],
+    };
+  },
+};

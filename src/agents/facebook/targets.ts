@@ -1,0 +1,63 @@
+// The posts that are worth a comment, as runs, drafts and trials take them over.
+
+import type { FindOptions, PageWork, Target } from '../../engine/engine.ts';
+import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
+import type { FacebookConfig } from '../../shared/shared.ts';
+import { facebook } from '../../sites/sites.ts';
+import { type Candidate, discoverCandidates } from './discovery.ts';
+import { pickBestPosts } from './selection.ts';
+import { type FacebookWork, say } from './settings.ts';
+import { changeState, enterToday, QUIET_MS } from './state.ts';
+
+export async function findTargets(
+  work: FacebookWork,
+  { mustPick, most = 1 }: FindOptions,
+): Promise<Target[]> {
+  const { candidates, needsLogin } = await discoverCandidates(work);
+  // A search that the user ended has not found out anything.
+  if (needsLogin || work.config.shouldStop?.()) return [];
+  if (candidates.length === 0) {
+    say(work, 'No new candidate posts found.');
+    beQuiet(work);
+    return [];
+  }
+  say(work, `${candidates.length} candidate(s), ranking by fit...`);
+  const picks = await pickBestPosts(work, candidates, { mustPick, max: most });
+  if (!picks) return [];
+  if (picks.length === 0) {
+    say(work, 'No on-topic posts worth commenting on — skipping.');
+    beQuiet(work, candidates);
+    return [];
+  }
+  changeState(work.stateFile, (state) => {
+    state.quietUntil = 0;
+  });
+  return picks.map(asTarget);
+}
+
+/** The next run would find the same posts again. What the user asks for is no run. */
+function beQuiet({ stateFile, gate }: FacebookWork, passed: Candidate[] = []): void {
+  if (gate.way !== 'run') return;
+  changeState(stateFile, (state) => {
+    state.quietUntil = Date.now() + QUIET_MS;
+    enterToday(state, ...passed.map(({ key }) => key));
+  });
+}
+
+function asTarget({
+  key,
+  permalink: postUrl,
+  author,
+  source,
+  text: postText,
+  isReel = false,
+}: Candidate): Target {
+  return { id: key, context: { author, postUrl, postKey: key, postText, source, isReel } };
+}
+
+export async function lookAt({ page, config }: PageWork<FacebookConfig>, target: Target): Promise<Target> {
+  if (!visionEnabled(config)) return target;
+  const url = target.context.postUrl ?? '';
+  const image = await capturePostImage(page, { url, selector: facebook.postElement }, config);
+  return { ...target, image: image?.data };
+}

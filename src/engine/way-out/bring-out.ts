@@ -1,0 +1,303 @@
+// The one way in which a text of an agent becomes public: in a run, after the user's approval, at its planned time, and in
+// a trial alike. It screens what nobody has read, looks for what an earlier attempt may have brought out, passes the gate
+// right before the key that sends, and enters what became of it. Nobody gets two answers.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
+import type { Claim } from '../../outreach/outreach.ts';
+import {
+  type AgentState,
+  type DayCounts,
+  type Iso,
+  type Ms,
+  messageOf,
+  type StateLogEntry,
+} from '../../shared/shared.ts';
+import { type Outgoing, SendError } from '../../sites/sites.ts';
+import { dailyLimitOf } from '../daily-cap.ts';
+import type { AgentModule } from '../module.ts';
+import type { Published, PublishItem, PublishResult } from '../publication.ts';
+import type { PageWork } from '../work.ts';
+import { confirmAccount } from './account.ts';
+import type { Outlet } from './outlet.ts';
+import { ownTexts } from './own-texts.ts';
+import { isLeftToUser } from './review.ts';
+
+/** The account answers the post or the person already; for whoever hears of a refusal. */
+export const ALREADY_ANSWERED = 'already-answered';
+/** The last texts of the account were not seen to arrive. */
+export const ACCOUNT_RESTS = 'account-rests';
+/** Only a person may say that in their own name. */
+export const LEFT_TO_USER = 'left-to-user';
+const UNCONFIRMED = 'unconfirmed';
+const TOLD = 'told';
+
+/** What a slow site, or somebody who looks through texts there, may still show. */
+const LATE_MS = 10 * 60_000;
+
+type State = AgentState & DayCounts & { lastGenericPostAt?: Iso | null };
+type Publishing<Config, Own extends AgentState> = Pick<
+  AgentModule<Config, Own>,
+  'loadState' | 'saveState' | 'outlets'
+>;
+
+/** Failures before anything was typed, such as a page that does not load, are thrown. */
+export async function bringOut<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  module: Publishing<Config, Own>,
+  item: PublishItem,
+): Promise<PublishResult> {
+  const outlet = module.outlets?.[item.type === 'post' ? 'post' : 'reply'];
+  if (!outlet) return refused(`This agent publishes no ${item.type}.`);
+  const books = booksOf(work, module, outlet, item);
+  try {
+    screen(work, outlet, item);
+    const account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
+    const claim = claimOf(work, outlet, item, account);
+    const earlier = await findEarlier(work, outlet, item, { claim, books });
+    if (earlier) return earlier;
+    const { way } = work.gate;
+    const rest = way === 'run' || way === 'planned' ? work.book.restsUntil(outlet.site, account) : 0;
+    if (rest > 0) throw new SendError(restsUntil(rest), ACCOUNT_RESTS);
+    if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered();
+    work.gate.ask(item.type);
+    if (way === 'run' && isLeftToUser(work, item)) {
+      if (item.type === 'post') books.setAside();
+      throw new SendError('It waits for your review.', LEFT_TO_USER);
+    }
+    return await send(work, outlet, item, { claim, books });
+  } catch (error) {
+    if (!(error instanceof SendError)) throw error;
+    return refused(error.message, error.code);
+  }
+}
+
+/** What nobody has read passes the screens first. */
+function screen<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  outlet: Outlet<Config, Own>,
+  item: PublishItem,
+): void {
+  const isReviewed = work.gate.way !== 'run' && item.context.automatic !== true;
+  if (isReviewed) return;
+  const allowed = [...ownTexts(work), ...(outlet.added?.(item) ?? [])];
+  const violations = outgoingViolations(item.content, { allowed });
+  if (violations.length > 0) throw new SendError(`Not sent: ${violations.join('; ')}.`, 'held-back');
+}
+
+function claimOf<Config, Own extends AgentState>(
+  { agentId }: PageWork<Config>,
+  { site, answers }: Outlet<Config, Own>,
+  { id: draftId, type, context }: PublishItem,
+  account: string,
+): Claim {
+  return {
+    site,
+    account,
+    agentId,
+    draftId,
+    kind: type === 'post' ? 'post' : 'reply',
+    ...answers?.(context),
+  };
+}
+
+interface Matter {
+  claim: Claim;
+  books: Books;
+}
+
+/** The answer when this text, or the one that it was before somebody changed it, may be out already. */
+async function findEarlier<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  outlet: Outlet<Config, Own>,
+  item: PublishItem,
+  { claim, books }: Matter,
+): Promise<PublishResult | undefined> {
+  const { book, gate } = work;
+  const attempt = book.attemptAt(item.id) ?? attemptOfEarlierVersion(item);
+  if (!attempt) return undefined;
+  const { id, at, stage, url, reason } = attempt;
+  const text = attempt.text ?? item.content;
+  if (stage === 'confirmed') return { ok: true, alreadyPosted: true, postUrl: url ?? undefined };
+
+  let found: Published | undefined;
+  let isSure = outlet.find !== undefined;
+  try {
+    found = await outlet.find?.(work, item, { text, since: at - LATE_MS, account: claim.account });
+  } catch (error) {
+    if (isOfTheAccount(error)) throw error;
+    isSure = false;
+  }
+  if (found) {
+    if (id) books.confirm(id, { ...item, content: text }, found);
+    else books.confirm(books.release(claim, text), { ...item, content: text }, found);
+    return { ...found, ok: true, alreadyPosted: true };
+  }
+  // Nobody but the user decides that it is to be sent again, and only once it cannot turn up any more.
+  const isWanted = gate.way === 'asked' || gate.way === 'trial' || item._retry === true;
+  if (!isWanted) return doubtful(NOT_FOUND);
+  const free = at + LATE_MS;
+  if (free > Date.now()) return doubtful(mayTurnUp(at, free));
+  if (isSure || reason === TOLD || !id) return undefined;
+  book.settle(id, 'unknown', { reason: TOLD });
+  return doubtful(LOOK_FIRST);
+}
+
+/** Drafts that were being sent before there was a book have only the time of that. */
+function attemptOfEarlierVersion({ content, _firstAttemptAt: at }: PublishItem) {
+  return at === undefined
+    ? undefined
+    : { id: 0, at, text: content, stage: 'unknown' as const, url: null, reason: null };
+}
+
+async function send<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  outlet: Outlet<Config, Own>,
+  item: PublishItem,
+  { claim, books }: Matter,
+): Promise<PublishResult> {
+  const { gate } = work;
+  let entered: number | undefined;
+  const outgoing: Outgoing = {
+    text: item.content,
+    async release() {
+      const account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
+      gate.ask(entered === undefined ? item.type : undefined);
+      if (entered !== undefined) return;
+      entered = books.release({ ...claim, account }, item.content);
+      gate.onLeaving();
+    },
+  };
+
+  try {
+    const published = await outlet.send(work, item, outgoing, claim.account);
+    if (entered !== undefined) books.confirm(entered, item, published);
+    return { ...published, ok: true };
+  } catch (error) {
+    if (entered === undefined) {
+      // The user's own answer keeps everybody away as well.
+      if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
+        work.book.take({ ...claim, draftId: 'by-hand' });
+      }
+      throw error;
+    }
+    const reason = error instanceof SendError ? error.code : 'failed';
+    if (error instanceof SendError && error.isRefused) {
+      books.takeBack(entered, reason);
+      return refused(error.message, reason);
+    }
+    // What was sent may stand there although the page showed nothing of it.
+    const since = Date.now() - LATE_MS;
+    const sent = { text: item.content, since, account: claim.account };
+    const found = await outlet.find?.(work, item, sent).catch((late) => late);
+    if (found && !(found instanceof Error)) {
+      books.confirm(entered, item, found);
+      return { ...found, ok: true };
+    }
+    books.doubt(entered, reason);
+    work.emit('log', { level: 'warn', msg: `Sent, not confirmed: "${item.content.slice(0, 60)}"` });
+    const grave = [error, found].find(isOfTheAccount);
+    if (grave) throw grave;
+    return doubtful(`${messageOf(error).replace(/[^.!?]$/, '$&.')} ${MAY_BE_OUT}`, reason);
+  }
+}
+
+/** It holds for everything that the account does. */
+const isOfTheAccount = (error: unknown) =>
+  error instanceof RateLimitError || (error as Error | undefined)?.name === 'RestrictionError';
+
+type Books = ReturnType<typeof booksOf>;
+
+/** The book of the account and what the agent itself remembers, kept together. */
+function booksOf<Config, Own extends AgentState>(
+  work: PageWork<Config>,
+  { loadState, saveState }: Publishing<Config, Own>,
+  outlet: Outlet<Config, Own>,
+  item: PublishItem,
+) {
+  const { book, stateFile, platform, gate } = work;
+  const counter = dailyLimitOf(platform, item.type)?.count;
+  let takeBack: ((state: Own & State) => void) | undefined;
+
+  function change(how: (state: Own & State) => void): void {
+    const state = loadState(stateFile) as Own & State;
+    how(state);
+    saveState(stateFile, state);
+  }
+
+  return {
+    /** From here on it counts. */
+    release(claim: Claim, text: string): number {
+      const id = book.release(claim, text, { onlySent: gate.way !== 'run' });
+      if (id === undefined) throw alreadyAnswered();
+      const at = new Date().toISOString();
+      change((state) => {
+        const { lastActionAt, lastGenericPostAt } = state;
+        if (counter) Object.assign(state, { [counter]: (state[counter] ?? 0) + 1 });
+        state.lastActionAt = at;
+        if (item.type === 'post') state.lastGenericPostAt = at;
+        outlet.enter?.(state, item, at);
+        takeBack = (now) => {
+          if (counter) Object.assign(now, { [counter]: Math.max(0, (now[counter] ?? 0) - 1) });
+          if (now.lastActionAt === at) now.lastActionAt = lastActionAt;
+          if (item.type === 'post' && now.lastGenericPostAt === at) now.lastGenericPostAt = lastGenericPostAt;
+          outlet.takeBack?.(now, item);
+        };
+      });
+      return id;
+    },
+
+    confirm(id: number, sent: PublishItem, published: Published): void {
+      book.settle(id, 'confirmed', { url: published.postUrl });
+      const entry = {
+        ...outlet.entry(sent, published),
+        at: new Date().toISOString(),
+        ...(gate.way === 'run'
+          ? llmStatsForEntry(work.config as never)
+          : sent.model && { model: sent.model }),
+        ...(gate.way === 'trial' && { isTrial: true as const }),
+      } as StateLogEntry;
+      change((state) => void state.log.push(entry));
+      if (gate.way !== 'trial') work.emit('action', { ...entry, type: sent.type });
+    },
+
+    /** Only the site itself can say that it is not out. */
+    takeBack(id: number, reason: string): void {
+      book.settle(id, 'refused', { reason });
+      if (takeBack) change(takeBack);
+    },
+
+    /** The next post is about something else all the same. */
+    setAside(): void {
+      const at = new Date().toISOString();
+      change((state) => {
+        state.lastActionAt = at;
+        state.lastGenericPostAt = at;
+        outlet.enter?.(state, item, at);
+      });
+    },
+
+    doubt: (id: number, reason: string) => book.settle(id, 'unknown', { reason }),
+  };
+}
+
+const alreadyAnswered = () => new SendError('This account has answered there already.', ALREADY_ANSWERED);
+
+const refused = (error: string, reason?: string): PublishResult => ({ ok: false, error, reason });
+const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({
+  ok: false,
+  error,
+  reason,
+  mayBeOut: true,
+});
+
+const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+const restsUntil = (until: Ms) =>
+  `The last two texts of this account were not seen to arrive, so it rests until ${timeOf(until)}. Look there whether they stand.`;
+const mayTurnUp = (at: Ms, free: Ms) =>
+  `It was sent at ${timeOf(at)} and may still turn up. Look there first; from ${timeOf(free)} on you can send it again.`;
+const MAY_BE_OUT = 'It may be out all the same: look there before you send it again.';
+const NOT_FOUND =
+  'An earlier attempt may have gone out, and was not found. Look there first; if it is missing, post it again.';
+const LOOK_FIRST =
+  'An earlier attempt was cut off and may have gone out. Look there first; if it is missing, post it again.';

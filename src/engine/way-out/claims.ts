@@ -1,0 +1,25 @@
+// What a draft answers is its own while it waits for the user, over all agents of the account.
+
+import type { AccountBook } from '../../outreach/outreach.ts';
+import { type Agent, accountOf } from '../../shared/shared.ts';
+import type { AgentModule } from '../module.ts';
+import type { NewDraft } from '../work.ts';
+
+/** False when the account answers the post or its author already, or another draft is going to. */
+export function claimTarget(
+  book: AccountBook,
+  module: Pick<AgentModule, 'outlets'> | undefined,
+  agent: Agent,
+  { id: draftId, type, context }: NewDraft,
+): boolean {
+  const outlet = type === 'post' ? undefined : module?.outlets?.reply;
+  if (!outlet?.answers) return true;
+  return book.take({
+    site: outlet.site,
+    account: outlet.isAnybody ? '' : accountOf(agent),
+    agentId: agent.id,
+    draftId,
+    kind: 'reply',
+    ...outlet.answers(context),
+  });
+}

@@ -1,0 +1,82 @@
+// The one gate before the key that sends. Whatever forbids an agent to write in the user's name is asked here, for
+// replies, posts and messages alike: much can happen between the moment when a text was wanted and the key.
+
+import type { Agent, DraftType } from '../../shared/shared.ts';
+import { SendError } from '../../sites/sites.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import type { DailyCap } from '../agent-services.ts';
+
+/**
+ * How a text comes to go out: an agent's run wrote it; it was approved, or is sent by the agent itself, when its turn
+ * comes; the user waits for it now; or they try the agent out.
+ */
+export type Way = 'run' | 'planned' | 'asked' | 'trial';
+
+export interface GateOptions {
+  /** Absent: `planned`, which is held back by most. */
+  way?: Way;
+  /** What else forbids it at that moment, as a sentence; nobody may want this text any more. */
+  forbids?(): string | undefined;
+  /** The key that sends comes next: from here on the text may be out. */
+  onLeaving?(): void;
+}
+
+export interface Gate {
+  way: Way;
+  /**
+   * To be asked right before each key or click that sends. Throws a `SendError` with a sentence for the user: with the
+   * code `on-hold` when it can go out later, as it is. `type` is what counts against the agent's day.
+   */
+  ask(type?: DraftType): void;
+  onLeaving(): void;
+}
+
+export interface GateServices {
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
+  /** Nobody could see or stop what happens. */
+  isSignedOut(): boolean;
+  isStopRequested(agentId: string): boolean;
+  dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
+}
+
+export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
+
+export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
+  return (agent, { way = 'planned', forbids, onLeaving = () => {} } = {}) => {
+    // A trial describes an agent that the user still sets up.
+    const isStored = findAgent(store, agent.id) !== undefined;
+    const isWaitedFor = way === 'asked' || way === 'trial';
+
+    function ask(type?: DraftType): void {
+      if (services.isSignedOut()) throw later(SIGNED_OUT);
+      if (!isWaitedFor && services.isPaused()) throw later(PAUSED);
+      const now = findAgent(store, agent.id);
+      if (isStored && !now) throw never('The agent that wrote this is gone.');
+      const sentence = forbids?.();
+      if (sentence) throw never(sentence);
+      if (isStored && services.isStopRequested(agent.id))
+        throw later('The agent was stopped before this was sent.');
+      if (!now) return;
+      if (way === 'planned' && now.pausedAt) throw later(AGENT_PAUSED);
+      if (way === 'planned' && (now.rateLimitedUntil ?? 0) > Date.now()) {
+        throw new SendError('The site asked this agent to rest.', 'rate-limited');
+      }
+      const cap = type && services.dailyCapFor(now, { type });
+      if (cap?.reached) throw new SendError(limitReached(cap), 'daily_limit');
+    }
+
+    /** A run ends with it, and has nothing to keep. */
+    const later = (sentence: string) => new SendError(sentence, way === 'run' ? 'withheld' : 'on-hold');
+    return { way, ask, onLeaving };
+  };
+}
+
+const never = (sentence: string) => new SendError(sentence, 'withheld');
+
+export const limitReached = ({ count, limit, label }: DailyCap) =>
+  `Daily limit reached (${count}/${limit} ${label}).`;
+
+export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
+const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
+const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';

@@ -1,0 +1,46 @@
+// What a kind of agent brings along to get its texts out. Everything else about that is the same for all of them, and
+// stands in `bring-out.ts`.
+
+import type { LoginPlatform } from '../../browser/browser.ts';
+import type { Claim, Remembered } from '../../outreach/outreach.ts';
+import type { AgentState, DraftContext, Iso, Ms, StateLogEntry } from '../../shared/shared.ts';
+import type { Outgoing } from '../../sites/sites.ts';
+import type { Published, PublishItem } from '../publication.ts';
+import type { AnyConfig, PageWork } from '../work.ts';
+
+/** Whom and what a text answers, and for how long they are left alone then. */
+export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personRest'>;
+
+export interface Outlet<Config = AnyConfig, State extends AgentState = AgentState> {
+  /** Whose login the agent writes through. */
+  site: LoginPlatform;
+  /** Whoever is logged in may write; else it must be the account that the agent's settings name. */
+  isAnybody?: true;
+  /** Absent where it answers nobody. */
+  answers?(context: DraftContext): Answered;
+
+  /**
+   * Types the text and sends it, as `account`, which is empty where nobody knows the name. Throws when it does not stand
+   * there in the end: before anything is typed, with the code `already-answered`, when the user has answered by hand.
+   */
+  send(work: PageWork<Config>, item: PublishItem, outgoing: Outgoing, account: string): Promise<Published>;
+  /** Looks for words that were sent earlier, where they would stand. Throws when that cannot be told. */
+  find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Published | undefined>;
+
+  /** What the application itself put into the text, such as the address of its source. */
+  added?(item: PublishItem): string[];
+  /** The text is on its way: enters what the agent remembers of that, beside the counters of the day. */
+  enter?(state: State, item: PublishItem, at: Iso): void;
+  /** The site refused the text: takes back what would be wrong then. */
+  takeBack?(state: State, item: PublishItem): void;
+  /** What the agent answered before there was a book of the account, by its state. */
+  earlier?(state: State): Remembered;
+  /** What the agent's log tells of it. */
+  entry(item: PublishItem, published: Published): Omit<StateLogEntry, 'at'>;
+}
+
+export interface Sent {
+  text: string;
+  since: Ms;
+  account: string;
+}

@@ -1,0 +1,18 @@
+// How a text leaves an account of the user: the gate before the key that sends, and the one way through it.
+
+export { confirmAccount } from './account.ts';
+export { ACCOUNT_RESTS, ALREADY_ANSWERED, bringOut, LEFT_TO_USER } from './bring-out.ts';
+export { claimTarget } from './claims.ts';
+export { adoptStates } from './earlier.ts';
+export {
+  AGENT_PAUSED,
+  createGate,
+  type Gate,
+  type GateOptions,
+  limitReached,
+  type OpenGate,
+  type Way,
+} from './gate.ts';
+export type { Answered, Outlet, Sent } from './outlet.ts';
+export { ownTexts } from './own-texts.ts';
+export { isLeftToUser } from './review.ts';

@@ -1,0 +1,231 @@
+// The one book of what leaves the user's accounts, over all agents and all ways out: whom and what a text answers, its
+// words as they were sent, and how far it came. Limits, rests and the question whether somebody is answered already read
+// from here. What nobody saw arrive stays in it as if it had: only the site's own refusal proves that nothing is out.
+
+import { normHandle } from '../shared/shared.ts';
+import type { Database } from '../store/store.ts';
+import type { Connection } from './connection.ts';
+import { DAY, HOUR } from './values.ts';
+
+/**
+ * `taken` by a draft that waits; `released` right before the key that sends, and under way from then on; `unknown` when
+ * nobody can tell what became of it. `refused` by the site: it is not out.
+ */
+export type Stage = 'taken' | 'released' | 'confirmed' | 'refused' | 'unknown';
+
+export interface Claim {
+  /** Whose login it is: the key of the site, not of the kind of agent. */
+  site: string;
+  /** Empty where nobody knows it: that may be any account of the site. */
+  account: string;
+  agentId: string;
+  /** The draft; a text that a run writes has an id of its own. */
+  draftId: string;
+  kind: 'post' | 'reply' | 'message';
+  /** The post or comment that is answered, or the place where a post stands, under the site's own key. */
+  target?: string;
+  /** So long it is left alone after that; absent: for good. */
+  targetRest?: number;
+  /** Only where the site gives everybody a name of their own. */
+  person?: string;
+  personRest?: number;
+}
+
+export interface BookEntry {
+  id: number;
+  site: string;
+  account: string;
+  agentId: string;
+  draftId: string;
+  kind: Claim['kind'];
+  target: string;
+  person: string;
+  /** As it was sent. */
+  text: string | null;
+  stage: Stage;
+  /** Why it was refused, or is not known to be out, in a word. */
+  reason: string | null;
+  url: string | null;
+  /** When it was taken or, from then on, released. */
+  at: number;
+}
+
+/** The site took a text for that of a machine: twice in a row is enough. */
+export const SUSPECTED = 'suspected';
+
+const REST = 6 * HOUR;
+/** A draft that was turned down, or forgotten, does not hold its post for ever. */
+const TAKEN_FOR = 7 * DAY;
+
+export type AccountBook = ReturnType<typeof createAccountBook>;
+
+export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = () => Date.now()) {
+  let tidied: Database | undefined;
+
+  /** What was under way when the application ended may be out. */
+  function open(): Database {
+    const db = getDb();
+    if (tidied !== db) {
+      db.run(`UPDATE account_book SET stage = 'unknown', reason = 'interrupted' WHERE stage = 'released'`);
+      tidied = db;
+    }
+    return db;
+  }
+
+  /** Who answers the post or the person; drafts that only wait are passed over with `onlySent`. */
+  function holderOf(claim: Claim, { onlySent = false } = {}): BookEntry | undefined {
+    const { site, account, draftId, target, person, targetRest, personRest } = claim;
+    if (!target && !person) return undefined;
+    const now = clock();
+    return open().get<BookEntry>(HOLDER, {
+      site,
+      account: plain(account),
+      draftId,
+      target: target || null,
+      targetSince: now - (targetRest ?? now),
+      person: person ? plain(person) : null,
+      personSince: now - (personRest ?? now),
+      takenSince: onlySent ? now : now - TAKEN_FOR,
+    });
+  }
+
+  function insert(claim: Claim, stage: Stage, text: string | null, at = clock()): number {
+    const { account, target = '', person = '' } = claim;
+    const names = { account: plain(account), person: plain(person) };
+    return open().run(INSERT, { ...claim, ...names, target, text, stage, at }).id;
+  }
+
+  const lastOf = (draftId: string, stages: string) =>
+    open().get<BookEntry>(
+      `${SELECT} WHERE draft_id = ? AND stage IN (${stages}) ORDER BY id DESC LIMIT 1`,
+      draftId,
+    );
+
+  return {
+    holderOf,
+
+    /** Keeps everybody else of the account away from what a draft answers; false when somebody was first. */
+    take(claim: Claim, at?: number): boolean {
+      return open().transaction(() => {
+        if (holderOf(claim)) return false;
+        if (!lastOf(claim.draftId, `'taken'`)) insert(claim, 'taken', null, at);
+        return true;
+      });
+    },
+
+    /**
+     * Enters right before the key that sends what leaves now. Undefined when the account answers the post or the person
+     * by now.
+     */
+    release(claim: Claim, text: string, options?: { onlySent?: boolean }): number | undefined {
+      return open().transaction(() => {
+        if (holderOf(claim, options)) return undefined;
+        open().run(`DELETE FROM account_book WHERE draft_id = ? AND stage = 'taken'`, claim.draftId);
+        return insert(claim, 'released', text);
+      });
+    },
+    /** What became of it. */
+    settle(
+      id: number,
+      stage: 'confirmed' | 'refused' | 'unknown',
+      { reason, url }: { reason?: string; url?: string } = {},
+    ): void {
+      open().run(
+        'UPDATE account_book SET stage = ?, reason = ?, url = coalesce(?, url) WHERE id = ?',
+        stage,
+        reason,
+        url,
+        id,
+      );
+    },
+
+    /** The last attempt to send this draft that the site did not refuse, with the words of that time. */
+    attemptAt: (draftId: string): BookEntry | undefined =>
+      lastOf(draftId, `'released', 'confirmed', 'unknown'`),
+
+    /** Counted from local midnight, and whatever nobody saw arrive among them. */
+    sentToday(of: { site: string; account: string } | { agentId: string }, kind: Claim['kind']): number {
+      const midnight = new Date(clock()).setHours(0, 0, 0, 0);
+      const today = `at >= ? AND kind = ? AND stage IN ('released', 'confirmed', 'unknown')`;
+      const row =
+        'agentId' in of
+          ? open().get<{ n: number }>(
+              `SELECT count(*) n FROM account_book WHERE agent_id = ? AND ${today}`,
+              of.agentId,
+              midnight,
+              kind,
+            )
+          : open().get<{ n: number }>(
+              `SELECT count(*) n FROM account_book WHERE site = ? AND account = ? AND ${today}`,
+              of.site,
+              plain(of.account),
+              midnight,
+              kind,
+            );
+      return row?.n ?? 0;
+    },
+
+    /**
+     * Until when the account is to be left alone, because the last two texts were not seen to arrive or were taken for
+     * those of a machine; 0 when nothing of that kind happened.
+     */
+    restsUntil(site: string, account: string): number {
+      const last = open().all<Pick<BookEntry, 'stage' | 'reason' | 'at'>>(
+        `SELECT stage, reason, at FROM account_book
+         WHERE site = ? AND account = ? AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
+         ORDER BY at DESC, id DESC LIMIT 2`,
+        site,
+        plain(account),
+      );
+      const isOver = last.length < 2 || last.some(({ stage }) => stage === 'confirmed');
+      const until = isOver ? 0 : last[0].at + REST;
+      return until > clock() ? until : 0;
+    },
+
+    /**
+     * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
+     * answered, with their times.
+     */
+    adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
+      const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
+      if (known) return;
+      open().transaction(() => {
+        const { targets = {}, people = {} } = read();
+        const draftId = `${claim.agentId}-earlier`;
+        for (const [target, at] of Object.entries(targets)) {
+          insert({ ...claim, draftId, kind: 'reply', target }, 'confirmed', null, Date.parse(at) || clock());
+        }
+        for (const [person, at] of Object.entries(people)) {
+          insert({ ...claim, draftId, kind: 'reply', person }, 'confirmed', null, Date.parse(at) || clock());
+        }
+        open().run('INSERT INTO account_book_agents (agent_id) VALUES (?)', claim.agentId);
+      });
+    },
+  };
+}
+
+/** By the site's key of the post, and by the person's name. */
+export interface Remembered {
+  targets?: Record<string, string>;
+  people?: Record<string, string>;
+}
+
+const plain = (name: string) => normHandle(name).replace(/^u\//, '');
+
+const SELECT = `
+  SELECT id, site, account, agent_id agentId, draft_id draftId, kind, target, person, text, stage, reason, url, at
+  FROM account_book`;
+
+const INSERT = `
+  INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, text, stage, at)
+  VALUES (:site, :account, :agentId, :draftId, :kind, :target, :person, :text, :stage, :at)`;
+
+const KEEPS_AWAY = `
+  draft_id <> :draftId AND stage <> 'refused' AND (stage <> 'taken' OR at > :takenSince)
+  AND (account = :account OR account = '' OR :account = '')`;
+
+const HOLDER = `
+  ${SELECT} WHERE site = :site AND target = :target AND at > :targetSince AND ${KEEPS_AWAY}
+  UNION ALL
+  ${SELECT} WHERE site = :site AND person = :person AND at > :personSince AND ${KEEPS_AWAY}
+  LIMIT 1`;

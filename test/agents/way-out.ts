@@ -1,0 +1,33 @@
+// What an agent at work in a test has so that its texts get out: the book of the test, and the application's own gate,
+// in whose way nothing stands but what the test says.
+
+import { dailyCapFor } from '../../src/engine/daily-cap.ts';
+import type { AgentModule, Work } from '../../src/engine/engine.ts';
+import { createGate, type GateOptions } from '../../src/engine/way-out/way-out.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
+import { type Agent, accountOf } from '../../src/shared/shared.ts';
+import type { Store } from '../../src/store/store.ts';
+
+export function wayOut(
+  agent: Agent,
+  { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
+  options: GateOptions = {},
+): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate'> {
+  const never = () => false;
+  const openGate = createGate(
+    { store: { loadAgents: () => [agent] } as Store },
+    {
+      isPaused: never,
+      isSignedOut: never,
+      isStopRequested: never,
+      dailyCapFor: (agent, item) =>
+        dailyCapFor(
+          { getStateFile: () => stateFile },
+          { [agent.platform]: module as AgentModule },
+          agent,
+          item,
+        ),
+    },
+  );
+  return { platform: agent.platform, ownAccount: accountOf(agent), book, gate: openGate(agent, options) };
+}

@@ -1,0 +1,235 @@
+import { assert, expect, test, vi } from 'vitest';
+import { RateLimitError } from '../../src/browser/browser.ts';
+import {
+  type AgentModules,
+  bringOut,
+  type Outlet,
+  type PageWork,
+  type PublishItem,
+  type Way,
+} from '../../src/engine/engine.ts';
+import type { Agent, AgentState } from '../../src/shared/shared.ts';
+import { SendError } from '../../src/sites/sites.ts';
+import { changeAgent, readJson, writeJson } from '../../src/store/store.ts';
+import { at, temporaryOutreach } from '../outreach/temporary.ts';
+import { agent, engine, module } from './setup.ts';
+
+const MINUTE = 60_000;
+const LATER = 11 * MINUTE;
+
+interface Site {
+  texts: string[];
+  /** Happens before the key that sends, and after it. */
+  before(): unknown;
+  after(): unknown;
+  find(text: string): boolean | Error;
+}
+
+/** An agent that answers on a site in memory; what it remembers lies in a file. */
+function setup(more: Partial<Agent> = {}) {
+  const site: Site = {
+    texts: [],
+    before() {},
+    after() {},
+    find: (text) => site.texts.includes(text),
+  };
+  const outlet: Outlet<never, AgentState> = {
+    site: 'threads',
+    answers: ({ postUrl: target, author: person }) => ({ target, person, personRest: 7 * 24 * 60 * MINUTE }),
+    async send(_work, _item, outgoing) {
+      await site.before();
+      await outgoing.release();
+      await site.after();
+      site.texts.push(outgoing.text);
+      return { postUrl: `reply-${site.texts.length}` };
+    },
+    async find(_work, _item, { text }) {
+      const found = site.find(text);
+      if (found instanceof Error) throw found;
+      return found ? { postUrl: 'found' } : undefined;
+    },
+    entry: ({ content: reply, context }) => ({ type: 'reply', reply, url: context.postUrl }),
+  };
+  const threads = module(undefined, {
+    loadState: (file) => ({ date: 'today', log: [], ...readJson<AgentState>(file) }),
+    saveState: (file, state) => writeJson(file, state),
+    outlets: { reply: outlet as never },
+  });
+  const session = { isPaused: false, isSignedOut: false };
+  const outreach = temporaryOutreach();
+  const start = (agents = [agent('a', more), agent('b', more)]) =>
+    engine({
+      agents,
+      outreach,
+      modules: { 'threads-reply': threads } as AgentModules,
+      isPaused: () => session.isPaused,
+      isSignedOut: () => session.isSignedOut,
+    });
+  const service = start();
+  const { store } = service;
+  const send = (
+    item: Partial<PublishItem> = {},
+    way: Way = 'asked',
+    agentId = 'a',
+    forbids?: () => string,
+  ) => {
+    const stored = store.loadAgents().find(({ id }) => id === agentId);
+    assert(stored);
+    const work = { ...service.engine.workFor(stored, { way, forbids }), page: {} } as PageWork;
+    const one = {
+      id: 'one',
+      type: 'reply',
+      content: 'Hello.',
+      context: { postUrl: '1', author: 'ann' },
+    } as const;
+    return bringOut(work, threads, { ...one, ...item });
+  };
+  return {
+    ...service,
+    site,
+    session,
+    send,
+    book: outreach.accountBook,
+    state: (id = 'a') =>
+      readJson<AgentState & { threadReplyCount: number }>(store.getStateFile(id, 'threads-reply')),
+  };
+}
+
+test('a text goes out, counts, and stands in the log of its agent', async () => {
+  const { send, site, state, sent } = setup();
+  expect(await send()).toEqual({ ok: true, postUrl: 'reply-1' });
+  expect(state()).toMatchObject({
+    threadReplyCount: 1,
+    lastActionAt: expect.any(String),
+    log: [{ type: 'reply', reply: 'Hello.', url: '1' }],
+  });
+  expect(sent('action')).toMatchObject([{ agentId: 'a', reply: 'Hello.' }]);
+  expect(await send()).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await send({ id: 'two', context: { postUrl: '1' } }, 'run', 'b')).toMatchObject({
+    reason: 'already-answered',
+  });
+  expect(await send({ id: 'three', context: { postUrl: '2', author: '@Ann' } }, 'asked', 'b')).toMatchObject({
+    reason: 'already-answered',
+  });
+  expect(site.texts).toEqual(['Hello.']);
+});
+
+test.each<[string, Way, string, (its: ReturnType<typeof setup>) => unknown]>([
+  ['the user signed out', 'asked', 'on-hold', ({ session }) => (session.isSignedOut = true)],
+  ['automation was paused', 'planned', 'on-hold', ({ session }) => (session.isPaused = true)],
+  ['the agent was paused', 'planned', 'on-hold', ({ engine }) => engine.stopAgentScheduler('a')],
+  ['the site wants a rest', 'planned', 'rate-limited', ({ store }) => rest(store)],
+  ['the agent was deleted', 'asked', 'withheld', ({ store }) => store.saveAgents([])],
+  ['somebody was faster', 'run', 'already-answered', ({ send }) => send({ id: 'x' }, 'asked', 'b')],
+  ['the day is full', 'asked', 'daily_limit', ({ send }) => send({ id: 'x', context: { postUrl: '9' } })],
+])('nothing is sent once %s while it was typed', async (_what, way, reason, happens) => {
+  const its = setup({ schedulerOn: true, replyLimitPerDay: 1 });
+  its.site.before = async () => {
+    its.site.before = () => {};
+    await happens(its);
+  };
+  const before = its.site.texts.length;
+  expect(await its.send({}, way)).toMatchObject({ ok: false, reason });
+  expect(its.site.texts.filter((_, place) => place >= before).length).toBeLessThanOrEqual(1);
+  expect(its.book.attemptAt('one')).toBeUndefined();
+});
+
+const rest = (store: ReturnType<typeof setup>['store']) =>
+  changeAgent(store, 'a', () => ({ rateLimitedUntil: Date.now() + MINUTE }));
+
+test('what the user waits for goes out although the agent is paused, but not when nobody wants it any more', async () => {
+  const { send, engine: service } = setup({ schedulerOn: true });
+  service.stopAgentScheduler('a');
+  expect(await send({}, 'planned')).toMatchObject({ reason: 'on-hold' });
+  expect(await send({}, 'asked', 'a', () => 'It was cleared.')).toMatchObject({ error: 'It was cleared.' });
+  expect(await send()).toMatchObject({ ok: true });
+});
+
+test('only the site’s own refusal takes a text back', async () => {
+  const { send, site, state } = setup();
+  site.after = () => {
+    throw new SendError('This post is locked.', 'locked', { isRefused: true });
+  };
+  expect(await send()).toEqual({ ok: false, error: 'This post is locked.', reason: 'locked' });
+  expect(state()).toMatchObject({ threadReplyCount: 0, log: [] });
+  site.after = () => {
+    throw new Error('The page closed.');
+  };
+  expect(await send()).toMatchObject({ ok: false, mayBeOut: true });
+  expect(state()).toMatchObject({ threadReplyCount: 1, log: [] });
+});
+
+test('what may be out is looked for in the words of that time, and only the user sends it again', async () => {
+  at(Date.now());
+  const { send, site, state } = setup();
+  site.after = () => {
+    throw new Error('The page closed.');
+  };
+  await send({}, 'planned');
+  site.after = () => {};
+  for (const way of ['planned', 'asked'] as const) {
+    expect(await send({ content: 'Hello!' }, way)).toMatchObject({ ok: false, mayBeOut: true });
+  }
+  expect(site.texts).toEqual([]);
+  // The site was late.
+  site.texts.push('Hello.');
+  expect(await send({ content: 'Hello!' })).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(site.texts).toEqual(['Hello.']);
+  expect(state()).toMatchObject({ threadReplyCount: 1, log: [{ reply: 'Hello.' }] });
+});
+
+test('a text that never turned up goes out again when the user wants it, and never by itself', async () => {
+  const { send, site } = setup();
+  at(Date.now());
+  site.after = () => {
+    throw new Error('The page closed.');
+  };
+  await send();
+  site.after = () => {};
+  at(Date.now() + LATER);
+  expect(await send({}, 'planned')).toMatchObject({ mayBeOut: true });
+  // Where nobody can look, the user is told to before.
+  site.find = () => new Error('Too many comments.');
+  expect(await send()).toMatchObject({ mayBeOut: true, error: expect.stringContaining('Look there first') });
+  expect(await send()).toMatchObject({ ok: true });
+  expect(site.texts).toHaveLength(1);
+});
+
+test('two texts that nobody saw arrive give the account a rest, and its limits are heard', async () => {
+  const { send, site } = setup();
+  site.after = () => {
+    throw new Error('The page closed.');
+  };
+  const next = (post: string, way: Way) => send({ id: post, context: { postUrl: post } }, way);
+  await next('1', 'run');
+  site.find = () => new RateLimitError('threads');
+  await expect(next('2', 'run')).rejects.toBeInstanceOf(RateLimitError);
+  site.after = () => {};
+  site.find = () => false;
+  for (const way of ['run', 'planned'] as const) {
+    expect(await next('3', way)).toMatchObject({ reason: 'account-rests' });
+  }
+  expect(await next('3', 'asked')).toMatchObject({ ok: true });
+  expect(await next('4', 'run')).toMatchObject({ ok: true });
+});
+
+test('what nobody has read is screened, and a trial counts without standing in the analytics', async () => {
+  const { send, site, state, sent } = setup();
+  const content = 'See evil.example for more.';
+  expect(await send({ content }, 'run')).toMatchObject({ reason: 'held-back' });
+  expect(await send({ content, context: { postUrl: '1', automatic: true } }, 'planned')).toMatchObject({
+    reason: 'held-back',
+  });
+  expect(await send({ content }, 'trial')).toMatchObject({ ok: true });
+  expect(site.texts).toEqual([content]);
+  expect(state()?.log).toMatchObject([{ isTrial: true }]);
+  expect(sent('action')).toEqual([]);
+});
+
+test('agents of one site know what the others answered before there was a book', async () => {
+  const { send, store, book } = setup();
+  vi.spyOn(book, 'adopt');
+  writeJson(store.getStateFile('b', 'threads-reply'), { date: 'today', log: [] });
+  await send();
+  expect(vi.mocked(book.adopt).mock.calls.map(([{ agentId }]) => agentId)).toEqual(['a', 'b']);
+});

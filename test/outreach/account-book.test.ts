@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest';
+import { type Claim, createAccountBook, DAY, HOUR, SUSPECTED } from '../../src/outreach/outreach.ts';
+import { temporaryOutreach } from './temporary.ts';
+
+const NOON = new Date(2026, 2, 1, 12).getTime();
+const WEEK = 7 * DAY;
+
+function temporaryBook() {
+  const outreach = temporaryOutreach();
+  const clock = { now: NOON };
+  const open = () => createAccountBook(outreach, () => clock.now);
+  return { book: open(), open, clock };
+}
+
+let drafts = 0;
+const reply = (target: string, more: Partial<Claim> = {}): Claim => ({
+  site: 'twitter',
+  account: '@Shop',
+  agentId: 'a',
+  draftId: `draft-${drafts++}`,
+  kind: 'reply',
+  target,
+  ...more,
+});
+
+test('a post is answered once, whichever agent does it, and on every other account as before', () => {
+  const { book } = temporaryBook();
+  const first = reply('1');
+  expect(book.take(first)).toBe(true);
+  expect(book.take(first)).toBe(true);
+  const other = reply('1', { agentId: 'b', account: 'shop' });
+  expect(book.take(other)).toBe(false);
+  expect(book.release(other, 'Hi')).toBeUndefined();
+  // A text that the user sends now goes before a draft that only waits.
+  expect(book.holderOf(other, { onlySent: true })).toBeUndefined();
+  expect(book.release(first, 'Hello')).toBeGreaterThan(0);
+  expect(book.holderOf(other, { onlySent: true })).toMatchObject({ text: 'Hello', stage: 'released' });
+  expect(book.take(reply('1', { account: 'home' }))).toBe(true);
+  expect(book.take(reply('1', { site: 'threads' }))).toBe(true);
+  // Nobody knows which account that would be.
+  expect(book.take(reply('1', { account: '' }))).toBe(false);
+});
+
+test.each<[string, Partial<Claim>, boolean]>([
+  ['the same person within the week', { person: '@Ann', personRest: WEEK }, false],
+  ['the same person where people get several answers', { person: undefined }, true],
+  ['somebody else', { person: 'bob', personRest: WEEK }, true],
+])('after an answer to ann another one to %s', (_who, more, isFree) => {
+  const { book, clock } = temporaryBook();
+  book.release(reply('1', { person: 'ann' }), 'Hello');
+  expect(book.take(reply('2', more))).toBe(isFree);
+  clock.now += WEEK;
+  expect(book.take(reply('3', more))).toBe(true);
+});
+
+test('a place rests as long as it has to, and what the site refused holds nobody up', () => {
+  const { book, clock } = temporaryBook();
+  const post = () => reply('r/saas', { kind: 'post', targetRest: WEEK });
+  const id = book.release(post(), 'News') as number;
+  expect(book.release(post(), 'More news')).toBeUndefined();
+  book.settle(id, 'refused', { reason: 'refused' });
+  expect(book.sentToday({ site: 'twitter', account: 'shop' }, 'post')).toBe(0);
+  expect(book.release(post(), 'More news')).toBeGreaterThan(0);
+  clock.now += WEEK;
+  expect(book.holderOf(post())).toBeUndefined();
+});
+
+test('the day counts what left, seen or not, by agent and by account', () => {
+  const { book, clock } = temporaryBook();
+  clock.now = new Date(2026, 1, 28, 23, 59).getTime();
+  book.release(reply('0'), 'Late');
+  clock.now = NOON;
+  const ids = ['1', '2', '3'].map((post) => book.release(reply(post, { agentId: post }), 'Hi') as number);
+  book.settle(ids[0], 'confirmed');
+  book.settle(ids[1], 'unknown');
+  book.take(reply('4'));
+  expect(book.sentToday({ site: 'twitter', account: 'SHOP' }, 'reply')).toBe(3);
+  expect(book.sentToday({ agentId: '2' }, 'reply')).toBe(1);
+  expect(book.sentToday({ agentId: '2' }, 'post')).toBe(0);
+});
+
+test('what was under way when the application ended may be out, with the words of that time', () => {
+  const { book, open } = temporaryBook();
+  const claim = reply('1');
+  book.take(claim);
+  expect(book.attemptAt(claim.draftId)).toBeUndefined();
+  book.release(claim, 'Hello');
+  expect(open().attemptAt(claim.draftId)).toMatchObject({ stage: 'unknown', text: 'Hello', at: NOON });
+});
+
+test('two texts in a row that nobody saw arrive, or that look like those of a machine, give the account a rest', () => {
+  const { book, clock } = temporaryBook();
+  const send = (stage: 'confirmed' | 'unknown' | 'refused', reason?: string) => {
+    clock.now += 60_000;
+    book.settle(book.release(reply(`${clock.now}`), 'Hi') as number, stage, { reason });
+  };
+  const rests = () => book.restsUntil('twitter', 'shop') > 0;
+  send('unknown');
+  expect(rests()).toBe(false);
+  send('confirmed');
+  send('unknown');
+  expect(rests()).toBe(false);
+  send('refused', SUSPECTED);
+  expect(rests()).toBe(true);
+  expect(book.restsUntil('twitter', 'home')).toBe(0);
+  clock.now += 6 * HOUR;
+  expect(rests()).toBe(false);
+  send('confirmed');
+  send('refused', 'post-gone');
+  send('refused', 'post-gone');
+  expect(rests()).toBe(false);
+});
+
+test('what an agent answered before there was a book is taken over once', () => {
+  const { book } = temporaryBook();
+  const of = { site: 'twitter', account: 'shop', agentId: 'a' };
+  const at = new Date(NOON - DAY).toISOString();
+  book.adopt(of, () => ({ targets: { 1: at }, people: { ann: at } }));
+  book.adopt(of, () => ({ targets: { 2: at } }));
+  expect(book.take(reply('1', { agentId: 'b' }))).toBe(false);
+  expect(book.take(reply('3', { agentId: 'b', person: 'Ann', personRest: WEEK }))).toBe(false);
+  expect(book.take(reply('2', { agentId: 'b' }))).toBe(true);
+  expect(book.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(0);
+});
