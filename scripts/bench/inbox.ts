@@ -1,4 +1,5 @@
-// What it costs to look into a full mailbox again, beside a bare IMAP client that lists what is new there.
+// What it costs to look into a full mailbox again, beside a bare IMAP client that lists what is new there and reads
+// the answers among it.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -87,6 +88,9 @@ export async function bench(): Promise<Measurement[]> {
           { uid: true },
         );
         if (found.length !== NEW) throw new Error(`${found.length} new mails`);
+        for (const { uid } of found.slice(0, ANSWERS)) {
+          await client.fetchOne(String(uid), { bodyParts: ['1'] }, { uid: true });
+        }
       });
     return [await compared('a full inbox again, beside listing what is new', sync, list, { rounds: 20 })];
   } finally {

@@ -148,6 +148,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
       headers: {
         From: 'bob@cafe.example\r\nFrom: eve@evil.example',
         'X-Spam': 'x'.repeat(3_000_000),
+        References: `${OURS} ${'<a@b> '.repeat(500_000)}`,
         Precedence: 'bulk',
       },
     }),

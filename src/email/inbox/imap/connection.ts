@@ -23,7 +23,7 @@ export type DecryptSecret = (record: { secret_enc: string | null }) => string;
 export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
   if (!account.imap_host) throw new Error('Add an IMAP host to connect the inbox.');
   const secure = Boolean(account.imap_secure);
-  const client = new ImapFlow({
+  return new ImapFlow({
     host: account.imap_host,
     port: Number(account.imap_port) || 993,
     secure,
@@ -41,7 +41,4 @@ export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): I
     disableAutoIdle: true,
     logger: false,
   });
-  // The command under way fails with it.
-  client.on('error', () => {});
-  return client;
 }

@@ -1,6 +1,6 @@
 // Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
 
-import type { ImapFlow } from 'imapflow';
+import type { FetchQueryObject, ImapFlow } from 'imapflow';
 import type { InboundMessage } from '../message.ts';
 import type { InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
@@ -14,8 +14,21 @@ export interface ImapState {
 
 const CHUNK = 50;
 const DAY_MS = 86_400_000;
-/** A header can be as long as its sender likes. */
-const WANTED = {
+/** What tells whether a mail is an answer. Most are none, and nothing more is ever read of them. */
+const HEADERS = [
+  'from',
+  'references',
+  'in-reply-to',
+  'message-id',
+  'subject',
+  'date',
+  'auto-submitted',
+  'precedence',
+  'content-type',
+];
+const WANTED: FetchQueryObject = { uid: true, bodyStructure: true, headers: HEADERS };
+/** The same of a header that is longer than anybody reads. */
+const BEGINNINGS: FetchQueryObject = {
   uid: true,
   bodyStructure: true,
   bodyParts: [{ key: 'HEADER', start: 0, maxLength: 128 * 1024 }],
@@ -28,10 +41,17 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
     onClient?: (client: ImapFlow) => void,
   ): Promise<T> {
     const client = clientFor(account, decryptSecret);
+    let broken: Error | undefined;
+    client.on('error', (error) => {
+      broken ??= error;
+    });
     onClient?.(client);
     try {
       await client.connect();
       return await work(client);
+    } catch (error) {
+      // The command under way only knows that the connection is gone.
+      throw broken ?? error;
     } finally {
       client.close();
     }
@@ -47,17 +67,26 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
         return folders;
       }),
 
-    sync: (account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> =>
-      connected(
-        account,
-        async (client) => {
-          const state: ImapState = { folders: { ...context.state.folders } };
-          for (const folder of await foldersToRead(client, account)) {
-            await syncFolder(client, folder, state, account.from_email, context);
-          }
-        },
-        (client) => context.onCancel(() => client.close()),
-      ),
+    async sync(account: ImapAccount, context: InboxSyncContext<ImapState>): Promise<void> {
+      const state: ImapState = { folders: { ...context.state.folders } };
+      const read = (wanted: FetchQueryObject) =>
+        connected(
+          account,
+          async (client) => {
+            for (const folder of await foldersToRead(client, account)) {
+              await syncFolder({ client, folder, state, wanted, ownAddress: account.from_email }, context);
+            }
+          },
+          (client) => context.onCancel(() => client.close()),
+        );
+      try {
+        await read(WANTED);
+      } catch (error) {
+        // One such mail must not keep the whole mailbox from being read.
+        if (!/TooLarge|TooMany/.test(String((error as { code?: string }).code))) throw error;
+        await read(BEGINNINGS);
+      }
+    },
   };
 }
 
@@ -75,11 +104,17 @@ async function foldersToRead(client: ImapFlow, account: ImapAccount): Promise<st
   return folders;
 }
 
+interface FolderSync {
+  client: ImapFlow;
+  folder: string;
+  /** How far all folders are read; moves on. */
+  state: ImapState;
+  wanted: FetchQueryObject;
+  ownAddress: string;
+}
+
 async function syncFolder(
-  client: ImapFlow,
-  folder: string,
-  state: ImapState,
-  ownAddress: string,
+  { client, folder, state, wanted, ownAddress }: FolderSync,
   { since, sent, check, commit }: InboxSyncContext<ImapState>,
 ): Promise<void> {
   check();
@@ -98,7 +133,7 @@ async function syncFolder(
     check();
     const chunk = uids.slice(at, at + CHUNK);
     // All rows before any other command: one that is given while they come in would wait for ever.
-    const rows = await client.fetchAll(chunk, WANTED, { uid: true });
+    const rows = await client.fetchAll(chunk, wanted, { uid: true });
     const messages: InboundMessage[] = [];
     for (const row of rows) {
       check();
