@@ -21,7 +21,7 @@ import {
   smtpProviderCategory,
 } from '../sending/sending.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
-import { isKnownHost } from './known-hosts.ts';
+import { isKnownHost, NEW_SERVER } from './known-hosts.ts';
 import { configure, publicAccount } from './outside-rules.ts';
 
 export interface AccountServices {
@@ -35,7 +35,6 @@ type Tested = { ok: true } | { ok: false; error: string };
 type OutsideTests = { accountId: string; smtp?: Tested; imap?: Tested };
 
 const refuse = (error: string) => ({ ok: false, error }) as const;
-const NEW_SERVER = 'Enter the password again: it was entered for another mail server.';
 
 export function accountRequests(host: Host, services: AccountServices): Handlers {
   const { db, secrets, sending, inbox } = services;

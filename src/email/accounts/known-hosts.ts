@@ -2,6 +2,8 @@
 
 import type { StoredEmailAccount } from '../store/store.ts';
 
+export const NEW_SERVER = 'Enter the password again: it was entered for another mail server.';
+
 /** Whether it is a host of the same domain as one that the mailbox has already. */
 export function isKnownHost(
   host: string | null | undefined,

@@ -1,7 +1,6 @@
 // Reads what is new in a mailbox at Google: at first everything since the first e-mail, then what its history names.
 
-import type { InboundMessage } from '../inbox/message.ts';
-import { ids, norm } from '../inbox/message.ts';
+import { type InboundMessage, norm, threadOf } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
 import { GoogleError } from './http.ts';
 import { type GmailMessage, normalize } from './message.ts';
@@ -93,7 +92,7 @@ async function receive(
       const headers = await read('metadata');
       if (!headers) continue;
       const ours = sent();
-      const references = [headers.inReplyTo, ...headers.references].flatMap(ids);
+      const references = threadOf(headers.inReplyTo, ...headers.references);
       const isKnown =
         ours.to(norm(headers.from)).length > 0 || references.some((ref) => ours.withId(ref).length > 0);
       const message = headers.isReport || isKnown ? await read('full') : null;

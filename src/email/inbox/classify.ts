@@ -3,7 +3,14 @@
 
 import { authoredText } from './authored-text.ts';
 import { isAutomatic, returnAfter } from './automatic.ts';
-import { type DeliveryReport, type InboundMessage, ids, norm, type ReplyDecision } from './message.ts';
+import {
+  type DeliveryReport,
+  type InboundMessage,
+  ids,
+  norm,
+  type ReplyDecision,
+  threadOf,
+} from './message.ts';
 import { requestsOptOut } from './opt-out.ts';
 import type { SentIndex, SentMessage } from './sent-messages.ts';
 
@@ -18,7 +25,7 @@ export function classify(
   now: number | Date = Date.now(),
 ): ReplyDecision[] {
   const from = norm(message.from);
-  const references = new Set([...message.references, message.inReplyTo].flatMap(ids));
+  const references = new Set(threadOf(message.inReplyTo, ...message.references));
 
   const reported = message.dsn.flatMap((report) => judgeReport(report, references, ours));
   if (reported.length > 0) return reported;
@@ -26,7 +33,7 @@ export function classify(
   const automatic = isAutomatic(message);
   const byHand = !automatic && !message.isReport;
   const thread = inThread(references, from, ours);
-  if (!thread) return withoutThread(message, ours.to(from), byHand);
+  if (!thread) return withoutThread(message, ours.to(from), automatic);
 
   const fromRecipient = norm(thread.email) === from;
   const optsOut =
@@ -74,10 +81,10 @@ function inThread(references: Set<string>, from: string, ours: SentIndex): SentM
 const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 
 /** A new mail from somebody we wrote to, `sent`. */
-function withoutThread(message: InboundMessage, sent: SentMessage[], byHand: boolean): ReplyDecision[] {
-  // Mail programs with a button for it write a mail of their own, with the wish in its subject.
-  const optsOut = requestsOptOut(message.text) || requestsOptOut(message.subject);
-  if (sent.length > 0 && byHand && optsOut) return [optOut(sent[0])];
+function withoutThread(message: InboundMessage, sent: SentMessage[], automatic: boolean): ReplyDecision[] {
+  // Mail programs with a button for it write a mail of their own, with the wish in its subject. Some say so.
+  const optsOut = requestsOptOut(message.subject) || (!automatic && requestsOptOut(message.text));
+  if (sent.length > 0 && !message.isReport && optsOut) return [optOut(sent[0])];
   const before = sent.filter((row) => !isOlder(message, row));
   return [...Map.groupBy(before, (row) => row.campaign_id).values()].map((rows) =>
     decide(

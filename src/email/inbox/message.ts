@@ -47,6 +47,16 @@ export function norm(value: unknown): string {
   return value ? String(value).trim().toLowerCase() : '';
 }
 
+/** Each is looked up, and a header can name as many as its sender likes. */
+const MOST_REFERENCES = 100;
+
+/** The mails that one refers to: of a very long thread its beginning and its end. */
+export function threadOf(...headers: unknown[]): string[] {
+  const all = [...new Set(headers.flatMap(ids))];
+  const half = MOST_REFERENCES / 2;
+  return all.length > MOST_REFERENCES ? [...all.slice(0, half), ...all.slice(-half)] : all;
+}
+
 /** The message ids of a header, brackets included. */
 export function ids(value: unknown): string[] {
   return (String(value || '').match(/<[^<>\s]*>/g) ?? []).map(norm);

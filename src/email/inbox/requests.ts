@@ -8,6 +8,7 @@ import {
   orRefusal,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import { isKnownHost, NEW_SERVER } from '../accounts/known-hosts.ts';
 import type { Gmail, MailSecrets } from '../gmail/gmail.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { createGoogleAccounts } from './google-accounts.ts';
@@ -36,6 +37,10 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
       await gmail.profile(stored);
       return { ok: true, folders: [] };
     }
+    const secret = account.inbox_secret_enc || account.secret_enc;
+    const isStored = secret && [stored?.inbox_secret_enc, stored?.secret_enc].includes(secret);
+    if (stored && isStored && !isKnownHost(account.imap_host, stored))
+      return { ok: false, error: NEW_SERVER };
     try {
       return { ok: true, folders: await imap.test(account) };
     } catch {

@@ -99,6 +99,11 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
     OPTED_OUT,
   ],
   [
+    'the same from a program that says it is one',
+    { references: [], subject: 'unsubscribe', text: '', autoSubmitted: 'auto-generated' },
+    OPTED_OUT,
+  ],
+  [
     'a new mail without it',
     UNTHREADED,
     [['held', 'm1', 'Message from this contact has no matching thread headers']],

@@ -81,7 +81,7 @@ test('only mail that can be an answer is read, and nothing twice', async () => {
   deliver(answerTo(OURS, { from: 'carl@cafe.example', subject: '=?utf-8?Q?Caf=C3=A9?=', messageId: null }));
   expect(await sync()).toMatchObject([
     { ...READ, from: 'BOB@cafe.example', providerId: 'mid:<a@b>' },
-    { ...READ, from: 'carl@cafe.example', subject: 'Café', references: [OURS, OURS] },
+    { ...READ, from: 'carl@cafe.example', subject: 'Café', references: [OURS] },
   ]);
   expect(state().folders?.INBOX.uid).toBe(4);
   expect(await sync()).toEqual([]);

@@ -99,6 +99,12 @@ test('an inbox is tried out as the form describes it', async () => {
   });
   const cleared = { ...form, inboxPassword: 'wrong', clearInboxPassword: true };
   expect(await ask('email-inbox-test', { accountId, account: cleared })).toEqual(folders);
+  expect(
+    await ask('email-inbox-test', { accountId, account: { ...form, imapHost: 'evil.example' } }),
+  ).toEqual({
+    ok: false,
+    error: 'Enter the password again: it was entered for another mail server.',
+  });
   expect(db.listAccounts()).toHaveLength(1);
   expect(await ask('email-inbox-test', {})).toEqual({ ok: false, error: 'Account not found.' });
 });

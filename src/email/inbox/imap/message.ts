@@ -3,8 +3,7 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { simpleParser } from 'mailparser';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
-import type { InboundMessage } from '../message.ts';
-import { ids, norm } from '../message.ts';
+import { type InboundMessage, norm, threadOf } from '../message.ts';
 import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
 import type { SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
@@ -25,7 +24,7 @@ export async function normalize(
 ): Promise<InboundMessage | null> {
   const fields = fieldsOf(row.headers);
   const field = (name: string) => fields.get(name)?.[0];
-  const references = ['in-reply-to', 'references'].flatMap((name) => fields.get(name) ?? []).flatMap(ids);
+  const references = threadOf(...['in-reply-to', 'references'].flatMap((name) => fields.get(name) ?? []));
   const from = firstAddress(field('from'));
   if (norm(ownAddress) && norm(from) === norm(ownAddress)) return null;
   const isReport = /^multipart\/report\b/i.test(field('content-type') ?? '');
@@ -33,7 +32,8 @@ export async function normalize(
     return null;
   }
 
-  const { subject = '', date } = await simpleParser(row.headers ?? '');
+  const readable = `Subject: ${field('subject') ?? ''}\r\nDate: ${field('date') ?? ''}\r\n\r\n`;
+  const { subject = '', date } = await simpleParser(readable);
   const messageId = field('message-id');
   const message: InboundMessage = {
     providerId: messageId ? `mid:${messageId}` : [folder, validity, row.uid].join(':'),
