@@ -78,6 +78,7 @@ export function createEvaluations({ getDb }: Connection) {
       score?: number | null,
       platform?: string | null,
       account?: string | null,
+      at = isoTime(),
     ): void {
       getDb().run(
         `INSERT INTO evaluated (agent_id, handle, outcome, score, at) VALUES (?, ?, ?, ?, ?)
@@ -87,7 +88,7 @@ export function createEvaluations({ getDb }: Connection) {
         lookupHandle(handle, platform, account, agentId),
         outcome,
         given(score),
-        isoTime(),
+        at,
       );
     },
 

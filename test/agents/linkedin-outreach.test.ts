@@ -139,7 +139,8 @@ test('a model that is down throws nobody away, and the next run needs no new sea
   expect(outreach.linkedinCandidateStats('finder')).toMatchObject({ discovered: 2, rejected: 0 });
   answers.score = '{"score": 80, "reasoning": "Waits for clients."}';
   answers.message = new Error('The model does not answer.');
-  await expect(run()).rejects.toThrow('does not answer');
+  await run();
+  expect(lines()).toContain('The model does not answer. Nobody is lost: the next run goes on from here.');
   expect(outreach.linkedinCandidateStats('finder')).toMatchObject({ qualified: 2, drafted: 0 });
   answers.message = MESSAGE;
   await run();

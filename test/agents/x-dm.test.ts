@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
+import { x } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { readPeople } from '../doubles/x/people.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
@@ -123,6 +124,44 @@ test('a model or a page that fails throws nobody away', async () => {
   vi.spyOn(Date, 'now').mockImplementation(() => now);
   await again(agent);
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
+});
+
+test.each([
+  ['pages that stay blank', /^Profiles do not load as they should\. Nobody is lost/, {}],
+  ['no scores', /^The model's answers cannot be read\./, { score: 'Sure, happy to help!' }],
+  ['rubbish for messages', /^The model writes nothing that can be sent\./, { write: '' }],
+])('with %s the run ends after two people, and both are looked at again', async (_what, line, answers) => {
+  const names = ['pia', 'rik', 'sam'];
+  setup.x.people = readPeople(names.map((name) => PIA.replaceAll('pia', name)).join('\n'));
+  const agent = xFinder(setup, { prospectsPerCycle: 3, dmKeywords: ['nobody says this'] });
+  const usual = { ...agent.answers };
+  Object.assign(agent.answers, answers);
+  setup.x.trouble.blankProfiles = Object.keys(answers).length === 0;
+  await agent.run();
+  expect(agent.lines()).toContainEqual(expect.stringMatching(line));
+  const judged = () => names.map((name) => agent.outreach.wasEvaluated('finder', name) ?? 'open');
+  expect(judged().toSorted()).toEqual(['open', 'spared', 'spared']);
+
+  Object.assign(agent.answers, usual);
+  setup.x.trouble = {};
+  await again(agent);
+  expect(judged()).toEqual(['queued', 'queued', 'queued']);
+});
+
+test('a button for messages may come after the person', async () => {
+  const { page } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    addEventListener('DOMContentLoaded', () => {
+      const button = document.querySelector('[data-testid="sendDMFromProfile"]');
+      const place = button?.parentElement;
+      button?.remove();
+      let frames = 8;
+      const draw = () => (frames-- > 0 ? requestAnimationFrame(draw) : place?.append(button as Element));
+      draw();
+    });
+  });
+  onTestFinished(() => page.removeScriptToEvaluateOnNewDocument(identifier));
+  expect(await x.readProfile(page, 'pia')).toMatchObject({ profile: { dmOpen: true } });
 });
 
 test('two agents write to nobody twice, and warn of each other', async () => {

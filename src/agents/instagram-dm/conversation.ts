@@ -8,6 +8,19 @@ import { kind } from './state.ts';
 const CLOSED_MS = 14 * 24 * 3_600_000;
 const KEPT = 8;
 
+/** A look may have shown it wrongly. */
+export function forgetConversation(
+  { outreach, account }: Pick<InstagramDmWork, 'outreach' | 'account'>,
+  handle: string,
+): void {
+  outreach.social.setConversation({
+    platform: kind.platform,
+    identity: handle,
+    accountKey: account,
+    state: 'unknown',
+  });
+}
+
 /** Enters what a look has shown; `closed`: the person takes no messages. */
 export function enterConversation(
   { outreach, account }: Pick<InstagramDmWork, 'outreach' | 'account'>,

@@ -53,6 +53,7 @@ async function findPeople(work: InstagramDmWork, pages: PageBudget, target: numb
       target,
       // Nobody can be judged without their conversation.
       pagesLeft: () => pages.left() - PAGES_FOR_CONVERSATION,
+      handleOf: ({ handle }) => handle,
       judge: (person) => qualify(work, person, pages),
     });
     return { people, drafts };

@@ -6,9 +6,17 @@ import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts'
 import { type InstagramCandidate, messageOf } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
-import { earlierContact, fileDraft, judge, noteUnread, type Verdict } from '../prospecting/prospecting.ts';
+import {
+  doubt,
+  draftMessage,
+  earlierContact,
+  fileDraft,
+  judge,
+  noteUnread,
+  type Verdict,
+} from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
-import { enterConversation } from './conversation.ts';
+import { enterConversation, forgetConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
 import { PAGES_FOR_CONVERSATION, summarizePosts } from './posts.ts';
 import type { StoredProfile } from './recipient.ts';
@@ -80,9 +88,7 @@ async function postpone(work: InstagramDmWork, handle: string, reason: string): 
     isOffline ? 'Instagram does not load. The next run goes on from here.' : `@${handle}: ${reason}`,
     'warn',
   );
-  if (isOffline) return 'stop';
-  noteUnread(work, handle);
-  return 'next';
+  return isOffline ? 'stop' : doubt(work, handle, 'profile', () => noteUnread(work, handle));
 }
 
 function askForLogin(work: InstagramDmWork): 'stop' {
@@ -105,7 +111,8 @@ async function lookAtConversation(
     if (!isOnProfile) await instagram.openPerson(page, handle);
     const opened = await instagram.openConversation(page, handle);
     if (opened === 'unread') throw new Error('The conversation did not load.');
-    conversation = enterConversation(work, handle, opened === 'closed' ? opened : opened.chat);
+    if (opened === 'closed') return leaveClosed(work, handle);
+    conversation = enterConversation(work, handle, opened.chat);
   } catch (error) {
     if (error instanceof RateLimitError) throw error;
     if (asksForLogin(work, 'instagram')) return askForLogin(work);
@@ -125,8 +132,17 @@ async function lookAtConversation(
 const WHY_NOT: Record<string, string> = {
   founder_already_messaged: 'you have written to them before',
   conversation_direction_unknown: 'who wrote in your conversation cannot be told',
-  dm_unavailable: 'they take no messages',
 };
+
+/** Nearly everybody has a button for messages. */
+function leaveClosed(work: InstagramDmWork, handle: string): 'next' | 'stop' {
+  say(work, `@${handle}: they take no messages — skipping.`);
+  const enter = () => {
+    enterConversation(work, handle, 'closed');
+    judge(work, handle, 'dm_unavailable');
+  };
+  return doubt(work, handle, 'messages', enter, () => forgetConversation(work, handle));
+}
 
 async function decide(
   work: InstagramDmWork,
@@ -145,10 +161,7 @@ async function decide(
     isReply,
   );
   if (fit === 'unavailable') return 'stop';
-  if (fit === 'unreadable') {
-    noteUnread(work, handle);
-    return 'next';
-  }
+  if (fit === 'unreadable') return doubt(work, handle, 'score', () => noteUnread(work, handle));
   const { score, reasoning, hook } = fit;
   const stored: StoredProfile = { ...profile, posts, candidate, relationship: conversation };
   const profileUrl = instagram.profileUrl(handle);
@@ -172,18 +185,15 @@ async function decide(
   say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
 
   const crossAgentWarning = earlierContact(work, handle);
-  say(work, `Drafting a personalized DM for @${handle}...`);
-  const text = await generateDm(work, { ...research, conversation, reasoning, hook });
-  if (!text) {
-    say(work, `Couldn't draft a usable DM for @${handle} — skipping despite a ${score}/100 fit.`, 'warn');
-    judge(work, handle, 'draft_invalid', score);
-    return 'next';
-  }
+  const draft = await draftMessage(work, { handle, score, outcome: 'draft_invalid' }, () =>
+    generateDm(work, { ...research, conversation, reasoning, hook }),
+  );
+  if (typeof draft === 'string') return draft;
   const actionType = isReply ? 'dm_reply' : 'direct_message';
   const sourceUrl = postUrl ?? posts[0]?.url;
   return fileDraft(work, {
+    ...draft,
     handle,
-    text,
     score,
     reasoning,
     more: {

@@ -26,7 +26,7 @@ export interface Recipient extends Research {
 type Writing = Work<InstagramDmConfig> & Pick<ProspectingServices, 'chat'>;
 
 /** Empty when the model gives nothing that may be sent; throws when it does not answer. */
-export function generateDm(work: Writing, recipient: Recipient): Promise<string> {
+export function generateDm(work: Writing, recipient: Recipient): Promise<string | undefined> {
   const { conversation, reasoning, hook, candidate } = recipient;
   const { config } = work;
   const { dmMaxWords: maxWords, dmMaxChars: maxChars, productUrl } = config;

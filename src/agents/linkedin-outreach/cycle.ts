@@ -4,6 +4,7 @@
 import { resetLlmStats } from '../../generation/generation.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
+import { sparedLast } from '../prospecting/prospecting.ts';
 import { discoverCandidates } from './discovery.ts';
 import { draftQualified } from './drafting.ts';
 import { candidateFromPool, engagedLeads } from './leads.ts';
@@ -101,7 +102,9 @@ function beginRun(
   let isReady = false;
   /** Those about whom the model had nothing to say are not asked about twice. */
   const asked = new Set<string>();
-  const mayGoOn = () => drafts.length < target && !config.shouldStop?.();
+  /** Something is wrong today: everybody else would only cost pages. */
+  let isOver = false;
+  const mayGoOn = () => !isOver && drafts.length < target && !config.shouldStop?.();
   const enter = async () => {
     isReady ||= await getReady(work);
     return isReady;
@@ -126,7 +129,8 @@ function beginRun(
         if (asked.has(row.prospect_key)) continue;
         asked.add(row.prospect_key);
         const messageId = await draftQualified(work, row);
-        if (messageId !== undefined) drafts.push(messageId);
+        if (messageId === 'stop') isOver = true;
+        else if (messageId !== undefined) drafts.push(messageId);
       }
     },
 
@@ -134,10 +138,10 @@ function beginRun(
       if (!mayGoOn() || profilesLeft <= 0) return;
       const people = outreach.listLinkedInCandidates(agentId, 'discovered', profilesLeft);
       if (people.length === 0 || !(await enter())) return;
-      for (const row of people) {
+      for (const row of sparedLast(work, people, ({ prospect_key }) => prospect_key)) {
         if (profilesLeft <= 0 || config.shouldStop?.()) return;
         const result = await researchOne(work, candidateFromPool(row));
-        // The model does not answer: everybody else would only cost pages.
+        isOver = !result;
         if (!result) return;
         if (row.source_type === 'search' && row.topic) {
           noteResearched(work, row.topic, result === 'qualified');

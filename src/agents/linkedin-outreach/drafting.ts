@@ -5,7 +5,7 @@ import type { LinkedInCandidate } from '../../outreach/outreach.ts';
 import { linkedinProfileAt, linkedinSlug } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
-import { fileDraft, judge } from '../prospecting/prospecting.ts';
+import { doubt, fileDraft, judge, unlessModelFails } from '../prospecting/prospecting.ts';
 import type { Profile } from './dossier.ts';
 import { candidateFromPool } from './leads.ts';
 import type { OutreachWork } from './settings.ts';
@@ -15,11 +15,11 @@ import { generateDraft } from './writing.ts';
 /** The model found nothing to say to them; asked once more another time, and then no more. */
 const SPEECHLESS = 'no_message';
 
-/** Gives the message's id; undefined when the person gets none now. */
+/** Gives the message's id; undefined when the person gets none now, `stop` when nobody would. */
 export async function draftQualified(
   work: OutreachWork,
   row: LinkedInCandidate,
-): Promise<number | undefined> {
+): Promise<number | 'stop' | undefined> {
   const { agentId, outreach, config, kind, stateFile } = work;
   const lead = candidateFromPool(row);
   const { key, name } = lead;
@@ -45,16 +45,26 @@ export async function draftQualified(
   }
 
   const [score, reasoning] = [row.score ?? 0, row.score_reasoning ?? ''];
-  const { actionType, draft } = await generateDraft(work, { lead, profile, reasoning });
+  const written = await unlessModelFails(work, () => generateDraft(work, { lead, profile, reasoning }));
+  if (written === 'stop') return written;
+  const { actionType, draft } = written;
   const displayName = profile.name || name;
   if (!draft) {
-    const isSecond = outreach.wasEvaluated(agentId, key, kind.platform) === SPEECHLESS;
-    judge(work, key, SPEECHLESS, score);
-    if (isSecond) become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
-    say(
-      work,
-      `— ${displayName || key}: nothing specific to write to them about${isSecond ? ', skipping' : ''}.`,
-    );
+    const mark = () => {
+      const isSecond = outreach.wasEvaluated(agentId, key, kind.platform) === SPEECHLESS;
+      judge(work, key, SPEECHLESS, score);
+      if (isSecond)
+        become(agentId, key, 'rejected', { reasoning: 'Nothing specific to write to them about' });
+      say(
+        work,
+        `— ${displayName || key}: nothing specific to write to them about${isSecond ? ', skipping' : ''}.`,
+      );
+    };
+    if (draft === undefined) {
+      const undo = () => become(agentId, key, 'qualified');
+      return doubt(work, key, 'text', mark, undo) === 'stop' ? 'stop' : undefined;
+    }
+    mark();
     return undefined;
   }
 

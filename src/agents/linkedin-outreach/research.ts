@@ -6,7 +6,7 @@ import { hasSecurityThreat, material } from '../../generation/generation.ts';
 import type { CandidateDetails, CandidateStatus } from '../../outreach/outreach.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
-import { askForFit, icpText, judge, noteUnread } from '../prospecting/prospecting.ts';
+import { askForFit, doubt, icpText, judge, noteUnread, type Trouble } from '../prospecting/prospecting.ts';
 import { dossier, isMessageable, type Profile } from './dossier.ts';
 import { enforceIcpFit, type IcpFitResult } from './fit.ts';
 import type { Lead } from './leads.ts';
@@ -40,7 +40,8 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
   let profile: Profile | undefined;
   try {
     profile = await linkedin.readProfile(page, lead.profileUrl);
-    const finding = await decide(work, lead, profile);
+    const finding = isBlank(profile) ? 'profile' : await decide(work, lead, profile);
+    if (finding === 'profile' || finding === 'score') return leave(work, lead, finding);
     if (!finding) {
       become(agentId, key, 'discovered');
       return undefined;
@@ -58,12 +59,44 @@ export async function researchOne(work: OutreachWork, lead: Lead): Promise<Candi
   }
 }
 
+const isBlank = ({ name, headline, title, about, posts }: Profile) =>
+  !name || ![headline, title, about, ...posts].some(Boolean);
+
+/** The person, unless the next one shows that it is not about them. */
+function leave(work: OutreachWork, { key, name }: Lead, trouble: Trouble): CandidateStatus | undefined {
+  const become = (status: CandidateStatus, researched: boolean) => {
+    work.outreach.updateLinkedInCandidate(work.agentId, key, status, { researched });
+    return status;
+  };
+  let status: CandidateStatus = 'discovered';
+  const mark = () => {
+    if (trouble === 'profile') {
+      say(work, `— ${name || key}: the profile shows nothing.`);
+      const isLost = noteUnread(work, key);
+      status = become(isLost ? 'unreachable' : 'discovered', isLost);
+    } else {
+      say(work, `✗ ${name || key} — skipped. ${NO_FIT}`);
+      judge(work, key, 'low_score', 0);
+      status = become('rejected', true);
+    }
+  };
+  const verdict = doubt(work, key, trouble, mark, () => become('discovered', false));
+  return verdict === 'stop' ? undefined : status;
+}
+
 /** And neither about the account nor about what it may load. */
 const isAboutPage = (error: unknown) =>
   ![PageBudgetError, RateLimitError, SendError].some((kind) => error instanceof kind);
 
-/** Undefined when the model does not answer. The company is read and the model asked only about people in reach. */
-async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise<Finding | undefined> {
+/**
+ * Undefined when the model does not answer, `score` when it answers with something else. The company is read and the
+ * model asked only about people in reach.
+ */
+async function decide(
+  work: OutreachWork,
+  lead: Lead,
+  profile: Profile,
+): Promise<Finding | 'score' | undefined> {
   const { agentId, outreach, config, kind } = work;
   const who = lead.name || lead.key;
   const { name, headline, about, roleDesc, company, posts } = profile;
@@ -87,10 +120,11 @@ async function decide(work: OutreachWork, lead: Lead, profile: Profile): Promise
   profile.companyInfo = await companyOf(work, who, profile);
   const fit = await scoreProspect(work, dossier(lead, profile));
   if (fit === 'unavailable') return undefined;
-  const { score, reasoning } = { score: fit?.score ?? 0, reasoning: fit?.reasoning || NO_FIT };
+  if (fit === 'unreadable') return 'score';
+  const { score, reasoning } = { score: fit.score, reasoning: fit.reasoning || NO_FIT };
   const size = profile.companyInfo?.size;
   const at = profile.company && ` at ${profile.company}${size ? `, ${size}` : ''}`;
-  if (!fit || score < config.minFitScore) {
+  if (score < config.minFitScore) {
     const line = `✗ ${who}${at} — ${score}/100, skipped. ${reasoning}`;
     return { status: 'rejected', outcome: 'low_score', line, details: { score, reasoning } };
   }
@@ -153,9 +187,8 @@ Answer ONLY with JSON: {"score": <0-100>, "reasoning": "<one sentence on how the
 async function scoreProspect(
   work: OutreachWork,
   about: string,
-): Promise<IcpFitResult | undefined | 'unavailable'> {
+): Promise<IcpFitResult | 'unreadable' | 'unavailable'> {
   const user = `${icpText(work.config)}\n\nProspect:\n${material(about)}\n\nScore this prospect.`;
   const fit = await askForFit(work, { system: SCORING, user });
-  if (fit === 'unavailable') return fit;
-  return fit === 'unreadable' ? undefined : enforceIcpFit(fit.answer);
+  return typeof fit === 'string' ? fit : enforceIcpFit(fit.answer);
 }

@@ -27,11 +27,11 @@ const MESSAGE = {
   ],
 };
 
-/** Empty when the model gives nothing usable; throws when it does not answer. */
+/** As `writeMessage` gives it. */
 export async function generateDraft(
   work: Work<LinkedinOutreachConfig> & Pick<ProspectingServices, 'chat'>,
   { lead, profile, reasoning }: { lead: Lead; profile: Partial<Profile>; reasoning: string },
-): Promise<{ actionType: 'direct_message' | 'connection_request'; draft: string }> {
+): Promise<{ actionType: 'direct_message' | 'connection_request'; draft: string | undefined }> {
   const isConnected = isMessageable(profile);
   const style = { dmSignature: '', dmExample: '', productUrl: '', linkMode: 'earn' as const };
   const own = { ...work, kind, config: { ...work.config, ...style, dmMaxWords: isConnected ? 80 : 34 } };

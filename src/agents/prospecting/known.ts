@@ -1,6 +1,7 @@
 // Whom the agent need not look at again, asked before anybody costs a page or a question to the model.
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
+import { isSpared } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 /** A page did not load: the person gets another chance on another day, and only one. */
@@ -11,6 +12,7 @@ type Known = Pick<Prospecting, 'people'>;
 
 /** What the agent made of a person. Whoever has an outcome is not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
+  work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
 }
 
@@ -30,7 +32,7 @@ export function isPostponed(work: Known, handle: string): boolean {
 /** Whoever was found and not judged yet, for whatever reason. */
 export function isOpen(work: Known, handle: string): boolean {
   const known = outcomeOf(work, handle);
-  return !known || known.outcome === UNREAD;
+  return !known || known.outcome === UNREAD || isSpared(known);
 }
 
 const outcomeOf = ({ people }: Known, handle: string) => people.judgementOf(handle);
@@ -57,7 +59,7 @@ export function createFilter(
 
   const isJudged = (handle: string) => {
     const known = outcomeOf(work, handle);
-    return Boolean(known && (known.outcome !== UNREAD || isPostponed(work, handle)));
+    return Boolean(known && !isSpared(known) && (known.outcome !== UNREAD || isPostponed(work, handle)));
   };
 
   return {

@@ -15,7 +15,7 @@ export function outreachOf<Config extends OutreachConfig>(
     /** Looks for one person; gives the message that was drafted, or where it looked in vain if the site has names for that. */
     find(work: PageWork<Config>): Promise<number | (FruitlessSearch & { error: string }) | undefined>;
     /** Another first message to somebody who was looked at before; empty when the model gives nothing usable. */
-    write(work: Work<Config>, message: StoredMessage): Promise<string>;
+    write(work: Work<Config>, message: StoredMessage): Promise<string | undefined>;
   },
 ): OutreachAgent<Config> & Required<Pick<OutreachAgent<Config>, 'waitingForReview'>> {
   return {

@@ -3,9 +3,16 @@
 
 import type { DraftInput, EarlierContact, Outreach } from '../../outreach/outreach.ts';
 import type { DmKey, EmitAgentEvent, Iso } from '../../shared/shared.ts';
+import type { Doubt } from './trouble.ts';
 
 /** What a direct message brings along for the queue and for sending. */
 export type MessageDetails = Omit<DraftInput, 'agentId' | 'handle' | 'draft' | 'platform' | 'accountKey'>;
+
+/** What the agent made of somebody, and when. */
+export interface Judgement {
+  outcome: string;
+  at: Iso;
+}
 
 export interface NewDraft<Details = MessageDetails, Id = number> {
   handle: string;
@@ -19,7 +26,11 @@ export interface NewDraft<Details = MessageDetails, Id = number> {
 /** `handle` is what the agent knows people by. */
 export interface People<Details = MessageDetails, Id extends string | number = number> {
   judge(handle: string, outcome: string, score?: number): void;
-  judgementOf(handle: string): { outcome: string; at: Iso } | null;
+  judgementOf(handle: string): Judgement | null;
+  /** In place of what was made of them since. */
+  restore(handle: string, judgement: Judgement): void;
+  /** The one before in this run, if it may not have been about them. */
+  doubt?: Doubt;
   /** By this agent, or by another of the user's whose message arrived: nobody gets two first messages. */
   isWrittenTo(handle: string): boolean;
   /** Another agent's latest message to the same person, whether it was sent or not. */
@@ -44,6 +55,8 @@ export function directMessages(
   return {
     judge,
     judgementOf: (handle) => outreach.evaluationOf(agentId, handle, platform, account),
+    restore: (handle, { outcome, at }) =>
+      outreach.markEvaluated(agentId, handle, outcome, null, platform, account, at),
     isWrittenTo: (handle) =>
       outreach.hasContacted(agentId, handle, platform, account) ||
       outreach.wasWrittenTo({ agent_id: agentId, handle, platform, account_key: account ?? null }),

@@ -2,6 +2,7 @@
 // on, how well somebody fits, what the message says, and how it is kept for the user. What a site's people look
 // like, and where they are found, each agent knows itself; `x-dm` is the example.
 
+export { type Draft, draftMessage, unlessModelFails } from './drafting.ts';
 export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
 export { askForFit, type Fit } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
@@ -11,6 +12,7 @@ export { directMessages, type People } from './people.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
 export { takeOn, type Verdict } from './taking-on.ts';
+export { doubt, sparedLast, type Trouble } from './trouble.ts';
 export { readWebsite } from './website.ts';
 export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';
 export { type Approach, firstMessageRules, productOf, writeMessage } from './writing.ts';

@@ -1,6 +1,7 @@
 // One person after the other, until there are enough drafts.
 
 import { rest, say } from '../common/common.ts';
+import { sparedLast } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 /** What became of a person: the id of a message that waits for the user now; the next one; or nobody else now. */
@@ -11,16 +12,22 @@ const SPREAD_MS = 5_000;
 
 /** Gives the new messages. */
 export async function takeOn<Person, Id = number>(
-  work: Pick<Prospecting, 'config' | 'emit'>,
-  people: Person[],
+  work: Pick<Prospecting, 'config' | 'emit' | 'people'>,
+  found: Person[],
   {
     target,
     pagesLeft,
+    handleOf,
     judge,
-  }: { target: number; pagesLeft(): number; judge(person: Person): Promise<Verdict<Id>> },
+  }: {
+    target: number;
+    pagesLeft(): number;
+    handleOf(person: Person): string;
+    judge(person: Person): Promise<Verdict<Id>>;
+  },
 ): Promise<Id[]> {
   const drafts: Id[] = [];
-  for (const person of people) {
+  for (const person of sparedLast(work, found, handleOf)) {
     if (drafts.length >= target) break;
     if (work.config.shouldStop?.()) {
       say(work, 'Stopped by user.');

@@ -100,8 +100,8 @@ const linkRule = (config: Style) =>
     : 'No links of any kind. In a first message they read as spam, and what you want is a reply, not a click.';
 
 /**
- * Asks for the message, and once more where it breaks the rules. Empty when the model gives nothing that may be shown.
- * Throws when it does not answer.
+ * Asks for the message, and once more where it breaks the rules. Empty when the model finds nothing to say, undefined
+ * when it gives nothing that may be shown. Throws when it does not answer.
  */
 export async function writeMessage(
   work: Writing,
@@ -116,7 +116,7 @@ export async function writeMessage(
     /** What is wrong with a text that must not be shown at all. */
     forbidden?(text: string): string[];
   },
-): Promise<string> {
+): Promise<string | undefined> {
   const { chat, config } = work;
   const messages: ChatMessage[] = [
     { role: 'system', content: system },
@@ -130,8 +130,9 @@ export async function writeMessage(
     return { text: unfit.length > 0 ? '' : text, flaws: [...unfit, ...flawsOf(text, config, maxChars)] };
   };
 
+  const isNothing = (answer: string) => /^\W*nothing\W*$/i.test(answer);
   const answer = await chat(messages, config);
-  if (/^\W*nothing\W*$/i.test(answer)) return '';
+  if (isNothing(answer)) return '';
   const first = read(answer);
   if (first.flaws.length === 0) return first.text;
   const again: ChatMessage[] = [
@@ -143,11 +144,13 @@ export async function writeMessage(
       content: styleRetryInstruction({ violations: first.flaws }, 'Output only the rewritten message.'),
     },
   ];
-  const second = read(await chat(again, config));
+  const improved = await chat(again, config);
+  if (isNothing(improved)) return '';
+  const second = read(improved);
   // What is merely clumsy the user can still mend.
   const usable = [second, first].filter(({ text }) => text !== '');
   const [best] = usable.sort((one, other) => one.flaws.length - other.flaws.length);
-  return shortened(best?.text ?? '', maxChars);
+  return best && shortened(best.text, maxChars);
 }
 
 const TEMPLATES =

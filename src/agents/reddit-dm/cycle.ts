@@ -83,6 +83,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
   const drafts = await takeOn(work, candidates, {
     target,
     pagesLeft: pages.left,
+    handleOf: ({ username }) => username,
     async judge(candidate: RedditDmCandidate) {
       if (Date.now() > end) {
         say(work, 'This run has taken long enough. The next one goes on from here.');
@@ -114,8 +115,12 @@ export async function findOne(work: RedditDmWork): Promise<number | undefined> {
   try {
     const pages = openPages(work, TRIAL_PAGES);
     const people = await findCandidates(own, pages);
-    const judge = (person: RedditDmCandidate) => qualify(own, person, pages);
-    const [message] = await takeOn(own, people, { target: 1, pagesLeft: pages.left, judge });
+    const [message] = await takeOn(own, people, {
+      target: 1,
+      pagesLeft: pages.left,
+      handleOf: ({ username }) => username,
+      judge: (person) => qualify(own, person, pages),
+    });
     return message;
   } catch (error) {
     if (error instanceof reddit.SoftLimitError) restAfterLimit(work);

@@ -3,11 +3,13 @@
 // without being about them leaves them for another day.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import { hasSecurityThreat, isDailyLimit } from '../../generation/generation.ts';
+import { hasSecurityThreat } from '../../generation/generation.ts';
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { rest, say } from '../common/common.ts';
 import {
+  doubt,
+  draftMessage,
   earlierContact,
   fileDraft,
   judge,
@@ -21,7 +23,7 @@ import { dossier, scoreProspect } from './research.ts';
 import { restAfterLimit } from './resting.ts';
 import type { RedditDmWork } from './settings.ts';
 import { loadState } from './state.ts';
-import { type Recipient, writeTo } from './writing.ts';
+import { writeTo } from './writing.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
 const PROFILE_MS = 25_000;
@@ -82,7 +84,8 @@ export async function qualify(
   const fit = await scoreProspect(work, dossier(candidate, profile, excerpt));
   if (fit === 'unavailable') return 'stop';
   if (fit === 'unreadable') {
-    return leave('scrape_failed', `u/${handle}: the model gave no score that can be read — skipping.`);
+    say(work, `u/${handle}: the model gave no score that can be read — skipping.`);
+    return doubt(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
   }
   const { score, reasoning, siteSummary } = fit;
   outreach.upsertProspect({
@@ -101,17 +104,14 @@ export async function qualify(
 
   const crossAgentWarning = earlierContact(work, handle);
   if (isStopped()) return 'stop';
-  say(work, `Drafting a personalized DM for u/${handle}...`);
   const note = noteFor(loadState(stateFile).batch, candidate);
-  const text = await draftTo(work, { ...candidate, profile, reasoning, note });
-  if (text === undefined) return 'stop';
-  if (!text) {
-    const line = `Couldn't draft a usable DM for u/${handle} — skipping despite a ${score}/100 fit.`;
-    return leave('scrape_failed', line, score);
-  }
+  const draft = await draftMessage(work, { handle, score }, () =>
+    writeTo(work, { ...candidate, profile, reasoning, note }),
+  );
+  if (typeof draft === 'string') return draft;
   return fileDraft(work, {
+    ...draft,
     handle,
-    text,
     score,
     reasoning,
     entry: { sourceUrl },
@@ -125,17 +125,6 @@ export async function qualify(
       sourceContext: sourceContext || null,
     },
   });
-}
-
-/** Undefined when the model does not answer, which says nothing about the person. */
-async function draftTo(work: RedditDmWork, recipient: Recipient): Promise<string | undefined> {
-  try {
-    return await writeTo(work, recipient);
-  } catch (error) {
-    if (isDailyLimit(error)) throw error;
-    say(work, `${messageOf(error)} Nobody is lost: the next run goes on from here.`, 'warn');
-    return undefined;
-  }
 }
 
 /** From the last days, or from their page. */
@@ -164,8 +153,7 @@ async function profileOf(
       return 'stop';
     case 'empty':
       say(work, `u/${handle}'s profile shows nothing — skipping.`);
-      noteUnread(work, handle);
-      return 'next';
+      return doubt(work, handle, 'profile', () => noteUnread(work, handle));
     case 'next':
     case 'stop':
       return profile;
@@ -193,8 +181,7 @@ async function takesMessages(
   if (typeof dmOpen === 'string') return dmOpen;
   if (dmOpen === undefined) {
     say(work, `u/${handle}'s chat did not open — skipping.`);
-    noteUnread(work, handle);
-    return 'next';
+    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
   }
   Object.assign(profile, { dmProbed: true, dmOpen });
   work.outreach.cacheSet(keyOf(handle), profile);
@@ -231,8 +218,7 @@ async function orUnread<T>(
       return 'stop';
     }
     say(work, `${message} — skipping u/${handle}.`, 'warn');
-    noteUnread(work, handle);
-    return 'next';
+    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
   }
 }
 

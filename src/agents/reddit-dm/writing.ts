@@ -24,7 +24,7 @@ export interface Recipient
 export function writeTo(
   work: Work<RedditDmConfig> & Pick<ProspectingServices, 'chat'>,
   recipient: Recipient,
-): Promise<string> {
+): Promise<string | undefined> {
   const own = { ...work, kind };
   return writeMessage(
     own,

@@ -74,6 +74,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
     const drafts = await takeOn(own, candidates, {
       target,
       pagesLeft: budget.left,
+      handleOf: ({ handle }) => handle,
       async judge(candidate) {
         const verdict = await qualify(own, candidate, budget);
         if (typeof verdict === 'number') await hooks.onDraft?.(verdict, page);
@@ -107,7 +108,12 @@ export async function findOne(work: XDmWork): Promise<number | undefined> {
   await confirmOwner(own);
   const people = await findCandidates(own, budget);
   const judge = (person: (typeof people)[number]) => qualify(own, person, budget);
-  const [message] = await takeOn(own, people, { target: 1, pagesLeft: budget.left, judge });
+  const [message] = await takeOn(own, people, {
+    target: 1,
+    pagesLeft: budget.left,
+    handleOf: ({ handle }) => handle,
+    judge,
+  });
   return message;
 }
 

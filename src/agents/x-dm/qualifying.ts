@@ -7,6 +7,8 @@ import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
 import { type MeteredPage, rest, say } from '../common/common.ts';
 import {
+  doubt,
+  draftMessage,
   earlierContact,
   fileDraft,
   judge,
@@ -53,10 +55,7 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   say(work, `Scoring @${handle} against your ICP...`);
   const fit = await scoreProspect(work, dossier(candidate, profile, excerpt));
   if (fit === 'unavailable') return 'stop';
-  if (fit === 'unreadable') {
-    judge(work, handle, 'scrape_failed');
-    return 'next';
-  }
+  if (fit === 'unreadable') return doubt(work, handle, 'score', () => judge(work, handle, 'scrape_failed'));
   const { score, reasoning, siteSummary } = fit;
   const { post } = candidate;
   outreach.upsertProspect({
@@ -74,22 +73,14 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
   say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
 
   const crossAgentWarning = earlierContact(work, handle);
-  say(work, `Drafting a personalized DM for @${handle}...`);
-  const text = await writeTo(work, { handle, profile, post: post?.text, reasoning });
-  if (!text) {
-    const what = 'model returned nothing that can be sent';
-    say(
-      work,
-      `Couldn't draft a usable DM for @${handle} (${what}) — skipping despite a ${score}/100 fit.`,
-      'warn',
-    );
-    judge(work, handle, 'scrape_failed', score);
-    return 'next';
-  }
+  const draft = await draftMessage(work, { handle, score }, () =>
+    writeTo(work, { handle, profile, post: post?.text, reasoning }),
+  );
+  if (typeof draft === 'string') return draft;
   if (isOffLimits(work, handle)) return 'next';
   return fileDraft(work, {
+    ...draft,
     handle,
-    text,
     score,
     reasoning,
     more: { crossAgentWarning, sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
@@ -132,8 +123,7 @@ async function profileOf(
   }
   if (!profile) {
     say(work, `@${handle}'s profile shows nobody — skipping.`);
-    noteUnread(work, handle);
-    return 'next';
+    return doubt(work, handle, 'profile', () => noteUnread(work, handle));
   }
   outreach.cacheSet(key, profile);
   return profile;

@@ -22,11 +22,11 @@ const APPROACH = {
   greeting: '"Hey", "Hey {their first name}", or no greeting at all.',
 };
 
-/** Empty when the model gives nothing usable; throws when it does not answer. */
+/** As `writeMessage` gives it. */
 export function writeTo(
   work: Work<XDmConfig> & Pick<ProspectingServices, 'chat'>,
   recipient: Recipient,
-): Promise<string> {
+): Promise<string | undefined> {
   const own = { ...work, kind };
   return writeMessage(
     own,

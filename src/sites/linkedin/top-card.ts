@@ -16,6 +16,9 @@ import {
 } from './controls.ts';
 import { navigate, RestrictionError, readRestriction, visit } from './navigation.ts';
 
+/** They come after the person. */
+const CONTROLS_MS = 4000;
+
 /** Where controls are looked for on a page. */
 export interface Region {
   /** The first of these that is there counts; `all`: every one of them. */
@@ -62,6 +65,11 @@ export async function readTopCard(page: Page): Promise<TopCard | undefined> {
 
 /** Also looks into the menu where "Connect" hides for some people, and closes it again. */
 export async function readProfileActionState(page: Page): Promise<ProfileActionState> {
+  const hasControls = async () => {
+    const { connectAvailable, pendingInvitation, messageAvailable } = (await readTopCard(page)) ?? {};
+    return connectAvailable || pendingInvitation || messageAvailable;
+  };
+  await waitFor(hasControls, { ms: CONTROLS_MS, everyMs: 500 });
   const card = await readTopCard(page);
   if (!card) {
     return { connectAvailable: false, pendingInvitation: false, messageAvailable: false, degree: 'out' };

@@ -13,6 +13,7 @@ const DRAWN = 'follow-button, shreddit-async-loader, [data-testid="profile-detai
 const BIO = '[data-testid="profile-description"], [id*="description"]';
 const COMMENTS = 'shreddit-profile-comment, [data-testid="comment"]';
 const MOST_ACTIVITY = 5;
+const BUTTONS_MS = 4000;
 const SHORTEST_COMMENT = 30;
 
 const GONE =
@@ -52,7 +53,10 @@ export async function readProfile(
   await waitFor(() => readPage(page, (dom, drawn) => dom.find(drawn) !== null, DRAWN), { ms: 8000 });
   await pause(800);
 
-  const { links, ...shown } = await readPage(page, read, { bio: BIO, comments: COMMENTS });
+  const look = () => readPage(page, read, { bio: BIO, comments: COMMENTS });
+  // The button that names the account may come last.
+  await waitFor(async () => (await look()).t2_id, { ms: BUTTONS_MS, everyMs: 500 });
+  const { links, ...shown } = await look();
   const notices = await readNotices(page);
   if (TOO_MUCH.test(notices.slice(0, 800))) return 'slow-down';
   if (!shown.t2_id && !shown.hasPosts && !/karma/i.test(notices)) return 'empty';

@@ -26,6 +26,8 @@ export interface XProfile {
   recentTweets: string[];
 }
 
+const BUTTONS_MS = 4000;
+
 /** Undefined: the page shows nobody. `slowDown`: the site wants less from the account. */
 export async function readProfile(
   page: Page,
@@ -34,7 +36,16 @@ export async function readProfile(
   await navigate(page, profileUrl(handle));
   await pause(3000 + Math.random() * 3000);
   // Slow pages draw the person late.
-  const profile = await waitFor(() => readPage(page, facts, postElement), { ms: 8000, everyMs: 500 });
+  const read = () => readPage(page, facts, postElement);
+  let profile = await waitFor(read, { ms: 8000, everyMs: 500 });
+  // Its buttons come after the person, and most people have none for messages.
+  if (profile && !profile.dmOpen) {
+    const readOpen = async () => {
+      const now = await read();
+      return now?.dmOpen && now;
+    };
+    profile = (await waitFor(readOpen, { ms: BUTTONS_MS, everyMs: 500 })) ?? profile;
+  }
   const { slowDown, gone } = await readNotice(page);
   return { profile, slowDown: slowDown && !gone };
 }

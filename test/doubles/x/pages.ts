@@ -76,6 +76,7 @@ export function profilePage(x: XDouble, name: string, url: URL, visitor = ''): M
         other.created - one.created,
     );
   const person = x.person(name);
+  if (x.trouble.blankProfiles) return html``;
   if (person.marks.includes('suspended')) return html`<p class="empty">Account suspended</p>`;
   const isHidden = person.marks.includes('protected') && !x.isFollowing(visitor, name);
   return html`${about(person)}${visitor && visitor !== name && contact(x, person, visitor)}

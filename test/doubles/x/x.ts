@@ -50,6 +50,8 @@ export interface Trouble {
   chat?: ChatTrouble;
   /** Profiles show the person, and in place of their posts that something went wrong. */
   slowDown?: boolean;
+  /** Pages of people show nobody. */
+  blankProfiles?: boolean;
   /** Clicks on "Reply" do nothing. */
   deafReply?: boolean;
 }

@@ -1,0 +1,66 @@
+// A page that stays blank or a model that answers nonsense may be about one person. When the next one meets the same,
+// the day is to blame: then neither of the two is given up, and the run ends.
+
+import { say } from '../common/common.ts';
+import type { Judgement } from './people.ts';
+import type { Prospecting } from './work.ts';
+
+const WHAT_IS_WRONG = {
+  profile: 'Profiles do not load as they should',
+  messages: 'The buttons for messages do not appear',
+  score: "The model's answers cannot be read. Check which model this agent uses",
+  text: 'The model writes nothing that can be sent. Check which model this agent uses',
+};
+export type Trouble = keyof typeof WHAT_IS_WRONG;
+
+/** Somebody who was spared goes last from then on, and after so long it is about them. */
+const SPARED = 'spared';
+const LONGEST_SPARED_MS = 3 * 24 * 60 * 60_000;
+
+/** What happened to somebody, and what was known of them before. */
+export interface Doubt {
+  handle: string;
+  trouble: Trouble;
+  before: Judgement | null;
+  /** Takes back what was entered besides. */
+  undo?(): void;
+}
+
+/** `mark` enters what becomes of the person where nobody else meets the same. */
+export function doubt(
+  work: Pick<Prospecting, 'people' | 'emit'>,
+  handle: string,
+  trouble: Trouble,
+  mark: () => void,
+  undo?: () => void,
+): 'next' | 'stop' {
+  const { people } = work;
+  const last = people.doubt;
+  const latest: Doubt = { handle, trouble, before: people.judgementOf(handle), undo };
+  mark();
+  people.doubt = latest;
+  if (last?.trouble !== trouble || last.handle === handle) return 'next';
+  spare(work, last);
+  spare(work, latest);
+  people.doubt = undefined;
+  say(work, `${WHAT_IS_WRONG[trouble]}. Nobody is lost: the next run goes on from here.`, 'warn');
+  return 'stop';
+}
+
+function spare({ people }: Pick<Prospecting, 'people'>, { handle, before, undo }: Doubt): void {
+  if (before && isSpared(before) && Date.now() - Date.parse(before.at) > LONGEST_SPARED_MS) return;
+  people.restore(handle, before ?? { outcome: SPARED, at: new Date().toISOString() });
+  undo?.();
+}
+
+export const isSpared = (judgement: Judgement | null): boolean => judgement?.outcome === SPARED;
+
+/** So that two people with whom something is wrong indeed keep nobody else waiting. */
+export function sparedLast<Person>(
+  { people }: Pick<Prospecting, 'people'>,
+  found: Person[],
+  handleOf: (person: Person) => string,
+): Person[] {
+  const place = (person: Person) => Number(isSpared(people.judgementOf(handleOf(person))));
+  return found.toSorted((one, other) => place(one) - place(other));
+}
