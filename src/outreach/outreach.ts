@@ -76,6 +76,7 @@ export { limits } from './x-allowances.ts';
 export { normalize, valid } from './x-handles.ts';
 export {
   createStore as createXRelationshipStore,
+  hadLastLook,
   type XAccessFacts,
   type XRelationshipStart,
   type XRelationshipStore,

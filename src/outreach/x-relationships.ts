@@ -70,8 +70,8 @@ export function createStore(db: Database, clock = () => Date.now()) {
 
   const eligible = (record: XRelationship | null | undefined, now = clock()): boolean => {
     if (!record || record.paused || isOver(record)) return false;
-    const { next_check: next, deadline } = record;
-    return next !== null && next <= now && (deadline === null || now <= deadline);
+    const { next_check: next } = record;
+    return next !== null && next <= now && !hadLastLook(record);
   };
 
   /** Relationships under way, those whose window runs before the others. */
@@ -137,8 +137,8 @@ export function createStore(db: Database, clock = () => Date.now()) {
     due(account: string, allowed: (record: XRelationship) => boolean = () => true): XRelationship[] {
       const now = clock();
       const records = active(account);
-      for (const { handle, deadline } of records) {
-        if (deadline !== null && now > deadline) stop(account, handle, 'Seven-day check window ended');
+      for (const record of records) {
+        if (hadLastLook(record)) stop(account, record.handle, 'Seven-day check window ended');
       }
       return records.filter((record) => eligible(record, now) && allowed(record)).slice(0, limits.checks);
     },
@@ -173,9 +173,12 @@ export function createStore(db: Database, clock = () => Date.now()) {
       }),
 
     /** Takes over drafts that have waited for a follow-back since before relationships were kept. */
-    migrate(agents: { id: string; platform: string; twitterHandle?: string }[]): void {
+    migrate(agents: WinningAgent[]): void {
       db.transaction(() => {
-        for (const { id, platform, twitterHandle } of agents) {
+        for (const agent of agents) {
+          const { id, platform, twitterHandle } = agent;
+          // Nobody is won over for the others: their messages just go out another day.
+          if (!agent.engageBeforeMessaging && !agent.followQualifiedProspects) continue;
           if (platform !== 'twitter-dm' || !twitterHandle || !valid(twitterHandle)) continue;
           for (const message of db.all<WaitingMessage>(WAITING_MESSAGES, id)) {
             start({
@@ -200,6 +203,18 @@ export function createStore(db: Database, clock = () => Date.now()) {
     backoffUntil: allowances.backoffUntil,
   };
 }
+
+export interface WinningAgent {
+  id: string;
+  platform: string;
+  twitterHandle?: string;
+  engageBeforeMessaging?: boolean;
+  followQualifiedProspects?: boolean;
+}
+
+/** Whoever was away for the seven days missed nothing: they end with a look at the person that came after them. */
+export const hadLastLook = ({ deadline, last_check: last }: XRelationship): boolean =>
+  deadline !== null && last !== null && last > deadline;
 
 interface WaitingMessage {
   id: number;

@@ -71,6 +71,38 @@ test('whom the agent gets to know first is written to once both follow each othe
   expect(await send()).toMatchObject({ finalText: TEXT });
 });
 
+test('a wall in place of a conversation is about the account, and who opens it by hand gets there', async () => {
+  const { send, messenger, message, agent, relationships, work, outreach } = writer();
+  const draft = message();
+  if (!draft) throw new Error('No draft.');
+  setup.x.closed.add('mila');
+  await expect(send()).rejects.toMatchObject({ code: 'rate-limited' });
+  expect(messenger.waits?.(agent, draft)).toBe(false);
+  expect(await messenger.openComposer(work, draft)).toEqual({
+    hint: expect.stringMatching(/^X asks for something .* The draft is on your clipboard\.$/),
+  });
+  expect(setup.page.url()).toBe('https://x.com/i/chat/mila');
+
+  // Whom the agent only wrote to takes messages another day, and is no relationship.
+  const aloof = { ...agent, followQualifiedProspects: false };
+  messenger.note?.(aloof, draft, 'waits');
+  outreach.setFollowWait(draft.id);
+  relationships.migrate([aloof]);
+  expect(relationships.get('ada', 'mila')).toBeNull();
+  const waits = () => messenger.waits?.(aloof, message() ?? draft);
+  expect(waits()).toBe(true);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 25 * 3_600_000);
+  expect(waits()).toBe(false);
+});
+
+test('who is won over can be written to by hand before that', async () => {
+  const { messenger, message, agent, work } = writer();
+  const draft = message();
+  if (!draft) throw new Error('No draft.');
+  messenger.note?.(agent, draft, 'waits');
+  expect((await messenger.openComposer(work, draft)).hint).toContain("I'll mark it Sent automatically.");
+});
+
 test('a message is sent from no account but the own one', async () => {
   const { send } = writer();
   await setup.logIn('otto');

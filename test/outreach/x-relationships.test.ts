@@ -73,14 +73,17 @@ test('members that are no columns stay until they are replaced', () => {
   expect(x.update('shop', 'nobody', {})).toBeNull();
 });
 
-test('the last check may fall on the end of the seven days, not after it', () => {
+test('the seven days end with a look that was made after them, however long that takes', () => {
   const { x, clock } = temporaryStore();
   const record = begin(x, 'ann', { legacy: true, startedAt: NOON - 3 * DAY });
   expect(record).toMatchObject({ deadline: NOON + 4 * DAY, next_check: NOON });
   expect(begin(x, 'bob', { legacy: true, startedAt: Number.NaN })).toMatchObject({ next_check: NOON + DAY });
-  expect(x.eligible(record, NOON + 4 * DAY)).toBe(true);
-  expect(x.eligible(record, NOON + 4 * DAY + 1)).toBe(false);
-  clock.now = NOON + 4 * DAY + 1;
+  clock.now = NOON + 4 * DAY;
+  if (record) x.observe(record, { following: true, followsUs: false });
+  clock.now = NOON + 20 * DAY;
+  expect(x.due('shop').map(({ handle }) => handle)).toEqual(['bob', 'ann']);
+  if (record) x.observe(record, { following: true, followsUs: false });
+  clock.now += DAY;
   expect(x.due('shop').map(({ handle }) => handle)).toEqual(['bob']);
   expect(x.get('shop', 'ann')).toMatchObject({ state: 'stopped', reason: 'Seven-day check window ended' });
 });
@@ -250,9 +253,11 @@ test('drafts that waited for a follow-back before are taken over once', () => {
   draft('b', 'cid');
   outreach.getDb().run("UPDATE messages SET followed_at = '2026-02-27T12:00:00.000Z'");
   const agents = [
-    { id: 'a', platform: 'twitter-dm', twitterHandle: '@Shop' },
-    { id: 'b', platform: 'twitter-dm', twitterHandle: 'no handle' },
+    { id: 'a', platform: 'twitter-dm', twitterHandle: '@Shop', followQualifiedProspects: true },
+    { id: 'b', platform: 'twitter-dm', twitterHandle: 'no handle', followQualifiedProspects: true },
   ];
+  x.migrate([{ ...agents[0], followQualifiedProspects: false }]);
+  expect(x.get('shop', 'ann'), 'nobody is won over for an agent that does not want it').toBeNull();
   x.migrate(agents);
   const record = x.get('shop', 'ann');
   expect(record).toMatchObject({ message_id: waiting, started_at: NOON - 2 * DAY, legacy: true });

@@ -25,14 +25,14 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
     return known.reason || 'Relationship is not ready for messaging';
   }
 
-  /** Opens the person's conversation, in which the account may write. */
-  async function open({ page, persona }: Work, message: StoredMessage): Promise<void> {
+  /** Opens the person's conversation. Nobody keeps a user from it who sends by hand. */
+  async function open({ page, persona }: Work, message: StoredMessage, byHand = false): Promise<void> {
     const account = normHandle(persona.twitterHandle);
     await x.openPerson(page, message.handle);
     await confirmAccount(page, account);
     const store = outreach.getStore();
     const known = relationship(account, message);
-    if (known) {
+    if (known && !byHand) {
       const isOpen = () =>
         !obstacle(account, message) &&
         ['approved', 'pending_review'].includes(outreach.getMessage(message.id)?.status ?? '');
@@ -53,7 +53,10 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
 
     waits({ twitterHandle = '' }, message) {
       const known = relationship(twitterHandle, message);
-      return known ? known.state !== 'ready' || known.paused : message.follow_state === 'waiting';
+      if (known) return known.state !== 'ready' || known.paused;
+      // They took no message at that time.
+      const { follow_state: state, next_follow_check_at: nextAt } = message;
+      return state === 'waiting' && nextAt !== null && Date.parse(nextAt) > Date.now();
     },
     pauseAfter: () => 7500 + Math.random() * 15_000,
 
@@ -77,7 +80,12 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
     },
 
     async openComposer(work, message) {
-      await open(work, message);
+      try {
+        await open(work, message, true);
+      } catch (error) {
+        if (!(error instanceof SendError && error.code === 'rate-limited')) throw error;
+        return { hint: `${error.message} The draft is on your clipboard.` };
+      }
       const conversation = x.conversationWith(work.page, message.handle);
       const look = watchForMessage(
         message.draft,

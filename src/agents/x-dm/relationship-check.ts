@@ -140,7 +140,8 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
     const startedAt = known.started_at ?? now;
     book().update(account, handle, {
       reason: messageOf(error),
-      last_check: now,
+      // Without a connection nobody was looked at.
+      ...(code && code !== 'rate-limited' && { last_check: now }),
       next_check: now + DAY,
       ...(isFirst
         ? { hasFailed: true }

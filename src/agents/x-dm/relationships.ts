@@ -4,7 +4,7 @@
 
 import type { Page } from 'puppeteer-core';
 import type { AgentTools } from '../../engine/engine.ts';
-import type { XRelationshipStore } from '../../outreach/outreach.ts';
+import { hadLastLook, type XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, normHandle, type XRelationship } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
 import { createCheck } from './relationship-check.ts';
@@ -69,7 +69,7 @@ export function createRelationships(tools: AgentTools, services: RelationshipSer
     if (!agent?.onboardingComplete || !isOn(agent) || normHandle(agent.twitterHandle) !== account)
       return false;
     if (!known?.message_id || known.paused || known.state === 'stopped') return false;
-    if (known.deadline !== null && book().clock() > known.deadline) return false;
+    if (hadLastLook(known)) return false;
     const { rateLimitedUntil } = loadState(store.getStateFile(agentId, 'twitter-dm'));
     if (rateLimitedUntil && Date.parse(rateLimitedUntil) > Date.now()) return false;
     if (!agent.engageBeforeMessaging || !known.engage) return true;

@@ -30,9 +30,12 @@ export interface Chat {
   thread: string;
   /** Whom the head of the conversation links to, in lower case. */
   people: string[];
-  /** In place of an editor: the person takes no messages from this account. */
+  /** In place of an editor the site asks for something. */
   isClosed: boolean;
 }
+
+const WALL =
+  'X asks for something before this account may write messages. Open the conversation to see what it is.';
 
 export const readChat = (page: Page): Promise<Chat> => readPage(page, chat, COMPOSER, HEADERS, THREADS);
 
@@ -64,7 +67,8 @@ export async function openConversation(page: Page, handle: string): Promise<Conv
     // A slow page says nothing about the person: the next try may find an editor.
     throw new SendError('DM composer did not open', 'no-composer');
   }
-  if (!chat.hasComposer) throw unavailable('Messaging access is unavailable. Your draft is kept for review.');
+  // The person has a button for messages, so it is the account that may write none.
+  if (!chat.hasComposer) throw new SendError(WALL, 'rate-limited');
   return conversationWith(page, person);
 }
 
