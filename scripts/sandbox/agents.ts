@@ -4,6 +4,7 @@ import type { Agent, RedditReplyState, StateLogEntry } from '../../src/shared/sh
 import { todayKey } from '../../src/shared/shared.ts';
 import { type Store, writeWhole } from '../../src/store/store.ts';
 import type { Post } from '../../test/doubles/reddit/reddit.ts';
+import { emailAgents } from './email.ts';
 import { facebookAgents } from './facebook.ts';
 import { feedAgents } from './feeds.ts';
 import { instagramAgents } from './instagram.ts';
@@ -90,6 +91,7 @@ export function addSampleAgents(store: Store, posts: Post[], repository: string)
     ...instagramAgents(common),
     ...facebookAgents(common),
     ...messageAgents(common),
+    ...emailAgents(common),
   ]);
   store.setFlag('hasSeenIntro', true);
   writeHistory(store, 'agent-maya', posts, 46);

@@ -24,6 +24,7 @@ import { createThreads } from '../../test/doubles/threads/threads.ts';
 import { createX } from '../../test/doubles/x/x.ts';
 import { ACCOUNT, addSampleAgents } from './agents.ts';
 import { addDrafts } from './drafts.ts';
+import { addEmails, startMail } from './email.ts';
 import { createNorthwindRepository } from './feeds.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin.ts';
 import { addMessages } from './messages.ts';
@@ -64,6 +65,8 @@ addRedditPosts(store, reddit, ACCOUNT);
 addDrafts(store, reddit.posts);
 addPlans(store);
 addMessages(userDataDir);
+addEmails(userDataDir);
+const mail = await startMail();
 reddit.write(UNPAID);
 // He takes messages only from people whom he follows; others in the queue take none.
 x.follows.add(`freelance_finn ${ACCOUNT}`);
@@ -84,6 +87,7 @@ const app = spawn(process.execPath, [`--import=${pace}`, join(root, 'src/shell/m
     TARVO_BROWSER_ARGS: sites.browserArgs,
     TARVO_PROVIDERS_URL: llm.url,
     TARVO_MODEL_URL: `${llm.url}/v1`,
+    ...mail?.env,
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill(signal));
@@ -91,6 +95,7 @@ const ended = once(app, 'exit');
 logIn().catch((error) => console.error(`The agents' browser is not logged in: ${error.message}`));
 
 await ended;
+await mail?.close();
 rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 process.exit(app.exitCode ?? 1);
 

@@ -14,7 +14,7 @@ import { reviewRequests } from './review/review.ts';
 import { createMailSecrets, createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore } from './store/store.ts';
 
-export type { EmailStore } from './store/store.ts';
+export { type EmailStore, openEmailStore } from './store/store.ts';
 
 export interface EmailServices
   extends PolishingServices,

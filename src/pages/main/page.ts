@@ -12,7 +12,7 @@ import { setAutomationMenu, startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
-import { startEmails } from './emails/emails.ts';
+import { emailSource, startEmails } from './emails/emails.ts';
 import { startEvents } from './events.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
@@ -37,7 +37,7 @@ import './page.css';
 
 setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminalTab]);
 setOnCards(onCards);
-setQueue([draftSource, messageSource, peopleSource]);
+setQueue([draftSource, messageSource, peopleSource, emailSource]);
 setAutomationMenu([openCalendarItem]);
 
 startPage(html`${expiredBanner()} ${sidebar()}

@@ -13,6 +13,7 @@ import { startRefreshing } from './refresh.ts';
 import { emailList, startRows } from './rows.ts';
 import { sendingLine, startSending } from './sending.ts';
 import { emailBar, emailTools, inboxNotice } from './tools.ts';
+import { startWaiting } from './waiting.ts';
 import './emails.css';
 
 export {
@@ -33,6 +34,7 @@ export {
 } from './refresh.ts';
 export { fmtEoDay, fmtEoWhen } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
+export { emailSource } from './waiting.ts';
 
 /** The review queue of what is shown. */
 export function emailQueue() {
@@ -54,4 +56,5 @@ export function startEmails(): void {
   onMailboxes(() => inboxNotice.draw());
   startRefreshing();
   startSending();
+  startWaiting();
 }

@@ -1,0 +1,28 @@
+// The Actions queue holds no e-mails, but whoever clears it hears that some wait in the Outreach tab.
+
+import { html, nothing } from 'lit-html';
+import { icon } from '../../kit/kit.ts';
+import { drawQueueBar, type QueueSource, view } from '../queue/queue.ts';
+import { book, onEmailsChange } from './book.ts';
+import { bulkCounts } from './order.ts';
+import { openEmailOutreachTab, showEmailAgent } from './refresh.ts';
+
+export const emailSource: QueueSource = {
+  agents: () => [],
+  count: () => 0,
+  items: () => [],
+  // Events keep them fresh from then on.
+  load: async () => book.agentId ?? showEmailAgent(),
+  tools() {
+    const { length } = bulkCounts([...book.emails.values()]).pending;
+    if (length === 0 || view.filter !== 'all') return nothing;
+    const text = `${length} email${length === 1 ? '' : 's'} to review in Outreach`;
+    return html`<button class="button small quiet" aria-label=${text} data-tip=${text} @click=${() => openEmailOutreachTab()}>${icon('mail')}${length}</button>`;
+  },
+};
+
+export function startWaiting(): void {
+  onEmailsChange((id) => {
+    if (!id) drawQueueBar();
+  });
+}
