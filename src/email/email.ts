@@ -18,7 +18,7 @@ export { type EmailStore, openEmailStore } from './store/store.ts';
 
 export interface EmailServices
   extends PolishingServices,
-    Pick<SendingOptions, 'isPaused'>,
+    Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
     Pick<InboxServices, 'openAddress' | 'env'> {
   secrets: SecretBox;
 }

@@ -70,7 +70,9 @@ export {
   limitReached,
   type Outlet,
   ownTexts,
+  PAUSED,
   type Sent,
+  SIGNED_OUT,
   type Way,
 } from './way-out/way-out.ts';
 export type * from './work.ts';

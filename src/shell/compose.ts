@@ -126,7 +126,8 @@ export async function compose(surroundings: Surroundings) {
     env,
     openAddress,
     isPaused,
-    chat: models.llm,
+    isSignedOut: () => isSignedOut,
+    chat: models.chatFor('email'),
     buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
   });
   const learning = createLearning(host, {

@@ -9,6 +9,7 @@ import {
   type StoredEmailAccount,
   UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
+import type { HeldBack } from './held-back.ts';
 import type { InboxSide } from './inbox-side.ts';
 import { composeLetter, type Letter, writeLetter } from './letter.ts';
 import { isMailboxFault, type MailboxCheck } from './mailbox-check.ts';
@@ -37,8 +38,7 @@ export interface DeliveryServices {
   db: EmailStore;
   inbox: Pick<InboxSide, 'checkSend' | 'gmail'>;
   check: MailboxCheck;
-  /** Why no e-mail at all may leave at this moment. */
-  stopped(): string | undefined;
+  heldBack: HeldBack;
   /** The longest that a submission may take. */
   ceilingMs?: number;
 }
@@ -57,7 +57,7 @@ class Withheld extends Error {}
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, check, stopped, ceilingMs = SEND_TIMEOUT_MS } = services;
+  const { db, inbox, check, heldBack, ceilingMs = SEND_TIMEOUT_MS } = services;
 
   /** Throws when an e-mail must not go out as it was when it was taken up. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -69,11 +69,8 @@ export function createDelivery(services: DeliveryServices) {
       now.scheduled_at === taken.scheduled_at &&
       normEmail(now.email) === normEmail(taken.email);
     if (!isSame) throw new Changed('This draft was changed before it went out.');
-    const reason = stopped();
+    const reason = heldBack(now);
     if (reason) throw new Withheld(reason);
-    if (now.scheduled_at && db.getCampaign(now.campaign_id)?.status !== 'active') {
-      throw new Withheld('The campaign of this email is paused.');
-    }
     const answer = inbox.checkSend(now, account.id);
     if (!answer.ok) throw new Withheld(answer.error);
   }

@@ -3,6 +3,7 @@
 import type { TimedJob } from '../../engine/engine.ts';
 import { isoTime } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
+import type { HeldBack } from './held-back.ts';
 import type { InboxSide } from './inbox-side.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
@@ -12,20 +13,19 @@ export interface DueEmailServices {
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   inbox: Pick<InboxSide, 'checkSend'>;
-  /** Why no e-mail may leave at all. */
-  closed(): string | undefined;
+  heldBack: HeldBack;
 }
 
-export function dueEmails({ db, queue, mailboxes, inbox, closed }: DueEmailServices): TimedJob {
+export function dueEmails({ db, queue, mailboxes, inbox, heldBack }: DueEmailServices): TimedJob {
   return {
     name: 'email',
     at: '*/30 * * * * *',
     run() {
-      if (closed()) return;
       let isAdded = false;
       for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime())) {
         const message = db.getMessage(messageId);
-        const account = message && mailboxes.resolveSendingAccount(message);
+        if (!message || heldBack(message)) continue;
+        const account = mailboxes.resolveSendingAccount(message);
         if (!account || queue.isResting(account) || !inbox.checkSend(message, account.id).ok) continue;
         if (queue.add({ agentId, messageId })) isAdded = true;
       }

@@ -7,6 +7,7 @@ import { type EmailSendProgress, messageOf } from '../../shared/shared.ts';
 import { DAY, type Host, isoTime } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
+import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { emailFailureCode } from './problems.ts';
 import type { Sender } from './sender.ts';
@@ -20,8 +21,7 @@ export interface EmailQueueServices {
   db: EmailStore;
   sender: Pick<Sender, 'sendOne'>;
   mailboxes: MailboxChoice;
-  /** Why no e-mail may leave at all. */
-  closed(): string | undefined;
+  heldBack: HeldBack;
 }
 
 export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
@@ -30,7 +30,7 @@ export type EmailSendQueue = ReturnType<typeof createEmailSendQueue>;
 const MAILBOX_REST = 15 * 60_000;
 
 export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
-  const { db, sender, mailboxes, closed } = services;
+  const { db, sender, mailboxes, heldBack } = services;
   const queue = createPacedQueue<Waiting>(({ messageId }) => messageId);
   let isDraining = false;
   /** The next one leaves no earlier, also when the queue was empty in between. */
@@ -77,9 +77,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
-    const reason = closed();
+    const reason = heldBack(message);
     if (reason) {
-      block([entry, ...queue.withdraw()], reason);
+      block([entry], reason);
       return 0;
     }
     const email = message.email ?? undefined;
@@ -172,9 +172,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
-    stopped(): string | undefined {
-      return closed() ?? (stoppedId ? 'Sending was stopped.' : undefined);
-    },
+    stopped: (): string | undefined => (stoppedId ? 'Sending was stopped.' : undefined),
     /** Pauses included. */
     isSending: () => isDraining,
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */

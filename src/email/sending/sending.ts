@@ -3,6 +3,7 @@
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 import { dueEmails } from './due-emails.ts';
+import { createHold, type HoldingServices } from './held-back.ts';
 import type { InboxSide } from './inbox-side.ts';
 import { createMailboxCheck } from './mailbox-check.ts';
 import { createMailboxChoice } from './mailbox-choice.ts';
@@ -19,12 +20,10 @@ export { ownedEmailMessage } from './owned-email.ts';
 export { emailFailureCode, smtpProviderCategory } from './problems.ts';
 export { createMailSecrets, type MailSecrets } from './secrets.ts';
 
-export interface SendingOptions {
+export interface SendingOptions extends HoldingServices {
   db: EmailStore;
   secrets: MailSecrets;
   inbox: InboxSide;
-  /** Automation waits until the user resumes it, or nobody is signed in. */
-  isPaused(): boolean;
   /** The longest that a submission may take, in ms. */
   ceilingMs?: number;
 }
@@ -32,15 +31,20 @@ export interface SendingOptions {
 export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(host: Host, options: SendingOptions) {
-  const { db, inbox, isPaused } = options;
-  const closed = () => (isPaused() ? 'Runs are paused. Resume them, then send again.' : undefined);
+  const { db, inbox } = options;
+  const heldBack = createHold(host, options);
   const mailboxes = createMailboxChoice(host, db);
   const check = createMailboxCheck(options);
-  const sender = createSender({ ...options, mailboxes, check, stopped: () => queue.stopped() });
-  const queue = createEmailSendQueue(host, { db, sender, mailboxes, closed });
+  const sender = createSender({
+    ...options,
+    mailboxes,
+    check,
+    heldBack: (message) => queue.stopped() ?? heldBack(message),
+  });
+  const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {
     handlers: sendingRequests(host, { db, queue }),
-    jobs: [dueEmails({ db, queue, mailboxes, inbox, closed })],
+    jobs: [dueEmails({ db, queue, mailboxes, inbox, heldBack })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
     /** It no longer goes out at its turn. */

@@ -78,5 +78,5 @@ export const limitReached = ({ count, limit, label }: DailyCap) =>
   `Daily limit reached (${count}/${limit} ${label}).`;
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
-const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
-const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';
+export const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
+export const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';

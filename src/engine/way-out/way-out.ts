@@ -11,6 +11,8 @@ export {
   type GateOptions,
   limitReached,
   type OpenGate,
+  PAUSED,
+  SIGNED_OUT,
   type Way,
 } from './gate.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';

@@ -85,6 +85,10 @@ service submission-login {
 }
 service anvil {
   chroot =
+  # Who mistyped a password would wait longer for each next login.
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
 }
 service stats {
   chroot =

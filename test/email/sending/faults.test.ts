@@ -110,8 +110,8 @@ const CHANGES = {
     db.recordReplyDecision({ email: bo, kind: 'unsubscribed', reason: 'No more.' }),
   'is put off': ({ db, id }) => db.setSchedule(id, '2099-01-01T10:00:00.000Z'),
   'is stopped': ({ ask }) => ask('email-send-cancel', undefined),
-  'belongs to somebody who signs out': ({ pause }) => {
-    pause.isPaused = true;
+  'belongs to somebody who signs out': ({ user }) => {
+    user.isSignedOut = true;
   },
 } satisfies Record<
   string,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { at } from '../store/temporary.ts';
-import { mailServer, senderAt } from './setup.ts';
+import { agent, mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
@@ -138,4 +138,116 @@ test('a mailbox at its daily cap gives way to the others', async () => {
     'sent other',
   ]);
   expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved', 'sent', 'approved']);
+});
+
+test('planned e-mails go out when their time comes, and wait while anything forbids it', async () => {
+  const { mailbox, draft, ask, outcome, db, sending, user, store, campaignId, host } = senderAt(server());
+  const account = mailbox();
+  at('2026-03-02T10:00:00Z');
+  const { id } = draft(person());
+  const one = { agentId: 'a', messageId: id };
+  expect(await ask('email-schedule-send', { ...one, whenMs: Number.NaN, subject: 'Cups' })).toEqual({
+    ok: true,
+    scheduledAt: '2026-03-02T10:02:00.000Z',
+  });
+  const tick = () => {
+    sending.jobs[0].run();
+    return sending.isSending();
+  };
+  expect(tick()).toBe(false);
+  at('2026-03-02T10:02:00Z');
+  const isHeldBy = (change: () => void, undo: () => void) => {
+    change();
+    expect(tick()).toBe(false);
+    undo();
+  };
+  isHeldBy(
+    () => (user.isPaused = true),
+    () => (user.isPaused = false),
+  );
+  isHeldBy(
+    () => (user.isSignedOut = true),
+    () => (user.isSignedOut = false),
+  );
+  isHeldBy(
+    () => store.saveAgents([{ ...agent, pausedAt: Date.now() }]),
+    () => store.saveAgents([agent]),
+  );
+  isHeldBy(
+    () => db.updateCampaign(campaignId, { status: 'paused' }),
+    () => db.updateCampaign(campaignId, { status: 'active' }),
+  );
+  isHeldBy(
+    () => db.updateInboxAccount(account, { inbox_status: 'syncing' }),
+    () => db.updateInboxAccount(account, { inbox_status: 'ready' }),
+  );
+  expect(tick()).toBe(true);
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  expect(db.getMessage(id)?.subject).toBe('Cups');
+  expect(host.trackEvent).toHaveBeenCalledWith(
+    'outreach_send_succeeded',
+    expect.objectContaining({ send_mode: 'scheduled' }),
+  );
+});
+
+test('a planned e-mail at the daily cap keeps its time of day', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  const account = mailbox();
+  at('2026-03-02T10:00:00Z');
+  for (let sent = 0; sent < 10; sent++) db.bumpAccountSent(account);
+  const { id } = draft(person());
+  db.setSchedule(id, '2026-03-02T09:59:00.000Z');
+  sending.jobs[0].run();
+  expect((await outcome()).at(-1)).toContain('Daily send cap reached');
+  expect(db.getMessage(id)).toMatchObject({
+    status: 'approved',
+    scheduled_at: '2026-03-03T09:59:00.000Z',
+  });
+});
+
+test('what waits for its turn can still be taken back, put off, or stopped', async () => {
+  const { mailbox, draft, ask, outcome, db, inbox } = senderAt(server());
+  mailbox();
+  const ids = ['first', 'review', 'plan', 'skip', 'rest'].map((name) => draft(person(name)).id);
+  const [first, review, plan, skip, rest] = ids;
+  const { checkSend } = inbox;
+  const reading = Promise.withResolvers<void>();
+  inbox.beforeSend = async (message, account) => {
+    await reading.promise;
+    return checkSend(message, account.id);
+  };
+  await ask('email-approve', { agentId: 'a', messageIds: ids });
+  expect(await ask('email-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 5 });
+  expect(await ask('email-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 0 });
+  await ask('email-unapprove', { agentId: 'a', messageId: review });
+  await ask('email-schedule-send', { agentId: 'a', messageId: plan, whenMs: 4e12 });
+  await ask('email-skip', { agentId: 'a', messageId: skip });
+  // Whatever the user signs off again later has lost its place.
+  await ask('email-approve', { agentId: 'a', messageId: review });
+  expect(await ask('email-send-cancel', undefined)).toEqual({ ok: true, dropped: 1 });
+  reading.resolve();
+  expect(await outcome()).toEqual(['sending first', 'blocked first Sending was stopped.']);
+  expect(ids.map((id) => db.getMessage(id)?.status)).toEqual([
+    'approved',
+    'approved',
+    'approved',
+    'skipped',
+    'approved',
+  ]);
+  for (const id of [first, rest]) await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending first', 'sent first', 'sending rest', 'sent rest']);
+});
+
+test('between two e-mails there is a pause of 30 to 90 seconds, also when the second comes later', async () => {
+  const { mailbox, draft, ask, outcome, progress } = senderAt(server());
+  mailbox();
+  const [first, second] = ['first', 'second'].map((name) => draft(person(name)).id);
+  await ask('email-send-now', { agentId: 'a', messageId: first });
+  await outcome();
+  await ask('email-send-now', { agentId: 'a', messageId: second });
+  const waiting = progress().find(({ phase }) => phase === 'waiting');
+  expect(waiting).toMatchObject({ messageId: second, waitMs: expect.any(Number) });
+  expect(waiting?.waitMs).toBeLessThanOrEqual(90_000);
+  expect(waiting?.waitMs).toBeGreaterThan(10_000);
+  expect(await outcome()).toEqual(['sending second', 'sent second']);
 });

@@ -1,6 +1,9 @@
 // Sending over a real mail server, for one test.
 
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { accountRequests } from '../../../src/email/accounts/accounts.ts';
+import { eligibility } from '../../../src/email/inbox/eligibility.ts';
+import { reviewRequests } from '../../../src/email/review/review.ts';
 import { createMailSecrets, createSending, type InboxSide } from '../../../src/email/sending/sending.ts';
 import type {
   Agent,
@@ -8,11 +11,13 @@ import type {
   Channel,
   EmailSendProgress,
   Handler,
+  Handlers,
   PayloadOf,
 } from '../../../src/shared/shared.ts';
 import { type MailServer, startMailServer } from '../../doubles/mail/mail.ts';
 import { testHost } from '../../shell/host.ts';
 import { campaignIn, MAILBOX, temporaryEmails } from '../store/temporary.ts';
+import { box } from './box.ts';
 
 /** One server for all tests of a file; each begins without accidents. */
 export function mailServer(): () => MailServer {
@@ -28,16 +33,6 @@ export function mailServer(): () => MailServer {
   return () => server;
 }
 
-/** A keychain that anybody can open. */
-export const box = {
-  available: true,
-  seal: (text: string) => Buffer.from(`sealed ${text}`).toString('base64'),
-  open(sealed: string) {
-    const text = Buffer.from(sealed, 'base64').toString();
-    return text.startsWith('sealed ') ? text.slice(7) : null;
-  },
-};
-
 export const agent: Agent = { id: 'a', platform: 'email-outreach', personaName: 'Ada' };
 
 export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number } = {}) {
@@ -45,14 +40,15 @@ export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number
   store.saveAgents([agent]);
   const db = temporaryEmails();
   const secrets = createMailSecrets(box);
-  const pause = { isPaused: false };
-  const inbox: Pick<InboxSide, 'beforeSend' | 'checkSend'> = {
+  const user = { isPaused: false, isSignedOut: false };
+  const inbox: Omit<InboxSide, 'gmail'> = {
+    sync: vi.fn(async () => ({ ok: true as const })),
+    disconnect: vi.fn(),
+    saveGoogleAccount: () => null,
+    configureInbox: vi.fn(),
     beforeSend: async (message, account) => inbox.checkSend(message, account.id),
-    checkSend({ email, campaign_id, sequence_step }) {
-      const protection = db.replyProtection(email, campaign_id);
-      if (!protection || (protection.kind === 'replied' && sequence_step === 0)) return { ok: true };
-      return { ok: false, protectionBlocked: true, error: protection.reason };
-    },
+    checkSend: (message, accountId) =>
+      eligibility(message, db.getAccount(accountId), db.replyProtection(message.email, message.campaign_id)),
   };
   const mailbox = (fromEmail = MAILBOX.fromEmail, password = server.password) => {
     const id = db.saveAccount({
@@ -65,17 +61,30 @@ export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number
       secretEnc: secrets.encryptSecret(password),
     });
     db.setAccountVerified(id);
+    // It was read a moment ago, whatever the clock of the test shows.
+    const isRead = {
+      inbox_enabled: 1,
+      inbox_status: 'ready',
+      inbox_last_sync: '2099-01-01T00:00:00.000Z',
+    } as const;
+    db.updateInboxAccount(id, isRead);
     return id;
   };
   const sending = createSending(host, {
     db,
     secrets,
     inbox: inbox as InboxSide,
-    isPaused: () => pause.isPaused,
+    isPaused: () => user.isPaused,
+    isSignedOut: () => user.isSignedOut,
     ceilingMs,
   });
+  const handlers: Handlers = {
+    ...sending.handlers,
+    ...accountRequests(host, { db, secrets, sending, inbox }),
+    ...reviewRequests(host, { db, sending }),
+  };
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
-    (await (sending.handlers[channel] as Handler<C>)(payload, { via: 'app' })) as AnswerOf<C>;
+    (await (handlers[channel] as Handler<C>)(payload, { via: 'app' })) as AnswerOf<C>;
   const progress = () =>
     events.filter(([name]) => name === 'outreach-email-progress').map(([, it]) => it as EmailSendProgress);
   return {
@@ -85,7 +94,7 @@ export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number
     db,
     events,
     secrets,
-    pause,
+    user,
     inbox,
     mailbox,
     sending,

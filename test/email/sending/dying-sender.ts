@@ -1,0 +1,40 @@
+// Sends whatever is approved in the folder named first, until somebody ends it or nothing waits any more.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { createMailSecrets, createSending, type InboxSide } from '../../../src/email/sending/sending.ts';
+import { openEmailStore } from '../../../src/email/store/store.ts';
+import type { Handler } from '../../../src/shared/shared.ts';
+import { createStore, type Host } from '../../../src/store/store.ts';
+import { box } from './box.ts';
+
+const [userDataDir] = process.argv.slice(2);
+const db = openEmailStore(userDataDir);
+const host = {
+  store: createStore({ userDataDir, secrets: box }),
+  emit() {},
+  sendLog() {},
+  trackEvent() {},
+} as unknown as Host;
+const inbox: Pick<InboxSide, 'beforeSend' | 'checkSend'> = {
+  beforeSend: async (message, account) => inbox.checkSend(message, account.id),
+  checkSend({ email, campaign_id }) {
+    const protection = db.replyProtection(email, campaign_id);
+    return protection ? { ok: false, protectionBlocked: true, error: protection.reason } : { ok: true };
+  },
+};
+const sending = createSending(host, {
+  db,
+  secrets: createMailSecrets(box),
+  inbox: inbox as InboxSide,
+  isPaused: () => false,
+  isSignedOut: () => false,
+});
+
+// The user tries again whatever has failed, too.
+const send = sending.handlers['email-send-now'] as Handler<'email-send-now'>;
+const open = "SELECT id FROM messages WHERE status IN ('approved', 'failed') ORDER BY created_at";
+for (const { id: messageId } of db.getDb().all<{ id: string }>(open)) {
+  await send({ agentId: 'a', messageId }, { via: 'app' });
+}
+while (sending.isSending()) await pause(10);
+db.close();

@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest';
+import { defaultSendTime, inferZone, zonedWallTimeToUtcMs } from '../../../src/email/sending/send-time.ts';
+
+test.each([
+  ['San Francisco, CA', 'America/Los_Angeles'],
+  ['Austin TX startup scene', 'America/Chicago'],
+  ['Portland, Maine', 'America/Los_Angeles'],
+  ['Baton Rouge, LA', 'America/Los_Angeles'],
+  ['Baton Rouge, Louisiana', 'America/Chicago'],
+  ['Washington, DC', 'America/New_York'],
+  ['Washington', 'America/Los_Angeles'],
+  ['Toronto, ON, Canada', 'America/Toronto'],
+  ['São Paulo', 'America/Sao_Paulo'],
+  ['St. Louis', 'America/Chicago'],
+  ['Carmel, IN', 'America/Indiana/Indianapolis'],
+  ['somewhere in the mountains', null],
+  ['Canada', null],
+  ['Remote', null],
+  ['東京', null],
+  [null, null],
+])('%s keeps the time of %s', (location, zone) => {
+  expect(inferZone(location)).toBe(zone);
+});
+
+const inNewYork = (day: number, hour: number, minute = 0, month = 3) =>
+  zonedWallTimeToUtcMs('America/New_York', { year: 2026, month, day }, hour, minute);
+
+test('an e-mail is suggested for the next morning of its recipient, also when the clocks change', () => {
+  // They do on Sunday the 8th.
+  for (const hour of [0, 9, 23]) {
+    expect(defaultSendTime('New York', inNewYork(7, hour))).toEqual({
+      whenMs: Date.parse('2026-03-08T15:00:00Z'),
+      zone: 'America/New_York',
+      basis: 'prospect',
+      localLabel: '11:00 AM Sun for them (America/New York)',
+    });
+  }
+});
+
+test.each([
+  ['14:30', '15:00', 14, 30],
+  ['09:00', '09:30', 9, 0],
+  ['09:00', '16:00', 11, 0],
+  ['9 am', undefined, 11, 0],
+])('a window from %s to %s leads to %i:%i', (sendWindowStart, sendWindowEnd, hour, minute) => {
+  const { whenMs } = defaultSendTime('Boston', inNewYork(2, 12), { sendWindowStart, sendWindowEnd });
+  expect(whenMs).toBe(inNewYork(3, hour, minute));
+});
+
+test('where nobody can tell, or nobody wants to, it is the morning of the user', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const now = Date.parse('2026-03-02T22:30:00Z');
+  const whenMs = Date.parse('2026-03-03T10:00:00Z');
+  const unknown = defaultSendTime('', now);
+  expect(unknown).toMatchObject({ whenMs, zone: null, basis: 'user' });
+  expect(unknown.localLabel).toBe("11:00 AM Tue your time (couldn't infer their timezone)");
+  const chosen = defaultSendTime('Boston', now, { recipientTimezone: false });
+  expect(chosen).toMatchObject({ whenMs, localLabel: '11:00 AM Tue your time' });
+});
+
+test.each([
+  ['', '2026-03-20T10:00:00Z'],
+  ['San Francisco', '2026-03-20T18:00:00Z'],
+  ['Tokyo', '2026-03-20T02:00:00Z'],
+])('for somebody in "%s" nothing is suggested before the campaign begins', (location, expected) => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const { whenMs } = defaultSendTime(location, Date.parse('2026-03-02T12:00:00Z'), {
+    startDate: '2026-03-20',
+  });
+  expect(new Date(whenMs).toISOString()).toBe(expected.replace('Z', '.000Z'));
+});
