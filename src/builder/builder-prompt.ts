@@ -143,10 +143,7 @@ function schemaFor(platform: string | undefined): string {
     // Those of other kinds are worked out together with the voice.
     if (settings && name === 'keywords' && platform !== 'facebook') return [];
     if (name === 'platform' && settings) return [`  "platform": "${platform}"`];
-    const tones = name === 'replyTone' && settings?.replyTone?.ask?.cards;
-    return [
-      `  "${name}": ${tones ? JSON.stringify(tones.map((tone) => tone.value).join('|')) : settings ? value.replace(ONLY_FOR, '') : value}`,
-    ];
+    return [`  "${name}": ${settings ? value.replace(ONLY_FOR, '') : value}`];
   });
   return `{\n${lines.join(',\n')}\n}`;
 }

@@ -1,6 +1,14 @@
 // Agents written by earlier versions, brought up to date. Each rule changes a record at most once.
 
-import { type Agent, normHandle, settingsReadImages } from '../shared/shared.ts';
+import {
+  type AccountSettings,
+  type Agent,
+  normHandle,
+  platformFacts,
+  SETTINGS,
+  type SettingFacts,
+  settingsReadImages,
+} from '../shared/shared.ts';
 
 type Stored = Record<string, unknown>;
 
@@ -41,15 +49,29 @@ export function upgradeAgents(agents: Agent[]): { agents: Agent[]; changed: bool
 
 /** The same record when nothing was missing. */
 function fillIn(agent: Agent): Agent {
-  const wanted = REPLYING.has(agent.platform)
-    ? replyDefaults(agent)
-    : agent.platform === 'reddit-post'
-      ? redditPostRules(agent)
-      : agent.platform === 'email-outreach'
-        ? { isOutreachProfile: true, schedulerOn: false }
-        : {};
+  const { account } = platformFacts(agent.platform) ?? {};
+  const known = account && accountIn(agent, account.setting);
+  const wanted: Partial<Agent> = { ...known, ...rulesOf(agent) };
   const stale = Object.entries(wanted).some(([name, value]) => agent[name] !== value);
   return stale ? { ...agent, ...wanted } : agent;
+}
+
+/** People pasted the address of their profile, and such an agent never knew whose it was. */
+function accountIn(agent: Agent, setting: keyof AccountSettings): Partial<Agent> {
+  const stored = agent[setting];
+  if (typeof stored !== 'string' || !stored.includes('/')) return {};
+  const settings: Partial<Record<string, SettingFacts>> = SETTINGS[agent.platform];
+  return { [setting]: settings[setting]?.clean?.(stored) || stored };
+}
+
+function rulesOf(agent: Agent): Partial<Agent> {
+  // In an unfinished set-up nobody was asked yet, and what is stored would answer in their place.
+  if (REPLYING.has(agent.platform)) return agent.isDraft ? {} : replyDefaults(agent);
+  return agent.platform === 'reddit-post'
+    ? redditPostRules(agent)
+    : agent.platform === 'email-outreach'
+      ? { isOutreachProfile: true, schedulerOn: false }
+      : {};
 }
 
 function replyDefaults(agent: Agent): Partial<Agent> {

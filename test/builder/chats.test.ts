@@ -76,7 +76,7 @@ test.each([
 test('the model is asked for what the picked kind of agent has, and for nothing else', async () => {
   const { asked } = await interview('Hi!', { platform: 'reddit-reply' });
   expect(asked.system).toContain('"redditUsername": "the user\'s Reddit username, without u/"');
-  expect(asked.system).toContain('"replyTone": "helpful|curious|dry-witty|direct"');
+  expect(asked.system).toContain('"replyTone": "helpful|dry-witty|enthusiastic|skeptical|professional"');
   expect(asked.system).toContain('you must ask which subreddits to watch');
   expect(asked.system).not.toMatch(/hashtags|Premium|GitHub|icpDescription|Facebook/);
   const open = await interview('Hi!', {});

@@ -91,7 +91,7 @@ test('on X a trial looks for the keywords alone, and says when nobody is logged 
   const late = { ...ob, keywords: ['nothing', 'nobody at all', 'nowhere', 'never', 'register'] };
   expect(await ask('find-trial-tweet', late)).toMatchObject({ ok: true, tweet: { author: 'otto' } });
   x.x.logOut();
-  expect(await ask('find-trial-tweet', ob)).toEqual({ ok: false, error: 'Not logged in to X' });
+  expect(await ask('find-trial-tweet', ob)).toMatchObject({ ok: false, error: 'Not logged in to X' });
   await x.logIn();
 });
 

@@ -137,10 +137,39 @@ describe('the company', () => {
     await page.click('.chat-card .button');
     const [asked] = await page.called('generatePersona');
     expect(asked).toMatchObject({ name: DRAFT.personaName, bio: DRAFT.personaBio });
+    await page.close();
+
+    await open(known);
+    await page.reads('#ai-site-result footer', /^Saved from your last agent/);
+    await page.click('#ai-next-site');
+    await page.click('#ai-goal-find-prospects');
+    await page.click('#ai-next-goal');
+    await page.click('#ai-next-skill');
+    await say('ada');
+    await page.click('.chat-card .button');
+    const [next] = await page.called('generatePersona');
+    expect(next, 'its next agent has a name of its own').toMatchObject({
+      name: DRAFT.personaName,
+      bio: 'Bakes',
+    });
   });
 });
 
 describe('the conversation', () => {
+  test('is not thrown away without a question', async () => {
+    await open();
+    await toChat();
+    await say('ada');
+    await shows('.chat-card');
+    await page.click('#btn-switch-manual');
+    await page.click('.modal .button:not(.danger)');
+    await page.click('#btn-back-to-agents');
+    await page.reads('.modal-body', /^Leave the setup\?/);
+    expect(page.count('openDashboard')).toBe(0);
+    await page.click('.modal .danger');
+    await page.called('openDashboard');
+  });
+
   test('that leads nowhere keeps nobody', async () => {
     await open({ agentBuilderChat: () => ({ ...asks, reply: '' }) });
     await toChat();
@@ -434,6 +463,36 @@ describe('the trial', () => {
     late.resolve({ reply: 'Too late.' });
     await page.click('#btn-launch:enabled');
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ trialSkipped: true });
+  });
+
+  test('approves nothing that the site would not take', async () => {
+    const long = 'x'.repeat(403);
+    await open({
+      agentBuilderChat: ({ history }) =>
+        history.length === 0 ? asks : proposes({ ...DRAFT, twitterHandle: 'ada' }),
+      generatePersona: { ...voice, topics: ['tea', 'milk', 'sugar'] },
+      openBrowserForLogin: { ok: true, error: null },
+      generateTrialPost: { tweet: long, topic: 'tea', options: [long] },
+    });
+    await toReview('twitter-post');
+    await page.click('#ai-confirm-review');
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+    await page.reads('#trial-draft .state', /Too long for X.*403 \/ 280 chars/s);
+    await shows('#btn-approve:disabled');
+    await page.click('#btn-edit');
+    await replace('#trial-edit', 'Short.');
+    await page.click('#btn-approve:enabled');
+    await shows('#btn-execute-trial');
+  });
+
+  test('sends whoever has another account to where it stands', async () => {
+    const error = 'Reddit is logged in as "eve", but this agent writes as "ada".';
+    await toTrial({ findTrialRedditPost: { ok: false, error, code: 'other-account' } });
+    await page.reads('#trial-finding-text', error);
+    expect(await page.page.$('#btn-search-again')).toBeNull();
+    await page.click('#btn-change-account');
+    await shows('#ai-review-content');
   });
 
   test('tells a search in vain from one that failed', async () => {

@@ -387,7 +387,8 @@ describe('what is stored, and when', () => {
   });
 
   test('another skill begins with a mode and limits of its own', async () => {
-    await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona });
+    const lists = { topics: ['bread'], keywords: ['dough'] };
+    await open({ platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona, ...lists });
     for (const step of [1, 2]) await page.click(`#next-${step}`);
     await page.page.type('#ob-rd-post-subreddits', 'r/SaaS');
     const stored = async () => (await page.called('saveOnboardingConfig')).at(-1);
@@ -435,12 +436,24 @@ describe('what is stored, and when', () => {
       platform: 'reddit-reply',
       onboardingComplete: false,
       generatedPersona: 'x',
+      keywords: ['dough'],
       personaName: 'A',
     });
     await page.click('#next-1');
     await page.page.type('#ob-bio', 'B');
     await page.click('#next-2');
     await page.reads('#rd-comment-limit-val', '5');
+  });
+
+  test('a set-up that was left before its suggestions came gets them, and keeps its voice', async () => {
+    await open({ platform: 'threads-post', onboardingComplete: false, isDraft: true, ...persona });
+    await page.click('#next-1');
+    await page.click('#next-2');
+    await page.reads('#next-2', 'Looks good, continue →');
+    expect(await typed('#persona-preview')).toBe('Plain words.');
+    await page.click('#next-2');
+    await page.page.waitForSelector('#th-topics-list li');
+    expect(page.count('generatePersona')).toBe(1);
   });
 });
 

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { effectiveLength, platformCharLimit } from '../../src/pages/kit/text-length.ts';
 import { isHumanInLoop, normalizeFilter, partitionAgents } from '../../src/pages/main/agent-groups.ts';
 import {
   agentsSummary,
@@ -7,7 +8,6 @@ import {
   listed,
   liveLine,
 } from '../../src/pages/main/sidebar-model.ts';
-import { effectiveLength, platformCharLimit } from '../../src/pages/main/text-length.ts';
 import { agent } from './agents.ts';
 
 test('unfinished agents are listed last, the business profile not at all, and each is named by what there is', () => {

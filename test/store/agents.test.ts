@@ -93,6 +93,11 @@ test.each([
     },
   ],
   [
+    'a pasted profile becomes the account that it names',
+    agent('a', 'twitter-post', { twitterHandle: 'https://x.com/Ada?s=20' }),
+    { twitterHandle: 'Ada' },
+  ],
+  [
     'slower settings of a Reddit post agent stay',
     agent('a', 'reddit-post', { postFreqHrs: 168, redditPostCooldownDays: 30 }),
     { postFreqHrs: 168, redditPostCooldownDays: 30 },
@@ -110,6 +115,13 @@ test.each([
   const written = statSync(path('config.json'), { bigint: true });
   expect(store.loadAgents()).toMatchObject([expected]);
   expect(statSync(path('config.json'), { bigint: true })).toEqual(written);
+});
+
+test('nobody answers for a user who is still setting an agent up', () => {
+  const { store, put } = temporaryStore();
+  const draft = agent('a', 'reddit-reply', { isDraft: true });
+  put('config.json', { version: 2, agents: [draft] });
+  expect(store.loadAgents()).toEqual([draft]);
 });
 
 test('agents that cannot be written back are there all the same, and written later', () => {

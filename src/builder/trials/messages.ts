@@ -8,14 +8,13 @@ import {
   answerTo,
   type DmKey,
   type Handlers,
-  messageOf,
   normHandle,
   type OnboardingConfig,
   type OutreachMessage,
   type PayloadOf,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { TrialDesk } from './trial-desk.ts';
+import { refusalOf, type TrialDesk } from './trial-desk.ts';
 
 export interface MessageTrialServices {
   outreach: Pick<Outreach, 'getMessage' | 'listMessages' | 'updateDraft' | 'setReviewed'>;
@@ -85,7 +84,7 @@ export function messageTrial(trial: TrialDesk, host: Host, { outreach }: Message
         host.trackEvent('dm_trial_prospect_found', { score, dm_open });
         return { ok: true, message };
       } catch (error) {
-        return { ok: false, error: messageOf(error) };
+        return refusalOf(error);
       }
     },
 

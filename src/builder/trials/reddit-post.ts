@@ -17,6 +17,7 @@ import {
   type PendingDraft,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
+import { refusalOf } from './trial-desk.ts';
 
 export interface RedditPostTrialServices {
   modules: AgentModules;
@@ -43,7 +44,7 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
         return await run(agent, say);
       } catch (error) {
         say('warn', `Reddit Post trial failed: ${messageOf(error)}`);
-        return { ok: false, error: messageOf(error) };
+        return refusalOf(error);
       }
     },
   };

@@ -24,7 +24,7 @@ import {
   type PlatformKey,
   withoutEmpty,
 } from '../../shared/shared.ts';
-import { platformLogins } from '../../sites/sites.ts';
+import { platformLogins, SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 
 export interface TrialServices {
@@ -48,7 +48,18 @@ export interface Search {
   onlyLatest?: string;
 }
 
-type Refused = { ok: false; error: string };
+interface Refused {
+  ok: false;
+  error: string;
+  /** Why, in a word, such as `other-account`. */
+  code?: string;
+}
+
+export const refusalOf = (error: unknown): Refused => ({
+  ok: false,
+  error: messageOf(error),
+  ...(error instanceof SendError && { code: error.code }),
+});
 
 export interface TrialDesk {
   find(
@@ -154,8 +165,10 @@ export function createTrialDesk(
     );
     // Also a text that stands there is looked for when it is asked for again: the answer may have been lost.
     if (!result.ok && !result.mayBeOut) attempts.delete(key);
-    if (!result.ok)
-      return { ok: false as const, error: result.error || result.reason || 'Could not publish.' };
+    if (!result.ok) {
+      const { error, reason: code } = result;
+      return { ok: false as const, error: error || code || 'Could not publish.', code };
+    }
     if (isSaved)
       enterTrial(agent, {
         ...item,
@@ -226,7 +239,7 @@ export function createTrialDesk(
         if (target) return { ok: true, target };
         return { ok: false, error: isLoggedOut ? askForLogin(kind) : nothing };
       } catch (error) {
-        return { ok: false, error: messageOf(error) };
+        return refusalOf(error);
       }
     },
 
@@ -255,7 +268,7 @@ export function createTrialDesk(
       const stored = agentId ? findAgent(store, agentId) : undefined;
       const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
       const work = publish(agent, stored !== undefined, { id: idOf(agent, text), ...text }, key)
-        .catch((error) => ({ ok: false as const, error: messageOf(error) }))
+        .catch(refusalOf)
         .finally(() => underWay.delete(key));
       underWay.set(key, work);
       return work;

@@ -7,8 +7,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type LiveAgent } from '../../shared/shared.ts';
-import { icon } from '../kit/kit.ts';
-import { effectiveLength, platformCharLimit } from './text-length.ts';
+import { effectiveLength, icon, platformCharLimit } from '../kit/kit.ts';
 import './text-editor.css';
 
 export interface TextEditorOptions {

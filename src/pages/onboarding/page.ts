@@ -39,6 +39,7 @@ import {
   takePath,
 } from './steps.ts';
 import { trialStep } from './trial/trial.ts';
+import { hasSuggestions } from './voice.ts';
 import './page.css';
 import './steps.css';
 import './ai/ai.css';
@@ -186,7 +187,7 @@ function begin(init: OnboardingInit): void {
   const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
     // It was stored after the conversation, and perhaps before its voice was there.
-    if (!generatedPersona) generate();
+    if (!generatedPersona || !hasSuggestions()) generate();
     skipInterview();
     takePath('ai', REVIEW);
   } else build(init.isNew ? 'ai' : 'manual');

@@ -6,7 +6,7 @@ import { textsOf } from './answers.ts';
 import { change, editor, hasNewVoice } from './editor.ts';
 import { questions } from './questions.ts';
 import { type Step, settle } from './steps.ts';
-import { workOutVoice } from './voice.ts';
+import { hasSuggestions, workOutVoice } from './voice.ts';
 
 let running: 'first' | 'again' | undefined;
 /** The voice was asked for once; from then on the user goes on with what there is. */
@@ -27,8 +27,8 @@ export function personaStep(redraw: () => void): Step {
   };
 }
 
-/** A voice taken over from the company is shown once it is known to fit. */
-const hasVoice = () => isAttempted || editor.voiceBefore !== '';
+/** A voice taken over from the company is shown once it is known to fit, also where the set-up was left before. */
+const hasVoice = () => isAttempted || (editor.voiceBefore !== '' && hasSuggestions());
 
 function label(): string {
   if (running === 'first') return 'Generating...';

@@ -1,7 +1,8 @@
 // The steps of the set-up at a glance, and the way back to the agents.
 
 import { html, nothing } from 'lit-html';
-import { appLogo, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
+import { appLogo, confirmDialog, icon, region, showSimpleToast, workButton } from '../kit/kit.ts';
+import { isUnheard } from './ai/interview.ts';
 import { build } from './build-mode.ts';
 import { persistOnboarding } from './saving.ts';
 import { allSteps, currentStep, goTo, isDone, isHeld } from './steps.ts';
@@ -14,7 +15,7 @@ export const sidebar = region(
     <footer>
       ${
         maySwitch()
-          ? html`<button type="button" class="button quiet" id="btn-switch-manual" @click=${() => build('manual')}>${icon('sliders')} Switch to manual setup</button>`
+          ? html`<button type="button" class="button quiet" id="btn-switch-manual" @click=${switchToManual}>${icon('sliders')} Switch to manual setup</button>`
           : nothing
       }
       <p class="hint">Setup takes about 5 minutes. You can always change these settings later.</p>
@@ -41,7 +42,14 @@ function row(label: string, number: number) {
   </li>`;
 }
 
+async function switchToManual(): Promise<void> {
+  const question = 'Switch to manual setup? Your answers to Tarvo AI are not carried over.';
+  if (!isUnheard() || (await confirmDialog(question, { danger: true, yes: 'Switch' }))) build('manual');
+}
+
 async function leave(): Promise<void> {
+  const question = 'Leave the setup? There is no agent yet, and your answers to Tarvo AI are not kept.';
+  if (isUnheard() && !(await confirmDialog(question, { danger: true, yes: 'Leave' }))) return;
   const isSaved = await persistOnboarding().then(
     () => true,
     () => false,

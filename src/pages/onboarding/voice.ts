@@ -1,6 +1,6 @@
 // The agent's voice, and what it may write about, worked out from the description of its company.
 
-import type { AgentConfigDraft } from '../../shared/shared.ts';
+import { type AgentConfigDraft, platformFacts, SETTINGS, type SettingFacts } from '../../shared/shared.ts';
 import { skillOf } from './answers.ts';
 import { adoptedCompany, personaStillApplies } from './company.ts';
 import { change, editor } from './editor.ts';
@@ -14,6 +14,20 @@ export interface VoiceWishes {
   isOver?(): boolean;
 }
 
+/** What the agent may write about or look for comes together with its voice. A finished one has what it has. */
+export function hasSuggestions({ agent } = editor): boolean {
+  const skill = skillOf(agent);
+  if (agent.onboardingComplete || platformFacts(skill)?.purpose === 'message') return true;
+  const settings: Partial<Record<string, SettingFacts>> = SETTINGS[skill];
+  const isMissing = (name: 'topics' | 'keywords') => settings[name]?.ask && !agent[name]?.length;
+  return !isMissing('topics') && !isMissing('keywords');
+}
+
+/** The voice of a set-up that was left belongs to the agent as long as nothing else is said of it. */
+const isResumed = () =>
+  editor.voiceBefore !== '' &&
+  !['personaName', 'personaBio', 'productDesc'].some((name) => editor.touched.has(name));
+
 /** Throws when there is no voice, neither a new one nor that of the company. */
 export async function workOutVoice({
   again = false,
@@ -24,7 +38,7 @@ export async function workOutVoice({
   const { personaName = '', personaBio = '', productDesc = '', scrapedSite = null } = agent;
   const platform = skillOf(agent);
   const wishes = { name: personaName, bio: personaBio, product: productDesc, scrapedSite, platform };
-  const keepsVoice = () => !again && personaStillApplies(adoptedCompany(), agent);
+  const keepsVoice = () => !again && (isResumed() || personaStillApplies(adoptedCompany(), agent));
   const answer = await tarvo.generatePersona(wishes).catch((error) => {
     if (keepsVoice()) return { persona: '', productDesc: '', topics: [], keywords: [] };
     throw error;

@@ -5,7 +5,7 @@
 import type { Need, Needs } from './needs.ts';
 
 /** The answer of a refusal that is expected: a sentence for the user, a code for the caller. */
-export type Refusal = { ok: false; error?: string; reason?: string };
+export type Refusal = { ok: false; error?: string; reason?: string; code?: string };
 
 /** The answer of most requests. `F` is what a refusal carries besides its text and code. */
 export type IpcResult<T = unknown, F = unknown> = ({ ok: true } & T) | (Refusal & Partial<F>);

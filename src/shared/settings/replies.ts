@@ -90,6 +90,30 @@ const TONES: Record<Tone, string> = {
   direct: 'Direct & opinionated',
 };
 
+export const FEED_TONES = {
+  'dry-witty': "Observational, occasionally dry-humored, says less when there's nothing real to add",
+  helpful: "Adds value, shares experience, doesn't lecture",
+  curious: 'Asks real follow-up questions, digs into nuance',
+  direct: 'Takes a clear stance, respectfully disagrees when warranted',
+};
+
+/** What the model proposes, and what can be chosen in its place while the agent is looked at. */
+export const PROPOSED_TONES: Card[] = [
+  { value: 'helpful', name: TONES.helpful, text: FEED_TONES.helpful },
+  { value: 'dry-witty', name: TONES['dry-witty'], text: FEED_TONES['dry-witty'] },
+  {
+    value: 'enthusiastic',
+    name: 'Enthusiastic',
+    text: 'Warm about one thing that deserves it, without hype',
+  },
+  {
+    value: 'skeptical',
+    name: 'Friendly skeptic',
+    text: 'Questions the weak point of a claim, never the person',
+  },
+  { value: 'professional', name: 'Professional', text: 'Precise, calm and brief, without jargon' },
+];
+
 /** The first one is what a new agent begins with. */
 export const tone = (id: string, label: string, texts: Partial<Record<Tone, string>>): Question => ({
   step: 'replies',
@@ -103,13 +127,6 @@ export const COMMENT_TONES = {
   curious: 'Asks a real follow-up question about something specific',
   'dry-witty': 'Sharp observation, occasional dry humor - never forced',
   direct: 'Takes a clear stance, engages with the idea head-on',
-};
-
-export const FEED_TONES = {
-  'dry-witty': "Observational, occasionally dry-humored, says less when there's nothing real to add",
-  helpful: "Adds value, shares experience, doesn't lecture",
-  curious: 'Asks real follow-up questions, digs into nuance',
-  direct: 'Takes a clear stance, respectfully disagrees when warranted',
 };
 
 export const OWN_REPLIES: Question = {

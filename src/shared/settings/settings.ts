@@ -35,6 +35,7 @@ export type {
   Skill,
   StepTexts,
 } from './question.ts';
+export { PROPOSED_TONES } from './replies.ts';
 export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 
 /** What a run reads as it stands on the agent. E-mail and LinkedIn sources have one name, but two meanings. */

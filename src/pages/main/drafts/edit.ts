@@ -2,10 +2,10 @@
 
 import { html } from 'lit-html';
 import { type LiveAgent, type PendingDraft, platformLabel } from '../../../shared/shared.ts';
+import { effectiveLength, platformCharLimit } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { effectiveLength, platformCharLimit } from '../text-length.ts';
 import { changeDraft, findDraft } from './book.ts';
 import type { Chosen } from './decisions.ts';
 import { COMMITMENT, feedbackContext, isOnOwnPost, personName, postAuthor, postText } from './subject.ts';

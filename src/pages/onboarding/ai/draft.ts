@@ -5,14 +5,14 @@ import { skillOf } from '../answers.ts';
 import { adoptedCompany } from '../company.ts';
 import { change, editor } from '../editor.ts';
 import { newAgentsModel } from '../model/model.ts';
-import { describedBy, settingsOf } from './proposal.ts';
+import { describedBy, namedBy, settingsOf } from './proposal.ts';
 
 /** Also without a proposal, when the model never came to one: the site and the earlier steps say something. */
 export function takeDraft(draft: AgentConfigDraft | null): void {
   const { agent } = editor;
   editor.isCommitted = true;
   change({
-    ...(!adoptedCompany() && describedBy(draft ?? {}, agent)),
+    ...(adoptedCompany() ? namedBy(draft ?? {}) : describedBy(draft ?? {}, agent)),
     ...settingsOf(draft ?? {}, agent, skillOf(agent)),
     ...(!agent.aiProvider && newAgentsModel()),
   });

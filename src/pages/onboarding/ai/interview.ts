@@ -44,6 +44,9 @@ export function interviewStep(redraw: () => void): Step {
   return step;
 }
 
+/** What was said there is kept by nobody before there is an agent. */
+export const isUnheard = (): boolean => answers() > 0 && !editor.isCommitted;
+
 const answers = () => chat?.getHistory().filter(({ role }) => role === 'user').length ?? 0;
 const isStuck = () => hasFailed || answers() >= PATIENCE;
 

@@ -3,6 +3,7 @@
 import {
   type AgentConfigDraft,
   type OnboardingConfig,
+  PROPOSED_TONES,
   platformFacts,
   readProposed,
   SETTINGS,
@@ -65,6 +66,11 @@ export function describedBy(draft: AgentConfigDraft, agent: OnboardingConfig): P
   return withoutEmptyTexts({ ...known, ...withoutEmptyTexts(Object.fromEntries(given)) });
 }
 
+/** One company has several agents, each with a name of its own. */
+export function namedBy({ personaName }: AgentConfigDraft): Partial<OnboardingConfig> {
+  return withoutEmptyTexts({ personaName: textOf(personaName) });
+}
+
 const withoutEmptyTexts = (texts: object) =>
   Object.fromEntries(Object.entries(texts).filter(([, text]) => text));
 
@@ -82,9 +88,13 @@ export function settingsOf(
   const changes: OnboardingConfig = {};
   for (const [name, value] of Object.entries(values)) {
     // The model tells what it has no answer for as well, and the set-up shows a choice where there are cards.
-    const cards = known[name]?.ask?.cards;
-    const isChoice = Array.isArray(value) || !cards || cards.some((card) => card.value === value);
-    if (value !== '' && !isNone(value) && isChoice) changes[name] = value;
+    const own = known[name]?.ask?.cards;
+    const cards = name === 'replyTone' && own ? [...PROPOSED_TONES, ...own] : own;
+    const taken =
+      cards && !Array.isArray(value)
+        ? cards.find((card) => card.value === String(value).toLowerCase())?.value
+        : value;
+    if (taken !== undefined && taken !== '' && !isNone(taken)) changes[name] = taken;
   }
   for (const [name, { nearest }] of Object.entries(refused)) {
     const isNumber = Number.parseFloat(textOf(draft[name as SettingName])) > 0;

@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import {
   type OnboardingConfig,
+  PROPOSED_TONES,
   platformChannel,
   platformFacts,
   SKILLS,
@@ -151,7 +152,17 @@ const TITLES: Partial<Record<SkillKey, Partial<Record<SettingName, string>>>> = 
 
 /** Every question that the set-up has for the kind, on whichever step. */
 export const askedOf = (agent: OnboardingConfig): Asked[] =>
-  (['persona', 'targeting', 'replies'] as const).flatMap((step) => questionsOf(agent, step));
+  (['persona', 'targeting', 'replies'] as const)
+    .flatMap((step) => questionsOf(agent, step))
+    .map((asked) => (asked.name === 'replyTone' ? withProposedTones(asked, agent) : asked));
+
+/** Besides the tone that the agent has from elsewhere. */
+function withProposedTones(asked: Asked, { replyTone }: OnboardingConfig): Asked {
+  const others = (asked.question.cards ?? []).filter(
+    ({ value }) => value === replyTone && !PROPOSED_TONES.some((tone) => tone.value === value),
+  );
+  return { ...asked, question: { ...asked.question, cards: [...PROPOSED_TONES, ...others] } };
+}
 
 export function cardsOf(agent: OnboardingConfig): Card[] {
   const skill = skillOf(agent);

@@ -2,14 +2,21 @@
 // new record, so no text ever stands under a post that it was not written for; late answers of an older one are
 // dropped.
 
-import { answerTo, type FeedbackAction, messageOf, type OneShotFlags } from '../../../shared/shared.ts';
+import {
+  answerTo,
+  type FeedbackAction,
+  type IpcResult,
+  messageOf,
+  type OneShotFlags,
+} from '../../../shared/shared.ts';
+import { effectiveLength, platformCharLimit } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { editor } from '../editor.ts';
 import { persistOnboarding } from '../saving.ts';
 import { posts } from './posts.ts';
 import { replies } from './replies.ts';
 import { reviewed } from './reviewed.ts';
-import { type Kind, Nudge, type Subject, type Written } from './subject.ts';
+import { type Kind, Nudge, OTHER_ACCOUNT, type Subject, type Written, WrongAccount } from './subject.ts';
 
 export interface Attempt {
   kind: Kind;
@@ -24,10 +31,12 @@ export interface Attempt {
   typed?: { text: string; title?: string };
   /** Why there is nothing, or nothing more. */
   problem?: string;
+  /** Trying again would not help. */
+  hasWrongAccount?: boolean;
   nudge?: Nudge;
   isApproved: boolean;
   /** Of what went out. */
-  result?: { ok: boolean; error?: string };
+  result?: IpcResult;
   /** The user can go on without it. */
   canSkip: boolean;
   isSkipped: boolean;
@@ -140,6 +149,7 @@ export async function beginTrial(): Promise<void> {
     own.canSkip = true;
     if (error instanceof Nudge) own.nudge = error;
     else own.problem = messageOf(error);
+    own.hasWrongAccount = error instanceof WrongAccount;
   }
   show();
 }
@@ -253,8 +263,16 @@ export async function saveEdit(): Promise<boolean> {
   return true;
 }
 
-export const mayBeApproved = ({ written, typed }: Attempt): boolean =>
-  (typed?.text ?? written?.text ?? '').trim() !== '';
+export const shownText = ({ written, typed }: Attempt): string => typed?.text ?? written?.text ?? '';
+
+/** The site would not take it. */
+export const isTooLong = (attempt: Attempt): boolean =>
+  effectiveLength(shownText(attempt), writer()) > (platformCharLimit(writer()) ?? Infinity);
+
+export const writer = () => ({ ...editor.agent, platform: skillOf(editor.agent) });
+
+export const mayBeApproved = (attempt: Attempt): boolean =>
+  shownText(attempt).trim() !== '' && !isTooLong(attempt);
 
 /** What stands in an open editor is what was approved. */
 export async function approve(): Promise<void> {
@@ -276,6 +294,7 @@ export async function publish(): Promise<void> {
   const request = own.subject?.publish?.(own.written.text);
   if (!request) return;
   own.result = await answerTo(request);
+  own.hasWrongAccount = !own.result.ok && own.result.code === OTHER_ACCOUNT;
   draw();
   persistOnboarding().catch(() => {}); // the same fields go out with the next one
   await new Promise((resolve) => setTimeout(resolve, RESULT_MS));

@@ -1,7 +1,7 @@
 // What the agent wrote, and what the user can do with it: nothing goes out that was not approved here.
 
 import { html, nothing } from 'lit-html';
-import { icon, storedLabel, workButton } from '../../kit/kit.ts';
+import { effectiveLength, icon, platformCharLimit, storedLabel, workButton } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 import {
   type Attempt,
@@ -10,11 +10,14 @@ import {
   choose,
   edit,
   findAnother,
+  isTooLong,
   mayBeApproved,
   publish,
   regenerate,
   saveEdit,
+  shownText,
   type,
+  writer,
 } from './attempt.ts';
 
 export function draftCard(attempt: Attempt) {
@@ -81,9 +84,11 @@ function textBox({ typed, written }: Attempt) {
   </div>`;
 }
 
-function status({ kind, phase, written, typed, isWriting, isApproved, problem, result, subject }: Attempt) {
-  const { length } = typed?.text ?? written?.text ?? '';
-  const size = length > 0 ? `${length}${kind.limit ? ` / ${kind.limit}` : ''} chars` : '';
+function status(attempt: Attempt) {
+  const { kind, phase, written, isWriting, isApproved, problem, result, subject } = attempt;
+  const length = effectiveLength(shownText(attempt), writer());
+  const limit = kind.limit === 'site' || isTooLong(attempt) ? platformCharLimit(writer()) : kind.limit;
+  const size = length > 0 ? `${length}${limit ? ` / ${limit}` : ''} chars` : '';
   const line = (tone: string, text: string) =>
     html`<p class="state" role="status"><i class="dot ${tone}"></i> <span id="trial-status">${text}</span> <span class="faint">${size}</span></p>`;
   if (phase === 'executing') {
@@ -95,6 +100,7 @@ function status({ kind, phase, written, typed, isWriting, isApproved, problem, r
   if (isWriting) return line('accent live', 'Generating...');
   if (problem) return line('bad', problem);
   if (!written?.text) return line('', 'Skipped');
+  if (isTooLong(attempt)) return line('bad', `Too long for ${kind.site}. Shorten it first.`);
   return line('good', isApproved ? 'Ready to publish' : 'Ready for review');
 }
 

@@ -4,13 +4,12 @@ import type { PlatformKey } from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
 import { type Kind, type Subject, sure, type Written } from './subject.ts';
 
-interface Posting extends Pick<Kind, 'namesModel'> {
+interface Posting extends Pick<Kind, 'namesModel' | 'limit'> {
   site: string;
   /** "an original tweet", "your tweet" and "tweet". */
   what: [some: string, yours: string, name: string];
   card: Kind['draft'];
   button: string;
-  limit?: number;
   write(): Promise<Written>;
   publish(text: string): ReturnType<NonNullable<Subject['publish']>>;
 }
@@ -44,7 +43,7 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
   'twitter-post': posting({
     site: 'X',
     button: 'Post on X →',
-    limit: 280,
+    limit: 'site',
     namesModel: true,
     what: ['an original tweet', 'your tweet', 'tweet'],
     card: { title: 'Your tweet', hint: 'new original tweet', badge: 'Original Post' },

@@ -196,7 +196,7 @@ export const replies: Partial<Record<PlatformKey, Kind>> = {
   'twitter-reply': replying('X', {
     intro: 'Your agent opens the browser, finds a real tweet, and generates a reply.',
     searching: 'Opening browser and searching for a tweet...',
-    limit: 280,
+    limit: 'site',
     begin: onX,
     namesModel: true,
   }),

@@ -1,11 +1,12 @@
 // The try as the user sees it: the agents' browser, and beside it a column that reads like the thread.
 
 import { html, nothing } from 'lit-html';
+import { platformFacts } from '../../../shared/shared.ts';
 import { icon, openOutside, platformTile } from '../../kit/kit.ts';
-import { skillOf } from '../answers.ts';
+import { questionsOf, skillOf } from '../answers.ts';
 import { browserFrame } from '../browser-frame.ts';
 import { editor } from '../editor.ts';
-import { allSteps, goTo, isDone } from '../steps.ts';
+import { allSteps, goTo, isDone, type Step } from '../steps.ts';
 import { type Attempt, beginTrial, findAnother, isLive, isTeaching, setTeaching } from './attempt.ts';
 import { draftCard } from './draft-card.ts';
 import { trialLog } from './log.ts';
@@ -61,7 +62,17 @@ function changeSearch(): void {
   goTo(review || first || steps.findIndex(({ asks }) => asks === 'replies') + 1);
 }
 
-function finding({ kind, nudge, problem }: Attempt) {
+const changingAccount = html`<button type="button" class="button" id="btn-change-account" @click=${changeAccount}>Change the agent's account</button>`;
+
+/** To where its name stands. */
+function changeAccount(): void {
+  const { setting } = platformFacts(skillOf(editor.agent))?.account ?? {};
+  const holds = ({ key, asks }: Step) =>
+    key === 'review' || (asks && questionsOf(editor.agent, asks).some(({ name }) => name === setting));
+  goTo(allSteps().findIndex(holds) + 1);
+}
+
+function finding({ kind, nudge, problem, hasWrongAccount }: Attempt) {
   if (nudge) {
     return html`<section class="outcome" id="trial-nudge" role="status">
       <h2>${nudge.title}</h2>
@@ -72,7 +83,7 @@ function finding({ kind, nudge, problem }: Attempt) {
   if (problem) {
     return html`<section class="outcome" role="alert">
       <p class="remark bad" id="trial-finding-text">${icon('warn')} ${problem.replace(OTHER_STEP, '')}</p>
-      ${retrying('Try again', kind)}
+      ${hasWrongAccount ? changingAccount : retrying('Try again', kind)}
     </section>`;
   }
   return html`<p class="remark" role="status"><span class="spinner"></span><span id="trial-finding-text">${kind.searching}</span></p>
@@ -119,13 +130,13 @@ const POST_WAITS =
 const MESSAGE_WAITS = 'New drafts land in the Actions tab for review. You always choose when to send.';
 
 /** Above the schedule: what became of the try. */
-export function outcome({ kind, subject, written, result, isSkipped, isApproved }: Attempt) {
+export function outcome({ kind, subject, written, result, isSkipped, isApproved, hasWrongAccount }: Attempt) {
   const { where = '' } = subject?.found ?? {};
   if (isSkipped || !written) return nothing;
   if (result && !result.ok) {
     return html`<p class="banner bad" role="alert">
       <span id="trial-failed">${kind.publishing?.failed}: ${result.error}</span>
-      <button type="button" class="button small" id="btn-try-again" @click=${beginTrial}>Try another post</button>
+      ${hasWrongAccount ? changingAccount : html`<button type="button" class="button small" id="btn-try-again" @click=${beginTrial}>Try another post</button>`}
     </p>`;
   }
   if (!isApproved) return nothing;

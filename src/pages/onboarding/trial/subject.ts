@@ -1,7 +1,7 @@
 // What a trial of any kind of agent is about. A kind says what it looks for and what its requests hold; the stage
 // does the rest.
 
-import type { IpcResult } from '../../../shared/shared.ts';
+import type { IpcResult, Refusal } from '../../../shared/shared.ts';
 
 export interface Kind {
   /** As its users call it. */
@@ -11,8 +11,8 @@ export interface Kind {
   /** It looks around in the browser, which is worth watching; others only think. */
   isLive: boolean;
   draft: { title: string; hint?: string; badge: string };
-  /** Characters that the site takes. */
-  limit?: number;
+  /** Characters that a text of this kind should have at most; `site`: as many as the site takes. */
+  limit?: number | 'site';
   /** On the button that saves the agent, when something of it waits for the user. */
   launch?: string;
   /** The card names the model that wrote it. */
@@ -79,10 +79,17 @@ export class Nudge extends Error {
   }
 }
 
+/** The site is logged in as somebody else than the agent's settings say. */
+export const OTHER_ACCOUNT = 'other-account';
+
+export class WrongAccount extends Error {}
+
 export function sure<Answer extends { ok: boolean }>(
   answer: Answer,
   otherwise = 'Something went wrong.',
 ): Extract<Answer, { ok: true }> {
   if (answer.ok) return answer as Extract<Answer, { ok: true }>;
-  throw new Error((answer as { error?: string }).error || otherwise);
+  const { error, code } = answer as Refusal;
+  if (code === OTHER_ACCOUNT) throw new WrongAccount(error);
+  throw new Error(error || otherwise);
 }

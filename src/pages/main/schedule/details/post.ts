@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type DraftType, platformLabel } from '../../../../shared/shared.ts';
-import { momentLabel, type Overlay, workButton } from '../../../kit/kit.ts';
+import { momentLabel, type Overlay, platformCharLimit, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
   primeLearningMode,
@@ -12,7 +12,6 @@ import {
 } from '../../learnings/learnings.ts';
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
-import { platformCharLimit } from '../../text-length.ts';
 import { calRefreshAll } from '../feed.ts';
 import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
