@@ -88,6 +88,27 @@ test('watched people come first, and only their fresh posts count', async () => 
   expect(written()).toEqual([{ text: TEXT, parent: fresh.id }]);
 });
 
+test('a model that is away costs no post', async () => {
+  const agent = instagramAgent(setup);
+  const { posts: ranking, comment } = agent.answers;
+  const [mila] = posts;
+  for (const failing of [
+    { posts: new Error('No memory left.') },
+    { posts: 'Sure!' },
+    { comment: new Error('Bye.') },
+  ]) {
+    Object.assign(agent.answers, { posts: ranking, comment, ...failing });
+    await agent.run(true);
+    expect(agent.state()).toMatchObject({ evaluatedPostIds: {}, commentCount: 0, quietUntil: 0 });
+    agent.change(({ profileWatchlist }) => {
+      for (const profile of Object.values(profileWatchlist)) profile.nextCheckAt = new Date(0).toISOString();
+    });
+  }
+  Object.assign(agent.answers, { posts: ranking, comment });
+  await agent.run(true);
+  expect(written()).toContainEqual({ text: TEXT, parent: mila.id });
+});
+
 test('who does not fit, is private or talks to the model is left alone', async () => {
   setup.instagram.posts.length = 0;
   setup.instagram.write(`

@@ -22,13 +22,18 @@ import { writeComment } from './writing.ts';
 
 const BETWEEN_MS = 30_000;
 
-/** Whether a comment stands below the post now. */
-export async function answer(work: InstagramWork, pages: Pages, candidate: Candidate): Promise<boolean> {
+/** Whether a comment stands below the post now; `stop` when the model is away, and none would. */
+export async function answer(
+  work: InstagramWork,
+  pages: Pages,
+  candidate: Candidate,
+): Promise<boolean | 'stop'> {
   const { id, url, author, hashtag } = candidate;
   // Before the post counts as tried.
   await confirmAccount(work, 'instagram', work.config.instagramHandle);
-  const [picked] = await pickBestPosts(work, [candidate], 1);
-  if (!picked) {
+  const picks = await pickBestPosts(work, [candidate], 1);
+  if (!picks) return 'stop';
+  if (picks.length === 0) {
     setAside(work, id);
     return false;
   }
@@ -37,6 +42,7 @@ export async function answer(work: InstagramWork, pages: Pages, candidate: Candi
   if (image === 'no-pages') return false;
   if (image) say(work, 'Captured post image for vision');
   const text = await write(work, { ...candidate, image });
+  if (text === undefined) return 'stop';
   if (!text) {
     changeState(work.stateFile, (state) => enterToday(state, id));
     return false;
@@ -60,8 +66,8 @@ async function capture(
   return capturePostImage(page, { url, selector: instagram.postElement }, config);
 }
 
-/** Empty when nothing good came out of it. */
-async function write(work: InstagramWork, occasion: Candidate): Promise<string> {
+/** Empty when nothing good came out of it; undefined when the model does not answer. */
+async function write(work: InstagramWork, occasion: Candidate): Promise<string | undefined> {
   try {
     const text = await writeComment(work, occasion);
     if (text) return text;
@@ -73,7 +79,7 @@ async function write(work: InstagramWork, occasion: Candidate): Promise<string> 
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     say(work, `Supervisor error: ${messageOf(error)}`, 'warn');
-    return '';
+    return undefined;
   }
 }
 

@@ -47,15 +47,18 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
     endQuietTime(stateFile);
   }
   let written = 0;
+  let isModelAway = false;
   const isDone = () => written >= commentsPerCycle || loadState(stateFile).commentCount >= commentLimitPerDay;
-  const isOver = () => isDone() || config.shouldStop?.() === true;
+  const isOver = () => isModelAway || isDone() || config.shouldStop?.() === true;
   try {
     const { needsLogin, blocked } = await discoverCandidates(work, {
       pages,
       most: commentsPerCycle + 2,
       isOver,
       async onCandidate(candidate) {
-        if (isOver() || !(await answer(work, pages, candidate))) return;
+        const outcome = !isOver() && (await answer(work, pages, candidate));
+        isModelAway ||= outcome === 'stop';
+        if (outcome !== true) return;
         written++;
         if (isOver()) return;
         say(work, 'Waiting 30s between comments...');
@@ -63,7 +66,7 @@ async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<
       },
     });
     if (needsLogin) emit('status', 'needs-login');
-    const isInVain = written === 0 && !blocked && !config.shouldStop?.();
+    const isInVain = written === 0 && !blocked && !isModelAway && !config.shouldStop?.();
     (isInVain ? beginQuietTime : endQuietTime)(stateFile);
     const { commentCount } = loadState(stateFile);
     say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);

@@ -32,7 +32,9 @@ export async function findTarget(work: InstagramWork): Promise<Target | undefine
     say(work, 'No candidate posts found — nothing to select.');
     return undefined;
   }
-  const [best] = await pickBestPosts(work, candidates);
+  const picks = await pickBestPosts(work, candidates);
+  if (!picks) return undefined;
+  const [best] = picks;
   if (!best) {
     say(work, 'AI judged none on-topic — no post selected.');
     return undefined;

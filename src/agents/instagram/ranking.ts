@@ -11,12 +11,12 @@ interface Ranked extends Candidate {
   reason: string;
 }
 
-/** At most `most`, best first, and one of each author. */
+/** At most `most`, best first, and one of each author; undefined when the model gives no judgement. */
 export async function pickBestPosts(
   work: InstagramWork,
   candidates: Candidate[],
   most = 3,
-): Promise<Candidate[]> {
+): Promise<Candidate[] | undefined> {
   if (candidates.length === 0) return [];
   const { chat, config } = work;
   const business = config.productDesc || config.personaBio || '';
@@ -29,7 +29,9 @@ export async function pickBestPosts(
   }
   try {
     const answer = await chat(question(config, business, candidates), config, tokensFor(candidates.length));
-    const ranked = rank(readRows(answer) ?? [], candidates);
+    const rows = readRows(answer);
+    if (!rows) throw new Error('It gave no ranking.');
+    const ranked = rank(rows, candidates);
     const picks = choose(ranked).slice(0, most);
     for (const { author, fit, reason, profile } of ranked) {
       const needed = postOpportunityThreshold(profile);
@@ -40,7 +42,7 @@ export async function pickBestPosts(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     say(work, `🧠 AI selection failed (${messageOf(error)}) — skipping to stay safe.`, 'warn');
-    return [];
+    return undefined;
   }
 }
 
