@@ -2,7 +2,7 @@
 // Outreach tab puts the parts where it wants them:
 //
 //   showEmailAgent(), showCampaign(id)   choose what all of them are about
-//   html`${emailTools()} ${inboxNotice()} ${emailOverview()} ${emailQueue()}`
+//   html`${emailTools()} ${inboxNotice()} ${sendingLine()} ${emailOverview()} ${emailQueue()}`
 
 import { html } from 'lit-html';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
@@ -11,7 +11,7 @@ import { openCounts } from './order.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
 import { emailList, startRows } from './rows.ts';
-import { sendingLine, startSending } from './sending.ts';
+import { startSending } from './sending.ts';
 import { emailBar, emailTools, inboxNotice } from './tools.ts';
 import { startWaiting } from './waiting.ts';
 import './emails.css';
@@ -32,13 +32,14 @@ export {
   showCampaign,
   showEmailAgent,
 } from './refresh.ts';
+export { sendingLine } from './sending.ts';
 export { fmtEoDay, fmtEoWhen } from './times.ts';
 export { emailTools, inboxNotice } from './tools.ts';
 export { emailSource } from './waiting.ts';
 
 /** The review queue of what is shown. */
 export function emailQueue() {
-  return html`${sendingLine()} ${emailBar()} ${emailList()}`;
+  return html`${emailBar()} ${emailList()}`;
 }
 
 export function startEmails(): void {

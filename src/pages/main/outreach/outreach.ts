@@ -11,6 +11,7 @@ import {
   emailTools,
   inboxNotice,
   onEmailsChange,
+  sendingLine,
   showCampaign,
   showEmailAgent,
 } from '../emails/emails.ts';
@@ -57,7 +58,7 @@ const workspace = region(() => {
       text: 'Campaign drafts will appear here after your Business Profile is ready.',
     });
   }
-  return html`${campaignBar()} ${inboxNotice()} ${view === 'overview' ? emailOverview() : emailQueue()}`;
+  return html`${campaignBar()} ${inboxNotice()} ${sendingLine()} ${view === 'overview' ? emailOverview() : emailQueue()}`;
 });
 
 const campaignBar = region(() => {
