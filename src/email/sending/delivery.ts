@@ -9,7 +9,6 @@ import {
   type StoredEmailAccount,
   UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
-import type { HeldBack } from './held-back.ts';
 import type { InboxSide } from './inbox-side.ts';
 import { composeLetter, type Letter, writeLetter } from './letter.ts';
 import { isMailboxFault, type MailboxCheck } from './mailbox-check.ts';
@@ -38,7 +37,8 @@ export interface DeliveryServices {
   db: EmailStore;
   inbox: Pick<InboxSide, 'checkSend' | 'gmail'>;
   check: MailboxCheck;
-  heldBack: HeldBack;
+  /** Why it must not leave, as things stand now. */
+  heldBack(message: AddressedEmail): string | undefined;
   /** The longest that a submission may take. */
   ceilingMs?: number;
 }

@@ -1,30 +1,34 @@
-// What forbids an e-mail to leave, whoever gets it: nobody is signed in who could stop it, or the user has paused what
-// goes out by itself. It is asked once more right before the text leaves.
+// What forbids an e-mail to leave beside the answers of its recipient: nobody is signed in who could stop it, the user
+// has paused what goes out by itself, or an earlier one may be out. It is asked again right before the text leaves.
 
 import { AGENT_PAUSED, PAUSED, SIGNED_OUT } from '../../engine/engine.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import type { EmailMessage, EmailStore } from '../store/store.ts';
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface HoldingServices {
-  db: Pick<EmailStore, 'getCampaign'>;
+  db: Pick<EmailStore, 'getCampaign' | 'isDoubtfulElsewhere'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   isSignedOut(): boolean;
 }
 
-/** The reason as a sentence; undefined when it may go. */
-export type HeldBack = (
-  message: Pick<EmailMessage, 'agent_id' | 'campaign_id' | 'scheduled_at'>,
-) => string | undefined;
+/** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
+export type HeldBack = (message: AddressedEmail, isAsked?: boolean) => string | undefined;
 
 export function createHold({ store }: Host, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
-  return (message) => {
+  return (message, isAsked = false) => {
     if (isSignedOut()) return SIGNED_OUT;
-    // The user waits for those without a time.
-    if (!message.scheduled_at) return undefined;
+    const { email, campaign_id: campaignId } = message;
+    if (message.sequence_step === 0 && db.isDoubtfulElsewhere(email, campaignId)) return DOUBTFUL;
+    if (isAsked) return undefined;
     if (isPaused()) return PAUSED;
-    if (findAgent(store, message.agent_id)?.pausedAt) return AGENT_PAUSED;
-    const isActive = db.getCampaign(message.campaign_id)?.status === 'active';
+    const isPlanned = Boolean(message.scheduled_at);
+    if (findAgent(store, message.agent_id)?.pausedAt) return isPlanned ? AGENT_PAUSED : ONE_BY_ONE;
+    const isActive = !isPlanned || db.getCampaign(campaignId)?.status === 'active';
     return isActive ? undefined : 'The campaign of this email is paused.';
   };
 }
+
+const DOUBTFUL =
+  'An email of another campaign may have reached this address. Check Sent mail, and release that one first.';
+const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

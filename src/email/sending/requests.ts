@@ -41,7 +41,7 @@ export function sendingRequests(host: Host, { db, queue }: SendingRequestService
       if (!found.ok) return found;
       const { status, scheduled_at: scheduledAt, email } = found.msg;
       if (!MAY_BE_SENT.includes(status)) return { ok: false, error: `Draft is ${status}` };
-      const entry = { agentId, messageId };
+      const entry = { agentId, messageId, isAsked: true };
       if (!queue.isInHand(messageId)) {
         if (scheduledAt) {
           db.clearSchedule(messageId);

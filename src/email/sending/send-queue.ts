@@ -15,6 +15,8 @@ import type { Sender } from './sender.ts';
 export interface Waiting {
   agentId: string;
   messageId: string;
+  /** The user has sent this very one, and waits for it. */
+  isAsked?: boolean;
 }
 
 export interface EmailQueueServices {
@@ -68,7 +70,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const [next] = queue.waiting();
     if (!next) return;
     const email = db.getMessage(next.messageId)?.email ?? undefined;
-    tell({ phase: 'waiting', ...next, email, waitMs, resumeAt: Date.now() + waitMs });
+    tell({ phase: 'waiting', ...idsOf(next), email, waitMs, resumeAt: Date.now() + waitMs });
   }
 
   /** Gives the pause after it. */
@@ -77,7 +79,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
-    const reason = heldBack(message);
+    const reason = heldBack(message, entry.isAsked);
     if (reason) {
       block([entry], reason);
       return 0;
@@ -126,7 +128,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       block(isInboxAway ? [entry, ...ofAccount()] : [entry], error);
       return;
     }
-    tell({ phase: 'failed', ...entry, email: message.email ?? undefined, error });
+    tell({ phase: 'failed', ...idsOf(entry), email: message.email ?? undefined, error });
     host.trackEvent('outreach_send_failed', {
       ...campaignOf(message),
       error_code: emailFailureCode(error),
@@ -138,7 +140,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   function block(entries: Waiting[], error: string): void {
-    for (const entry of entries) tell({ phase: 'blocked', ...entry, error });
+    for (const entry of entries) tell({ phase: 'blocked', ...idsOf(entry), error });
   }
 
   const accountOf = (messageId: string) => {
@@ -157,6 +159,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** False when it waits already or is being sent. */
     add(entry: Waiting): boolean {
       if (stoppedId === entry.messageId) stoppedId = undefined;
+      const waiting = queue.waiting().find(({ messageId }) => messageId === entry.messageId);
+      if (waiting && entry.isAsked) waiting.isAsked = true;
       return queue.add(entry);
     },
     tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
@@ -172,7 +176,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
-    stopped: (): string | undefined => (stoppedId ? 'Sending was stopped.' : undefined),
+    heldBack: (message: AddressedEmail): string | undefined =>
+      stoppedId ? 'Sending was stopped.' : heldBack(message, queue.inHand()?.isAsked),
     /** Pauses included. */
     isSending: () => isDraining,
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
@@ -182,6 +187,8 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
   };
 }
+
+const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 
 const loginOf = (account: StoredEmailAccount) =>
   JSON.stringify([account.smtp_host, account.smtp_port, account.secret_enc, account.verified_at]);

@@ -39,7 +39,7 @@ export function createSending(host: Host, options: SendingOptions) {
     ...options,
     mailboxes,
     check,
-    heldBack: (message) => queue.stopped() ?? heldBack(message),
+    heldBack: (message) => queue.heldBack(message),
   });
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {

@@ -46,6 +46,16 @@ export function createProtection({ getDb }: Connection) {
       return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime()) ?? null;
     },
 
+    /** Whether an e-mail of another campaign may have reached the address, which nobody has looked up yet. */
+    isDoubtfulElsewhere: (email: unknown, campaignId: string): boolean =>
+      getDb().get(
+        `SELECT 1 FROM email_reply_protection
+         WHERE email = ? AND campaign_id <> ? AND kind = 'held' AND reason = ?`,
+        normEmail(email),
+        campaignId,
+        UNCERTAIN_DELIVERY,
+      ) !== undefined,
+
     /** Gives the number of messages that it stopped. */
     recordReplyDecision: (decision: Decision): number => {
       const db = getDb();

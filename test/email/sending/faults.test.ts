@@ -39,7 +39,14 @@ test.each([
   server().office.afterDelivery = undefined;
   await ask('email-send-now', { agentId: 'a', messageId: id });
   expect(await outcome()).toEqual(['sending bo', `blocked bo ${HELD}`]);
+  // Another campaign would write the same person a first e-mail, too.
+  const other = draft(bo, { campaignId: db.createCampaign({ agentId: 'a', name: 'Cups' }) });
+  await ask('email-send-now', { agentId: 'a', messageId: other.id });
+  expect(await outcome()).toEqual([expect.stringContaining('may have reached this address')]);
   expect(await server().letters(bo)).toHaveLength(1);
+  db.releaseReplyHold(bo, campaignId);
+  await ask('email-send-now', { agentId: 'a', messageId: other.id });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
 test('a refused e-mail has not been sent, and can be sent again', async () => {

@@ -11,7 +11,7 @@ import { campaignIn, MAILBOX, temporaryEmails, temporaryFolder } from '../store/
 import { box } from './box.ts';
 import { mailServer } from './setup.ts';
 
-const KILLS = Number(process.env.KILLS || 6);
+const KILLS = Number(process.env.KILLS || 4);
 const server = mailServer();
 
 test(

@@ -190,6 +190,18 @@ test('planned e-mails go out when their time comes, and wait while anything forb
   );
 });
 
+test('a paused agent keeps what it wrote, but for the e-mail that the user sends', async () => {
+  const { mailbox, draft, ask, outcome, store } = senderAt(server());
+  mailbox();
+  store.saveAgents([{ ...agent, pausedAt: Date.now() }]);
+  const messageId = draft(person()).id;
+  await ask('email-approve', { agentId: 'a', messageId });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual([expect.stringContaining('blocked bo This agent is paused.')]);
+  await ask('email-send-now', { agentId: 'a', messageId });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('a planned e-mail at the daily cap keeps its time of day', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
