@@ -170,7 +170,9 @@ export function createMonitor({ store, readers }: MonitorServices) {
     /** Reads the inbox first, where there is one. One that takes long keeps its own e-mails back, but no others. */
     async beforeSend(message: AddressedEmail, { id }: StoredEmailAccount): Promise<SendCheck> {
       if (store.getAccount(id)?.inbox_enabled) {
-        await Promise.race([lookNow(id), pause(MAX_SYNC_AGE_MS, undefined, { ref: false })]);
+        const limit = new AbortController();
+        const late = pause(MAX_SYNC_AGE_MS, undefined, { signal: limit.signal });
+        await Promise.race([lookNow(id), late]).finally(() => limit.abort());
       }
       return checkSend(message, id);
     },

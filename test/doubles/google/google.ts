@@ -21,6 +21,8 @@ export interface GoogleDouble {
   requests: string[];
   /** Called before an answer: one of its own takes that one's place, and `cut` breaks the line. */
   trouble?: (path: string) => { status: number; body?: unknown } | 'cut' | undefined;
+  /** All that were given. */
+  tokens(): string[];
   /** No token that was given so far is worth anything; with `grant` no way to a new one either. */
   revoke(grant?: boolean): void;
   /** Changes before now are forgotten. */
@@ -154,6 +156,7 @@ export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDou
         1,
       );
     },
+    tokens: () => [...access, ...refresh],
     revoke(grant = false) {
       access.clear();
       if (grant) refresh.clear();

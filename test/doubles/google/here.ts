@@ -1,0 +1,13 @@
+// For a whole application whose user has a mailbox at Google's double, which `TARVO_TEST_GOOGLE` names:
+// `node --import ./test/doubles/google/here.ts src/shell/main.ts`.
+
+const here = process.env.TARVO_TEST_GOOGLE ?? '';
+const elsewhere = globalThis.fetch;
+
+globalThis.fetch = (address, options) => {
+  const url = String(address instanceof Request ? address.url : address);
+  return elsewhere(
+    url.replace(/^https:\/\/(?:accounts\.google|oauth2\.googleapis|gmail\.googleapis)\.com/, here),
+    options,
+  );
+};
