@@ -37,9 +37,12 @@ export async function startKeyring({ home, locked = false }: KeyringOptions = {}
   return {
     env: { ...env, DBUS_SESSION_BUS_ADDRESS: String(address).trim() },
     async close() {
-      const ended = once(session, 'exit');
-      session.stdin.end();
-      await ended;
+      // Ctrl+C in a terminal has ended it already.
+      if (session.exitCode === null && session.signalCode === null) {
+        const ended = once(session, 'exit');
+        session.stdin.end();
+        await ended;
+      }
       if (!home) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
