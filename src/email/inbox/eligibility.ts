@@ -1,6 +1,6 @@
 // Whether one e-mail may leave now, given what is known of its recipient and of the inbox that would hold an answer.
 
-import type { ReplyProtection } from '../../shared/shared.ts';
+import type { EmailAccount, ReplyProtection } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
 
 /** A refusal is no failed sending: the e-mail stays as it is. */
@@ -10,6 +10,15 @@ export type CheckedEmail = Pick<AddressedEmail, 'email' | 'campaign_id' | 'seque
 
 /** How long a look into the inbox counts. */
 export const MAX_SYNC_AGE_MS = 120_000;
+
+/** Whether an answer would be known. The next look, while it lasts, does not make the last one older. */
+export function isInboxRead(
+  { inbox_status: status, inbox_last_sync: lastSync }: Pick<EmailAccount, 'inbox_status' | 'inbox_last_sync'>,
+  now = Date.now(),
+): boolean {
+  const age = now - Date.parse(lastSync ?? '');
+  return (status === 'ready' || status === 'syncing') && age <= MAX_SYNC_AGE_MS;
+}
 
 export function eligibility(
   message: Pick<CheckedEmail, 'sequence_step' | 'scheduled_at'>,
@@ -26,7 +35,6 @@ export function eligibility(
       ? refuse('Connect the inbox before sending scheduled outreach or follow-ups.')
       : { ok: true };
   }
-  const age = now - Date.parse(account.inbox_last_sync ?? '');
-  if (account.inbox_status === 'ready' && age <= MAX_SYNC_AGE_MS) return { ok: true };
+  if (isInboxRead(account, now)) return { ok: true };
   return refuse(account.inbox_error || 'Checking missed replies. Sending waits for a successful inbox sync.');
 }

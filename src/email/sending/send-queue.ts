@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { createPacedQueue } from '../../engine/engine.ts';
 import { type EmailSendProgress, messageOf } from '../../shared/shared.ts';
 import { DAY, type Host, isoTime } from '../../store/store.ts';
+import { isInboxRead } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
 import type { HeldBack } from './held-back.ts';
@@ -124,7 +125,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       return;
     }
     if (result.protectionBlocked) {
-      const isInboxAway = account?.inbox_enabled && account.inbox_status !== 'ready';
+      const isInboxAway = account?.inbox_enabled && !isInboxRead(account);
       block(isInboxAway ? [entry, ...ofAccount()] : [entry], error);
       return;
     }

@@ -178,8 +178,9 @@ test('planned e-mails go out when their time comes, and wait while anything forb
     () => db.updateCampaign(campaignId, { status: 'active' }),
   );
   isHeldBy(
+    () => db.updateInboxAccount(account, { inbox_status: 'error' }),
+    // The next look has begun, and the last one still counts.
     () => db.updateInboxAccount(account, { inbox_status: 'syncing' }),
-    () => db.updateInboxAccount(account, { inbox_status: 'ready' }),
   );
   expect(tick()).toBe(true);
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
