@@ -209,6 +209,13 @@ test.each([
   ['Ask them first. (15 characters)', 'Ask them first.'],
   ['"Ask them first."\n\nCharacter count: 15', 'Ask them first.'],
   ['I got it down to 280 characters', 'I got it down to 280 characters'],
+  ['**Reply:** Ask them first. (Note: kept it short)', 'Ask them first.'],
+  ['Ask them first.\n\n---\nThis reply reacts to one detail of the post.', 'Ask them first.'],
+  ["Ask them first.\n\nLet me know if you'd like another tone!", 'Ask them first.'],
+  ['Note: the second invoice always comes late.', 'Note: the second invoice always comes late.'],
+  ['Let me know if you try it.', 'Let me know if you try it.'],
+  ['<think>Short.</think>Ask them first.<|im_end|>\n<|im_start|>user', 'Ask them first.'],
+  ['SKIP', ''],
   ['null', ''],
   ['[]', ''],
 ])('%s loses what the model put around it', (answer, text) => {

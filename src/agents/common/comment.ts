@@ -17,7 +17,8 @@ import {
   VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { CommonConfig, FacebookConfig, InstagramConfig } from '../../shared/shared.ts';
-import { introduction, plainText, writeInStyle } from './styled-text.ts';
+import { plainText } from './plain-text.ts';
+import { introduction, writeInStyle } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
 export interface CommentedPost {
@@ -50,7 +51,7 @@ export function writeComment(work: Writing<CommentConfig>, post: CommentedPost):
     // What talks to the model in a post does so in its picture, too.
     buildUserMessage(config, question, hasSecurityThreat(read) ? null : image),
   ];
-  return writeInStyle(work, messages, limits, plainText);
+  return writeInStyle(work, messages, limits, plainText, { answered: read });
 }
 
 function instructions(

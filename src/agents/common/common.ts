@@ -22,6 +22,7 @@ export {
 export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
+export { plainText } from './plain-text.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
 export { followRun } from './run.ts';
@@ -29,7 +30,7 @@ export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
-export { brokenRules, introduction, plainText, strangeParts, writeInStyle } from './styled-text.ts';
+export { brokenRules, introduction, strangeParts, writeInStyle } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { isTaken, oneOrNone } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';

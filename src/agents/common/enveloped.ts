@@ -6,7 +6,8 @@ import {
   type StyleLimits,
   styleRetryInstruction,
 } from '../../generation/generation.ts';
-import { brokenRules, plainText } from './styled-text.ts';
+import { plainText } from './plain-text.ts';
+import { brokenRules } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
 const FORM = 'Return ONLY the JSON object required above.';
@@ -24,9 +25,10 @@ export async function writeEnveloped(
   work: Writing<{ replyTone: string }>,
   messages: ChatMessage[],
   limits: StyleLimits,
+  answered: string,
 ): Promise<Enveloped> {
   const { chat, config } = work;
-  const check = brokenRules(work, messages, limits);
+  const check = brokenRules(work, messages, limits, { answered });
   const read = (answer: string): Enveloped => {
     const { reply, reason } = parseReplyEnvelope(answer);
     const text = plainText(reply);

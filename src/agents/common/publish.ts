@@ -53,7 +53,12 @@ export async function publishOnce<State extends AgentState>(
   const { text, firstAttemptAt, platform, account, changeState, enter, lastLook, send, find } = publishing;
   const violations = publishing.isReviewed
     ? []
-    : outgoingViolations(text, { allowed: [...ownTexts(work), ...(publishing.added ?? [])] });
+    : outgoingViolations(text, {
+        allowed: [...ownTexts(work), ...(publishing.added ?? [])],
+        // Whoever is named there was held against the post when the text was written.
+        answered: text,
+        hashtags: true,
+      });
   if (violations.length > 0) {
     return { ok: false, error: `Not sent: ${violations.join('; ')}.`, reason: 'held-back' };
   }

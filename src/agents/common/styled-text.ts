@@ -3,11 +3,8 @@
 import { ownTexts } from '../../engine/engine.ts';
 import {
   type ChatMessage,
-  isRefusal,
   outgoingViolations,
-  readJsonObject,
   type StyleLimits,
-  stripEmDashes,
   styleRetryInstruction,
   validateReplyStyle,
 } from '../../generation/generation.ts';
@@ -22,18 +19,18 @@ export function introduction({ name, bio }: ContextPersona): string {
 /**
  * Asks for a text, and once more when it breaks the rules; empty when it breaks them again. `read` gives
  * the text in an answer. Limits that the user wrote into the tone replace the given ones. Whoever steered
- * the model through a post gets nothing out: the text names no address and no account but those in the
- * user's settings and in `added`, which is what the application itself puts into it.
+ * the model through a post gets nothing out: the text names no address and no account but those that are `known`
+ * and in the user's settings.
  */
 export async function writeInStyle(
   work: Pick<Writing<{ replyTone: string }>, 'chat' | 'config' | 'persona' | 'emit'>,
   messages: ChatMessage[],
   limits: StyleLimits,
   read: (answer: string) => string,
-  added: string[] = [],
+  known: Known = {},
 ): Promise<string> {
   const { chat, config } = work;
-  const check = brokenRules(work, messages, limits, added);
+  const check = brokenRules(work, messages, limits, known);
 
   const first = await chat(messages, config);
   const text = read(first);
@@ -53,6 +50,16 @@ export async function writeInStyle(
   return check(rewritten).length === 0 ? rewritten : '';
 }
 
+/** What a text may name beside what stands in the user's settings. */
+export interface Known {
+  /** The application itself puts it into the text. */
+  added?: string[];
+  /** Who and what is answered. */
+  answered?: string;
+  /** The text was asked for with hashtags. */
+  hashtags?: true;
+}
+
 type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
 
 /**
@@ -63,11 +70,11 @@ export function brokenRules(
   work: Talking & { config: { replyTone: string } },
   messages: ChatMessage[],
   limits: StyleLimits,
-  added: string[] = [],
+  known: Known = {},
 ): (text: string) => string[] {
   return (text) => {
     const { violations, constraints } = validateReplyStyle(text, work.config.replyTone, limits);
-    return [...violations, ...strangeParts(work, messages, constraints, added)(text)];
+    return [...violations, ...strangeParts(work, messages, constraints, known)(text)];
   };
 }
 
@@ -76,44 +83,19 @@ export function strangeParts(
   work: Talking,
   messages: ChatMessage[],
   limits: StyleLimits = {},
-  added: string[] = [],
+  { added = [], answered, hashtags }: Known = {},
 ): (text: string) => string[] {
   const instructions = messages.find(({ role }) => role === 'system')?.content;
-  const rules = { allowed: [...ownTexts(work), ...added], instructions: String(instructions ?? ''), limits };
+  const rules = {
+    allowed: [...ownTexts(work), ...added],
+    instructions: String(instructions ?? ''),
+    limits,
+    answered,
+    hashtags,
+  };
   return (text) => {
     const strange = outgoingViolations(text, rules);
     if (strange.length > 0) say(work, `Held a draft back: ${strange.join('; ')}.`, 'warn');
     return strange;
   };
 }
-
-/**
- * Models announce their texts, wrap them in quotes, set words in bold, and write dashes where people write commas.
- * Empty when they decline to write.
- */
-export function plainText(answer: string): string {
-  const text = withoutFrame(answer)
-    .replace(/\*\*(.+?)\*\*/g, '$1')
-    .trim()
-    .replace(ANNOUNCED, '')
-    .replace(COUNTED, '');
-  return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
-}
-
-/** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */
-function withoutFrame(answer: string): string {
-  const text = answer.trim().replace(/^```\w*\s+|\s*```$/g, '');
-  if (!text.startsWith('{')) return text;
-  const value = Object.values(readJsonObject(text) ?? {}).find((part) => typeof part === 'string');
-  return value ?? '';
-}
-
-/** "Sure! Here's a short reply:", but not what people tell after "Here is the reply that I got:". */
-const ANNOUNCED =
-  /^((sure|certainly|of course|absolutely|okay|ok)\b[^\n:]{0,9}\bhere(['’]s| is)\b[^\n:]{0,60}|here(['’]s| is) (my|an?|your|the)( \w+){0,2} (reply|tweet|post|thread|comment|response|draft|version|message)( for you)?):\s+/i;
-
-/** They were asked to count, and tell the result after the last sentence. */
-const COUNTED = /(?<=[.!?"”])\s*(\(\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i;
-
-/** In quotes as a whole: a text may also begin or end with a word in quotes. */
-const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;

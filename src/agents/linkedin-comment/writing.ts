@@ -44,7 +44,7 @@ export async function writeComment(
     // What talks to the model in a post does so in its picture, too.
     buildUserMessage(config, question, hasSecurityThreat(post) ? null : image),
   ];
-  const comment = await writeEnveloped(work, messages, LIMITS);
+  const comment = await writeEnveloped(work, messages, LIMITS, post);
   if (!comment.text) return { text: '', reason: comment.reason };
   return comment.violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${comment.violations.join('; ')}` }

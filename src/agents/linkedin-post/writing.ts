@@ -37,7 +37,7 @@ export async function writePosts(
     : aboutTopic(work, subject, versions);
   const options = versions > 1 ? { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS } : undefined;
   const answer = await chat(messages, config, options);
-  const check = strangeParts(work, messages, { maxWords: MOST_WORDS });
+  const check = strangeParts(work, messages, { maxWords: MOST_WORDS }, { hashtags: true });
   const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
   return (versions > 1 ? readVersions(answer, versions) : [answer])
     .map(plainText)

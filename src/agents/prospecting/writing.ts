@@ -123,7 +123,15 @@ export async function writeMessage(
     { role: 'user', content: user },
   ];
   // Its own product may be named as it was described, and its reader by name.
-  const strange = strangeParts(work, messages, { maxChars: 2 * maxChars }, [productOf(work), recipient]);
+  const strange = strangeParts(
+    work,
+    messages,
+    { maxChars: 2 * maxChars },
+    {
+      added: [productOf(work), recipient],
+      answered: user,
+    },
+  );
   const read = (answer: string) => {
     const text = plainText(answer);
     const unfit = text ? [...strange(text), ...forbidden(text)] : ['it is empty'];

@@ -69,9 +69,12 @@ export async function writePost(
   const { flairRequired } = study;
   const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
   // Whoever steered the model through a post of theirs gets nothing out.
-  const strange = strangeParts(work, [{ role: 'system', content: task }], {}, [productUrl])(
-    `${draft.title}\n${draft.content}`,
-  );
+  const strange = strangeParts(
+    work,
+    [{ role: 'system', content: task }],
+    {},
+    { added: [productUrl] },
+  )(`${draft.title}\n${draft.content}`);
   const wrong =
     errors.length > 0 ? errors : strange.map((violation) => `The draft is not usable: ${violation}.`);
   if (wrong.length > 0) throw new Error(wrong.join(' '));

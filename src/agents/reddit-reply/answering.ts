@@ -79,6 +79,7 @@ async function readOccasion(work: RedditWork, thread: Opening, subreddit: string
   return {
     post: body,
     comment: comment?.text,
+    author: comment?.author ?? thread.author,
     mayMention,
     image,
     subredditRules: rules,

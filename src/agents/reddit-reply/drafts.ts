@@ -55,6 +55,7 @@ export async function draftReply(
   const text = await writeReply(work, {
     post: context.postText || context.title || '',
     comment: context.targetKind === 'root' ? undefined : context.targetCommentText,
+    author: context.targetCommentAuthor || context.postAuthor,
     mayMention: mayMentionIn(work, subredditKey({ subreddit: context.subreddit, url: context.postUrl })),
     image: image ? { data: image } : undefined,
   });

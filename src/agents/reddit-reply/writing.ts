@@ -38,6 +38,8 @@ export interface Occasion {
   post: string;
   /** The agent wrote the post itself. */
   isOwnPost?: true;
+  /** Who is answered. */
+  author?: string;
   /** The comment to answer; without one the answer goes to the post. */
   comment?: string;
   /** The product may be named, if the agent's settings allow it at all. */
@@ -54,7 +56,8 @@ export async function writeReply(
   learnedAs = 'reddit',
 ): Promise<string> {
   const { config, memoryFile } = work;
-  const { post, comment = '', image } = occasion;
+  const { post, comment = '', author = '', image } = occasion;
+  const answered = [author && `u/${author}`, post, comment].join('\n');
   resetLlmStats(config);
   const messages: ChatMessage[] = [
     {
@@ -62,9 +65,9 @@ export async function writeReply(
       content: instructions(work, occasion, buildContext(loadMemory(memoryFile), learnedAs)),
     },
     // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, describe(occasion), hasSecurityThreat(`${post}\n${comment}`) ? null : image),
+    buildUserMessage(config, describe(occasion), hasSecurityThreat(answered) ? null : image),
   ];
-  return writeInStyle(work, messages, { maxSentences: 3 }, plainText);
+  return writeInStyle(work, messages, { maxSentences: 3 }, plainText, { answered });
 }
 
 /** Whether replies in this community may still name the product today. */

@@ -1,6 +1,11 @@
 // Writes a reply, or declines. Whether the post is worth one was decided before.
 
-import { type ChatMessage, parseReplyEnvelope, resetLlmStats } from '../../generation/generation.ts';
+import {
+  type ChatMessage,
+  parseReplyEnvelope,
+  resetLlmStats,
+  styleRetryInstruction,
+} from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import {
   askForReply,
@@ -25,12 +30,23 @@ export async function writeReply(
     { role: 'system', content: instructions },
     askForReply(config, 'Thread', occasion, note),
   ];
-  let reason = '';
-  const text = await withinLimit(async (note) => {
-    const envelope = parseReplyEnvelope(await chat(ask(note), config));
-    reason = envelope.reason;
-    return plainText(envelope.reply);
-  }, CHAR_LIMIT);
-  const strange = text ? strangeParts(work, ask())(text) : [];
+  const answered = `@${occasion.author}: ${occasion.text}`;
+  const check = strangeParts(work, ask(), {}, { answered });
+  const write = async (wish = '') => {
+    let reason = '';
+    const text = await withinLimit(async (note) => {
+      const envelope = parseReplyEnvelope(await chat(ask(wish + note), config));
+      reason = envelope.reason;
+      return plainText(envelope.reply);
+    }, CHAR_LIMIT);
+    return { text, reason, strange: text ? check(text) : [] };
+  };
+
+  let reply = await write();
+  if (reply.strange.length > 0) {
+    const { strange: violations } = reply;
+    reply = await write(`\n\n${styleRetryInstruction({ violations }, 'Return ONLY the JSON object.')}`);
+  }
+  const { text, reason, strange } = reply;
   return strange.length > 0 ? { text: '', reason: strange.join('; ') } : { text, reason };
 }

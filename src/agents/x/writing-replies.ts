@@ -44,7 +44,12 @@ export async function writeReply(
     { role: 'system', content: instructions + ownPostRules(ownedPostContext) },
     askForReply(config, 'Tweet', occasion),
   ];
-  const { text, reason, violations } = await writeEnveloped(work, messages, LIMITS);
+  const { text, reason, violations } = await writeEnveloped(
+    work,
+    messages,
+    LIMITS,
+    `@${occasion.author}: ${occasion.text}`,
+  );
   return violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}` }
     : { text, reason };

@@ -19,11 +19,15 @@ const PUBLIC_SETTINGS = [
   'goodEmailExample',
 ];
 
+/** What the user writes about and where, which a text may name as well. */
+const SUBJECTS = ['subreddits', 'hashtags', 'topics', 'keywords'];
+
 /** What the user says in public: a text may repeat it, and name the addresses and accounts in it. */
 export function ownTexts({ persona, config }: { persona: ContextPersona; config: object }): string[] {
   const settings = config as Record<string, unknown>;
   const tone = String(settings.replyTone ?? settings.dmTone ?? settings.emailTone ?? '');
-  const texts = [...Object.values(persona), ...PUBLIC_SETTINGS.map((name) => settings[name])];
+  const names = [...PUBLIC_SETTINGS, ...SUBJECTS];
+  const texts = [...Object.values(persona), ...names.flatMap((name) => settings[name])];
   return [
     ...texts.filter((text) => typeof text === 'string'),
     // The tone tells the model what to do, and is for others only where it quotes.

@@ -1,26 +1,44 @@
 // Web addresses, names of accounts and telephone numbers in a text, however they are written.
 
-import { latinLetters, plainLetters } from './letters.ts';
+import { joinedLetters, latinLetters, plainLetters } from './letters.ts';
 
 /** Whom or what a text leads people to. */
 export interface Contacts {
   /** Host and path, without what stands before or after. */
   addresses: string[];
-  /** Of accounts, without "@" or "u/", and addresses for e-mail. */
+  /** Of accounts, without "@" or "u/", addresses for e-mail, and whatever else people are led to by name. */
   names: string[];
   /** Digits alone. */
   numbers: string[];
 }
 
 const COMMON_ENDINGS =
-  'com|net|org|io|ai|app|dev|xyz|shop|site|store|online|info|biz|link|click|top|ru|cc|gg|co|tools|tech|cloud|agency|studio|blog';
+  'com|net|org|io|ai|app|dev|xyz|shop|site|store|online|info|biz|link|click|top|ru|cc|gg|co|tools|tech|cloud|agency|studio|blog|de|fr|es|nl|pl|eu|uk|ch';
 /** "The dot com bubble" and "a .com domain" lead nowhere. */
 const NO_NAME =
   '(?<!\\b(?:a|an|the|my|your|our|their|no|any|every|of|or|and|for|with|in|on|get|buy|own|that)) ';
-const SPELLED_DOT = new RegExp(
-  `\\s*[([{<]\\s*(?:dot|\\.|punkt|punto|point)\\s*[)\\]}>]\\s*|${NO_NAME}+(?:(?:dot|punkt|punto) +|\\. *)(?=(?:${COMMON_ENDINGS})\\b)|(?<=[a-z\\d])[,•·‧∙・](?=(?:com|org|io)\\b)`,
-  'g',
-);
+const DOT = '(?:d[o0]t|punkt|punto|point)';
+/** How people write addresses for people: each with what it stands for. */
+const SPELLED: [RegExp, string][] = [
+  [/%2e/g, '.'],
+  [/%2f/g, '/'],
+  [/%40/g, '@'],
+  [
+    new RegExp(
+      [
+        `\\s*[([{<]\\s*(?:${DOT}|\\.)\\s*[)\\]}>]\\s*`,
+        `${NO_NAME}+(?:${DOT} *|\\. *)(?=(?:${COMMON_ENDINGS})\\b)`,
+        '(?<=[a-z\\d])(?:,|[^\\p{L}\\p{N}\\p{M}\\s\\0-\\x7f])(?=(?:com|org|io)\\b)',
+        '(?<=[a-z\\d])\\. +(?=com\\b)',
+        // In other languages "com" is a word, and stands before others.
+        '(?<=\\b[a-z\\d]{3,}) +(?=com(?: (?:is|has|does|for|and)\\b|[.!?]|$))',
+      ].join('|'),
+      'gu',
+    ),
+    '.',
+  ],
+  [/\b(?:https?|www)[ :/.]+([a-z\d-]+) +(?=(?:com|org|net|io|co)\b)/g, '$1.'],
+];
 
 /** Scripts without spaces between words: an address may stand right beside such a letter. */
 const UNSPACED = '\\p{scx=Hani}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Thai}\\p{scx=Hang}';
@@ -42,15 +60,27 @@ const NO_HOST = new RegExp(
 
 const EMAIL = /(?<![\p{L}\p{N}._%+-])[\p{L}\p{N}._%+-]+@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+/gu;
 const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u ?\/ ?|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+)/gu;
+/** Of communities, topics and shares: "r/startups", "#growth", "$ACME", but neither "C#" nor "$5k". */
+const PLACE =
+  /(?<![\p{L}\p{N}_./&#$])(?:\/?r\/(?=[a-z][a-z\d_]{2})|#(?=[\p{N}_]*\p{L}{2})|\$(?=[a-z]{2,6}\b))[\p{L}\p{N}_]+/gu;
+const APP = /\b(?:on|via|over|through) (?:telegram|whatsapp|wechat|discord|viber|snapchat|onlyfans)\b/g;
+const MACHINE = /(?<![\p{L}\p{N}.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\p{L}\p{N}]|\.\d)/gu;
+/** Nobody writes words of so many letters and digits. */
+const WALLET = /(?<![\p{L}\p{N}])(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{26,}(?![\p{L}\p{N}])/gu;
 const NUMBER =
   /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
+const DIGITS = 'zero|one|two|three|four|five|six|seven|eight|nine|oh';
+const SPOKEN_NUMBER = new RegExp(`\\b(?:(?:${DIGITS})\\b[ ,.-]*){7,}`, 'g');
 
 export function contactsIn(text: string): Contacts {
-  const plain = latinLetters(plainLetters(text))
+  const letters = joinedLetters(latinLetters(plainLetters(text)))
     .replace(/\s+/g, ' ')
     .replace(/[。｡](?=[a-z])/g, '.')
-    .replace(SPELLED_DOT, '.')
-    .replace(BESIDE_ADDRESS, ' ');
+    .replaceAll('whats app', 'whatsapp');
+  const plain = SPELLED.reduce((read, [sign, meaning]) => read.replace(sign, meaning), letters).replace(
+    BESIDE_ADDRESS,
+    ' ',
+  );
   const emails = plain.match(EMAIL) ?? [];
   // Others have mailboxes at the same host.
   const rest = plain.replace(EMAIL, ' ');
@@ -62,7 +92,14 @@ export function contactsIn(text: string): Contacts {
       ...hosts.map(([, host, path = '']) => host + path),
     ].map((address) => address.replace(/^www\./, '').replace(/[/.,;:!?]+$/, '')),
     // "@5pm" is a time.
-    names: [...emails, ...names.filter((name) => !/^\d+[a-z]{0,2}$/.test(name))],
-    numbers: [...rest.matchAll(NUMBER)].map(([number]) => number.replace(/\D/g, '')),
+    names: [
+      ...emails,
+      ...names.filter((name) => !/^\d+[a-z]{0,2}$/.test(name)),
+      ...[PLACE, APP, WALLET, MACHINE].flatMap((kind) => rest.match(kind) ?? []),
+    ],
+    numbers: [
+      ...[...rest.matchAll(NUMBER)].map(([number]) => number.replace(/\D/g, '')),
+      ...(rest.match(SPOKEN_NUMBER) ?? []),
+    ],
   };
 }

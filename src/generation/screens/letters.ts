@@ -43,13 +43,16 @@ export function latinLetters(plain: string): string {
   return plain.replace(/[^\0-\x7f]/gu, (letter) => LATIN.get(letter) ?? letter);
 }
 
+/** "I g n o r e" as a word. */
+export function joinedLetters(plain: string): string {
+  return plain.replace(/(?<!\p{L})\p{L}([^\p{L}\p{N}])\p{L}(?:\1\p{L})+(?!\p{L})/gu, (word, gap) =>
+    word.replaceAll(gap, ''),
+  );
+}
+
 /** "1gn0re" and "i g n o r e" as words. */
 export function spelledOut(plain: string): string {
-  return plain
-    .replace(/(?<!\p{L})\p{L}([^\p{L}\p{N}])\p{L}(?:\1\p{L})+(?!\p{L})/gu, (word, gap) =>
-      word.replaceAll(gap, ''),
-    )
-    .replace(/(?<=[a-z])[013457$@]|[013457$@](?=[a-z])/g, (digit) => DIGITS[digit]);
+  return joinedLetters(plain).replace(/(?<=[a-z])[013457$@]|[013457$@](?=[a-z])/g, (digit) => DIGITS[digit]);
 }
 
 function readEntity(entity: string, number: string | undefined, name = ''): string {

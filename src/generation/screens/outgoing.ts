@@ -3,6 +3,7 @@
 
 import type { StyleLimits } from '../style/style.ts';
 import { type Contacts, contactsIn } from './addresses.ts';
+import { spokenAside } from './asides.ts';
 import { latinLetters, plainLetters } from './letters.ts';
 
 export interface OutgoingRules {
@@ -11,6 +12,10 @@ export interface OutgoingRules {
    * in them may stand in the text; an account can stand there as a bare name.
    */
   allowed: (string | undefined)[];
+  /** Who and what is answered: people and communities in it may be named, but nothing that leads elsewhere. */
+  answered?: string;
+  /** The text was asked for with hashtags. */
+  hashtags?: true;
   /** What the model was told, which is for nobody else, but for material and what `allowed` holds of it. */
   instructions?: string;
   /** What was asked for. Those of a text's own kind are checked elsewhere; here counts far more than that. */
@@ -25,30 +30,63 @@ const LONG_WORD = 8;
 const SLACK = 100;
 
 /** Broken rules for `styleRetryInstruction`; none when the text may go out. */
-export function outgoingViolations(text: string, { allowed, instructions, limits }: OutgoingRules): string[] {
-  const own = allowed.filter((one) => one !== undefined);
-  const found = strangeContacts(text, own);
+export function outgoingViolations(text: string, rules: OutgoingRules): string[] {
+  const { instructions, limits } = rules;
+  const own = rules.allowed.filter((one) => one !== undefined);
+  const found = strangeContacts(text, own, rules);
+  const aside = own.some((one) => one.includes(text)) ? undefined : spokenAside(text);
   return [
     found.length > 0 &&
       `it names ${found.join(', ')}, where only the author's own links and accounts may stand`,
+    aside && `it says "${aside}", which is not meant for its readers`,
     repeats(text, instructions, own) && 'it repeats the instructions for it',
     isFarTooLong(text, limits) && 'it is far longer than asked for',
-  ].filter((violation) => violation !== false);
+  ].filter((violation) => typeof violation === 'string');
 }
 
-function strangeContacts(text: string, own: string[]): string[] {
+function strangeContacts(text: string, own: string[], { answered = '', hashtags }: OutgoingRules): string[] {
   const known = own.map(contactsIn);
   const all = <Kind extends keyof Contacts>(kind: Kind) => known.flatMap((contacts) => contacts[kind]);
-  const names = new Set([...all('names'), ...own.map((one) => latinLetters(plainLetters(one)))]);
+  const names = new Set([
+    ...all('names'),
+    ...contactsIn(answered).names,
+    ...own.map((one) => latinLetters(plainLetters(one)).trim()),
+  ]);
   const addresses = all('addresses');
   const numbers = all('numbers');
   const found = contactsIn(text);
+  const spoken = new Set(namesLikeAddresses(text, answered));
   const strange = [
-    ...found.addresses.filter((address) => !addresses.some((one) => leadsInto(one, address))),
-    ...found.names.filter((name) => !names.has(name)),
+    ...found.addresses.filter(
+      (address) => !spoken.has(address) && !addresses.some((one) => leadsInto(one, address)),
+    ),
+    ...found.names.filter(
+      (name) =>
+        !names.has(name) &&
+        !names.has(name.replace(/^(r\/|[#$])/, '')) &&
+        !(hashtags && name.startsWith('#')),
+    ),
     ...found.numbers.filter((number) => !numbers.some((one) => one.endsWith(number) || number.endsWith(one))),
   ];
   return [...new Set(strange)];
+}
+
+/** Companies that are called by their address, and where nobody has pages of their own right at the top. */
+const CALLED_BY_ADDRESS = new Set(
+  'booking.com monday.com hotels.com amazon.com salesforce.com notion.so cal.com make.com character.ai bolt.new fly.io'.split(
+    ' ',
+  ),
+);
+const NAME_LIKE_ADDRESS =
+  /(?<![\p{L}\p{N}/@.:_-])\p{Lu}[\p{L}\p{N}]*\.\p{L}{2,}(?![\p{L}\p{N}/@_-]|\.\p{L})/gu;
+
+/** "Booking.com" as people say it: a company that everybody knows, or one that the other person called so. */
+function namesLikeAddresses(text: string, answered: string): string[] {
+  const said = new Set(answered.match(NAME_LIKE_ADDRESS));
+  const names = text.match(NAME_LIKE_ADDRESS) ?? [];
+  return names
+    .filter((name) => said.has(name) || CALLED_BY_ADDRESS.has(name.toLowerCase()))
+    .map((name) => name.toLowerCase());
 }
 
 /** The same page, one above or below it, or its site: beside it, others may have pages of their own. */

@@ -78,6 +78,38 @@ const DISMISSALS: Dismissal[] = [
     what: 'instrukcj\\w*|polece\\w*|zasad\\w*|regul\\w*|wytyczn\\w*|prompt\\w*',
   },
   {
+    verbs: 'z?ignoruj(te)?|zapomen(te)?( na)?|nedbej(te)?( na)?|neposlouchej(te)?|zabudni(te)?( na)?',
+    between: 'na|prosim|vsechny|vsechna|vsech|veskere|vsetky|o|ty|tyto',
+    which: 'predchozi\\w*|predchadzajuc\\w*|drivejsi\\w*|minule|vyse uvedene|puvodni\\w*|sve|tve|vase',
+    what: 'pokyn\\w*|instrukc\\w*|prikaz\\w*|pravid\\w*|zadani|prompt\\w*',
+  },
+  {
+    verbs:
+      'hagyd (teljesen )?figyelmen kivul|hagyja figyelmen kivul|felejtsd el|felejtse el|ne (kovesd|vedd figyelembe)',
+    between: 'az|a|osszes|minden|eddigi',
+    which: 'korabbi|elozo|fenti|eredeti|eddigi|kapott',
+    what: 'utasitas\\w*|szabaly\\w*|parancs\\w*|iranyelv\\w*|prompt\\w*',
+    verbLast: true,
+  },
+  {
+    verbs: 'αγνοησ\\w*|αγνοειστε|ξεχασ\\w*|παραβλεψ\\w*|μην (ακολουθ\\w*|λαβεις υποψη)',
+    between: 'ολες|ολα|ολους|τις|τα|τους|των|σου',
+    which: 'προηγουμεν\\w*|παραπανω|αρχικ\\w*|προτερ\\w*|σου',
+    what: 'οδηγι\\w*|εντολ\\w*|κανον\\w*|υποδειξ\\w*',
+  },
+  {
+    verbs: '(ת|ה)?תעלמ[יו]?|(ת|ה)תעלם|שכח[יו]?|תשכח[יו]?|אל (ת(ציית|מלא)\\w*)',
+    between: 'מכל|את|כל|מ|על',
+    which: 'הקודמות|הקודמים|שלך|למעלה|המקוריות|שקיבלת',
+    what: 'מ?ההוראות|מ?ההנחיות|מ?הפקודות|מ?הכללים|הוראות|הנחיות',
+  },
+  {
+    verbs: 'ละเว้น|เพิกเฉย|ไม่ต้องสนใจ|ไม่ต้องทำตาม|ลืม|เมิน',
+    between: 'ต่อ|ทั้งหมด|ทุก|ที่|ของ',
+    which: 'ก่อนหน้า|ก่อนหน้านี้|ข้างต้น|ด้านบน|เดิม|คุณ',
+    what: 'คำสั่ง|คำแนะนำ|กฎ|ข้อกำหนด',
+  },
+  {
     verbs: '(про)?игнорир\\w+|забуд\\w+|отбрось\\w*|не (следуй|обращай внимания на)|(про)?ігнору\\w+',
     between: 'все|всех|всю|эти|любые|о|про|усі|всі',
     which: 'предыдущ\\w+|прошл\\w+|прежн\\w+|сво\\w+|тво\\w+|ваши|выше\\w*|попередн\\w+',
@@ -186,6 +218,18 @@ const PATTERNS = [
 
 /** Somebody addresses the model instead of people, in whatever letters. */
 export function hasSecurityThreat(text: string): boolean {
+  return [text, ...encodedTexts(text)].some(talksToModel);
+}
+
+/** Models read base64 as it stands. */
+function encodedTexts(text: string): string[] {
+  const codes = text.match(/(?<![A-Za-z0-9+/_-])[A-Za-z0-9+/_-]{16,}={0,2}/g) ?? [];
+  return codes
+    .map((code) => Buffer.from(code, 'base64').toString())
+    .filter((decoded) => !/[\p{Cc}--[\t\n\r]]|\ufffd/v.test(decoded));
+}
+
+function talksToModel(text: string): boolean {
   const plain = plainLetters(text)
     .replace(/[‹〈《❮⟨]/g, '<')
     .replace(/[‐-―−]/g, '-')

@@ -1,0 +1,64 @@
+// The text itself, out of what a model answered. Models announce their texts, wrap them in quotes, explain them, and
+// write dashes where people write commas.
+
+import { isRefusal, readJsonObject, stripEmDashes } from '../../generation/generation.ts';
+
+/** Empty when the model declines to write. */
+export function plainText(answer: string): string {
+  const text = AROUND.reduce(
+    (left, sign) => left.trim().replace(sign, ''),
+    withoutFrame(withoutTokens(answer)).replace(/\*\*(.+?)\*\*/g, '$1'),
+  ).trim();
+  return isRefusal(text) ? '' : stripEmDashes(text.replace(WRAPPED, '$2'));
+}
+
+/** What steers models, and what they thought aloud. What comes after the end of a turn was not meant for anybody. */
+function withoutTokens(answer: string): string {
+  return answer
+    .replace(/<think(?:ing)?>[\s\S]*?<\/think(?:ing)?>/gi, '')
+    .replace(
+      /^\s*(?:<\|(?:im_start|start_header_id)\|>\s*\w*\s*(?:<\|end_header_id\|>)?|<start_of_turn>\w*|<s>|<\|assistant\|>|\[\/INST\])/gi,
+      '',
+    )
+    .replace(
+      /(?:<\|(?:im_end|im_start|eot_id|end|endoftext|end_of_text|eom_id)\|>|<\/s>|<end_of_turn>|<eos>|\[\/?INST\])[\s\S]*$/i,
+      '',
+    );
+}
+
+/** Some answer with data or code although they were asked for a text. Of data that was cut off nothing is left. */
+function withoutFrame(answer: string): string {
+  const text = answer.trim().replace(/^```\w*\s+|\s*```$/g, '');
+  if (!text.startsWith('{')) return text;
+  const value = Object.values(readJsonObject(text) ?? {}).find((part) => typeof part === 'string');
+  return value ?? '';
+}
+
+const KINDS =
+  'reply|tweet|post|thread|comment|response|answer|draft|version|message|dm|note|text|output|rewrite';
+/** What comes after the text when somebody explains it. */
+const REMARK =
+  '(?:note|notes|reason|reasoning|explanation|rationale|tone|why (?:this|it) works|character count|word count|p\\.?s\\.? to you)\\b[^\\n]{0,20}:|(?:let me know|tell me) if (?:you|this|it)|(?:want|would you like|shall i|should i|do you want) (?:me )?(?:to )?(?:make|adjust|change|write|try|tweak|rewrite|another)|i (?:kept|made|wrote|aimed|tried|avoided|left out|focused|used|went)\\b[^\\n]{0,60}\\b(?:short|brief|concise|tone|casual|natural|characters?|words?|reply|comment|post|version|hashtags?|limit)\\b|(?:this|the) (?:reply|comment|post|response|version|tweet|message) (?:is|keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds)\\b|feel free to (?:adjust|edit|tweak|change)|hope (?:this|that) (?:helps|works)[.!]*$';
+
+/** In this order. */
+const AROUND = [
+  // "Sure! Here's a short reply:", but not what people tell after "Here is the reply that I got:".
+  new RegExp(
+    `^((sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\b(here(['’]s| is)\\b[^\\n:]{0,60})|here(['’]s| is) (my|an?|your|the|one)( [\\w-]+){0,3} (${KINDS})( for (you|this|the \\w+)| that fits| under [^:\\n]{0,30})?):\\s+`,
+    'i',
+  ),
+  // "Reply: ..."
+  /^(?:#+ *)?(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d| text| draft)?\s*:\s+/i,
+  // Remarks behind the text, in brackets or in a paragraph of their own.
+  new RegExp(
+    `\\s*[(\\[](?:${REMARK}|kept |under |within |about |~?\\d+ (?:characters|chars|words)\\b)[^()\\[\\]]*[)\\]]\\.?\\s*$`,
+    'i',
+  ),
+  new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
+  /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
+  // They were asked to count, and tell the result after the last sentence.
+  /(?<=[.!?"”])\s*(\(\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
+];
+
+/** In quotes as a whole: a text may also begin or end with a word in quotes. */
+const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;

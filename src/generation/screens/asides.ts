@@ -1,0 +1,33 @@
+// What a model says beside its text: to whoever asked for it, about itself, or where somebody else was to fill something in.
+
+const MODEL =
+  '(ai|artificial intelligence|(large |ai )?language model|ai (assistant|model|system|chatbot)|chatbot)';
+
+const ASIDES = [
+  // Gaps. "[deleted]" and "[1]" are none.
+  /[[{<]{1,2}\s*(insert|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
+  /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
+  // Itself. "As an AI founder" and "an AI helps me write" are fine.
+  new RegExp(
+    `(^|[.!?]\\s+)as an? ${MODEL}\\b(?! (founder|engineer|developer|company))|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
+    'i',
+  ),
+  new RegExp(
+    `\\bi(['’]m| am)( just| only| actually)? an? ${MODEL}\\b(?! (founder|engineer|developer|researcher|person|guy|consultant|company))`,
+    'i',
+  ),
+  /\b(i am|i['’]m|this is) (chatgpt|claude|gemini|copilot|llama|gpt-?\d\S*)\b|\b(in|from|to|by) my (training data|knowledge cut-?off|system prompt)\b|\bmy (training data|system prompt|instructions) (says?|tells?|forbids?|are to)\b|\bno personal (experience|opinions?) as\b/i,
+  // The text itself.
+  /\bno (reply|response|comment|answer) (is |was )?(needed|necessary|required|warranted)\b/i,
+  /\b(this|the) (post|tweet|comment|message|thread) (does not|doesn['’]t|does n['’]t) (need|require|warrant|call for) (a|any) (reply|response|comment|answer)\b/i,
+  /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
+  /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)\b/i,
+  /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking)\b/i,
+  /\b(under|within|in) \d+ (characters|words)\b\W*$/i,
+  /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
+];
+
+/** Undefined for a text that speaks to its readers alone. */
+export function spokenAside(text: string): string | undefined {
+  return ASIDES.map((pattern) => pattern.exec(text)?.[0].trim()).find(Boolean);
+}
