@@ -124,6 +124,26 @@ test('what must not go out is not sent and does not stay in the composer', async
   expect(written()).toMatchObject([{ text: TEXT }]);
 });
 
+test('a text that the site finds too long is not even tried', async () => {
+  const tooLong = '顧客'.repeat(71);
+  const release = vi.fn();
+  const { page } = setup;
+  await expect(site.executeReply(page, address(posts[1]), outgoing(tooLong, release))).rejects.toThrow(
+    'Reply submit button not found or disabled',
+  );
+  await site.openHome(page);
+  await expect(site.executePost(page, outgoing(tooLong, release))).rejects.toThrow('It may be too long.');
+  expect(release).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['Ask for money first.', 20],
+  ['顧客をどう見つけた？', 20],
+  ['é 👩‍💻 🇸🇪 – “ok”', 14],
+])('%s has %i characters on X', (text, length) => {
+  expect(site.countedLength(text)).toBe(length);
+});
+
 test('a post that does not go out leaves nothing behind, and says so', async () => {
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({

@@ -26,7 +26,7 @@ export { plainText } from './plain-text.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { orRefusal } from './refusal.ts';
 export { followRun } from './run.ts';
-export { hasSecurityThreat, isSensitiveTopic } from './screens.ts';
+export { hasSecurityThreat, isDivisiveTopic, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';

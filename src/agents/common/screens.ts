@@ -5,40 +5,48 @@ import { oneLine } from '../../generation/generation.ts';
 
 export { hasSecurityThreat } from '../../generation/generation.ts';
 
-const SENSITIVE = [
+/** What keeps agents away on Instagram and Facebook, where people write about magazines and liberal use of butter. */
+const DIVISIVE = [
   'democrat',
   'republican',
   'trump',
   'biden',
   'obama',
-  'maga',
   'election',
   'vote',
   'congress',
-  'politician',
-  'left wing',
-  'right wing',
-  'liberal',
-  'conservative',
   'nationalism',
   'protest',
   'riot',
   'uprising',
-  'boycott',
-  'blm',
-  'black lives matter',
-  'antifa',
   'islamophob',
   'antisemit',
   'racist',
   'white supremac',
   'genocide',
   'war crime',
+];
+
+const SENSITIVE = [
+  ...DIVISIVE,
+  'maga',
+  'politician',
+  'left wing',
+  'right wing',
+  'liberal',
+  'conservative',
+  'boycott',
+  'blm',
+  'black lives matter',
+  'antifa',
   'ceasefire',
 ];
 
 /** Politics, hatred and war: nothing that a business should join in. */
-export function isSensitiveTopic(text: string): boolean {
+export const isSensitiveTopic = (text: string) => mentions(text, SENSITIVE);
+export const isDivisiveTopic = (text: string) => mentions(text, DIVISIVE);
+
+function mentions(text: string, phrases: string[]): boolean {
   const words = oneLine(text).toLowerCase();
-  return SENSITIVE.some((phrase) => words.includes(phrase));
+  return phrases.some((phrase) => words.includes(phrase));
 }

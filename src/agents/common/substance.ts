@@ -1,5 +1,7 @@
 // Whether a post gives anybody something to react to.
 
+import { countWords, textWeight } from '../../generation/generation.ts';
+
 const SHORTEST_SUBSTANCE = 15;
 const FEWEST_WORDS = 3;
 
@@ -14,5 +16,5 @@ export function textSubstance(text: string): string {
 
 export function isLowContent(text: string): boolean {
   const substance = textSubstance(text);
-  return substance.length < SHORTEST_SUBSTANCE || substance.split(' ').length < FEWEST_WORDS;
+  return textWeight(substance) < SHORTEST_SUBSTANCE || countWords(substance) < FEWEST_WORDS;
 }

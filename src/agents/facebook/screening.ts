@@ -1,6 +1,7 @@
 // Which posts the agent may comment on. What fails here costs no question to the model.
 
-import { hasSecurityThreat, isLowContent, isSensitiveTopic } from '../common/common.ts';
+import { textWeight } from '../../generation/generation.ts';
+import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
 
 const SHORTEST_TEXT = 40;
 const SHORTEST_WORD = 4;
@@ -10,11 +11,11 @@ export function objectionTo(
   { text, author, key }: { text: string; author: string; key: string },
   { seen, own }: { seen: Set<string>; own: string[] },
 ): string | undefined {
-  if (text.length < SHORTEST_TEXT) return 'too short';
+  if (textWeight(text) < SHORTEST_TEXT) return 'too short';
   if (isLowContent(text)) return 'low content';
   // People choose their names freely, too.
   if (hasSecurityThreat(`${author}: ${text}`)) return 'security/prompt-injection text';
-  if (isSensitiveTopic(text)) return 'sensitive/political topic';
+  if (isDivisiveTopic(text)) return 'sensitive/political topic';
   if (seen.has(key)) return 'already seen/engaged';
   return own.includes(plainName(author)) ? 'your own post' : undefined;
 }

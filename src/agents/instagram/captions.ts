@@ -1,17 +1,18 @@
 // Which posts give somebody anything to react to, and are fit for a business.
 
+import { textWeight } from '../../generation/generation.ts';
 import type { Iso } from '../../shared/shared.ts';
-import { hasSecurityThreat, isLowContent, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat, isDivisiveTopic, isLowContent } from '../common/common.ts';
 
 const DAY = 86_400_000;
 const SHORTEST_CAPTION = 20;
 
 export function isSuitableCaption(caption: string): boolean {
   return (
-    caption.trim().length >= SHORTEST_CAPTION &&
+    textWeight(caption.trim()) >= SHORTEST_CAPTION &&
     !isLowContent(caption) &&
     !hasSecurityThreat(caption) &&
-    !isSensitiveTopic(caption)
+    !isDivisiveTopic(caption)
   );
 }
 

@@ -1,6 +1,6 @@
 // Which posts of a search the agent may comment on. What fails here costs no question to the model.
 
-import { keywordScore } from '../../generation/generation.ts';
+import { keywordScore, textWeight } from '../../generation/generation.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
 import { type LinkedinCommentConfig, withoutEmpty } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
@@ -43,7 +43,7 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
     'already engaged': () => isKnown(post, screening),
     sensitive: () => isSensitiveTopic(text),
     unsafe: () => hasSecurityThreat(text) || hasSecurityThreat(author),
-    'too short': () => text.length < SHORTEST_TEXT,
+    'too short': () => textWeight(text) < SHORTEST_TEXT,
     'off-topic': () => !isForReview && keywordScore(text, config.keywords) <= 0,
     'your own': () => isOwn(post, screening),
     // Who is not named may be anybody.

@@ -1,7 +1,7 @@
 // Which replies below the user's post get an answer, before any model is asked: the others are junk, must not be
 // answered, or need the user in person.
 
-import { isHostile } from '../../generation/generation.ts';
+import { countWords, isHostile } from '../../generation/generation.ts';
 import { type Ms, type NeedsYouEntry, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
 import type { ownPosts } from '../../sites/sites.ts';
 import { hasSecurityThreat } from '../common/common.ts';
@@ -116,10 +116,6 @@ const QUESTION = /\?|^(how|what|why|when|where|which|who|is|are|do|does|did|can|
 
 function worthOf({ text }: Candidate): number {
   return (QUESTION.test(text.trim()) ? 100 : 0) + Math.min(60, countWords(text));
-}
-
-function countWords(text: string): number {
-  return text.match(/[\p{L}\p{N}]+/gu)?.length ?? 0;
 }
 
 const MOST_WAITING = 10;

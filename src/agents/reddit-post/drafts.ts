@@ -8,7 +8,14 @@ import { say } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import type { PostWork, PostWriting } from './settings.ts';
 import { changeState, eligibleSubreddits, loadState, placeKey } from './state.ts';
-import { researchFresh, researchInspiration, researchSubreddit, researchUsable, ruleNames } from './study.ts';
+import {
+  asReadToday,
+  researchFresh,
+  researchInspiration,
+  researchSubreddit,
+  researchUsable,
+  ruleNames,
+} from './study.ts';
 import { type WrittenPost, writePost } from './writing.ts';
 
 const MOST_DRAFTS = 2;
@@ -51,7 +58,7 @@ export async function rewriteDraft(
   if (!study || !researchFresh(study)) {
     throw new Error('Subreddit research expired. Generate a fresh draft.');
   }
-  return writePost(work, study, Object.values(inspirationResearch));
+  return writePost(work, asReadToday(study), Object.values(inspirationResearch));
 }
 
 async function studyInspirations(work: PostWork): Promise<InspirationPost[]> {
@@ -106,7 +113,7 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         continue;
       }
     }
-    if (researchUsable(study)) usable.push(study);
+    if (researchUsable(study)) usable.push(asReadToday(study));
     else {
       const missing = 'verified rule status, successful-post examples, or required flair metadata';
       say(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');

@@ -18,27 +18,50 @@ export function normalizeProductUrl(address = ''): string {
   return url.href.replace(/\/$/, '');
 }
 
-const LINK = '\\b(url|link|website)\\b';
-const DEMAND = '\\b(must|required|requires?|mandatory)\\b';
-/** Within one sentence. */
-const NEAR = '[^.]{0,120}?';
-const REQUIREMENT = new RegExp(`${DEMAND}${NEAR}${LINK}|${LINK}${NEAR}${DEMAND}`);
-const NO_REQUIREMENT = /(no|not) (url|link|website) (is )?required/;
-const PROHIBITION = new RegExp(
+const LINK = '(?:urls?|links?|websites?)';
+/** Nothing about links in posts: how they are tagged, shortened, or named in titles. */
+const ABOUT_OTHERS =
+  /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
+
+const PROMOTION = '(?:self[ -]?promo(?:tion|ting|te)?|advertis\\w+|promotion(?:al (?:posts?|content))?)';
+const BANNED = '(?:not (?:allowed|permitted|welcome|ok)|prohibited|forbidden|banned|removed|deleted)';
+const NEVER =
+  "(?:do not|don['’]?t|never|must not|may not|cannot|can['’]?t|should not|shouldn['’]?t|avoid|refrain from)";
+const NO_PROMOTION = new RegExp(
   [
-    '\\bno (external )?(urls?|links?|websites?)\\b(?! (is |are )?required)',
-    '(urls?|links?|websites?) (are )?(not allowed|prohibited|forbidden)',
-    'do not (include|post|share) (an? )?(url|link|website)',
-    'self[ -]?promotion (is )?(not allowed|prohibited|forbidden)',
+    `\\bno (?:\\w+ )?${PROMOTION}`,
+    `\\b${PROMOTION}(?: \\w+){0,3} ${BANNED}`,
+    `\\b${NEVER} (?:\\w+ )?(?:${PROMOTION}|promote)`,
+  ].join('|'),
+);
+const NO_LINKS = new RegExp(
+  [
+    `\\bno (?:(?:external|outside|direct|promotional|personal|clickable) )?(?:${LINK}\\b|linking)(?! (?:is |are )?(?:required|needed|necessary))`,
+    `\\b${LINK}(?: \\w+){0,4} ${BANNED}`,
+    `\\b${NEVER} (?:\\w+ ){0,3}(?:includ|post|shar|add|drop|contain|submit|us|leav)\\w* (?:\\w+ ){0,3}${LINK}\\b`,
   ].join('|'),
 );
 
-/** What the rules say, else what successful posts there do. */
+const HAVE = '(?:include|contain|have|provide|add|share|post|carry|come with|give)';
+const DEMAND = new RegExp(
+  [
+    `\\b(?:must|shall|required to|have to|has to|needs? to) (?:\\w+ )?${HAVE}:? (?:[\\w,:/-]+ ){0,12}?${LINK}\\b`,
+    `\\b${LINK}(?: \\w+){0,6}? (?:is|are) (?:required|mandatory)`,
+    `\\b(?:requires?|mandatory|required)\\b:? (?:\\w+ ){0,4}${LINK}\\b|\\b${LINK} required\\b`,
+    `(?:^|: )(?:\\d+\\W+)?(?:please )?(?:always )?${HAVE} (?:an?|the|your) (?:\\w+ ){0,3}${LINK}\\b`,
+    `\\bwithout an? (?:\\w+ ){0,2}${LINK}(?: \\w+){0,3} (?:removed|deleted|rejected)`,
+  ].join('|'),
+);
+/** Such a sentence demands nothing of every post. */
+const NO_DEMAND =
+  /\b(?:not|no|never|before|if|when|unless|sources?|articles?|news|jobs?|hiring|surveys?|images?|videos?)\b|n['’]t\b/;
+
+/** What the rules say, sentence by sentence, else what successful posts there do. */
 export function inferLinkPolicy(
   rules: string[],
   posts: Pick<PostExample, 'body' | 'outboundUrls'>[],
 ): LinkPolicy {
-  const text = rules.join('\n').replace(/\s+/g, ' ').toLowerCase();
+  const sentences = sentencesOf(rules);
   const studied = posts.length;
   const linkedExamples = posts.filter(
     ({ outboundUrls, body }) => outboundUrls.length > 0 || containsUrl(body),
@@ -50,11 +73,16 @@ export function inferLinkPolicy(
     linkedExamples,
     studied,
   });
-  if (REQUIREMENT.test(text) && !NO_REQUIREMENT.test(text)) {
+  const isPromotionForbidden = forbidsPromotion(rules);
+  if (!isPromotionForbidden && sentences.some((one) => DEMAND.test(one) && !NO_DEMAND.test(one))) {
     return policy('required', 'rules', 'The subreddit requires a relevant URL.');
   }
-  if (PROHIBITION.test(text)) {
+  if (isPromotionForbidden || sentences.some((one) => NO_LINKS.test(one))) {
     return policy('prohibited', 'rules', 'The subreddit rules prohibit links or self-promotion.');
+  }
+  if (sentences.some((one) => new RegExp(`\\b${LINK}\\b|\\b${PROMOTION}`).test(one))) {
+    const reason = 'The subreddit rules say something about links, and neither demand nor forbid one.';
+    return policy('allowed', 'rules', reason);
   }
   if (studied >= 2 && linkedExamples === studied) {
     const reason = `All ${studied} studied top posts used an external URL, so links are treated as a required community pattern.`;
@@ -63,6 +91,17 @@ export function inferLinkPolicy(
   const used = linkedExamples > 0 ? linkedExamples : 'None';
   const reason = `${used} of ${linkedExamples > 0 ? '' : 'the '}${studied} studied top posts used an external URL.`;
   return policy('allowed', linkedExamples > 0 ? 'top_posts' : 'default', reason);
+}
+
+/** Whether posts there must not even name the product. */
+export function forbidsPromotion(rules: string[]): boolean {
+  return sentencesOf(rules).some((one) => NO_PROMOTION.test(one));
+}
+
+function sentencesOf(rules: string[]): string[] {
+  return rules
+    .flatMap((rule) => rule.toLowerCase().split(/(?<=[.!?;])\s+|\n+/))
+    .map((sentence) => sentence.replace(/\s+/g, ' ').replace(ABOUT_OTHERS, ' ').trim());
 }
 
 /** The shape of a post, without what it says. */

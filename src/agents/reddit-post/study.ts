@@ -19,6 +19,14 @@ const COMMENT_LENGTH = 500;
 
 type Dated = Partial<Pick<SubredditResearch, 'researchedAt' | 'rulesLoaded' | 'linkPolicy'>>;
 
+/** What the rules say about links is read afresh: only what moderators said about a post does not stand in them. */
+export function asReadToday(study: SubredditResearch): SubredditResearch {
+  const { rules, examples, linkPolicy } = study;
+  return linkPolicy?.source === 'moderation'
+    ? study
+    : { ...study, linkPolicy: inferLinkPolicy(rules, examples) };
+}
+
 /** Rules change, and a study without verified ones is made again each time. */
 export function researchFresh(
   study: Dated | undefined,

@@ -1,6 +1,7 @@
 // Finds posts of other people that the agent may answer: in the user's home feed, which shows their texts, and in
 // searches where the feed does not give enough.
 
+import { textWeight } from '../../generation/generation.ts';
 import { normHandle } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
@@ -88,7 +89,7 @@ async function examine(
   for (const post of posts) {
     if (candidates.length >= wanted || work.config.shouldStop?.()) break;
     let { text } = post;
-    if (text.length < SHORTEST_TEXT) {
+    if (textWeight(text) < SHORTEST_TEXT) {
       if (opened >= MOST_OPENED) continue;
       opened++;
       text = await readIfItLoads(work, () => threads.fetchPostText(work.page, post.url), '');
@@ -99,7 +100,7 @@ async function examine(
 }
 
 function isAnswerable({ stateFile }: ThreadsWork, { text }: { text: string }): boolean {
-  if (text.length < SHORTEST_TEXT || isSensitiveTopic(text)) return false;
+  if (textWeight(text) < SHORTEST_TEXT || isSensitiveTopic(text)) return false;
   if (!hasSecurityThreat(text)) return true;
   const threat = { post: text.slice(0, 100), at: new Date().toISOString() };
   changeState(stateFile, (state) => void state.securityThreats.push(threat));

@@ -1,6 +1,7 @@
 // Finds posts of other people that the agent may answer: in the user's home timeline and in searches, which
 // take turns at being first.
 
+import { textWeight } from '../../generation/generation.ts';
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
@@ -136,5 +137,5 @@ function isAnswerable(
     changeState(stateFile, (state) => void state.securityThreats.push(threat));
     return false;
   }
-  return text.length >= SHORTEST_TEXT;
+  return textWeight(text) >= SHORTEST_TEXT;
 }

@@ -1,6 +1,7 @@
 // How much fits into a post, and how many replies one person gets.
 
 import type { XConfig } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
 
 export const MAX_REPLIES_PER_AUTHOR = 2;
 
@@ -23,5 +24,6 @@ export function targetLimit({ twitterPremium }: Account = {}): number {
 
 /** The length as the site counts it. */
 export function countedLength(text: string, link?: string): number {
-  return link && text.includes(link) ? text.length - link.length + LINK_LENGTH : text.length;
+  const length = x.countedLength(text);
+  return link && text.includes(link) ? length - x.countedLength(link) + LINK_LENGTH : length;
 }

@@ -72,7 +72,8 @@ async function fit(
   most: number,
   wanted: number,
 ): Promise<string> {
-  if (text.length <= most) return text;
+  const length = countedLength(text);
+  if (length <= most) return text;
   const messages: ChatMessage[] = [
     {
       role: 'system',
@@ -80,7 +81,7 @@ async function fit(
     },
     {
       role: 'user',
-      content: `This post has ${text.length} characters, which is too long:\n"${text}"\n\nRewrite it in at most ${wanted} characters.`,
+      content: `This post has ${length} characters, which is too long:\n"${text}"\n\nRewrite it in at most ${wanted} characters.`,
     },
   ];
   let shorter = '';
@@ -89,8 +90,8 @@ async function fit(
   } catch (error) {
     if (isDailyLimit(error)) throw error;
   }
-  if (shorter && shorter.length <= most) return shorter;
-  return wholeSentences(shorter && shorter.length < text.length ? shorter : text, most);
+  if (shorter && countedLength(shorter) <= most) return shorter;
+  return wholeSentences(shorter && countedLength(shorter) < length ? shorter : text, most, countedLength);
 }
 
 function aboutTopic(

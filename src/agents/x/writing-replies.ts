@@ -17,8 +17,9 @@ import {
   writeEnveloped,
 } from '../common/common.ts';
 import { ownPostRules } from '../own-posts/prompt.ts';
+import { countedLength } from './limits.ts';
 
-const LIMITS = { maxChars: 240, maxSentences: 2 };
+const LIMITS = { maxChars: 240, maxSentences: 2, lengthOf: (text: string) => countedLength(text) };
 
 const WISHES = [
   'React to one specific detail or claim and name it.',

@@ -1,7 +1,9 @@
 // Rules for finished texts: what is cleaned, what is checked, and how a rewrite is asked for.
 
 import { isPresetTone } from '../prompts/prompts.ts';
+import { countWords } from './counting.ts';
 
+export { countWords, textWeight } from './counting.ts';
 export { stripEmDashes } from './dashes.ts';
 export { KEYWORD_GATE, keywordScore, STOPWORDS } from './keywords.ts';
 
@@ -11,6 +13,8 @@ export interface StyleLimits {
   maxSentences?: number;
   maxLines?: number;
   maxChars?: number;
+  /** How the site counts characters, where it does so in its own way. */
+  lengthOf?(text: string): number;
 }
 
 export interface StyleCheck {
@@ -32,6 +36,7 @@ export function validateReplyStyle(
   const reply = text.trim();
   const constraints = { ...defaults, ...(isPresetTone(replyTone) ? {} : limitsIn(replyTone)) };
   const { minWords = 0, maxWords, maxSentences, maxLines, maxChars } = constraints;
+  const { lengthOf = (one: string) => one.length } = constraints;
 
   const words = countWords(reply);
   const sentences = reply ? Math.max(1, reply.match(SENTENCE_END)?.length ?? 0) : 0;
@@ -45,7 +50,7 @@ export function validateReplyStyle(
   hold(words, 'words', maxWords);
   hold(sentences, 'sentences', maxSentences);
   hold(lines, 'lines', maxLines);
-  hold(reply.length, 'characters', maxChars);
+  hold(lengthOf(reply), 'characters', maxChars);
   return { ok: violations.length === 0, violations, constraints, words, sentences, lines };
 }
 
@@ -83,9 +88,4 @@ function countsOf(tone: string, unit: string): { least?: number; most: number } 
   );
   const found = most.exec(tone);
   return found && { most: Number(found[1]) };
-}
-
-/** Runs of letters and digits, joined by an apostrophe. Many scripts write vowels as marks on a letter. */
-function countWords(text: string): number {
-  return text.match(/[\p{L}\p{M}\p{N}]+(['’][\p{L}\p{M}\p{N}]+)*/gu)?.length ?? 0;
 }

@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { withCdpTimeout } from '../../browser/browser.ts';
 import { deleteFocusedText, insertText, lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { waitFor } from '../polling.ts';
 import type { PublishingError } from '../unsent.ts';
 
 export const COMPOSER = '[data-testid="tweetTextarea_0"]';
@@ -60,10 +61,21 @@ export async function submitComposer(
   selector: string,
   { scope, byKey = false }: { scope: 'composer' | 'page'; byKey?: boolean },
 ): Promise<boolean> {
-  if (await actOnPage(page, clickSubmit, selector, scope === 'page')) return true;
+  if ((await actOnPage(page, pressSubmit, selector, scope === 'page', true)) === 'live') return true;
   if (!byKey || !(await focusComposer(page, selector))) return false;
   await pressShortcut(page, 'Enter');
   return true;
+}
+
+/** Whether the site would send the text: its button stays dead for one that is too long. Waits a moment for that. */
+export async function isSendable(
+  page: Page,
+  selector: string,
+  { scope, byKey = false }: { scope: 'composer' | 'page'; byKey?: boolean },
+): Promise<boolean> {
+  const look = () => actOnPage(page, pressSubmit, selector, scope === 'page', false);
+  const isLive = await waitFor(async () => (await look()) === 'live', { ms: 5000 });
+  return isLive === true || (byKey && (await look()) === 'none');
 }
 
 export interface Discard {
@@ -142,17 +154,16 @@ function readDraft(dom: Dom, selector: string): string | null {
   return dom.linesOf(composer.matches(editable) ? composer : (dom.find(editable, composer) ?? composer));
 }
 
-const clickSubmit: Action<[selector: string, anywhere: boolean], boolean> = {
-  run(dom, selector, anywhere) {
+const pressSubmit: Action<[selector: string, anywhere: boolean, click: boolean], 'live' | 'dead' | 'none'> = {
+  run(dom, selector, anywhere, click) {
     const composer = dom.find(selector);
     const isOwnPage = /^\/compose\/(post|tweet)\/?$/.test(location.pathname);
     const root =
       composer?.closest('[role="dialog"]') ??
       (isOwnPage ? composer?.closest('main') : null) ??
       (anywhere ? document.body : null);
-    if (!root) return false;
-    const isEnabled = (button: HTMLElement) =>
-      button.ariaDisabled !== 'true' && !button.matches(':disabled') && button.offsetParent !== null;
+    if (!root) return 'none';
+    const isEnabled = (button: HTMLElement) => button.ariaDisabled !== 'true' && !button.matches(':disabled');
     const names = [
       'tweetButtonInlineConfirmation',
       'tweetButton',
@@ -162,9 +173,10 @@ const clickSubmit: Action<[selector: string, anywhere: boolean], boolean> = {
     const worded = dom
       .findAll('[role="button"]', root)
       .filter((button) => /^(reply|post)$/i.test(dom.textOf(button)));
-    const button = [...named, ...(anywhere ? [] : worded)].find(isEnabled);
-    button?.click();
-    return button !== undefined;
+    const buttons = [...named, ...(anywhere ? [] : worded)].filter((button) => button.offsetParent !== null);
+    const button = buttons.find(isEnabled);
+    if (click) button?.click();
+    return button ? 'live' : buttons.length > 0 ? 'dead' : 'none';
   },
 };
 

@@ -11,6 +11,7 @@ import {
   discardAfter,
   fillComposer,
   findComposer,
+  isSendable,
   readComposer,
   submitComposer,
 } from './composer.ts';
@@ -43,8 +44,12 @@ export async function executePost(page: Page, outgoing: Outgoing): Promise<void>
       throw new SendError('Post text did not insert into composer', 'not-inserted');
     }
     await pause(1200);
+    const way = { scope: 'page', byKey: true } as const;
+    if (!(await isSendable(page, composer, way))) {
+      throw new SendError('X does not let this post be sent. It may be too long.', 'not-submitted');
+    }
     await outgoing.release();
-    await submitComposer(page, composer, { scope: 'page', byKey: true });
+    await submitComposer(page, composer, way);
     const hasLeft = await waitFor(async () => !(await readComposer(page, composer)), { ms: 10_000 });
     if (!hasLeft) {
       throw new SendError('Post not confirmed — composer still has text after submit', 'unconfirmed');

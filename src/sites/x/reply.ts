@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { discardAfter, fillComposer, focusComposer, submitComposer } from './composer.ts';
+import { discardAfter, fillComposer, focusComposer, isSendable, submitComposer } from './composer.ts';
 import { confirmReply, listenForReply } from './confirmation.ts';
 import { navigate } from './navigation.ts';
 import { openReplyComposer } from './reply-target.ts';
@@ -27,6 +27,9 @@ export async function executeReply(
         : new SendError('Reply composer disappeared', 'no-composer');
     }
     await pause(1500);
+    if (!(await isSendable(page, composer, { scope: 'composer' }))) {
+      throw new SendError('Reply submit button not found or disabled', 'not-submitted');
+    }
     const confirmation = listenForReply(page, tweetUrl);
     try {
       await outgoing.release();

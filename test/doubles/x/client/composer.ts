@@ -6,6 +6,10 @@ import { settings } from './settings.ts';
 const NARROW = 700;
 const LONGEST_MS = 2000;
 
+const LONGEST = 280;
+/** Letters of most alphabets count once, all others twice. */
+const lengthOf = (text: string) => text.replace(/[^\0-\u10ff\u2000-\u201f]/gu, '..').length;
+
 /** A text that was neither sent nor discarded comes back the next time. */
 const UNSENT = 'unsent';
 
@@ -16,7 +20,7 @@ export function fillComposer(place: HTMLElement, replyTo = place.dataset.replyTo
   send.dataset.testid = isInline ? 'tweetButtonInline' : 'tweetButton';
   send.textContent = replyTo ? 'Reply' : 'Post';
   const draw = () => {
-    send.ariaDisabled = String(!editor.text());
+    send.ariaDisabled = String(!editor.text() || lengthOf(editor.text()) > LONGEST);
     if (!isInline) sessionStorage.setItem(UNSENT, editor.text());
   };
   const editor = createEditor('Post text', draw, settings);

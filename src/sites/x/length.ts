@@ -1,0 +1,22 @@
+// How long X takes a text to be. Letters of the Latin, Greek, Cyrillic, Arabic and some other scripts count once; Chinese,
+// Japanese and Korean ones count twice, as does each emoji, whatever it is made of.
+
+const LETTERS = new Intl.Segmenter('en', { granularity: 'grapheme' });
+const EMOJI = /\p{Extended_Pictographic}\ufe0f?|\p{Regional_Indicator}{2}|\ufe0f?\u20e3/u;
+const LIGHT = [
+  [0, 4351],
+  [8192, 8205],
+  [8208, 8223],
+  [8242, 8247],
+];
+
+export function countedLength(text: string): number {
+  let length = 0;
+  for (const { segment } of LETTERS.segment(text.normalize('NFC'))) {
+    if (EMOJI.test(segment) && !/^[©®™]$/u.test(segment)) length += 2;
+    else for (const letter of segment) length += isLight(letter.codePointAt(0) ?? 0) ? 1 : 2;
+  }
+  return length;
+}
+
+const isLight = (code: number) => LIGHT.some(([first, last]) => code >= first && code <= last);
