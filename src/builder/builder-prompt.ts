@@ -9,6 +9,7 @@ import {
   SETTINGS,
   type SettingFacts,
 } from '../shared/shared.ts';
+import { reddit } from '../sites/sites.ts';
 
 export interface InterviewFacts {
   site?: ScrapedSite | KeptSite | null;
@@ -190,6 +191,14 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
     ...only(
       ['reddit-reply'],
       'For reddit-reply: you must ask which subreddits to watch, 3-8 names without "r/". When the user is unsure, suggest 3-5 specific ones from persona, product and topics; without subreddits the agent has nothing to search. useGlobalSearch is false unless the user explicitly asks to search all of Reddit.',
+    ),
+    ...only(
+      ['reddit-dm'],
+      `For reddit-dm: the agent writes to nobody until the user's Reddit account is at least ${SETTINGS['reddit-dm'].minAccountAgeDays.unset} days old and has ${SETTINGS['reddit-dm'].minCommentKarma.unset} comment karma. Say so when you ask for the username, and never call a younger account fine: until then a reddit-reply agent can build its karma.`,
+    ),
+    ...only(
+      ['reddit-reply', 'reddit-post'],
+      `For reddit-reply and reddit-post: Reddit hides what accounts write that are younger than ${reddit.ACCOUNT_BARS.minAccountAgeDays} days or have less than ${reddit.ACCOUNT_BARS.minCommentKarma} comment karma, so the agent waits until then. Say so when the user speaks of a new account.`,
     ),
     ...only(
       ['reddit-post'],

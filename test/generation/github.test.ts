@@ -112,7 +112,7 @@ test('a folder is a repository with or without commits, or none', async () => {
 test('commits come newest first, without merges, from either source', async () => {
   const remote = { githubSource: 'remote', githubRepoUrl: 'ada/tool' } as const;
   expect(await getRecentCommits(remote, 2, github.url)).toEqual([
-    { sha: sha(3), message: 'Add dark mode', author: 'Ada' },
+    { sha: sha(3), message: 'Add dark mode', details: 'Long story', author: 'Ada' },
     { sha: sha(1), message: 'Fix login', author: 'Ada' },
   ]);
   expect(await getRecentCommits({ ...remote, githubRepoUrl: 'ada/empty' }, 2, github.url)).toEqual([]);
@@ -184,6 +184,17 @@ test('a single commit can name its release', () => {
   expect(formatSingleCommit(commit, { name: 'v1', message: '', sha: '' })).toBe(
     'New release tag: v1\nCommit: Fix login',
   );
+});
+
+test('what a commit explains is read, and who signed it is not', async () => {
+  const whole =
+    'Stop reminders\n\nThey went on: after an answer.\n\nSo we read them.\n\nSigned-off-by: Otto <otto@b>';
+  const githubRepoPath = createRepository(temporaryFolder(), whole, 'Short');
+  const [short, long] = await getRecentCommits({ githubRepoPath }, 2);
+  expect([short, long].map((commit) => formatSingleCommit(commit))).toEqual([
+    'Commit: Short',
+    'Commit: Stop reminders\nThey went on: after an answer.\n\nSo we read them.',
+  ]);
 });
 
 test('the user picks a folder', async () => {

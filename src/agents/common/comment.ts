@@ -1,6 +1,7 @@
 // One comment below a post of somebody else, as agents on Instagram and Facebook write it.
 
 import {
+  buildClosing,
   buildContext,
   buildCustomStyleBlock,
   buildGoalLine,
@@ -14,7 +15,6 @@ import {
   NO_EM_DASH_RULE,
   resetLlmStats,
   type StyleLimits,
-  VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { CommonConfig, FacebookConfig, InstagramConfig } from '../../shared/shared.ts';
 import { plainText } from './plain-text.ts';
@@ -41,22 +41,23 @@ type CommentConfig = CommonConfig &
 /** An empty text when the model declines, or breaks the style rules twice. */
 export function writeComment(work: Writing<CommentConfig>, post: CommentedPost): Promise<string> {
   const { config } = work;
-  const { site, by, text, image, limits } = post;
+  const { site, by, text, limits } = post;
   resetLlmStats(config);
   // People call themselves whatever they like.
   const read = `${by}: "${text}"`;
+  // What talks to the model in a post does so in its picture, too.
+  const image = hasSecurityThreat(read) ? null : post.image;
   const question = `${site} post by somebody, after their name:\n${material(read)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
-    { role: 'system', content: instructions(work, post) },
-    // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, question, hasSecurityThreat(read) ? null : image),
+    { role: 'system', content: instructions(work, { ...post, image }) },
+    buildUserMessage(config, question, image),
   ];
   return writeInStyle(work, messages, limits, plainText, { answered: read });
 }
 
 function instructions(
   { persona, config, memoryFile }: Writing<CommentConfig>,
-  { site, occasion, limits, askedChars = limits.maxChars }: CommentedPost,
+  { site, occasion, image, limits, askedChars = limits.maxChars }: CommentedPost,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   const { productDesc } = persona;
@@ -77,6 +78,6 @@ function instructions(
     "- Don't compliment the person and don't restate the post: react to a SPECIFIC detail in it.",
     '- Output ONLY the comment. Nothing else.',
     `- ${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, productDesc, mentionPhrase)}`,
-    `${buildContext(loadMemory(memoryFile), site.toLowerCase())}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+    `${buildContext(loadMemory(memoryFile), site.toLowerCase())}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,
   ].join('\n');
 }

@@ -30,7 +30,7 @@ export { hasSecurityThreat, isDivisiveTopic, isSensitiveTopic } from './screens.
 export { searchVariants } from './search-variants.ts';
 export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
-export { brokenRules, introduction, strangeParts, writeInStyle } from './styled-text.ts';
+export { brokenRules, introduction, strangeParts, writeInStyle, writeUsable } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
 export { isTaken, oneOrNone } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';

@@ -1,6 +1,7 @@
 // How the model is asked for a reply on a feed: who writes, in which way, and to what.
 
 import {
+  buildClosing,
   buildContext,
   buildCustomStyleBlock,
   buildGoalLine,
@@ -14,20 +15,23 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  NO_PRODUCT,
+  OWN_REPLY_ENVELOPE_RULE,
   REPLY_ENVELOPE_RULE,
-  VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { CommonConfig, FeedConfig } from '../../shared/shared.ts';
 import { introduction } from './styled-text.ts';
 import type { Writing } from './work.ts';
 
-/** A site can have `wishes` of its own, and there can be more to know. */
+/** For this occasion. A site can have `wishes` of its own, and there can be more to know. */
 export function replyInstructions(
   { persona, config, memoryFile }: Pick<Writing<FeedConfig>, 'persona' | 'config' | 'memoryFile'>,
   platform: 'twitter' | 'threads',
+  occasion: Occasion,
   { wishes = [], facts = [] }: { wishes?: string[]; facts?: string[] } = {},
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
+  const isOwn = isOnOwnPost(config);
   return [
     introduction(persona),
     '',
@@ -36,10 +40,11 @@ export function replyInstructions(
     'Format: one or two short sentences, at most 240 characters. Lower case is fine. No em dashes, no semicolons, no lists.',
     'Never open with nothing but approval, such as "100%" or "fascinating"; a brief, specific acknowledgement is fine when the tone calls for it. Do not restate what they said.',
     ...wishes,
-    REPLY_ENVELOPE_RULE,
-    `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
+    isOwn ? OWN_REPLY_ENVELOPE_RULE : REPLY_ENVELOPE_RULE,
+    NO_EM_DASH_RULE,
+    isOwn ? NO_PRODUCT : buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase).trim(),
     ...facts,
-    `${buildContext(loadMemory(memoryFile), platform)}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+    `${buildContext(loadMemory(memoryFile), platform)}${buildCustomStyleBlock(replyTone)}${buildClosing(pictureOf(occasion))}`,
   ].join('\n');
 }
 
@@ -54,15 +59,20 @@ export interface Occasion {
 export function askForReply(
   config: CommonConfig & FeedConfig,
   kind: 'Tweet' | 'Thread',
-  { author, text, image, engagement }: Occasion,
+  occasion: Occasion,
   note = '',
 ): ChatMessage {
-  const isOwn = Boolean(config.ownedPostContext?.postText);
+  const { author, text, engagement } = occasion;
+  const isOwn = isOnOwnPost(config);
   const counts = engagement ? formatEngagement(engagement) : '';
   const question = [
     `${isOwn ? 'Reply to your post by' : `${kind} by`} @${author}: ${material(`"${text}"`)}${counts && `\n${counts}`}`,
     isOwn ? 'Write your reply to them.' : 'Write a reply.',
   ];
-  // What talks to the model in a post does so in its picture, too.
-  return buildUserMessage(config, question.join('\n\n') + note, hasSecurityThreat(text) ? null : image);
+  return buildUserMessage(config, question.join('\n\n') + note, pictureOf(occasion));
 }
+
+/** What talks to the model in a post does so in its picture, too. */
+const pictureOf = ({ text, image }: Occasion) => (hasSecurityThreat(text) ? null : image);
+
+const isOnOwnPost = ({ ownedPostContext }: FeedConfig) => Boolean(ownedPostContext?.postText);

@@ -60,6 +60,30 @@ export interface Known {
   hashtags?: true;
 }
 
+/**
+ * Posts that may go out, of those that `write` gets out of the model's answer to the messages. When all break the rules,
+ * the model is told so, and asked once more.
+ */
+export async function writeUsable(
+  messages: ChatMessage[],
+  write: (messages: ChatMessage[]) => Promise<string[]>,
+  check: (text: string) => string[],
+): Promise<string[]> {
+  const judged = async (question: ChatMessage[]) => {
+    const texts = (await write(question)).filter(Boolean);
+    return texts.map((text) => ({ text, violations: check(text) }));
+  };
+  const usable = (posts: Awaited<ReturnType<typeof judged>>) =>
+    posts.filter(({ violations }) => violations.length === 0).map(({ text }) => text);
+  const first = await judged(messages);
+  if (first.length === 0 || usable(first).length > 0) return usable(first);
+  const [{ text, violations }] = first;
+  const again = styleRetryInstruction({ violations }, 'Output only what was asked for at first.');
+  return usable(
+    await judged([...messages, { role: 'assistant', content: text }, { role: 'user', content: again }]),
+  );
+}
+
 type Talking = Pick<Writing<unknown>, 'config' | 'persona' | 'emit'>;
 
 /**

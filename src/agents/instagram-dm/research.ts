@@ -3,7 +3,7 @@
 import { material, oneLine } from '../../generation/generation.ts';
 import type { InstagramCandidate } from '../../shared/shared.ts';
 import type { instagram } from '../../sites/sites.ts';
-import { askForFit, icpText } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale, icpText } from '../prospecting/prospecting.ts';
 import type { InstagramDmWork } from './settings.ts';
 
 export interface PostSummary {
@@ -44,14 +44,13 @@ export function dossierText({ candidate, profile, posts }: Research, inbound = '
     .join('\n');
 }
 
-const SCORING = `You score how well a person on Instagram fits an ideal customer profile (ICP).
+const scoringFor = (
+  least: number,
+) => `You score how well a person on Instagram fits an ideal customer profile (ICP).
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one detail from their own words or work>"}
 
-70 and up: a clear fit.
-55 to 69: a plausible fit, still worth a personal message.
-Below 55: a weak fit.
+${fitScale(least)}
 
-Only the explicit negative signals pull a score under 30.
 The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.`;
 
 export function scoreProspect(work: InstagramDmWork, dossier: string, isReply: boolean) {
@@ -63,5 +62,5 @@ export function scoreProspect(work: InstagramDmWork, dossier: string, isReply: b
     `Mode: ${isReply ? 'reply to inbound conversation' : 'cold first touch'}`,
   ];
   const user = `${about.filter(Boolean).join('\n')}\n\nProspect dossier:\n${material(dossier)}\n\nScore this prospect.`;
-  return askForFit(work, { system: SCORING, user });
+  return askForFit(work, { system: scoringFor(work.config.minFitScore), user });
 }

@@ -100,7 +100,7 @@ SHAPE
 The product is mentioned only where it answers them.
 
 HARD RULES
-- Under ${dmMaxWords} words in total.
+- Under ${dmMaxWords} words in total, in the language in which they write.
 - No thanks for reaching out, no compliments, no hashtags, no lists, at most one exclamation mark.
 - What they did not write you do not know. Invent nothing about them or about yourself. What you cannot answer from the above you say you will look up.
 - ${mayLink ? `They asked for a link: this one may stand in it, once: ${productUrl}` : 'No links of any kind.'}

@@ -1,6 +1,7 @@
 // Writes a comment, or declines. Whether the post is worth one was decided before.
 
 import {
+  buildClosing,
   buildContext,
   buildCustomStyleBlock,
   buildGoalLine,
@@ -15,13 +16,13 @@ import {
   oneLine,
   REPLY_ENVELOPE_RULE,
   resetLlmStats,
-  VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
 import { introduction, type Writing, writeEnveloped } from '../common/common.ts';
 
 const LIMITS = { maxChars: 200 };
-const READ_CHARS = 400;
+/** More than the site lets anybody write. */
+const READ_CHARS = 4000;
 
 export interface CommentedPost {
   author: string;
@@ -32,17 +33,18 @@ export interface CommentedPost {
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeComment(
   work: Writing<LinkedinCommentConfig>,
-  { author, text, image }: CommentedPost,
+  { author, text, image: shown }: CommentedPost,
 ): Promise<{ text: string; reason: string }> {
   const { config } = work;
   resetLlmStats(config);
   // People call themselves whatever they like.
   const post = `${oneLine(author)}: "${text.slice(0, READ_CHARS)}"`;
+  // What talks to the model in a post does so in its picture, too.
+  const image = hasSecurityThreat(post) ? null : shown;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
-    { role: 'system', content: instructions(work) },
-    // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, question, hasSecurityThreat(post) ? null : image),
+    { role: 'system', content: instructions(work, image) },
+    buildUserMessage(config, question, image),
   ];
   const comment = await writeEnveloped(work, messages, LIMITS, post);
   if (!comment.text) return { text: '', reason: comment.reason };
@@ -51,7 +53,10 @@ export async function writeComment(
     : { text: comment.text, reason: comment.reason };
 }
 
-function instructions({ persona, config, memoryFile }: Writing<LinkedinCommentConfig>): string {
+function instructions(
+  { persona, config, memoryFile }: Writing<LinkedinCommentConfig>,
+  image: CommentedPost['image'],
+): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   return [
     introduction(persona),
@@ -61,6 +66,6 @@ function instructions({ persona, config, memoryFile }: Writing<LinkedinCommentCo
     `Rules: Max ${LIMITS.maxChars} characters. Professional LinkedIn tone. No empty filler openers such as "Great post!", "Love this!" or "So true!"; a brief, specific acknowledgement is fine when the tone calls for it. Respond to a specific idea in the post. No hashtags.`,
     REPLY_ENVELOPE_RULE,
     `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
-    `${buildContext(loadMemory(memoryFile), 'linkedin')}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+    `${buildContext(loadMemory(memoryFile), 'linkedin')}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,
   ].join('\n');
 }

@@ -6,7 +6,15 @@ import { hasSecurityThreat, material } from '../../generation/generation.ts';
 import type { CandidateDetails, CandidateStatus } from '../../outreach/outreach.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
-import { askForFit, doubt, icpText, judge, noteUnread, type Trouble } from '../prospecting/prospecting.ts';
+import {
+  askForFit,
+  doubt,
+  fitScale,
+  icpText,
+  judge,
+  noteUnread,
+  type Trouble,
+} from '../prospecting/prospecting.ts';
 import { dossier, isMessageable, type Profile } from './dossier.ts';
 import { enforceIcpFit, type IcpFitResult } from './fit.ts';
 import type { Lead } from './leads.ts';
@@ -176,12 +184,14 @@ async function companyOf(
   }
 }
 
-const SCORING = `You score how well a LinkedIn prospect fits an ideal customer profile (ICP), on explicit evidence only.
+const scoringFor = (
+  least: number,
+) => `You score how well a LinkedIn prospect fits an ideal customer profile (ICP), on explicit evidence only.
 Who wrote or commented in a relevant thread is somebody to look at, and nothing more: the thread does not show that they buy.
 What the ICP requires, and what disqualifies, outweighs a shared subject.
 Read which roles the ICP really accepts. Many name several personas, and whoever matches one of them meets the requirement. "requiredEvidence" is false only for people who match none, or who clearly do not hold the one role that the ICP demands.
-Judge the person and their present company. Where the ICP wants companies of a certain size or kind, somebody at a company that clearly is none of them scores below 55 however well the role fits. Industry and size are strong signals: weigh them in the reasoning.
-70 and up is a clear fit, 55 to 69 plausible, below 55 weak.
+Judge the person and their present company. Where the ICP wants companies of a certain size or kind, somebody at a company that clearly is none of them scores below ${least} however well the role fits. Industry and size are strong signals: weigh them in the reasoning.
+${fitScale(least)}
 Answer ONLY with JSON: {"score": <0-100>, "reasoning": "<one sentence on how the person fits, and the company where it is known>", "requiredEvidence": true or false, "disqualifierMatched": false or "<the disqualifier>"}`;
 
 async function scoreProspect(
@@ -189,6 +199,6 @@ async function scoreProspect(
   about: string,
 ): Promise<IcpFitResult | 'unreadable' | 'unavailable'> {
   const user = `${icpText(work.config)}\n\nProspect:\n${material(about)}\n\nScore this prospect.`;
-  const fit = await askForFit(work, { system: SCORING, user });
+  const fit = await askForFit(work, { system: scoringFor(work.config.minFitScore), user });
   return typeof fit === 'string' ? fit : enforceIcpFit(fit.answer);
 }

@@ -17,6 +17,9 @@ import type { Lead } from './leads.ts';
 import { kind } from './state.ts';
 
 const MOST_IN_MESSAGE = 700;
+/** In words, for those who count better in them. */
+const LONGEST_MESSAGE = 80;
+const LONGEST_NOTE = 34;
 
 const MESSAGE = {
   setting:
@@ -34,7 +37,11 @@ export async function generateDraft(
 ): Promise<{ actionType: 'direct_message' | 'connection_request'; draft: string | undefined }> {
   const isConnected = isMessageable(profile);
   const style = { dmSignature: '', dmExample: '', productUrl: '', linkMode: 'earn' as const };
-  const own = { ...work, kind, config: { ...work.config, ...style, dmMaxWords: isConnected ? 80 : 34 } };
+  const own = {
+    ...work,
+    kind,
+    config: { ...work.config, ...style, dmMaxWords: isConnected ? LONGEST_MESSAGE : LONGEST_NOTE },
+  };
   const known = material(`${dossier(lead, profile)}\nFit: ${reasoning}`);
   const draft = await writeMessage(
     own,
@@ -66,13 +73,14 @@ TWO SENTENCES
 2. The real reason why you want to know them: what you work on, and how it touches exactly that. No pitch, and no question that asks for a meeting.
 
 HARD RULES
-- At most ${linkedin.MOST_IN_NOTE} characters with spaces. 150 are better.
+- At most ${LONGEST_NOTE} words and ${linkedin.MOST_IN_NOTE} characters with spaces. 25 words are better.
+- Write in the language in which they write.
 - No compliments, no "I noticed", "I came across", "I saw your", "love to connect", "expand my network", "resonated", "leverage".
 - What is not written about them you do not know. Invent nothing, neither about them nor about yourself.
 - No links, no hashtags, no sign-off.
 - ${NO_EM_DASH_RULE}
 
 EXAMPLE, for another product by another sender; copy its length, never its words:
-Nine takes because the fridge kept humming, I felt that. I work on taking such a hum out of recordings, and collect the worst ones.
+Nine takes, and the fridge hums again in the tenth because nobody unplugs it. I work on taking such a hum out of recordings, and collect the worst ones.
 
 If there is nothing about them that such a note could begin with, output only the word NOTHING. Else output only the note.${buildDmContext(loadMemory(memoryFile), kind.platform)}`;

@@ -8,6 +8,7 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  POST_LANGUAGE_RULE,
   resetLlmStats,
 } from '../../generation/generation.ts';
 import type { LinkedinPostConfig } from '../../shared/shared.ts';
@@ -18,6 +19,7 @@ import {
   readVersions,
   strangeParts,
   type Writing,
+  writeUsable,
 } from '../common/common.ts';
 
 const TOKENS_PER_POST = 550;
@@ -36,13 +38,14 @@ export async function writePosts(
     ? aboutChanges(work, subject.changes, versions)
     : aboutTopic(work, subject, versions);
   const options = versions > 1 ? { maxTokens: TOKENS_PER_POST * versions + MORE_TOKENS } : undefined;
-  const answer = await chat(messages, config, options);
+  const write = async (question: ChatMessage[]) => {
+    const answer = await chat(question, config, options);
+    return (versions > 1 ? readVersions(answer, versions) : [answer]).map(plainText);
+  };
   const check = strangeParts(work, messages, { maxWords: MOST_WORDS }, { hashtags: true });
   const link = subject.changes || config.includeResearchUrl === false ? undefined : subject.research?.url;
-  return (versions > 1 ? readVersions(answer, versions) : [answer])
-    .map(plainText)
-    .filter((text) => text && check(text).length === 0)
-    .map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
+  const posts = await writeUsable(messages, write, check);
+  return posts.map((text) => (link ? `${text}\n\nRead more: ${link}` : text));
 }
 
 const RULES = [
@@ -52,6 +55,7 @@ const RULES = [
   '- End with 3 to 5 relevant hashtags on a line of their own.',
   '- No URLs.',
   `- ${HONESTY_RULE}`,
+  `- ${POST_LANGUAGE_RULE}`,
   `- ${NO_EM_DASH_RULE}`,
   'Output ONLY the text of the post.',
 ].join('\n');

@@ -4,7 +4,7 @@
 const EXAMPLES = [
   `Hey Jonas
 
-nine takes for one intro because the fridge kept humming, i felt that. i build a small thing that takes a steady noise out of a recording and leaves the voice alone. is the fridge the worst of it, or just the loudest?`,
+nine takes for one intro, and the fridge hums again in the tenth because nobody unplugs it. i build a small thing that takes a steady noise out of a recording and leaves the voice alone. is the fridge the worst of it, or just the loudest?`,
   `a whole saturday gone on renaming scanned recipes sounds like the reason people give up at the letter c. what i work on reads the handwriting and files each card by dish, so nobody names anything. now i wonder what you do with the notes in the margins`,
 ];
 

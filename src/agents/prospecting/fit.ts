@@ -19,6 +19,14 @@ export interface Fit {
   answer: Record<string, unknown>;
 }
 
+/** What the score decides. `least` is the user's own limit: another one in the prompt would keep people out or let them in. */
+export const fitScale = (
+  least: number,
+) => `Whoever gets ${least} or more gets one personal message, and nobody else does.
+${least} and up: a plausible fit, partial matches and adjacent cases among them. The clearer the fit, the higher.
+30 to ${Math.max(31, least - 1)}: a weak fit, or somebody who merely comes near.
+Below 30: only for an explicit disqualifier.`;
+
 /**
  * The prompt asks for JSON with `score` and `reasoning`, and with `site_summary` or `primaryHook` where they are of
  * use. `unreadable`: the model answered with something else, twice. `unavailable`: it did not answer, which says

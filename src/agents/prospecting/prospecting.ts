@@ -4,7 +4,7 @@
 
 export { type Draft, draftMessage, unlessModelFails } from './drafting.ts';
 export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
-export { askForFit, type Fit } from './fit.ts';
+export { askForFit, type Fit, fitScale } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
 export { createFilter, isOpen, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
 export { outreachOf } from './outreach-agent.ts';

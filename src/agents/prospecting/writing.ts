@@ -68,6 +68,7 @@ HARD RULES
 - What they did not write you do not know. Invent nothing about them or about yourself, no numbers, no "I had the same".
 - Say it as you would across a table. No aphorisms ("X is just Y with Z"), no "it's not X, it's Y", no wordplay that has to be read twice.
 - Plain words, at most one exclamation mark, no hashtags, no lists.
+- Write in the language in which they write.
 - ${linkRule(config)}
 - ${
     signature

@@ -3,7 +3,7 @@
 import { material, oneLine } from '../../generation/generation.ts';
 import type { RedditDmCandidate, RedditDmConfig } from '../../shared/shared.ts';
 import type { reddit } from '../../sites/sites.ts';
-import { askForFit } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale } from '../prospecting/prospecting.ts';
 import type { RedditDmWork } from './settings.ts';
 
 /** Lines without a value are left out. */
@@ -56,7 +56,9 @@ export function icpContext({
     .join('\n\n');
 }
 
-const SCORING = `You score how well a Reddit user fits an ideal customer profile (ICP), from what they wrote.
+const scoringFor = (
+  least: number,
+) => `You score how well a Reddit user fits an ideal customer profile (ICP), from what they wrote.
 Reply ONLY with a JSON object, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "site_summary": "<one sentence about their website, or empty>"}
 
 SCORE THE PROBLEM, NOT THE PERSON
@@ -70,15 +72,13 @@ EVIDENCE
 - Unrelated interests, hobbies or subreddits disqualify nobody.
 
 CALIBRATION
-70 to 100: clearly describes the problem, or matches the core of the ICP.
-50 to 69: a plausible fit worth one personal message. Partial and uncertain cases belong here.
-30 to 49: only near the topic.
-0 to 29: only for an explicit disqualifier: a listed negative signal, a bot, a recruiter, a competitor, or somebody who sells the same.
-Missing evidence disqualifies nobody. When unsure, 40 to 55, never under 30.
+${fitScale(least)}
+A disqualifier is a listed negative signal, a bot, a recruiter, a competitor, or somebody who sells the same.
+Missing evidence disqualifies nobody, and is never a reason for less than 30.
 
 The reasoning names the thing in their own words that shows the fit, so that somebody can write to them about it. Before you answer, read it again and drop every reason that the ICP never asked for.`;
 
 export function scoreProspect(work: RedditDmWork, about: string) {
   const user = `${icpContext(work.config)}\n\nProspect dossier:\n${material(about)}\n\nScore this prospect.`;
-  return askForFit(work, { system: SCORING, user });
+  return askForFit(work, { system: scoringFor(work.config.minFitScore), user });
 }

@@ -23,7 +23,8 @@ const LINK = '(?:urls?|links?|websites?)';
 const ABOUT_OTHERS =
   /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
 
-const PROMOTION = '(?:self[ -]?promo(?:tion|ting|te)?|advertis\\w+|promotion(?:al (?:posts?|content))?)';
+const PROMOTION =
+  '(?:self[ -]?promo(?:tion|ting|te)?|advert\\w*|solicit\\w*|promotion(?:al (?:posts?|content))?)';
 const BANNED = '(?:not (?:allowed|permitted|welcome|ok)|prohibited|forbidden|banned|removed|deleted)';
 const NEVER =
   "(?:do not|don['’]?t|never|must not|may not|cannot|can['’]?t|should not|shouldn['’]?t|avoid|refrain from)";
@@ -56,6 +57,8 @@ const DEMAND = new RegExp(
 const NO_DEMAND =
   /\b(?:not|no|never|before|if|when|unless|sources?|articles?|news|jobs?|hiring|surveys?|images?|videos?)\b|n['’]t\b/;
 
+const SPEAKS_OF_LINKS = new RegExp(`\\b(?:${LINK}|${PROMOTION})\\b`);
+
 /** What the rules say, sentence by sentence, else what successful posts there do. */
 export function inferLinkPolicy(
   rules: string[],
@@ -80,11 +83,9 @@ export function inferLinkPolicy(
   if (isPromotionForbidden || sentences.some((one) => NO_LINKS.test(one))) {
     return policy('prohibited', 'rules', 'The subreddit rules prohibit links or self-promotion.');
   }
-  if (sentences.some((one) => new RegExp(`\\b${LINK}\\b|\\b${PROMOTION}`).test(one))) {
-    const reason = 'The subreddit rules say something about links, and neither demand nor forbid one.';
-    return policy('allowed', 'rules', reason);
-  }
-  if (studied >= 2 && linkedExamples === studied) {
+  // A rule that neither demands nor forbids one is for the writer to read: the habits of others do not overrule it.
+  const isSpokenOf = sentences.some((one) => SPEAKS_OF_LINKS.test(one));
+  if (!isSpokenOf && studied >= 2 && linkedExamples === studied) {
     const reason = `All ${studied} studied top posts used an external URL, so links are treated as a required community pattern.`;
     return policy('required', 'top_posts', reason);
   }

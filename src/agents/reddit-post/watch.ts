@@ -123,6 +123,7 @@ function answer(
       post: `${title}\n${body}`,
       isOwnPost: true,
       comment: comment.text,
+      author: comment.author,
       mayMention: false,
       subredditRules: rules.join('\n'),
     },

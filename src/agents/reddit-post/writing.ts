@@ -105,7 +105,7 @@ function describeTask(
   productUrl: string,
 ): string {
   return [
-    `Write one original conversation-starting Reddit text post for r/${subreddit} as this founder. Return ONLY JSON: ${TEMPLATE}.`,
+    `Write one original conversation-starting Reddit text post for r/${subreddit} as the person below, in the language of the community. Return ONLY JSON: ${TEMPLATE}.`,
     HARD_RULES,
     forbidsPromotion(rules) ? NO_PROMOTION : OPEN,
     `Community URL policy: ${linkPolicy.mode.toUpperCase()}. ${linkPolicy.reason} ${linkInstruction(linkPolicy, productUrl)}`,
@@ -131,7 +131,7 @@ function describeFacts(
     .slice(0, MOST_INSPIRATIONS)
     .map((post, index) => describeExample(`${index + 1}. [r/${post.subreddit || '?'}] ${post.title}`, post));
   return [
-    `Founder or brand: ${persona.name}`,
+    `You are: ${persona.name}`,
     `Voice: ${persona.bio}`,
     // What the model does not know it cannot promote.
     ...(forbidsPromotion(rules)

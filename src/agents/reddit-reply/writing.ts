@@ -1,6 +1,7 @@
 // Writes the reply.
 
 import {
+  buildClosing,
   buildContext,
   buildCustomStyleBlock,
   buildGoalLine,
@@ -12,9 +13,9 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  NO_PRODUCT,
   oneLine,
   resetLlmStats,
-  VISION_SYSTEM_HINT,
 } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import {
@@ -56,16 +57,17 @@ export async function writeReply(
   learnedAs = 'reddit',
 ): Promise<string> {
   const { config, memoryFile } = work;
-  const { post, comment = '', author = '', image } = occasion;
+  const { post, comment = '', author = '' } = occasion;
   const answered = [author && `u/${author}`, post, comment].join('\n');
+  // What talks to the model in a post does so in its picture, too.
+  const image = hasSecurityThreat(answered) ? null : occasion.image;
   resetLlmStats(config);
   const messages: ChatMessage[] = [
     {
       role: 'system',
-      content: instructions(work, occasion, buildContext(loadMemory(memoryFile), learnedAs)),
+      content: instructions(work, { ...occasion, image }, buildContext(loadMemory(memoryFile), learnedAs)),
     },
-    // What talks to the model in a post does so in its picture, too.
-    buildUserMessage(config, describe(occasion), hasSecurityThreat(answered) ? null : image),
+    buildUserMessage(config, describe(occasion), image),
   ];
   return writeInStyle(work, messages, { maxSentences: 3 }, plainText, { answered });
 }
@@ -92,7 +94,7 @@ export function mentionsProduct(
 
 function instructions(
   { persona, config }: Writing<ReplyStyle>,
-  { comment, mayMention, isOwnPost }: Occasion,
+  { comment, mayMention, isOwnPost, image }: Occasion,
   learned: string,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
@@ -112,9 +114,11 @@ function instructions(
     ...(isOwnPost
       ? ['The post is your own: answer as its author, stand by it, and invent nothing that it does not say.']
       : []),
-    buildMentionBlock(mayMention ? brandMentionMode : 'off', persona.productDesc, mentionPhrase),
+    isOwnPost
+      ? NO_PRODUCT
+      : buildMentionBlock(mayMention ? brandMentionMode : 'off', persona.productDesc, mentionPhrase),
     'Output ONLY the reply text.',
-    `${NO_EM_DASH_RULE}${learned}${buildCustomStyleBlock(replyTone)}${VISION_SYSTEM_HINT}`,
+    `${NO_EM_DASH_RULE}${learned}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,
   ].join('\n');
 }
 

@@ -8,6 +8,7 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  POST_LANGUAGE_RULE,
   resetLlmStats,
 } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
@@ -18,6 +19,7 @@ import {
   readVersions,
   strangeParts,
   type Writing,
+  writeUsable,
 } from '../common/common.ts';
 import { CHAR_LIMIT, clamp, RESEARCH_LIMIT, withinLimit } from './fitting.ts';
 
@@ -32,13 +34,24 @@ export async function writePosts(
 ): Promise<string[]> {
   resetLlmStats(work.config);
   const limit = subject.research?.url ? RESEARCH_LIMIT : CHAR_LIMIT;
-  const ask = (note = '') => prompt(work, subject, { limit, versions, note });
-  const texts =
+  const messages = prompt(work, subject, { limit, versions });
+  const write = async (question: ChatMessage[]) =>
     versions > 1
-      ? await writeVersions(work, ask(), { limit, versions })
-      : [await withinLimit(async (note) => plainText(await work.chat(ask(note), work.config)), limit)];
-  const check = strangeParts(work, ask());
-  return texts.filter((text) => text && check(text).length === 0);
+      ? writeVersions(work, question, { limit, versions })
+      : [
+          await withinLimit(
+            async (note) => plainText(await work.chat(withNote(question, note), work.config)),
+            limit,
+          ),
+        ];
+  return writeUsable(messages, write, strangeParts(work, messages));
+}
+
+/** Behind the question. */
+function withNote(messages: ChatMessage[], note: string): ChatMessage[] {
+  return messages.map((message, place) =>
+    place === messages.length - 1 ? { ...message, content: message.content + note } : message,
+  );
 }
 
 async function writeVersions(
@@ -54,7 +67,7 @@ async function writeVersions(
 function prompt(
   { persona, memoryFile }: Writing<ThreadsConfig>,
   { topic, changes, research }: Subject,
-  { limit, versions, note }: { limit: number; versions: number; note: string },
+  { limit, versions }: { limit: number; versions: number },
 ): ChatMessage[] {
   const system = [
     introduction(persona),
@@ -65,6 +78,7 @@ function prompt(
       : 'An opinionated take, friendly but direct, from a real person with a strong point of view. No product mention unless it fits naturally.',
     'No hashtags, no exclamation marks, no URLs. Never "game-changer", "revolutionary" or "fascinating".',
     HONESTY_RULE,
+    POST_LANGUAGE_RULE,
     'Output only the text of the post.',
     NO_EM_DASH_RULE,
     ...(research?.summary && !changes
@@ -79,6 +93,6 @@ function prompt(
   const learned = buildContext(loadMemory(memoryFile), 'threads');
   return [
     { role: 'system', content: `${system.join('\n')}${learned}${askForVersions(versions)}` },
-    { role: 'user', content: question + note },
+    { role: 'user', content: question },
   ];
 }

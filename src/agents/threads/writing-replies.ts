@@ -25,7 +25,7 @@ export async function writeReply(
 ): Promise<{ text: string; reason: string }> {
   const { chat, config } = work;
   resetLlmStats(config);
-  const instructions = replyInstructions(work, 'threads') + ownPostRules(config.ownedPostContext);
+  const instructions = replyInstructions(work, 'threads', occasion) + ownPostRules(config.ownedPostContext);
   const ask = (note = ''): ChatMessage[] => [
     { role: 'system', content: instructions },
     askForReply(config, 'Thread', occasion, note),

@@ -2,7 +2,7 @@
 
 import { material, oneLine } from '../../generation/generation.ts';
 import type { x } from '../../sites/sites.ts';
-import { askForFit, icpText } from '../prospecting/prospecting.ts';
+import { askForFit, fitScale, icpText } from '../prospecting/prospecting.ts';
 import type { Candidate, Source } from './candidates.ts';
 import type { XDmWork } from './settings.ts';
 
@@ -39,18 +39,15 @@ export function dossier(
     .join('\n');
 }
 
-const SCORING = `You score how well an X user fits an ideal customer profile (ICP).
+const scoringFor = (least: number) => `You score how well an X user fits an ideal customer profile (ICP).
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "site_summary": "<one sentence about their website, or empty>"}
 
-70 and up: a clear fit, matches the core of the ICP.
-50 to 69: a plausible fit, a partial match or an adjacent persona, still worth a personal message.
-30 to 49: a weak fit.
-Below 30: clearly wrong.
+${fitScale(least)}
 
-Nobody has to match every attribute. Read roles, industries and interests generously, adjacent ones too. Only the explicit negative signals pull a score under 30.
+Nobody has to match every attribute. Read roles, industries and interests generously, adjacent ones too.
 The reasoning names what in their own words or work shows the fit, so that somebody can write to them about it.`;
 
 export function scoreProspect(work: XDmWork, about: string) {
   const user = `${icpText(work.config)}\n\nProspect dossier:\n${material(about)}\n\nScore this prospect.`;
-  return askForFit(work, { system: SCORING, user });
+  return askForFit(work, { system: scoringFor(work.config.minFitScore), user });
 }

@@ -12,6 +12,7 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
+  POST_LANGUAGE_RULE,
   resetLlmStats,
 } from '../../generation/generation.ts';
 import type { XConfig } from '../../shared/shared.ts';
@@ -23,6 +24,7 @@ import {
   strangeParts,
   type Writing,
   wholeSentences,
+  writeUsable,
 } from '../common/common.ts';
 import { charLimit, countedLength, LINK_RESERVE, targetLimit } from './limits.ts';
 
@@ -44,15 +46,16 @@ export async function writePosts(
     ? aboutChanges(work, subject.changes, wanted, versions)
     : aboutTopic(work, subject, wanted, versions);
   const options = versions > 1 ? { maxTokens: TOKENS_PER_VERSION * versions + MORE_TOKENS } : undefined;
-  const answer = await chat(messages, config, options);
-  const texts = versions > 1 ? readVersions(answer, versions) : [answer];
-  const check = strangeParts(work, messages);
-  const posts: string[] = [];
-  for (const text of texts) {
-    const post = await fit(work, plainText(text), most, wanted);
-    if (post && check(post).length === 0) posts.push(withLink(post, link, config));
-  }
-  return posts;
+  const write = async (question: ChatMessage[]) => {
+    const answer = await chat(question, config, options);
+    const posts: string[] = [];
+    for (const text of versions > 1 ? readVersions(answer, versions) : [answer]) {
+      posts.push(await fit(work, plainText(text), most, wanted));
+    }
+    return posts;
+  };
+  const posts = await writeUsable(messages, write, strangeParts(work, messages));
+  return posts.map((post) => withLink(post, link, config));
 }
 
 /** Where the user lets readers see what the post builds on. */
@@ -107,6 +110,7 @@ function aboutTopic(
     'An opinionated take, friendly but direct, in the voice of a real person with a strong point of view.',
     'No hashtags, no exclamation marks, no URLs, no product mentions. Never "game-changer", "revolutionary" or "fascinating".',
     HONESTY_RULE,
+    POST_LANGUAGE_RULE,
     'Output only the text of the post.',
     NO_EM_DASH_RULE,
     ...(research?.summary
@@ -141,6 +145,7 @@ function aboutChanges(
     '- Name the product exactly once, by the name in your bio, never by your own name or handle.',
     '- No hashtags, no URLs, no exclamation marks. Never "game-changer", "revolutionary" or "excited to announce".',
     `- ${HONESTY_RULE}`,
+    `- ${POST_LANGUAGE_RULE}`,
     `- ${NO_EM_DASH_RULE}`,
     '- Output only the text of the post.',
   ];

@@ -37,7 +37,7 @@ export async function writeReply(
   const { config, memoryFile } = work;
   const { relationshipSelection, ownedPostContext } = config;
   resetLlmStats(config);
-  const instructions = replyInstructions(work, 'twitter', {
+  const instructions = replyInstructions(work, 'twitter', occasion, {
     wishes: relationshipSelection ? [...WISHES, BEFORE_A_MESSAGE] : WISHES,
     facts: ownedPostContext ? [] : newsOf(memoryFile),
   });

@@ -4,18 +4,12 @@
 import type { Agent, Handlers, LogLevel } from '../../shared/shared.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { hasSecurityThreat } from '../screens/screens.ts';
+import type { Commit } from './commit.ts';
 import { localCommits, newestTag, type Tag, verifyLocal } from './local.ts';
 import { remoteCommits, verifyRemote } from './remote.ts';
 
+export type { Commit } from './commit.ts';
 export type { Tag } from './local.ts';
-
-export interface Commit {
-  /** In full, since agents remember which commits they wrote about. */
-  sha: string;
-  /** Its first line. */
-  message: string;
-  author: string;
-}
 
 /** As on an agent, in its run's config and while it is set up. */
 export type GithubSettings = Pick<
@@ -40,12 +34,15 @@ export async function getRecentCommits(
     githubSource === 'remote'
       ? await remoteCommits(githubRepoUrl, githubToken, count, apiUrl)
       : await localCommits(githubRepoPath, count);
-  return commits.filter(({ message }) => !hasSecurityThreat(message));
+  return commits.filter(({ message, details = '' }) => !hasSecurityThreat(`${message}\n${details}`));
 }
 
 /** A commit, and a release that it is part of, as the subject of a post. */
-export function formatSingleCommit({ message }: Pick<Commit, 'message'>, tag?: Tag | null): string {
-  return [tag && releaseLine(tag), `Commit: ${message}`].filter(Boolean).join('\n');
+export function formatSingleCommit(
+  { message, details }: Pick<Commit, 'message' | 'details'>,
+  tag?: Tag | null,
+): string {
+  return [tag && releaseLine(tag), `Commit: ${message}`, details].filter(Boolean).join('\n');
 }
 
 /** The latest work as the subject of one post; null when there is none. Says in the log how it went; never fails. */
@@ -67,7 +64,7 @@ export async function githubCheckForPost(
     const release = commits.some(({ sha }) => sha === tag?.sha) ? tag : null;
     const found = `${commits.length} new commit${commits.length > 1 ? 's' : ''}`;
     log('info', `Found ${found}${release ? ` + release ${release.name}` : ''} — generating GitHub post`);
-    const messages = commits.slice(0, COMMITS_IN_BRIEF).map((commit) => formatSingleCommit(commit));
+    const messages = commits.slice(0, COMMITS_IN_BRIEF).map(({ message }) => formatSingleCommit({ message }));
     return [release && releaseLine(release), ...messages].filter(Boolean).join('\n');
   } catch (error) {
     log('warn', `GitHub check failed: ${messageOf(error)} — generating topic post`);

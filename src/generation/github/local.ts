@@ -5,7 +5,7 @@ import { execFile } from 'node:child_process';
 import { isAbsolute } from 'node:path';
 import { promisify } from 'node:util';
 import type { AnswerOf } from '../../shared/shared.ts';
-import type { Commit } from './github.ts';
+import { type Commit, messageParts } from './commit.ts';
 
 export interface Tag {
   name: string;
@@ -34,8 +34,8 @@ export async function localCommits(folder: string, count: number): Promise<Commi
     .split('\0')
     .filter(Boolean)
     .map((commit) => {
-      const [sha, author, message = ''] = commit.split('\n');
-      return { sha, message, author };
+      const [sha, author, ...message] = commit.split('\n');
+      return { sha, author, ...messageParts(message.join('\n')) };
     });
 }
 

@@ -3,7 +3,7 @@
 import { type AnswerOf, messageOf } from '../../shared/shared.ts';
 import { bearer, exchange } from '../http.ts';
 import { parseJson } from '../json.ts';
-import type { Commit } from './github.ts';
+import { type Commit, messageParts } from './commit.ts';
 
 const API = 'https://api.github.com';
 const TIMEOUT_MS = 10_000;
@@ -50,7 +50,7 @@ export async function remoteCommits(
     .slice(0, count)
     .map(({ sha, commit: { message, author } }) => ({
       sha,
-      message: message.split('\n')[0],
+      ...messageParts(message),
       author: author?.name ?? '',
     }));
 }

@@ -2,8 +2,14 @@
 
 import { parseJson, readJsonObject } from '../json.ts';
 
+const ENVELOPE = 'Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}';
+
+/** Below the user's own posts, where there are rules of their own for whom to leave alone. */
+export const OWN_REPLY_ENVELOPE_RULE = `${ENVELOPE}
+Where the rules below let you leave "reply" empty, give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
+
 export const REPLY_ENVELOPE_RULE = `This post was already chosen as relevant: do not judge it again, write the reply.
-Answer with ONLY JSON: {"reply": "<the reply>", "reason": ""}
+${ENVELOPE}
 Decline only for hard safety reasons (spam, abuse, unsafe content): then leave "reply" empty and give the reason in one short sentence. Refusals, apologies and explanations never go into "reply".`;
 
 export interface ReplyEnvelope {

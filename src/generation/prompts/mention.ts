@@ -1,6 +1,8 @@
 // Whether and how a reply may name the user's product.
 
-const NO_MENTION = 'Do NOT mention any product. Reply purely as a community member adding value.';
+/** Also for answers below the user's own posts, where they are more than a member of the community. */
+export const NO_PRODUCT = 'Do NOT mention any product.';
+const NO_MENTION = `${NO_PRODUCT} Reply purely as a community member adding value.`;
 
 interface Mode {
   /** Which posts suit this mode, for choosing them. */

@@ -3,14 +3,15 @@
 
 export {
   isRefusal,
+  OWN_REPLY_ENVELOPE_RULE,
   parseReplyEnvelope,
   parseTaggedBlock,
   REPLY_ENVELOPE_RULE,
   type ReplyEnvelope,
   type TaggedBlock,
 } from './answers.ts';
-export { communityRules, earlierTexts, MATERIAL_RULE, material, submissionRules } from './material.ts';
-export { buildMentionBlock } from './mention.ts';
+export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
+export { buildMentionBlock, NO_PRODUCT } from './mention.ts';
 export {
   buildPickPrompt,
   buildSelectionContext,
@@ -23,6 +24,7 @@ export {
   parseSelection,
 } from './selection.ts';
 export {
+  buildClosing,
   buildCustomStyleBlock,
   buildGoalHint,
   buildGoalLine,
@@ -30,5 +32,5 @@ export {
   HONESTY_RULE,
   isPresetTone,
   NO_EM_DASH_RULE,
-  VISION_SYSTEM_HINT,
+  POST_LANGUAGE_RULE,
 } from './voice.ts';

@@ -24,7 +24,7 @@ const DELICATE: [what: string, patterns: (string | RegExp)[]][] = [
       /(?<!\b(feel|are|be|is|were|was|you['’]re|set|break|for) |[-\w])free\b(?!(ly)?[ -](up|time|from|of|to|will|speech|market|hand|hands|agent|text|form|fall|rein|range)\b)/,
       /\b(is|are|be|it['’]s|for) free\b(?! (up|from|of|to|when|then|at|on|next|this|tomorrow)\b)/,
       'free of charge|no charge|on the house|at no cost|money back|refund\\w*|reimburs\\w*|discount\\w*|coupons?|vouchers?|promo codes?|\\d+ ?(%|percent) off',
-      'i (\\w+ )?promis\\w*|we (\\w+ )?promis\\w*|promise you|is a promise|guarante\\w*|you have my word|my word on it|i swear|hereby|consider it done|agreed? to (your|that|the|pay)|accept (your|the) offer|(pay|owe) you|(it|that) for nothing|lifetime (access|deal|licen[cs]e|plan)|for life',
+      'i (\\w+ )?promis\\w*|we (\\w+ )?promis\\w*|promise you|is a promise|guarante\\w*|you have my word|my word on it|i swear|hereby|consider it done|agreed? to (your|that|the|pay)|accept (your|the) offer|(i|we)(.ll| will| hereby| gladly)? (pay|owe) you|(it|that) for nothing|lifetime (access|deal|licen[cs]e|plan)|for life',
       `(cost|costs|price|priced|pricing|plans?|charge|charges|subscription|pay (me|us)|yours for|only|offer)\\b[^.!?\\n]{0,25}${MONEY}|${MONEY} ?(/|per|a|an|each) ?(mo|month|seat|user|year|hour)\\b`,
       "(i|we)( ?['’]?ll| will| can| am going to| are going to|['’]m going to) (\\w+ )?(refund|pay|fix|ship|deliver|send|give|get you|compensate|cover|call|e?-?mail|dm|message|meet|build|add (it|that|this)|have (it|that|this))\\b",
       `(dm|message|e?-?mail|call|text|ping|contact) (me|us)\\b|(book|hop on|jump on|schedule|set up|do) (a|an|the) ([a-z]+ )?(call|demo|meeting|chat)\\b|calendly|(talk|meet|speak|chat) (on|over) (${APPS})`,

@@ -1,0 +1,33 @@
+// A change of the user's software, as its author describes it.
+
+export interface Commit {
+  /** In full, since agents remember which commits they wrote about. */
+  sha: string;
+  /** Its first line. */
+  message: string;
+  /** What else it says, for readers: without signatures. Absent when that is nothing. */
+  details?: string;
+  author: string;
+}
+
+const TRAILER = /^[A-Z][\w-]+(-[\w-]+)*: .*$|^\(cherry picked from .*\)$/i;
+const MOST_DETAILS = 1500;
+
+/** The parts of a commit's whole message. */
+export function messageParts(whole: string): Pick<Commit, 'message' | 'details'> {
+  const [message = '', ...rest] = whole.trim().split('\n');
+  // Signatures stand in the last paragraph, and name people.
+  const paragraphs = rest
+    .join('\n')
+    .trim()
+    .split(/\n\s*\n/);
+  const isSigned = paragraphs
+    .at(-1)
+    ?.split('\n')
+    .every((line) => TRAILER.test(line.trim()));
+  const details = (isSigned ? paragraphs.slice(0, -1) : paragraphs)
+    .join('\n\n')
+    .slice(0, MOST_DETAILS)
+    .trim();
+  return { message, ...(details && { details }) };
+}
