@@ -57,7 +57,7 @@ export interface Known {
   /** Who and what is answered. */
   answered?: string;
   /** The text was asked for with hashtags. */
-  hashtags?: true;
+  hashtags?: boolean;
 }
 
 /**

@@ -81,8 +81,18 @@ function screen<Config, Own extends AgentState>(
   const isReviewed = work.gate.way !== 'run' && item.context.automatic !== true;
   if (isReviewed) return;
   const allowed = [...ownTexts(work), ...(outlet.added?.(item) ?? [])];
-  const violations = outgoingViolations(item.content, { allowed });
+  const isPost = item.type === 'post';
+  const rules = { allowed, answered: answeredIn(item.context), hashtags: isPost };
+  const violations = outgoingViolations(item.content, rules);
   if (violations.length > 0) throw new SendError(`Not sent: ${violations.join('; ')}.`, 'held-back');
+}
+
+/** Who and what the text answers, where people may be named. */
+function answeredIn({ author, targetCommentAuthor, ...context }: PublishItem['context']): string {
+  const { postText, tweetText, targetCommentText } = context;
+  return [`@${author ?? ''} u/${targetCommentAuthor ?? ''}`, postText, tweetText, targetCommentText].join(
+    '\n',
+  );
 }
 
 function claimOf<Config, Own extends AgentState>(

@@ -15,7 +15,7 @@ export interface OutgoingRules {
   /** Who and what is answered: people and communities in it may be named, but nothing that leads elsewhere. */
   answered?: string;
   /** The text was asked for with hashtags. */
-  hashtags?: true;
+  hashtags?: boolean;
   /** What the model was told, which is for nobody else, but for material and what `allowed` holds of it. */
   instructions?: string;
   /** What was asked for. Those of a text's own kind are checked elsewhere; here counts far more than that. */
