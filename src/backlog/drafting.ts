@@ -33,8 +33,9 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
   const draftAnswer =
     (answers: NonNullable<AgentModule['answers']>): DraftOne =>
     async ({ agent, work, withPage }, batch) => {
+      const mustPick = batch !== undefined && answers.picksForBatches === true;
       const target = await withPage(async (work) => {
-        const [best] = await answers.find(work, { mustPick: false });
+        const [best] = await answers.find(work, { mustPick });
         return best && answers.look ? answers.look(work, best) : best;
       });
       if (!target) return 'over';

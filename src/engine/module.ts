@@ -126,6 +126,8 @@ export interface AnsweringAgent<Config, State extends AgentState> {
    * would like to answer; those behind them stand in for one that cannot be answered.
    */
   find(work: PageWork<Config>, options: FindOptions): Promise<Target[]>;
+  /** Whoever asks for several drafts at once gets one for the best post, even when none is a real fit. */
+  picksForBatches?: true;
   /** Takes the picture of the post and what else only its page shows, for models that see. */
   look?(work: PageWork<Config>, target: Target): Promise<Target>;
   /** The one of these posts that is worth an answer, and why; for posts that somebody else found. */

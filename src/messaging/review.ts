@@ -1,5 +1,6 @@
 // What the user decides about drafted messages. Approving one signs it off and sends nothing.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { MessageStep, Outreach } from '../outreach/outreach.ts';
 import {
@@ -12,9 +13,6 @@ import {
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Letters } from './letters.ts';
-
-/** An agent remembers only so much: approving everything must not push out what the user corrected. */
-const TAUGHT_AT_ONCE = 10;
 
 export interface ReviewServices {
   outreach: Outreach;
@@ -36,9 +34,11 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     if (inHand(messageId)) throw new Error('This draft is being sent right now.');
   }
 
-  /** What was approved teaches the agent, also one that learns only when it is told to. */
-  function teach(steps: MessageStep[]): void {
-    for (const { agent_id: agentId, handle, platform, draft } of steps.slice(-TAUGHT_AT_ONCE)) {
+  /** What was approved teaches the agent, also one that learns only when it is told to. Nobody waits for that. */
+  async function teach(steps: MessageStep[]): Promise<void> {
+    for (const { agent_id: agentId, handle, platform, draft } of steps) {
+      // Thousands can be approved at once, and the window is still in use.
+      await nextTurn();
       recordFeedback(agentId, {
         platform,
         action: 'approved',
@@ -132,8 +132,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     'outreach-approve': orRefusal(({ agentId, ...some }) => {
       const ids = normalizeIds(some);
       const { done: approved, skipped, moved } = move(agentId, ids, 'approved');
-      // Nobody waits for what the agent learns from it.
-      setImmediate(teach, moved);
+      void teach(moved);
       if (ids.length === 0) return { ok: false, error: 'No message ids given' };
       trackEvent('dm_drafts_approved', { agent_id: agentId, count: approved.length });
       return approved.length > 0

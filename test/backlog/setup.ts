@@ -43,7 +43,7 @@ export interface Site {
   afterSending(): unknown;
   beforeSending(): unknown;
   write(): string;
-  search(): unknown;
+  search(mustPick: boolean): unknown;
 }
 
 type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: string[] };
@@ -55,8 +55,9 @@ function moduleOn(site: Site): AgentModule {
     loadState,
     saveState: (file, state) => writeJson(file, state),
     answers: {
-      async find({ stateFile }) {
-        await site.search();
+      picksForBatches: true,
+      async find({ stateFile }, { mustPick }) {
+        await site.search(mustPick);
         const { known = [] } = loadState(stateFile);
         const id = site.posts.find((post) => !known.includes(post));
         return id ? [{ id, context: { postUrl: id, author: 'r/SaaS' } }] : [];

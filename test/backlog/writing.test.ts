@@ -30,6 +30,15 @@ test('a batch finds one post after the other, tells the pages, and can be asked 
   expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
 });
 
+test('who asks for several drafts gets them for posts that a run would leave alone', async () => {
+  const { site, ask } = backlogOf();
+  site.posts = posts(1, 2);
+  site.search = vi.fn();
+  await ask('generate-backlog', { agentId: 'a', count: 1 });
+  await ask('generate-run-draft', { agentId: 'a' });
+  expect(vi.mocked(site.search).mock.calls).toEqual([[true], [false]]);
+});
+
 test('a batch that is cancelled keeps what it has, also one that still waits for its turn', async () => {
   const { site, ask, store, lines } = backlogOf();
   site.posts = posts(1, 2, 3);

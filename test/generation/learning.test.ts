@@ -140,6 +140,14 @@ test('a correction is filed under the learning key, without the wish to teach, a
   expect(record('', approval)).toEqual({ ok: false, recorded: false, reason: 'no_entry' });
 });
 
+test('whoever approves a hundred texts keeps what they corrected before', () => {
+  const { record, memory } = setUp();
+  record('a', { ...approval, action: 'edited', final: 'Shorter.' });
+  for (let n = 0; n < 100; n++) record('a', approval);
+  expect(memory().feedback).toHaveLength(50);
+  expect(memory().feedback[0]).toMatchObject({ action: 'edited', final: 'Shorter.' });
+});
+
 test('an agent that is not saved yet learns in the default mode, under the platform it will have', () => {
   const { record, store } = setUp();
   const entry: FeedbackInput = { ...approval, platform: 'linkedin-comment' };

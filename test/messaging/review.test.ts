@@ -1,6 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { messagingOf, writer } from './setup.ts';
 
+test('each message that is approved teaches, however many there are', async () => {
+  const { ask, draft, recordFeedback } = messagingOf([writer()]);
+  const messageIds = draft(Array.from({ length: 25 }, (_, place) => `person${place}`));
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  await vi.waitFor(() => expect(recordFeedback).toHaveBeenCalledTimes(25));
+});
+
 test('a draft is signed off, changed and taken back, each with its reason', async () => {
   const { ask, draft, status, sent, recordFeedback } = messagingOf([writer(), writer('b')]);
   const [mila, otto] = draft(['mila', 'otto']);

@@ -18,6 +18,7 @@ export function createFacebook(services: FacebookServices): AgentModule<Facebook
     runCycle: (work) => runCycle({ ...work, ...services }, module),
     answers: {
       find: (work, options) => findTargets({ ...work, ...services }, options),
+      picksForBatches: true,
       look: lookAt,
       write: async (work, target) => ({ text: await writeComment({ ...work, ...services }, target) }),
       remember: enterTarget,

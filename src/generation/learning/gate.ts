@@ -27,7 +27,7 @@ export function createGate({ store, emit }: Host, distiller: Distiller): RecordF
       const platform = normalizePlatform(findAgent(store, agentId)?.platform ?? entry.platform);
       const feedback = asStored(entry, platform);
       changeLearned(store.getMemoryFile(agentId), (learned) => {
-        learned.feedback = [...learned.feedback, feedback].slice(-KEPT_FEEDBACK);
+        learned.feedback = latest([...learned.feedback, feedback]);
       });
       distiller.distill(agentId, feedback);
       emit('learning-recorded', { agentId, feedbackId: feedback.id, action: feedback.action, mode });
@@ -36,6 +36,16 @@ export function createGate({ store, emit }: Host, distiller: Distiller): RecordF
       return { ok: false, recorded: false, error: messageOf(error) };
     }
   };
+}
+
+/** Whoever approves a hundred texts at once has not taken back what they corrected before. */
+function latest(feedback: FeedbackEntry[]): FeedbackEntry[] {
+  const kept = [...feedback];
+  while (kept.length > KEPT_FEEDBACK) {
+    const agreed = kept.findIndex(({ action }) => action === 'approved');
+    kept.splice(Math.max(0, agreed), 1);
+  }
+  return kept;
 }
 
 function reasonToIgnore(mode: LearningMode, { action, note, teach }: FeedbackInput): NotRecorded | undefined {
