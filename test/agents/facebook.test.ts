@@ -46,7 +46,7 @@ test('a promise that nobody has read waits for the user, and its post is not tri
     {
       type: 'comment',
       content: 'Confirmed: the next repair is free.',
-      context: { author: 'Mila Hartmann', postUrl: address(mila), postKey: `fb:${mila.id}` },
+      context: { postUrl: address(mila), postKey: `fb:${mila.id}`, unreadBecause: 'promises something' },
     },
   ]);
 });

@@ -110,6 +110,19 @@ test('an agent in review mode keeps its answers for the user, who can change his
   expect(answered().map(({ text }) => text)).toEqual([ANSWER, 'By hand.']);
 });
 
+test('an answer that promises something waits for the user, also where nobody reviews', async () => {
+  const { site, answered } = begin('threads');
+  const watch = watchPosts(site);
+  watch.answers.reply = '{"reply": "Agreed, and yours is free for life.", "reason": ""}';
+  await watch.check();
+  expect(answered()).toEqual([]);
+  expect(watch.kept).toMatchObject(
+    ['otto', 'pia'].map((author) => ({
+      context: { author, automatic: false, unreadBecause: 'promises something' },
+    })),
+  );
+});
+
 test('an answer that nobody reviews meets the user’s wishes up to the last moment', async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);

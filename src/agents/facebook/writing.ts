@@ -4,7 +4,7 @@ import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
 const ASKED_CHARS = 200;
 const LIMITS = { maxChars: 300 };
-const LONGEST_POST = 600;
+const LONGEST_POST = 4000;
 
 /** An empty text when the model declines, or breaks the style rules twice. */
 export function writeComment(

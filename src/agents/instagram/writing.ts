@@ -2,7 +2,8 @@ import type { InstagramConfig } from '../../shared/shared.ts';
 import { type Writing, writeComment as writeBelow } from '../common/common.ts';
 
 const LIMITS = { maxChars: 150, maxSentences: 2 };
-const LONGEST_CAPTION = 500;
+/** More than the site lets anybody write. */
+const LONGEST_CAPTION = 2500;
 
 export interface Occasion {
   author: string;

@@ -60,9 +60,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         if (!(await isUnanswered(work, watch, post, reply))) continue;
         const text = await write(work, watch, conversation, reply);
         if (!text) continue;
-        const isAutomatic = watch.exclusions.automatic && delicateParts(text).length === 0;
-        const item = itemOf(watch, post, reply, { text, flag, isAutomatic });
-        if (isAutomatic) {
+        const unreadBecause = watch.exclusions.automatic ? delicateParts(text).join(', and ') : '';
+        const item = itemOf(watch, post, reply, { text, flag, unreadBecause });
+        if (item.context.automatic) {
           settle(watch, post, reply, 'publishing', (record) => enterAnswered(record, reply));
           answers.push({ post, reply, item });
         } else keepForReview(watch, post, reply, item);
@@ -213,10 +213,10 @@ function enterAnswered(record: OwnedPostRecord, { author }: Candidate): void {
 
 /** The answer goes to the reply, not to the post. */
 function itemOf(
-  { agent }: Watch,
+  { agent, exclusions }: Watch,
   { platform, postId, postUrl, postText, account }: OwnedPostRecord,
   reply: Candidate,
-  { text, flag, isAutomatic }: { text: string; flag?: 'asks_for_commitment'; isAutomatic: boolean },
+  { text, flag, unreadBecause }: { text: string; flag?: 'asks_for_commitment'; unreadBecause: string },
 ): NewDraft {
   const url = reply.url ?? undefined;
   return {
@@ -239,7 +239,8 @@ function itemOf(
       ownedPostAccount: account,
       ownedReplyId: reply.id,
       ownedReplyUrl: url,
-      automatic: isAutomatic,
+      automatic: exclusions.automatic && !unreadBecause,
+      ...(unreadBecause && { unreadBecause }),
       ...(flag && { reviewFlag: flag }),
     },
   };

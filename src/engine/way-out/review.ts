@@ -13,12 +13,14 @@ export function isLeftToUser(work: Work<unknown>, draft: Unread): boolean {
   const delicate = delicateParts(withoutOwnWords(work, draft.content));
   if (delicate.length === 0) return false;
   const { agentId, config } = work;
+  const unreadBecause = delicate.join(', and ');
   const isKept = work.keepForReview?.({
     id: `${agentId}-unread-${Date.now()}`,
     model: modelLabel(config.provider, config),
     ...draft,
+    context: { ...draft.context, unreadBecause },
   });
-  const what = `Not sent unread, because it ${delicate.join(', and ')}: "${draft.content.slice(0, 120)}"`;
+  const what = `Not sent unread, because it ${unreadBecause}: "${draft.content.slice(0, 120)}"`;
   const where = isKept ? 'It waits for your review.' : 'No room is left among your drafts.';
   work.emit('log', { level: 'warn', msg: `${what} ${where}` });
   return true;

@@ -91,6 +91,9 @@ export interface DraftContext {
   automatic?: boolean;
   reviewFlag?: string;
 
+  /** Why it did not go out unread, as in "promises something". */
+  unreadBecause?: string;
+
   /** A reply that prepares a message to a prospect; `attempt` is an action id. */
   relationship?: { account: string; handle: string; agentId: string; attempt: string };
 }

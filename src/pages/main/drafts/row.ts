@@ -69,6 +69,10 @@ function answeredPerson(draft: PendingDraft): string {
 function notesOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['notes'] {
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
+  const { unreadBecause } = draft.context;
+  if (unreadBecause) {
+    return [{ text: `It did not go out by itself, because it ${unreadBecause}.`, tone: 'waiting' }];
+  }
   return isOnOwnPost(draft) && draft.context.reviewFlag === 'asks_for_commitment'
     ? [{ text: COMMITMENT, tone: 'waiting' }]
     : [];
