@@ -3,7 +3,7 @@
 
 const QUOTE_BEGINS = [
   /^\s*on .{0,300}?wrote:/i,
-  /^\s*(?:-{2,}|_{2,})\s*(?:original|forwarded) message/i,
+  /^\s*[-_]{2,}\s*(?:original|forwarded) message/i,
   /^\s*(?:from|sent):\s/i,
   /^\s*begin forwarded message:/i,
 ];
@@ -19,6 +19,7 @@ export function authoredText(text: string): string {
 }
 
 function beginsQuote(lines: string[], at: number): boolean {
+  if (!lines[at].trim()) return false;
   return (
     QUOTE_BEGINS.some((pattern) => pattern.test(`${lines[at]}\n`)) ||
     isAttribution(lines[at]) ||

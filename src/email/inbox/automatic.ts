@@ -30,7 +30,7 @@ export function isAutomatic({ autoSubmitted, precedence, subject }: InboundMessa
  * 2031-04-02 count: all others mean different days in different countries.
  */
 export function returnAfter(text: string, now: number | Date = Date.now()): string | null {
-  const date = /(?:return|returning|back|until)\s+(?:on\s+)?(\d{4}-\d{2}-\d{2})\b/i.exec(
+  const date = /\b(?:return|returning|back|until)\s+(?:on\s+)?(\d{4}-\d{2}-\d{2})\b/i.exec(
     authoredText(text),
   )?.[1];
   const midnight = Date.parse(`${date}T00:00:00.000Z`);

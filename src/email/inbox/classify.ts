@@ -16,6 +16,8 @@ import type { SentIndex, SentMessage } from './sent-messages.ts';
 
 /** Clocks differ; an answer that seems to be older than this before its question belongs to something else. */
 const CLOCKS_DIFFER_MS = 300_000;
+/** Whoever answers does so before this. */
+const LONGEST_TEXT = 100_000;
 const INVALID_RECIPIENT = ['5.1.1', '5.1.2', '5.1.3', '5.1.6', '5.1.10'];
 
 /** `ours` is what left through the mailbox. Nothing is decided about mail that has to do with none of it. */
@@ -25,6 +27,7 @@ export function classify(
   now: number | Date = Date.now(),
 ): ReplyDecision[] {
   const from = norm(message.from);
+  const text = message.text.slice(0, LONGEST_TEXT);
   const references = new Set(threadOf(message.inReplyTo, ...message.references));
 
   const reported = message.dsn.flatMap((report) => judgeReport(report, references, ours));
@@ -33,11 +36,10 @@ export function classify(
   const automatic = isAutomatic(message);
   const byHand = !automatic && !message.isReport;
   const thread = inThread(references, from, ours);
-  if (!thread) return withoutThread(message, ours.to(from), automatic);
+  if (!thread) return withoutThread({ ...message, text }, ours.to(from), automatic);
 
   const fromRecipient = norm(thread.email) === from;
-  const optsOut =
-    requestsOptOut(message.text) || (!authoredText(message.text) && requestsOptOut(message.subject));
+  const optsOut = requestsOptOut(text) || (!authoredText(text) && requestsOptOut(message.subject));
   // Whoever wants no more mail is heard, however wrong their clock is.
   if (isOlder(message, thread) && !(optsOut && byHand && fromRecipient)) return [];
   if (!fromRecipient) {
@@ -47,7 +49,7 @@ export function classify(
     return [decide(thread, 'held', 'Delivery report could not be classified safely. Review it.')];
   }
   if (automatic) {
-    const until = returnAfter(message.text, now);
+    const until = returnAfter(text, now);
     const reason = until
       ? 'Out of office. Follow-ups resume after the return date.'
       : 'Automatic reply. Review before resuming follow-ups.';

@@ -3,7 +3,7 @@
 import { type DeliveryReport, norm } from './message.ts';
 
 export function parseDeliveryStatus(text: string): DeliveryReport[] {
-  const unfolded = text.replaceAll('\r', '').replace(/\n[ \t]+(?=\S)/g, ' ');
+  const unfolded = unfold(text);
   const originalMessageId = field(unfolded, 'original-message-id');
   return unfolded.split(/\n\s*\n/).flatMap((block) => {
     const recipient = /^(?:final|original)-recipient:[^;\n]*;(.*)$/im.exec(block)?.[1];
@@ -18,7 +18,10 @@ export function parseDeliveryStatus(text: string): DeliveryReport[] {
 }
 
 /** Out of the header of a mail that came back. */
-export const returnedMessageId = (header: string) => field(header, 'message-id');
+export const returnedMessageId = (header: string) => field(unfold(header), 'message-id');
+
+/** Long lines go on in the next one. */
+const unfold = (text: string) => text.replaceAll('\r', '').replace(/\n[ \t]+(?=\S)/g, ' ');
 
 /** Undefined when there is no such line, or nothing on it. */
 function field(text: string, name: string): string | undefined {

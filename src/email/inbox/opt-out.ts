@@ -6,10 +6,12 @@ import { COURTESY, WORDINGS } from './opt-out-words.ts';
 /** Who asks does so before this; what follows is a history that no program marked as quoted. */
 const LONGEST_ANSWER = 20_000;
 
-const QUOTES = `["'“”„‟‘’‚«»‹›「」『』*]*`;
+const QUOTE = `"'“”„‟‘’‚«»‹›「」『』*`;
+const courtesy = `(?:${COURTESY})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
+// No two repetitions follow each other that take the same signs: a long row of them would cost seconds.
 const ON_ITS_LINE = matcher(
-  `^\\s*${QUOTES}(?:(?:${COURTESY})[\\s,،、]*)?${QUOTES}(?:${alone})${QUOTES}(?:[\\s,،、]*(?:${COURTESY}))?${QUOTES}[\\s.!。！…]*$`,
+  `^(?:[${QUOTE}\\s]*${courtesy}[\\s,،、]*)?[${QUOTE}\\s]*(?:${alone})(?:[${QUOTE}\\s,،、]*${courtesy})?[${QUOTE}\\s.!。！…]*$`,
   'm',
 );
 const phrases = (unspaced: boolean) =>

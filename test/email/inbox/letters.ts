@@ -54,7 +54,7 @@ export function bounce({ messageId, to, status = '5.1.1', action = 'failed' }: R
         'message/delivery-status',
         `Reporting-MTA: dns; mx.cafe.example\r\n\r\nFinal-Recipient: rfc822; ${to}\r\nAction: ${action}\r\nStatus: ${status}`,
       ),
-      part('message/rfc822', `Message-ID: ${messageId}\r\nSubject: Coffee\r\n\r\nunsubscribe`),
+      part('message/rfc822', `Message-ID:\r\n ${messageId}\r\nSubject: Coffee\r\n\r\nunsubscribe`),
       '--part--',
     ].join(''),
   });
