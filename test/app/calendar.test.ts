@@ -10,6 +10,9 @@ const WRITTEN = 'Ask for the date, not for the money.';
 const POST = 'Invoices are letters.';
 
 test('a week is planned by hand, and shows what was really posted', async () => {
+  // On a Sunday tomorrow is another week. Somewhere it is another day.
+  const isSunday = (zone: number) => new Date(Date.now() + zone * 3_600_000).getUTCDay() === 0;
+  vi.stubEnv('TZ', isSunday(-12) ? 'Etc/GMT-14' : 'Etc/GMT+12');
   const poster = { id: 'p', platform: 'twitter-post', personaName: 'Posts', twitterHandle: 'ada' } as const;
   const app = await startOnReddit(undefined, { approvalMode: 'manual' }, [poster]);
   const { page, ask, replies, userDataDir } = app;
@@ -56,11 +59,6 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   const items = (agentId: string): Promise<ScheduledItem[]> => ask('getScheduledItems', agentId);
 
   await click('nav button::-p-text(Schedule)');
-  // On a Sunday tomorrow is another week, unless weeks begin today.
-  if (new Date().getDay() === 0) {
-    await click('.cal-corner button');
-    await click('.menu ::-p-text(Weeks begin on Sunday)');
-  }
 
   // To tomorrow, back, and there again.
   await page.locator(mark(draft.id)).wait();
@@ -108,15 +106,13 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   await undo();
   await vi.waitFor(async () => expect(await items('p')).toEqual([]), PATIENCE);
 
-  // Hours become a band on weekday mornings.
+  // Hours become a band on that morning of each week.
   const schedule = async () => (await ask('getAutomationCatalog', 'a')).catalog.items[0].recurring;
   await drag(slot(1, 8), slot(1, 11));
-  const isWeekend = [0, 6].includes(new Date(tomorrow).getDay());
-  await click(`#block-modal label::-p-text(${isWeekend ? 'Every day' : 'Every weekday'})`);
   await click('#block-modal .primary');
   await page.locator('.cal-band').wait();
   expect(await schedule()).toMatchObject({
-    daysOfWeek: isWeekend ? [0, 1, 2, 3, 4, 5, 6] : [1, 2, 3, 4, 5],
+    daysOfWeek: [new Date(tomorrow).getDay()],
     startTime: '08:00',
     endTime: '12:00',
   });

@@ -14,7 +14,7 @@ describe('days', () => {
     // The clocks go from two to three on the 29th of March, and from three to two on the 25th of October.
     for (const sunday of ['2026-03-29', '2026-10-25']) {
       const day = dayOf(new Date(`${sunday}T12:00`).getTime());
-      const monday = weekOf(day, 1);
+      const monday = weekOf(day);
       const days = [0, 1, 2, 3, 4, 5, 6, 7].map((index) => momentOn(monday + index, 9, 30));
       expect(days.map((at) => new Date(at).getDay())).toEqual([1, 2, 3, 4, 5, 6, 0, 1]);
       expect(days.map(minuteOf)).toEqual(Array(8).fill(9 * 60 + 30));
@@ -33,9 +33,9 @@ describe('days', () => {
     ]);
   });
 
-  test('weeks begin on the day that the user chose', () => {
+  test('weeks begin on Monday', () => {
     const sunday = dayOf(new Date('2026-09-20T23:59').getTime());
-    expect([1, 0, 6].map((first) => sunday - weekOf(sunday, first))).toEqual([6, 0, 1]);
+    expect([sunday, sunday + 1].map((day) => day - weekOf(day))).toEqual([6, 0]);
   });
 
   test('the next hour is the present one when it has just begun, also where hours begin at half past', () => {

@@ -210,7 +210,7 @@ describe('empty hours', () => {
     expect(main.count('scheduleAgentRun')).toBe(0);
   });
 
-  test('become a band on weekday mornings, which says what it replaces', async () => {
+  test('become a band on Thursday mornings, which says what it replaces', async () => {
     const busy = { ...poster, automationSchedule: rule({ id: 'old', revision: 7 }), schedulerOn: true };
     const schedule = { ...rule({ revision: 8 }) };
     const answer = { ok: true, schedule, catalog: catalogOf([busy]).catalog } as const;
@@ -219,17 +219,29 @@ describe('empty hours', () => {
     await main.reads('#block-modal-title', 'Thursday · 9:00 AM – 12:00 PM');
     await main.reads('#block-modal .well', '10 runs per Thursday');
     await main.reads('#block-modal .banner', /^Replaces: Weekdays · 9 AM–5:30 PM/);
-    await main.click('#block-modal label::-p-text(Every weekday)');
     await main.click('#block-modal .primary');
     await main.click('.question .primary');
-    const saved = { daysOfWeek: [1, 2, 3, 4, 5], startTime: '09:00', endTime: '12:00', frequencyMinutes: 20 };
+    const saved = { daysOfWeek: [4], startTime: '09:00', endTime: '12:00', frequencyMinutes: 20 };
     expect(await main.called('saveRecurringAutomation')).toMatchObject([
       { schedule: saved, expectedRevision: 7 },
     ]);
-    await toast(/^Poster runs weekdays/);
+    await toast(/^Poster runs Thursday/);
     await undo();
     const [, back] = await main.called('saveRecurringAutomation', 2);
     expect(back).toMatchObject({ expectedRevision: 8, schedule: { startTime: '09:00', endTime: '17:30' } });
+  });
+
+  test('offer an agent that posts on Reddit what it may do', async () => {
+    const posts = { ...poster, platform: 'reddit-post' as const };
+    const schedule = rule({ revision: 1 });
+    const answer = { ok: true, schedule, catalog: catalogOf([posts]).catalog } as const;
+    await open([], { agents: [posts], answers: { saveRecurringAutomation: answer } });
+    await drag(slot(3, 9), slot(3, 10));
+    await main.reads('#block-modal [name="minutes"]', 'Once a day');
+    await main.reads('#block-modal .well', '1 run per Thursday');
+    await main.click('#block-modal .primary');
+    const [saved] = await main.called('saveRecurringAutomation');
+    expect(saved.schedule).toMatchObject({ frequencyMinutes: 1440, daysOfWeek: [4] });
   });
 
   test('that have passed are not planned once, and the user hears why', async () => {

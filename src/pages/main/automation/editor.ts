@@ -45,7 +45,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
       const { recurring, temporary } = schedules;
       const rule = recurring?.type === 'recurring' ? recurring : undefined;
       const window = temporary.find((one) => one.id === windowId);
-      const forms = { recurring: recurringForm(agent, rule), 'one-time': oneTimeForm(id, window) };
+      const forms = { recurring: recurringForm(agent, rule), 'one-time': oneTimeForm(agent, window) };
       editor = { schedules, forms, refusals: {} };
       return true;
     } catch (error) {
@@ -96,7 +96,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     if (schedule.type === 'temporary') {
       shown = 'one-time';
       windowId = schedule.id;
-      editor.forms[shown] = oneTimeForm(id, schedule);
+      editor.forms[shown] = oneTimeForm(agent, schedule);
       editor.refusals[shown] = undefined;
     } else {
       shown = 'recurring';

@@ -2,6 +2,7 @@
 // only what was chosen from a list.
 
 import { html, type TemplateResult } from 'lit-html';
+import type { LiveAgent } from '../../../shared/shared.ts';
 
 /** The values of a form's fields by their names. */
 export type Values = Record<string, string>;
@@ -25,13 +26,22 @@ export function selectField(label: string, name: string, options: Option[], valu
   </label>`;
 }
 
-export const FREQUENCIES: Option[] = [
+const FREQUENCIES: Option[] = [
   ['20', 'Every 20 minutes'],
   ['30', 'Every 30 minutes'],
   ['60', 'Every hour'],
   ['120', 'Every 2 hours'],
   ['300', 'Every 5 hours'],
 ];
+
+/** Communities ban who posts often: these agents run once a day, and on one day when that shall be once a week. */
+const DAILY: Option[] = [['1440', 'Once a day']];
+
+export const frequenciesOf = (agent: Pick<LiveAgent, 'platform'> | undefined): Option[] =>
+  isDaily(agent) ? DAILY : FREQUENCIES;
+
+export const isDaily = (agent: Pick<LiveAgent, 'platform'> | undefined): boolean =>
+  agent?.platform === 'reddit-post';
 
 /** A moment in local time. What is hidden does not hold the form back. */
 export function momentField(label: string, name: string, initial: Values, isHidden: boolean): TemplateResult {

@@ -1,12 +1,13 @@
 // Runs at a steady pace within one stretch of time.
 
 import { html } from 'lit-html';
-import type { TemporaryWindow } from '../../../shared/shared.ts';
+import type { LiveAgent, TemporaryWindow } from '../../../shared/shared.ts';
 import { dateTimeLabel, frequencyLabel, momentLabel } from '../../kit/kit.ts';
 import {
   datetimeInput,
-  FREQUENCIES,
+  frequenciesOf,
   fromDatetimeInput,
+  isDaily,
   minutesField,
   minutesIn,
   minutesValues,
@@ -40,20 +41,28 @@ const DURATIONS: Option[] = [
 type Schedule = Pick<TemporaryWindow, 'startsAt' | 'endsAt' | 'frequencyMinutes'>;
 
 /** Replaces the runs that a window has to come, or makes a new window. */
-export function oneTimeForm(agentId: string, window?: TemporaryWindow): ScheduleForm {
+export function oneTimeForm(
+  agent: Pick<LiveAgent, 'id' | 'platform'>,
+  window?: TemporaryWindow,
+): ScheduleForm {
+  const presets = frequenciesOf(agent);
+  const isOnce = isDaily(agent);
   const initial: Values = {
     start: window ? 'later' : 'now',
     startsAt: datetimeInput(window?.startsAt ?? Date.now() + 60 * MINUTE),
     end: window ? 'at' : 'duration',
     duration: '90',
     endsAt: datetimeInput(window?.endsAt ?? Date.now() + 150 * MINUTE),
-    ...minutesValues('frequency', window?.frequencyMinutes ?? 20, FREQUENCIES),
+    ...(isOnce
+      ? { frequency: presets[0][0] }
+      : minutesValues('frequency', window?.frequencyMinutes ?? 20, presets)),
   };
-  let values = withFittingFrequency(initial);
+  const fitting = (given: Values) => (isOnce ? given : withFittingFrequency(given));
+  let values = fitting(initial);
 
   return {
     read(form) {
-      values = withFittingFrequency(valuesOf(form));
+      values = fitting(valuesOf(form));
     },
     fields: () => html`
       <div class="columns">
@@ -73,21 +82,25 @@ export function oneTimeForm(agentId: string, window?: TemporaryWindow): Schedule
           isHidden: values.end === 'at',
         })}
       </div>
-      ${minutesField({
-        label: 'How often?',
-        name: 'frequency',
-        presets: fittingFrequencies(values),
-        most: 1440,
-        values,
-        initial,
-      })}`,
-    preview: () => preview(scheduleIn(values)),
+      ${
+        isOnce
+          ? selectField('How often?', 'frequency', presets, values)
+          : minutesField({
+              label: 'How often?',
+              name: 'frequency',
+              presets: fittingFrequencies(values),
+              most: 1440,
+              values,
+              initial,
+            })
+      }`,
+    preview: () => preview(scheduleIn(values), isOnce),
     async save() {
       const schedule = scheduleIn(values);
       if (hasPassed(schedule)) throw new Error(PASSED);
       await granted(
         tarvo.saveTemporaryAutomation({
-          agentId,
+          agentId: agent.id,
           schedule: { ...schedule, enabled: true },
           scheduleId: window?.id,
           expectedRevision: window?.revision,
@@ -111,7 +124,11 @@ function scheduleIn(values: Values): Schedule {
 function fittingFrequencies(values: Values): Option[] {
   const { startsAt, endsAt } = scheduleIn(values);
   const minutes = Math.floor((endsAt - startsAt) / MINUTE);
-  return FREQUENCIES.map(([value, label]) => [value, label, minutes > 0 && Number(value) > minutes]);
+  return frequenciesOf(undefined).map(([value, label]) => [
+    value,
+    label,
+    minutes > 0 && Number(value) > minutes,
+  ]);
 }
 
 /** A choice that does not fit any more gives way to the shortest that does. */
@@ -122,7 +139,7 @@ function withFittingFrequency(values: Values): Values {
   return isOut && shortest ? { ...values, frequency: shortest[0] } : values;
 }
 
-function preview({ startsAt, endsAt, frequencyMinutes }: Schedule): Preview {
+function preview({ startsAt, endsAt, frequencyMinutes }: Schedule, isOnce: boolean): Preview {
   const { reason, count, windowMins, times } = temporaryPlan(startsAt, endsAt, frequencyMinutes);
   if (reason === 'incomplete') {
     return {
@@ -131,7 +148,7 @@ function preview({ startsAt, endsAt, frequencyMinutes }: Schedule): Preview {
       submit: 'Schedule run',
     };
   }
-  if (reason === 'frequency-exceeds-window') {
+  if (reason === 'frequency-exceeds-window' && !isOnce) {
     return {
       title: 'That only fits one run',
       text: `Your window is ${windowMins} min but the frequency is ${frequencyLabel(frequencyMinutes)}. Shorten the frequency or lengthen the window.`,
@@ -141,8 +158,8 @@ function preview({ startsAt, endsAt, frequencyMinutes }: Schedule): Preview {
   }
   const more = count > times.length ? ` +${count - times.length} more` : '';
   return {
-    title: `${count} runs`,
+    title: `${count} ${count === 1 ? 'run' : 'runs'}`,
     text: `${dateTimeLabel(startsAt)} · ${times.map(momentLabel).join(', ')}${more}`,
-    submit: `Schedule ${count} runs`,
+    submit: `Schedule ${count} ${count === 1 ? 'run' : 'runs'}`,
   };
 }

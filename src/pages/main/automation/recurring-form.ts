@@ -3,19 +3,32 @@
 import { html } from 'lit-html';
 import type { AutomationSchedule, LiveAgent } from '../../../shared/shared.ts';
 import { DAYS, dayLabel, frequencyLabel, timeLabel } from '../../kit/kit.ts';
-import { FREQUENCIES, minutesField, minutesIn, minutesValues, type Values, valuesOf } from './fields.ts';
+import {
+  frequenciesOf,
+  isDaily,
+  minutesField,
+  minutesIn,
+  minutesValues,
+  selectField,
+  type Values,
+  valuesOf,
+} from './fields.ts';
 import type { ScheduleForm } from './form.ts';
 import { granted } from './requests.ts';
 
 export function recurringForm(
-  { id: agentId, postFreqHrs }: Pick<LiveAgent, 'id' | 'postFreqHrs'>,
+  agent: Pick<LiveAgent, 'id' | 'platform' | 'postFreqHrs'>,
   rule?: AutomationSchedule,
 ): ScheduleForm {
+  const { id: agentId, postFreqHrs } = agent;
+  const presets = frequenciesOf(agent);
   const cadence = Math.round((Number(postFreqHrs) || 1) * 60);
   const initial: Values = {
     startTime: rule?.startTime ?? '02:00',
     endTime: rule?.endTime ?? '05:00',
-    ...minutesValues('frequency', rule?.frequencyMinutes ?? cadence, FREQUENCIES),
+    ...(isDaily(agent)
+      ? { frequency: presets[0][0] }
+      : minutesValues('frequency', rule?.frequencyMinutes ?? cadence, presets)),
   };
   const initialDays = rule?.daysOfWeek ?? DAYS.map((_, day) => day);
   let values = initial;
@@ -40,7 +53,11 @@ export function recurringForm(
         <label class="field"><span>From</span><input class="input" type="time" name="startTime" .value=${initial.startTime} /></label>
         <label class="field"><span>Until</span><input class="input" type="time" name="endTime" .value=${initial.endTime} /></label>
       </div>
-      ${minutesField({ label: 'How often?', name: 'frequency', presets: FREQUENCIES, most: 1440, values, initial })}`,
+      ${
+        isDaily(agent)
+          ? selectField('How often?', 'frequency', presets, values)
+          : minutesField({ label: 'How often?', name: 'frequency', presets, most: 1440, values, initial })
+      }`,
     preview: () => ({
       title: dayLabel(days) || 'Choose at least one day',
       text: `${timeLabel(values.startTime)}–${timeLabel(values.endTime)} · ${frequencyLabel(minutesIn(values, 'frequency'))}`,

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import type { LiveAgent } from '../../../shared/shared.ts';
 import { confirmDialog, momentLabel, type Overlay, openModal, recurringSummary } from '../../kit/kit.ts';
-import { FREQUENCIES, temporaryPlan } from '../automation/automation.ts';
+import { frequenciesOf, isDaily, temporaryPlan } from '../automation/automation.ts';
 import { state } from '../state.ts';
 import { chooseBlock } from './block-mark.ts';
 import { currentRule, saveRule, saveWindow } from './block-saving.ts';
@@ -27,7 +27,7 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     agentId: agents[0]?.id ?? '',
     start: clockOf(from),
     end: clockOf(until),
-    minutes: 20,
+    minutes: Number(frequenciesOf(agents[0])[0][0]),
     repeat: 0,
   };
   let isSaving = false;
@@ -46,11 +46,13 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
     if (repeat().days.length === 0) return end - start;
     return ((minuteOf(end) - minuteOf(start) + DAY_MINUTES) % DAY_MINUTES || DAY_MINUTES) * MINUTE;
   };
-  const fits = (minutes: number) => minutes * MINUTE <= length();
+  const options = () => frequenciesOf(agent()).map(([value, label]) => ({ minutes: Number(value), label }));
+  const fits = (minutes: number) => isDaily(agent()) || minutes * MINUTE <= length();
   const choose = (event: Event) => {
     const { name, value } = event.target as HTMLInputElement;
     Object.assign(chosen, { [name]: typeof chosen[name as 'repeat'] === 'number' ? Number(value) : value });
-    if (!fits(chosen.minutes)) chosen.minutes = Number(FREQUENCIES[0][0]);
+    const isOffered = options().some(({ minutes }) => minutes === chosen.minutes);
+    if (!isOffered || !fits(chosen.minutes)) chosen.minutes = options()[0].minutes;
     refusal = '';
     modal.draw();
   };
@@ -103,9 +105,9 @@ export function openBlockDialog({ from, until = from + 2 * HOUR }: { from: numbe
         <label class="field"><span>Until</span><input class="input" type="time" name="end" required .value=${clockOf(until)} /></label>
       </div>
       <label class="field"><span>How often</span><select class="select" name="minutes">
-        ${FREQUENCIES.map(
-          ([value, label]) =>
-            html`<option value=${value} ?disabled=${!fits(Number(value))} .selected=${Number(value) === chosen.minutes}>${label}</option>`,
+        ${options().map(
+          ({ minutes, label }) =>
+            html`<option value=${minutes} ?disabled=${!fits(minutes)} .selected=${minutes === chosen.minutes}>${label}</option>`,
         )}
       </select></label>
       <div class="repeats" role="radiogroup" aria-label="Repeat">

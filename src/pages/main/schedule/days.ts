@@ -19,10 +19,8 @@ export function momentOn(day: number, hour = 0, minute = 0): number {
 /** 0 is Sunday. */
 export const weekdayOf = (day: number) => (day + 4) % 7;
 
-/** The day on which its week began. */
-export function weekOf(day: number, firstWeekday: number): number {
-  return day - ((weekdayOf(day) - firstWeekday + 7) % 7);
-}
+/** The Monday of its week. */
+export const weekOf = (day: number): number => day - ((weekdayOf(day) + 6) % 7);
 
 /** Minutes past midnight, as the clock shows them. */
 export function minuteOf(at: number): number {

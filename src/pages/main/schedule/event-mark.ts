@@ -66,12 +66,12 @@ export function eventMark(
     aria-label="${time}, ${agentName}: ${view.posting.has(id) ? 'Posting…' : what}"
     data-tip="${time} · ${agentName} · ${what}${content ? ` — ${content.slice(0, TIP_CHARS)}` : ''}"
     style="${placeStyle(minute, column, columns)};--agent:${colorOf(agentId)}"
-  >${icon(sign)}${columns < 3 ? html`<b>${shortTime(ts)}</b>` : nothing}${
+  >${columns < 3 ? icon(sign) : nothing}<b>${shortTime(ts)}</b>${
     columns === 1 ? html`<span>${eventText(event).slice(0, SEEN_CHARS)}</span>` : nothing
   }</button>`;
 }
 
-const SIZES = ['whole', 'half', 'least', 'least'];
+const SIZES = ['whole', 'half', 'third', 'fourth'];
 
 export function placeStyle(minute: number, column: number, columns: number): string {
   return `top:${topOf(minute)}px;left:calc(${(column / columns) * 100}% + 2px);width:calc(${100 / columns}% - 3px)`;
@@ -82,10 +82,10 @@ export const topOf = (minute: number) => Math.round((minute / 60) * HOUR_HEIGHT)
 const hasTwelveHours = new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hour12;
 
 /** The column of hours tells morning from evening. */
-function shortTime(at: number): string {
+function shortTime(at: number): TemplateResult {
   const date = new Date(at);
   const hour = date.getHours();
-  return `${hasTwelveHours ? hour % 12 || 12 : hour}:${String(date.getMinutes()).padStart(2, '0')}`;
+  return html`<i>${hasTwelveHours ? hour % 12 || 12 : hour}</i>:${String(date.getMinutes()).padStart(2, '0')}`;
 }
 
 /** Of a whole hour, at the left edge. */

@@ -5,13 +5,7 @@ import { isLiveAgent, state } from '../state.ts';
 import { agentColor } from './colors.ts';
 import { dayOf, weekOf } from './days.ts';
 
-const FIRST_WEEKDAY_KEY = 'tarvo.firstWeekday';
-const MONDAY = 1;
-const storedWeekday = localStorage.getItem(FIRST_WEEKDAY_KEY);
-
 export const view = {
-  /** 0 is Sunday. */
-  firstWeekday: storedWeekday === null ? MONDAY : Number(storedWeekday),
   /** A day of the week that shows. */
   day: dayOf(Date.now()),
   catalog: null as ScheduleCatalog | null,
@@ -34,14 +28,8 @@ const MOST_WEEKS = 12;
 /** As they were read last, by the week in which they are, then by day. */
 const weeks = new Map<number, Map<number, CalendarEvent[]>>();
 
-export const shownWeek = () => weekOf(view.day, view.firstWeekday);
+export const shownWeek = () => weekOf(view.day);
 export const shownDays = () => Array.from({ length: 7 }, (_, index) => shownWeek() + index);
-
-export function setFirstWeekday(weekday: number): void {
-  view.firstWeekday = weekday;
-  localStorage.setItem(FIRST_WEEKDAY_KEY, String(weekday));
-  forgetEvents();
-}
 
 export function forgetEvents(): void {
   weeks.clear();

@@ -13,7 +13,6 @@ import { eventMark, eventText, hourLabel, isCarried, lookOf, placeStyle, topOf }
 import { toRows } from './rows.ts';
 import { hourSlot } from './slot-menu.ts';
 import { colorOf, eventsOn, shownDays, shownWeek, view } from './view.ts';
-import { weekStart } from './week-start.ts';
 import './week.css';
 import './marks.css';
 
@@ -37,7 +36,7 @@ export function weekLabel(): string {
 export const weekGrid = region(() => {
   const today = dayOf(Date.now());
   return html`<div class="cal-head">
-      <div class="cal-corner">${weekStart()}</div>
+      <div></div>
       ${shownDays().map(
         (day) => html`<div class="cal-date" aria-current=${day === today ? 'date' : nothing}>
           ${weekdayName(day)}<b>${dateOf(day).getUTCDate()} ${monthOf(day)}</b>
