@@ -180,6 +180,9 @@ test('who is switched off, paused or without an account watches nothing, and say
     answered: 2,
     lastStopReason: 'replies on your posts were turned off',
   });
+  watch.change({ watchOwnPostReplies: true, schedulerOn: true });
+  await watch.check();
+  expect(watch.posts()).toMatchObject([{ status: 'active', stopReason: null, counts: { answered: 2 } }]);
 });
 
 test.each(['x', 'threads'] as const)(
@@ -252,7 +255,7 @@ test.each([
 });
 
 test('what people write is no notice of the site; where replies are limited, the watch ends', async () => {
-  const { site, by } = begin(
+  const { site, by, feed } = begin(
     'x',
     `
 - ada, 5h ago: Only nice people who pay in time can reply here, says the rate limit exceeded by me.
@@ -263,7 +266,13 @@ test('what people write is no notice of the site; where replies are limited, the
   await watch.check();
   expect(watch.posts()).toMatchObject([{ status: 'active', counts: { answered: 1 } }]);
   by('ada').marks.push('limited');
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 16 * 60_000);
+  // Whoever quarrels with others there shows that it is possible.
+  feed.post('otto', 'You are wrong about this, and you know it.', feed.by('ada').at(-1)?.id);
+  await watch.check();
+  expect(watch.posts()).toMatchObject([{ status: 'active' }]);
+  vi.spyOn(Date, 'now').mockReturnValue(now + 32 * 60_000);
   await watch.check();
   expect(watch.posts()).toMatchObject([{ status: 'stopped', stopReason: 'replies_disabled' }]);
 });

@@ -184,6 +184,28 @@ test.each<[string, Partial<Agent>, number]>([
   expect(Math.abs(times[0] - (times[1] ?? 0))).toBeGreaterThan(30_000);
 });
 
+test('an account that was refused is looked at again when the user asks for a run, or sets another one', async () => {
+  const { reddit } = setup;
+  const agent = redditReplyAgent(setup);
+  const refuse = (name: string) =>
+    agent.change((state) => {
+      const result = { eligible: false, reason: 'low-karma' as const, commentKarma: 3 };
+      Object.assign(state, { accountCheck: { at: ago(MINUTE), name, result }, lastRedditCycleAt: null });
+    });
+  refuse('ada');
+  await agent.run();
+  expect(agent.lines()).toContainEqual(
+    expect.stringMatching(/^Reddit would hide what this account writes\./),
+  );
+  expect(written()).toEqual([]);
+  await agent.run(true);
+  expect(written()).toHaveLength(1);
+  refuse('somebody_else');
+  reddit.write(OTHER_THREAD);
+  await agent.run();
+  expect(written()).toHaveLength(2);
+});
+
 test('a run that finds nothing costs the site few pages', async () => {
   const keywords = Array.from({ length: 9 }, (_, index) => `quantum llamas in space ${index}`);
   const subreddits = Array.from({ length: 9 }, (_, index) => `place${index}`);

@@ -24,6 +24,7 @@ export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { plainText } from './plain-text.ts';
 export { type Publishing, publishOnce } from './publish.ts';
+export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { orRefusal } from './refusal.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isDivisiveTopic, isSensitiveTopic } from './screens.ts';

@@ -8,7 +8,14 @@ import { findAgent } from '../../store/store.ts';
 import { confirmAccount, isSensitiveTopic } from '../common/common.ts';
 import { type Answer, createAnswering } from './answering.ts';
 import { bookOf, type PostBook, type WatchingModules } from './books.ts';
-import { applyCheck, dueRecords, makeRecord, registerPost, releaseStalePublishing } from './records.ts';
+import {
+  applyCheck,
+  dueRecords,
+  makeRecord,
+  registerPost,
+  releaseStalePublishing,
+  watchAgain,
+} from './records.ts';
 import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
 import { count, stopText } from './texts.ts';
 import { watchProblem } from './watching.ts';
@@ -38,6 +45,8 @@ export function createCheck(
     const book = bookOf(host.store, modules, agent);
     const account = accountOn(site, agent);
     book.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
+    // The user switched the watch off, and on again.
+    book.change(({ ownedPosts }) => watchAgain(ownedPosts));
 
     const exclusions: ExclusionContext = {
       automatic: agent.approvalMode !== 'manual',
@@ -78,7 +87,7 @@ export function createCheck(
     const budget = { left: MOST_REPLIES };
     for (const post of due) {
       if (work.config.shouldStop?.()) break;
-      const outcome = await ownPosts.inspectOwnedPost(work.page, post);
+      const outcome = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);
       track('monitor_checked', { platform: post.platform, outcome: outcome.kind });
       if (outcome.kind !== 'ok') {
         book.update(post, (record) => {
@@ -161,4 +170,13 @@ export function createCheck(
   function track(what: string, properties: Record<string, unknown>): void {
     host.trackEvent(`owned_post_${what}`, properties);
   }
+}
+
+/** While people go on replying, nobody has kept them from it, whatever words stand on the page. */
+function unlessLocked(
+  outcome: ownPosts.ConversationOutcome,
+  { lastCheckedAt }: OwnedPostRecord,
+): ownPosts.ConversationOutcome | { kind: 'locked' } {
+  const isLocked = outcome.kind === 'ok' && outcome.isLocked && outcome.latestAt <= (lastCheckedAt ?? 0);
+  return isLocked ? { kind: 'locked' } : outcome;
 }

@@ -54,7 +54,7 @@ export const isSamePost = (
   other: Pick<OwnedPostRecord, 'platform' | 'postId'>,
 ) => one.platform === other.platform && one.postId === other.postId;
 
-/** False for a post that is known, also when it was stopped: nothing revives that. */
+/** False for a post that is known, also when it was stopped. */
 export function registerPost(
   state: { ownedPosts: OwnedPostRecord[] },
   record: OwnedPostRecord,
@@ -72,6 +72,15 @@ export function registerPost(
 
 export function stopRecord(record: OwnedPostRecord, reason: StopReason, now: Ms = Date.now()): void {
   Object.assign(record, { status: 'stopped', stopReason: reason, stoppedAt: now, nextCheckAt: null });
+}
+
+/** Only what the user switched off comes back. False when there was nothing of the kind. */
+export function watchAgain(records: OwnedPostRecord[]): boolean {
+  const back = records.filter(({ stopReason }) => stopReason === 'disabled');
+  for (const record of back) {
+    Object.assign(record, { status: 'active', stopReason: null, stoppedAt: null, nextCheckAt: null });
+  }
+  return back.length > 0;
 }
 
 /** Those whose replies are to be read now, and those that nobody watches any longer. */

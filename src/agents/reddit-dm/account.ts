@@ -2,22 +2,16 @@
 // account.
 
 import { reddit } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { knownStanding, say } from '../common/common.ts';
 import type { Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-export const ACCOUNT_CHECK_MS = 24 * 60 * 60 * 1000;
-
-/** Looked at once a day. */
 export async function isAccountReady(work: RedditDmWork, pages: Pages): Promise<boolean> {
   const { persona, config, emit, stateFile } = work;
   const { minAccountAgeDays, minCommentKarma } = config;
   const name = reddit.userName(persona.redditUsername);
-  const known = loadState(stateFile).accountCheck;
-  const isFresh =
-    known && Date.now() - Date.parse(known.at) < ACCOUNT_CHECK_MS && (known.name ?? name) === name;
-  let result = isFresh ? known.result : undefined;
+  let result = knownStanding(loadState(stateFile).accountCheck, name, config);
   if (!result) {
     result = await reddit.checkAccountEligibility(work.page, name, emit, {
       minAccountAgeDays,

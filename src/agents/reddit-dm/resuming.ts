@@ -4,8 +4,8 @@
 import type { AgentTools, TimedJob, UnfinishedTask } from '../../engine/engine.ts';
 import type { Agent, Ms } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
+import { isOfAnother, STANDING_HOLDS_MS } from '../common/common.ts';
 import { directMessages } from '../prospecting/prospecting.ts';
-import { ACCOUNT_CHECK_MS } from './account.ts';
 import { activeBatch, peopleLeft } from './batch.ts';
 import { pageWindow } from './pages.ts';
 import { restsUntil, tomorrow } from './resting.ts';
@@ -37,14 +37,15 @@ export function unfinishedThread(
     pagesFreeAt: isSpent && freeAt ? Date.parse(freeAt) : undefined,
     rateLimitedUntil: latest(
       restsUntil(state),
-      accountReadyAt(state),
+      accountReadyAt(state, persona.redditUsername),
       isForTomorrow ? tomorrow() : undefined,
     ),
   };
 }
 
-function accountReadyAt({ accountCheck }: State): Ms | undefined {
-  return accountCheck?.result.eligible === false ? Date.parse(accountCheck.at) + ACCOUNT_CHECK_MS : undefined;
+function accountReadyAt({ accountCheck: known }: State, account = ''): Ms | undefined {
+  const isRefused = known?.result.eligible === false && !isOfAnother(known, account);
+  return isRefused ? Date.parse(known.at) + STANDING_HOLDS_MS : undefined;
 }
 
 const latest = (...times: (Ms | undefined)[]) =>

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, say, waitForLogin } from '../common/common.ts';
+import { confirmAccount, knownStanding, say, waitForLogin } from '../common/common.ts';
 import { answerAll } from './answering.ts';
 import { holdBack, settingsFault } from './limits.ts';
 import { findPosts } from './search.ts';
@@ -10,7 +10,6 @@ import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
-const DAY = 24 * 60 * 60_000;
 const MOST_JOINED = 8;
 
 export async function runCycle(work: RedditWork): Promise<void> {
@@ -56,7 +55,7 @@ async function answerSomebody(work: RedditWork): Promise<void> {
  * the standing that replies need, which is looked up once a day.
  */
 async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
-  const { page, persona, emit, stateFile } = work;
+  const { page, persona, config, emit, stateFile } = work;
   await reddit.navigate(page, reddit.homeUrl, { timeout: 30_000 });
   await pause(3000);
   if (!(await waitForLogin(work, 'reddit'))) return undefined;
@@ -64,11 +63,17 @@ async function enterReddit(work: RedditWork): Promise<RedditWork | undefined> {
   const redditUsername = shown || (await reddit.findAccount(page).catch(() => undefined))?.name || '';
   const own = { ...work, persona: { ...persona, redditUsername } };
 
-  const { accountCheck: known } = loadState(stateFile);
-  if (known && Date.now() - Date.parse(known.at) < DAY) return known.result.eligible ? own : undefined;
+  const known = knownStanding(loadState(stateFile).accountCheck, redditUsername, config);
+  if (known?.eligible === false) {
+    say(
+      work,
+      'Reddit would hide what this account writes. It is looked at again tomorrow, or when you run the agent.',
+    );
+  }
+  if (known) return known.eligible ? own : undefined;
   const result = await reddit.checkAccountEligibility(page, redditUsername, emit);
   changeState(stateFile, (state) => {
-    state.accountCheck = { at: new Date().toISOString(), result };
+    state.accountCheck = { at: new Date().toISOString(), name: reddit.userName(redditUsername), result };
   });
   return result.eligible ? own : undefined;
 }

@@ -1,7 +1,7 @@
 // Who answered the user's own post, and whether the user has answered them. What cannot be told from a page
 // is a failure or nothing, never a guess: a wrong guess is a public reply in the user's name.
 
-import { normHandle } from '../../shared/shared.ts';
+import { type Ms, normHandle } from '../../shared/shared.ts';
 import { type OwnPostSite, postIdFromUrl } from './addresses.ts';
 import type { PageRead, PostRow } from './rows.ts';
 
@@ -25,8 +25,11 @@ export type ConversationOutcome =
       unknownParent: number;
       /** From the top of the page to the post itself. */
       thread: { author: string; text: string }[];
+      /** The page says that replies are limited; `latestAt`: when somebody else wrote last all the same, or 0. */
+      isLocked: boolean;
+      latestAt: Ms;
     }
-  | { kind: 'unavailable' | 'locked' }
+  | { kind: 'unavailable' }
   | { kind: 'failed'; reason: string };
 
 export type ReplyThreadOutcome =
@@ -62,8 +65,6 @@ export function interpretConversation(
     const isGone = read.unavailable || rows.length === 0;
     return isGone ? { kind: 'unavailable' } : { kind: 'failed', reason: 'focal_not_found' };
   }
-  if (read.locked) return { kind: 'locked' };
-
   const below = rows.slice(focal + 1);
   const replies = below.flatMap((row, index): ReplyCandidate[] => {
     if (row.promoted || row.replyingTo === null || !mayAnswer(row, owner)) return [];
@@ -79,6 +80,13 @@ export function interpretConversation(
     replies,
     unknownParent: unknown.length,
     thread: rows.slice(0, focal + 1).map(({ author, text }) => ({ author, text })),
+    isLocked: read.locked,
+    latestAt: Math.max(
+      0,
+      ...below
+        .filter(({ author, datetime }) => author !== owner && datetime)
+        .map(({ datetime }) => Date.parse(String(datetime)) || 0),
+    ),
   };
 }
 

@@ -1,0 +1,20 @@
+// Whether a Reddit account is old and known enough to write, which is looked up once a day.
+
+import type { AccountCheck, AccountEligibility } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+
+export const STANDING_HOLDS_MS = 24 * 60 * 60_000;
+
+/** What is known of the account today. One that was refused is looked at again whenever the user asks for a run. */
+export function knownStanding(
+  known: AccountCheck | null | undefined,
+  account: string,
+  { force }: { force: boolean },
+): AccountEligibility | undefined {
+  if (!known || isOfAnother(known, account)) return undefined;
+  if (Date.now() - Date.parse(known.at) >= STANDING_HOLDS_MS) return undefined;
+  return known.result.eligible || !force ? known.result : undefined;
+}
+
+export const isOfAnother = ({ name }: AccountCheck, account: string): boolean =>
+  name !== undefined && name !== reddit.userName(account);
