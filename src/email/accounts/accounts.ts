@@ -16,6 +16,7 @@ import {
   effectiveCap,
   emailFailureCode,
   type InboxSide,
+  isOneAddress,
   type MailSecrets,
   type Sending,
   smtpProviderCategory,
@@ -71,6 +72,7 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
     if (!fromEmail?.trim() || !smtpHost?.trim() || !username?.trim()) {
       return refuse('From email, SMTP host, and username are required.');
     }
+    if (!isOneAddress(fromEmail.trim())) return refuse('That does not look like a valid email address.');
     if (!form.id && !password) return refuse('Password is required for a new account.');
     const stored = db.getAccount(form.id);
     if (form.id && !stored) return refuse('Email account not found');

@@ -22,10 +22,12 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
     if (message.sequence_step === 0 && db.isDoubtfulElsewhere(email, campaignId)) return DOUBTFUL;
     if (isAsked) return undefined;
     if (isPaused()) return PAUSED;
-    const isPlanned = Boolean(message.scheduled_at);
-    if (findAgent(store, message.agent_id)?.pausedAt) return isPlanned ? AGENT_PAUSED : ONE_BY_ONE;
-    const isActive = !isPlanned || db.getCampaign(campaignId)?.status === 'active';
-    return isActive ? undefined : 'The campaign of this email is paused.';
+    if (findAgent(store, message.agent_id)?.pausedAt) {
+      return message.scheduled_at ? AGENT_PAUSED : ONE_BY_ONE;
+    }
+    const campaign = db.getCampaign(campaignId);
+    if (!campaign) return 'The campaign of this email was deleted.';
+    return campaign.status === 'active' ? undefined : `The campaign of this email is ${campaign.status}.`;
   };
 }
 

@@ -14,7 +14,7 @@ import { createSender } from './sender.ts';
 
 export { effectiveCap } from './caps.ts';
 export type { Gmail, InboxSide, SendCheck } from './inbox-side.ts';
-export { buildFooter } from './letter.ts';
+export { buildFooter, isOneAddress } from './letter.ts';
 export type { MailboxCheck, MailboxLogin } from './mailbox-check.ts';
 export { ownedEmailMessage } from './owned-email.ts';
 export { emailFailureCode, smtpProviderCategory } from './problems.ts';

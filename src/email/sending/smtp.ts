@@ -92,7 +92,9 @@ async function loggedIn<T>(
   };
   try {
     await step((done) => connection.connect(done));
-    await step((done) => connection.login({ user, pass }, done));
+    await step((done) => connection.login({ user, pass }, done)).catch((error) => {
+      throw withoutSecrets(error, login);
+    });
     const result = await Promise.race([work(connection), broken]);
     connection.quit();
     return result;
@@ -100,6 +102,17 @@ async function loggedIn<T>(
     connection.close();
     throw error;
   }
+}
+
+/** Some servers repeat a command that they do not understand. Errors are shown and stored. */
+function withoutSecrets(error: Error & { response?: string }, { username, password }: SmtpLogin): Error {
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  const secrets = [base64(`\0${username}\0${password}`), base64(password), password].filter(Boolean);
+  for (const name of ['message', 'response'] as const) {
+    const text = error[name];
+    if (text) error[name] = secrets.reduce((clean, secret) => clean.replaceAll(secret, '…'), text);
+  }
+  return error;
 }
 
 async function inTime<T>(work: Promise<T>, ms: number): Promise<T> {

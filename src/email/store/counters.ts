@@ -63,11 +63,14 @@ export function createCounters({ getDb }: Connection) {
       );
     },
 
+    /** Providers count by address: a mailbox that was removed and added again, or added twice, begins no new day. */
     accountSentToday: (accountId: string): number =>
-      getDb().get<{ sent: number }>(
-        'SELECT sent FROM account_daily WHERE account_id = ? AND date = ?',
-        accountId,
-        todayKey(),
+      getDb().get<{ sent: number | null }>(
+        `SELECT sum(sent) AS sent FROM account_daily
+         WHERE date = :today AND (account_id = :accountId OR account_id IN (
+           SELECT other.id FROM email_accounts other JOIN email_accounts present ON present.id = :accountId
+           WHERE other.from_email = present.from_email))`,
+        { accountId, today: todayKey() },
       )?.sent ?? 0,
 
     bumpEnrichment(provider: string): void {

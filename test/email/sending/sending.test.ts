@@ -203,6 +203,34 @@ test('a paused agent keeps what it wrote, but for the e-mail that the user sends
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
 });
 
+test('the e-mails of a campaign that ends while they wait stay here', async () => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  mailbox();
+  const messageIds = ['paused', 'deleted'].map((name) => draft(person(name)).id);
+  const ends = [
+    () => db.updateCampaign(campaignId, { status: 'paused' }),
+    () => db.deleteCampaign(campaignId),
+  ];
+  for (const [index, end] of ends.entries()) {
+    await ask('email-approve', { agentId: 'a', messageId: messageIds[index] });
+    await ask('email-send-all', { agentId: 'a' });
+    end();
+    expect((await outcome()).at(-1)).toMatch(/^blocked .* The campaign of this email /);
+  }
+  await ask('email-send-now', { agentId: 'a', messageId: messageIds[0] });
+  expect(await outcome()).toEqual(['sending paused', 'sent paused']);
+});
+
+test('a mailbox that is added again has no new day', async () => {
+  const { mailbox, draft, ask, outcome, db } = senderAt(server());
+  const earlier = mailbox();
+  for (let sent = 0; sent < 10; sent++) db.bumpAccountSent(earlier);
+  db.deleteAccount(earlier);
+  mailbox();
+  await ask('email-send-now', { agentId: 'a', messageId: draft(person()).id });
+  expect((await outcome()).at(-1)).toContain('Daily send cap reached');
+});
+
 test('a planned e-mail at the daily cap keeps its time of day', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();

@@ -1,0 +1,29 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { createInterface } from 'node:readline';
+import { createServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
+import { expect, onTestFinished, test } from 'vitest';
+import { tryLogin } from '../../../src/email/sending/smtp.ts';
+import { makeCertificate } from '../../doubles/certificate.ts';
+
+test('a server that repeats what it was told gives no password away', async () => {
+  const { cert, key } = makeCertificate('localhost');
+  setDefaultCACertificates([...getCACertificates('default'), cert]);
+  const server = createServer({ cert, key }, (socket) => {
+    const answer = (line: string) => socket.write(`${line}\r\n`);
+    answer('220 ready');
+    createInterface({ input: socket.on('error', () => {}) }).on('line', (line) =>
+      answer(/^EHLO/.test(line) ? '250 AUTH PLAIN' : `500 5.5.1 Unknown command: ${line}`),
+    );
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const login = { host: 'localhost', port, secure: true, username: 'ada', password: 'correct-horse' };
+  const error = await tryLogin(login).catch((failure) => failure);
+  expect(error.message).toContain('Unknown command: AUTH PLAIN …');
+  const told = JSON.stringify([error.message, error.stack, { ...error }]);
+  for (const secret of ['correct-horse', Buffer.from('\0ada\0correct-horse').toString('base64')]) {
+    expect(told).not.toContain(secret);
+  }
+});
