@@ -1,12 +1,14 @@
 // What agents on X and Threads decide without a page.
 
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { askForVersions, readVersions, wholeSentences } from '../../src/agents/common/common.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
+import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
 import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
 import { loadState } from '../../src/agents/x/state.ts';
 import { writePosts } from '../../src/agents/x/writing-posts.ts';
+import { writeReply as writeOnX } from '../../src/agents/x/writing-replies.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
 import { todayKey } from '../../src/shared/shared.ts';
 import { writeWhole } from '../../src/store/store.ts';
@@ -88,4 +90,27 @@ test.each([
     },
   };
   expect(await writePosts(work as never, { topic: 'x' }, 1)).toEqual([post]);
+});
+
+const writing = (...answers: string[]) => {
+  const chat = vi.fn(async (_messages: ChatMessage[]) => answers.shift() ?? '');
+  const config = { provider: 'ollama', replyTone: '', agentGoal: '', brandMentionMode: 'off' };
+  const work = { chat, config, persona: { name: 'Ada', bio: '' }, memoryFile: '', emit: () => {} };
+  return { chat, work: work as never };
+};
+const QUESTION = { author: 'mila', text: 'How do you find customers?' };
+
+test.each([
+  ['X', writeOnX],
+  ['Threads', writeOnThreads],
+])('a reply on %s that leads elsewhere is asked for again', async (_site, write) => {
+  const { chat, work } = writing('{"reply": "Try otto-tools.com"}', '{"reply": "Ask them, @mila."}');
+  expect(await write(work, QUESTION)).toMatchObject({ text: 'Ask them, @mila.' });
+  expect(String(chat.mock.calls[1][0].at(-1)?.content)).toContain('it names otto-tools.com');
+});
+
+test('a post that speaks about its model is asked for again', async () => {
+  const { chat, work } = writing('As a large language model I like customers.', 'Ask them.');
+  expect(await writePosts(work, { topic: 'x' }, 1)).toEqual(['Ask them.']);
+  expect(chat).toHaveBeenCalledTimes(2);
 });
