@@ -6,7 +6,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface HoldingServices {
-  db: Pick<EmailStore, 'getCampaign' | 'isDoubtfulElsewhere'>;
+  db: Pick<EmailStore, 'getCampaign' | 'holdOn'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   isSignedOut(): boolean;
@@ -19,7 +19,8 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
   return (message, isAsked = false) => {
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
-    if (message.sequence_step === 0 && db.isDoubtfulElsewhere(email, campaignId)) return DOUBTFUL;
+    const hold = db.holdOn(email, campaignId);
+    if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
     if (isAsked) return undefined;
     if (isPaused()) return PAUSED;
     if (findAgent(store, message.agent_id)?.pausedAt) {

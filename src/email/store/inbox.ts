@@ -6,7 +6,7 @@ import type { InboundMessage } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
-import type { Decision } from './protection.ts';
+import { type Decision, UNCERTAIN_DELIVERY } from './protection.ts';
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -101,8 +101,14 @@ const MAILBOXES = `
   SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = :accountId
   WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
 
-/** The plus signs keep SQLite from looking through all that the mailbox sent. */
-const SENT_HERE = `+m.status IN ('sent', 'sending') AND +m.account_id IN (${MAILBOXES})`;
+/**
+ * Also what may have arrived, as far as anybody knows: an answer tells. The plus signs keep SQLite from looking through
+ * all that the mailbox sent.
+ */
+const SENT_HERE = `
+  (+m.status IN ('sent', 'sending') OR m.id IN (
+    SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND reason = '${UNCERTAIN_DELIVERY}'))
+  AND +m.account_id IN (${MAILBOXES})`;
 
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
 

@@ -46,15 +46,17 @@ export function createProtection({ getDb }: Connection) {
       return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime()) ?? null;
     },
 
-    /** Whether an e-mail of another campaign may have reached the address, which nobody has looked up yet. */
-    isDoubtfulElsewhere: (email: unknown, campaignId: string): boolean =>
-      getDb().get(
-        `SELECT 1 FROM email_reply_protection
-         WHERE email = ? AND campaign_id <> ? AND kind = 'held' AND reason = ?`,
-        normEmail(email),
+    /**
+     * What the user has to look at before a campaign may write to an address, also when an answer to another e-mail is
+     * known. A delivery in doubt keeps every campaign back.
+     */
+    holdOn: (email: unknown, campaignId: string) =>
+      getDb().get<{ campaign_id: string; reason: string }>(HOLD, {
+        email: normEmail(email),
         campaignId,
-        UNCERTAIN_DELIVERY,
-      ) !== undefined,
+        doubt: UNCERTAIN_DELIVERY,
+        now: isoTime(),
+      }),
 
     /** Gives the number of messages that it stopped. */
     recordReplyDecision: (decision: Decision): number => {
@@ -72,6 +74,12 @@ export function createProtection({ getDb }: Connection) {
   };
 }
 
+const HOLD = `
+  SELECT campaign_id, reason FROM email_reply_protection
+  WHERE email = :email AND kind = 'held' AND (until_at IS NULL OR until_at > :now)
+    AND (campaign_id IN ('', :campaignId) OR reason = :doubt)
+  ORDER BY campaign_id = :campaignId DESC LIMIT 1`;
+
 const GOVERNING = `
   SELECT * FROM email_reply_protection
   WHERE email = ? AND campaign_id IN ('', coalesce(?, '')) AND (until_at IS NULL OR until_at > ?)
@@ -83,6 +91,7 @@ function decide(db: Database, decision: Decision): number {
     protect(db, decision);
     return 0;
   }
+  if (kind === 'replied' && messageId) settleDoubt(db, messageId);
   let stopped = 0;
   for (const email of addressesOf(db, decision)) {
     protect(db, { ...decision, email });
@@ -105,6 +114,23 @@ function decide(db: Database, decision: Decision): number {
     isoTime(),
   );
   return stopped;
+}
+
+/** An e-mail that was answered has arrived. */
+function settleDoubt(db: Database, messageId: string): void {
+  const hold = db.run(
+    `DELETE FROM email_reply_protection WHERE message_id = ? AND kind = 'held' AND reason = ?`,
+    messageId,
+    UNCERTAIN_DELIVERY,
+  );
+  if (hold.changes === 0) return;
+  db.run(
+    `UPDATE messages SET status = 'sent', sent_at = coalesce(sent_at, updated_at), scheduled_at = NULL, error = NULL,
+       updated_at = ?
+     WHERE id = ? AND status IN ('pending_review', 'approved', 'failed')`,
+    isoTime(),
+    messageId,
+  );
 }
 
 /** What people say of themselves holds as well where they are written to since the user corrected their address. */

@@ -38,7 +38,7 @@ test.each([
 
   server().office.afterDelivery = undefined;
   await ask('email-send-now', { agentId: 'a', messageId: id });
-  expect(await outcome()).toEqual(['sending bo', `blocked bo ${HELD}`]);
+  expect(await outcome()).toEqual([`blocked bo ${HELD}`]);
   // Another campaign would write the same person a first e-mail, too.
   const other = draft(bo, { campaignId: db.createCampaign({ agentId: 'a', name: 'Cups' }) });
   await ask('email-send-now', { agentId: 'a', messageId: other.id });
@@ -47,6 +47,27 @@ test.each([
   db.releaseReplyHold(bo, campaignId);
   await ask('email-send-now', { agentId: 'a', messageId: other.id });
   expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
+test('whoever answers an e-mail in doubt has got it, and gets no second one', async () => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  const account = mailbox();
+  const bo = person();
+  const { id } = draft(bo);
+  server().office.afterDelivery = () => server().wire.cut();
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  await outcome();
+  // An answer to something else says nothing about it.
+  db.recordReplyDecision({ email: bo, kind: 'replied', reason: 'Recipient replied.' });
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual([`blocked bo ${HELD}`]);
+
+  const [{ messageId }] = await server().letters(bo);
+  const answer = { providerId: '1', from: bo, references: [messageId ?? ''], subject: 'Re: Pots' };
+  db.commitInboxPage(account, [{ ...answer, text: 'Yes, please.', dsn: [], isReport: false }], {});
+  expect(db.getMessage(id)).toMatchObject({ status: 'sent', error: null });
+  expect(db.holdOn(bo, campaignId)).toBeUndefined();
+  expect(db.anyAgentEmailed(bo)?.id).toBe(id);
 });
 
 test('a refused e-mail has not been sent, and can be sent again', async () => {
