@@ -1,3 +1,4 @@
+import { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createImapReader, type ImapState } from '../../../src/email/inbox/imap/imap.ts';
 import type { InboundMessage } from '../../../src/email/inbox/message.ts';
@@ -181,6 +182,28 @@ test('all folders but those of the own mail are read, or those that were chosen'
   await expect(sync()).rejects.toThrow(
     'A selected inbox folder is unavailable. Review the folder selection.',
   );
+});
+
+test('what the server takes for spam is read as well, when something is new there', async () => {
+  const { address, deliver, sync, state } = mailbox();
+  await sync();
+  const before = state().folders?.Junk;
+  expect(before?.uid).toBe(0);
+  deliver(letter());
+  const client = new ImapFlow({
+    host: mail.host,
+    port: mail.ports.imaps,
+    secure: true,
+    auth: { user: address, pass: mail.password },
+    logger: false,
+  });
+  await client.connect();
+  await client.mailboxOpen('INBOX');
+  await client.messageMove('1', 'Junk');
+  await client.logout();
+  expect(await sync()).toMatchObject([READ]);
+  expect(state().folders?.Junk.uid).toBe(1);
+  expect(await sync()).toEqual([]);
 });
 
 test('a folder that was numbered anew is read again since the day before the first e-mail', async () => {

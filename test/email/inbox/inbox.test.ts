@@ -127,6 +127,11 @@ test('a look into the inbox counts for two minutes', async () => {
   });
   await inbox.sync(accountId);
   expect(inbox.checkSend(message, accountId)).toEqual({ ok: true });
+  // After the computer has slept it counts for nothing.
+  inbox.woken();
+  expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
+  await inbox.sync(accountId);
+  expect(inbox.checkSend(message, accountId)).toEqual({ ok: true });
   at(Date.now() + 121_000);
   expect(inbox.checkSend(message, accountId)).toMatchObject({ error: CHECKING });
 });

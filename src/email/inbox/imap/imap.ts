@@ -1,6 +1,6 @@
 // Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
 
-import type { FetchQueryObject, ImapFlow } from 'imapflow';
+import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
 import type { InboundMessage } from '../message.ts';
 import type { InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
@@ -61,7 +61,7 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
     /** The folders that can be read; throws when there are none, or no way to them. */
     test: (account: ImapAccount): Promise<string[]> =>
       connected(account, async (client) => {
-        const folders = await readableFolders(client);
+        const folders = (await readableFolders(client)).map(({ path }) => path);
         if (folders.length === 0) throw new Error('No readable receiving folders were found.');
         await client.mailboxOpen(folders.includes('INBOX') ? 'INBOX' : folders[0], { readOnly: true });
         return folders;
@@ -73,7 +73,8 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
         connected(
           account,
           async (client) => {
-            for (const folder of await foldersToRead(client, account)) {
+            for (const { path: folder, status } of await foldersToRead(client, account)) {
+              if (isUnchanged(status, state.folders[folder])) continue;
               await syncFolder({ client, folder, state, wanted, ownAddress: account.from_email }, context);
             }
           },
@@ -90,15 +91,25 @@ export function createImapReader({ decryptSecret }: { decryptSecret: DecryptSecr
   };
 }
 
-async function readableFolders(client: ImapFlow): Promise<string[]> {
-  return (await client.list()).filter(allowedFolder).map(({ path }) => path);
+async function readableFolders(client: ImapFlow): Promise<ListResponse[]> {
+  // Some people have a hundred folders. Many servers tell in one answer in which of them something is new.
+  const statusQuery = client.capabilities.has('LIST-STATUS')
+    ? { uidNext: true, uidValidity: true }
+    : undefined;
+  return (await client.list({ statusQuery })).filter(allowedFolder);
 }
 
-async function foldersToRead(client: ImapFlow, account: ImapAccount): Promise<string[]> {
+/** Never said of the inbox itself: it is opened each time, whatever the server remembers of it. */
+function isUnchanged(status?: StatusObject, read?: ImapState['folders'][string]): boolean {
+  if (!status || !read || status.path === 'INBOX') return false;
+  return String(status.uidValidity) === read.validity && Number(status.uidNext) - 1 === read.uid;
+}
+
+async function foldersToRead(client: ImapFlow, account: ImapAccount): Promise<ListResponse[]> {
   const readable = await readableFolders(client);
   const selected: string[] = JSON.parse(account.inbox_folders_json || '[]');
-  const folders = selected.length > 0 ? selected : readable;
-  if (folders.length === 0 || !folders.every((folder) => readable.includes(folder))) {
+  const folders = readable.filter(({ path }) => selected.length === 0 || selected.includes(path));
+  if (folders.length === 0 || selected.some((path) => !folders.some((folder) => folder.path === path))) {
     throw new Error('A selected inbox folder is unavailable. Review the folder selection.');
   }
   return folders;
