@@ -160,6 +160,8 @@ export interface Target {
   context: DraftContext;
   /** For models that see: JPEG as base64. */
   image?: string;
+  /** What its page tells besides, for the model: the rules of the place, and what others wrote. */
+  around?: { rules: string; comments: string[] };
   /** Why it was chosen, for the user. */
   reason?: string;
 }

@@ -2,7 +2,14 @@
 
 import { vi } from 'vitest';
 import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
-import type { NewDraft, PageWork, RunOptions, WorkOptions } from '../../src/engine/engine.ts';
+import {
+  bringOut,
+  type NewDraft,
+  type PageWork,
+  type RunOptions,
+  type WorkOptions,
+} from '../../src/engine/engine.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { testHost } from '../shell/host.ts';
 import type { Setup } from '../sites/reddit-setup.ts';
@@ -15,9 +22,10 @@ export const POST = {
   rationale: 'Everybody there has this problem.',
 };
 
-export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}) {
+export function redditPostAgent({ page }: Setup, settings: Partial<Agent> = {}, book?: AccountBook) {
   return putToWork({
     page,
+    book,
     agent: {
       id: 'p',
       platform: 'reddit-post',
@@ -94,7 +102,8 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
     check: async () => check.run(),
     news: async () => news.run(),
-    publish: (item: NewDraft) => agent.module.publication?.publish(work(), item),
+    publish: (item: NewDraft) =>
+      bringOut({ ...work(), gate: agent.work(false, 'asked').gate }, agent.module, item),
     state: () => agent.module.loadState(stateFile),
     change(change: (state: ReturnType<typeof agent.state>) => void): void {
       const state = agent.module.loadState(stateFile);

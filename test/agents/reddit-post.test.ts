@@ -108,51 +108,66 @@ test('posts that did not load are looked for again the next time', async () => {
   expect(await draft(agent)).toMatchObject([{ context: { subreddit: 'SaaS' } }]);
 });
 
+const item = (more: Partial<NewDraft> = {}) => ({ ...POST_ITEM, ...more });
+
 test('an approved post goes out once with its flair, and is not taken for lost where it stands', async () => {
-  const { trouble } = setup.reddit;
   const agent = redditPostAgent(setup);
-  const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...POST_ITEM, ...more });
   const content = 'Three things helped:\n\n- **asking** early\n- a friendly tone';
-  expect(await publish({ content })).toMatchObject({
+  expect(await agent.publish(item({ content }))).toMatchObject({
     ok: true,
     postUrl: expect.stringContaining('/comments/'),
   });
   expect(own()).toMatchObject([
     { subreddit: 'startups', flair: 'Question', title: POST.title, text: content },
   ]);
-  expect(await publish({ _firstAttemptAt: Date.now() - 60_000 })).toMatchObject({
-    ok: true,
-    alreadyPosted: true,
+  expect(await agent.publish(item())).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(agent.state()).toMatchObject({
+    redditPostCount: 1,
+    publishedPosts: [{ subreddit: 'startups', title: POST.title }],
   });
-  expect(own()).toHaveLength(1);
 
-  own()[0].title = 'Another one';
-  trouble.loses = 'answer';
-  expect(await publish()).toMatchObject({ ok: true, alreadyPosted: true });
+  // Whatever it is called, a community gets one post in a while, from all agents of the account.
+  const context = { ...POST_ITEM.context, subreddit: 'https://www.reddit.com/r/Startups/' };
+  const other = redditPostAgent(setup, { id: 'q' }, agent.book);
+  expect(await other.publish(item({ id: 'e', context }))).toMatchObject({ reason: 'already-answered' });
+  expect(await draft(other)).toMatchObject([{ context: { subreddit: 'SaaS' } }]);
+  expect(own()).toHaveLength(1);
+});
+
+test('a post of which the site lost its answer is found, also under another title', async () => {
+  setup.reddit.trouble.loses = 'answer';
+  const agent = redditPostAgent(setup);
+  expect(await agent.publish(item())).toMatchObject({ ok: true, postUrl: expect.any(String) });
+
+  const cutOff = redditPostAgent(setup);
+  setup.reddit.trouble.blocks = '/submitted/';
+  expect(await cutOff.publish(item())).toMatchObject({ ok: false, mayBeOut: true });
+  setup.reddit.trouble = {};
+  const title = 'Who pays late?';
+  expect(await cutOff.publish(item({ title }))).toMatchObject({ ok: true, alreadyPosted: true });
   expect(own()).toHaveLength(2);
 });
 
-test('a post that Reddit lost or refused is not taken for published', async () => {
+test('a post that Reddit lost counts, one that it refused does not, and neither is taken for published', async () => {
   const { trouble } = setup.reddit;
   const agent = redditPostAgent(setup);
-  const publish = (context = {}) =>
-    agent.module.publication?.publish(agent.work(), {
-      ...POST_ITEM,
-      context: { ...POST_ITEM.context, ...context },
-    });
-  trouble.loses = 'comment';
-  expect(await publish()).toMatchObject({ ok: false, reason: 'unverified' });
+  const of = (context: object) => item({ context: { ...POST_ITEM.context, ...context } });
   trouble.writesTooMuch = true;
-  expect(await publish()).toMatchObject({ ok: false, reason: 'rate-limited' });
-  expect(agent.state().lastPublishedBySubreddit).toEqual({});
-  expect(await publish({ researchAt: 1 })).toMatchObject({
+  expect(await agent.publish(item())).toMatchObject({ ok: false, reason: 'rate-limited' });
+  expect(agent.state()).toMatchObject({ redditPostCount: 0, lastPublishedBySubreddit: {} });
+  expect(await agent.publish(of({ researchAt: 1 }))).toMatchObject({
     ok: false,
     error: expect.stringContaining('older'),
   });
-
-  setup.reddit.trouble = {};
   agent.user.reviews = () => true;
-  expect(await publish()).toMatchObject({ ok: false, reason: 'withheld' });
+  expect(await agent.publish(item())).toMatchObject({ ok: false, reason: 'withheld' });
+  agent.user.reviews = () => false;
+
+  setup.reddit.trouble = { loses: 'comment' };
+  expect(await agent.publish(item())).toMatchObject({ ok: false, reason: 'unverified', mayBeOut: true });
+  setup.reddit.trouble = {};
+  expect(await agent.publish(item())).toMatchObject({ ok: false, mayBeOut: true });
+  expect(agent.state()).toMatchObject({ redditPostCount: 1, publishedPosts: [] });
   expect(own()).toEqual([]);
 });
 
@@ -224,7 +239,8 @@ test('everybody who comments on a post is answered once, one after the other', a
   expect(await care.publish(reply)).toMatchObject({ ok: true });
   const answers = () => post.comments.filter(({ text }) => text === reply.content);
   expect(answers()).toMatchObject([{ author: 'ada', parent: post.comments[0].id }]);
-  expect(await care.publish(reply)).toMatchObject({ ok: true, skipped: 'owner_already_replied' });
+  expect(await care.publish(reply)).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await care.publish({ ...reply, id: 'by-hand' })).toMatchObject({ reason: 'already-answered' });
   expect(answers()).toHaveLength(1);
   care.store.savePendingBacklog({ p: [] });
   for (let look = 0; look < 3; look++) {

@@ -1,14 +1,20 @@
 // A Reddit reply agent at work on the stand-in.
 
 import { createRedditReply } from '../../src/agents/reddit-reply/reddit-reply.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import type { Setup } from '../sites/reddit-setup.ts';
 import { putToWork } from './at-work.ts';
 
 /** Unless it `isNew`, it has looked at its account and joined its communities today. */
-export function redditReplyAgent({ page }: Setup, settings: Partial<Agent> = {}, { isNew = false } = {}) {
+export function redditReplyAgent(
+  { page }: Setup,
+  settings: Partial<Agent> = {},
+  { isNew = false, book }: { isNew?: boolean; book?: AccountBook } = {},
+) {
   const agent = putToWork({
     page,
+    book,
     agent: {
       id: 'a',
       platform: 'reddit-reply',

@@ -72,13 +72,12 @@ test('a run answers the right comment and enters it everywhere; the next one lea
     ],
     at: expect.any(String),
   };
-  const { at } = agent.actions()[0];
   expect(agent.actions()).toEqual([entry]);
   expect(agent.state()).toMatchObject({
     redditReplyCount: 1,
-    lastActionAt: at,
+    lastActionAt: expect.any(String),
     log: [entry],
-    repliedThreadUrls: { [url]: at },
+    repliedThreadUrls: { [url]: expect.any(String) },
     perSubredditCount: { saas: { count: 1, mentions: 0 } },
   });
   expect(agent.memory()).toMatchObject([{ platform: 'reddit', content: entry.reply, context: 'r/saas' }]);
@@ -153,7 +152,7 @@ test.each<[string, Partial<Agent>, (run: Run) => void, string]>([
     'one answer below a post, also by the user',
     {},
     () => post.comments.push({ ...by('bea'), id: 'own', author: 'Ada', text: 'Ask.' }),
-    'Skipped (already answered): "How did your',
+    'Nothing to reply to this cycle.',
   ],
   [
     'comments below a post',
@@ -233,7 +232,7 @@ test('whoever is not logged in is asked to, and costs the next run nothing', asy
 test('a stopped run finishes the reply at hand and takes on nobody else', async () => {
   setup.reddit.write(OTHER_THREAD);
   const agent = redditReplyAgent(setup);
-  agent.user.stops = () => agent.lines().some((line) => line.startsWith('Replying to'));
+  agent.user.stops = () => agent.lines().some((line) => line.startsWith('Writing a reply'));
   await agent.run();
   expect(written()).toHaveLength(1);
 });
@@ -302,18 +301,17 @@ test('a post that the user turns down while a run is under way gets no answer', 
   expect(written()).toEqual([post.comments.at(-1)]);
 });
 
-test('a reply that got lost is not reported as posted, and is written again', async () => {
+test('a reply that nobody saw arrive counts, and is not written again', async () => {
   setup.reddit.trouble.loses = 'comment';
   const agent = redditReplyAgent(setup);
   await agent.run();
-  expect(agent.lines()).toContain('Reply did not post (unverified). Skipping.');
+  expect(agent.lines().join()).toContain('It may be out all the same');
   expect(agent.actions()).toEqual([]);
-  expect(agent.state()).toMatchObject({ redditReplyCount: 0, repliedThreadUrls: {}, skippedPostUrls: {} });
+  expect(agent.state()).toMatchObject({ redditReplyCount: 1, skippedPostUrls: {} });
 
   setup.reddit.trouble = {};
   await agent.run(true);
-  expect(written()).toHaveLength(1);
-  expect(agent.actions()).toHaveLength(1);
+  expect(agent.prompts('reply')).toHaveLength(1);
 });
 
 test('a reply that the page did not show is found among many others, and not written again', async () => {
@@ -351,9 +349,7 @@ test('a run that was cut off while it sent a reply is not repeated', async () =>
   agent.answers.place = 'POST';
   const restore = cutOff('Enter');
   await agent.run();
-  expect(agent.lines()).toContain(
-    'Reddit did not show the reply, but it may stand there. This post is left alone.',
-  );
+  expect(agent.lines().join()).toContain('It may be out all the same');
   await expect.poll(() => written()).toHaveLength(1);
   restore();
   await agent.run(true);
@@ -423,7 +419,7 @@ ${head}${'Long ago there was a tool. '.repeat(15)}${attack}
 
 test('a draft is found, written, published and entered like a reply of a run', async () => {
   const agent = redditReplyAgent(setup, { productDesc: 'Invoices at billy.io', subreddits: ['SaaS'] });
-  const { answers, publication } = agent.module;
+  const { answers } = agent.module;
   post.created = Date.now() - MINUTE;
   const target = await agent.find();
   expect(target?.context).toEqual({
@@ -437,33 +433,66 @@ test('a draft is found, written, published and entered like a reply of a run', a
     targetCommentIndex: 0,
     targetCommentText: by('otto').text,
     targetCommentAuthor: 'otto',
+    targetCommentUrl: expect.stringContaining(`/comment/${by('otto').id}/`),
   });
-  assert(target && answers && publication);
+  assert(target && answers);
 
-  expect(await answers.write(agent.work(), target)).toEqual({ text: 'Ask for money first.' });
+  expect(await answers.write(agent.work(false, 'planned'), target)).toEqual({ text: 'Ask for money first.' });
   const item = {
     id: 'i',
     type: 'reply',
     content: 'I use Billy.io for that.',
     context: target.context,
   } as const;
-  const began = Date.now();
-  expect(await publication.publish(agent.work(), item)).toEqual({ ok: true });
-  expect(await publication.publish(agent.work(), { ...item, _firstAttemptAt: began })).toEqual({
-    ok: true,
-    alreadyPosted: true,
-    postedAt: new Date(written()[0].created).toISOString(),
-  });
+  expect(await agent.publish(item)).toEqual({ ok: true });
+  expect(await agent.publish(item)).toMatchObject({ ok: true, alreadyPosted: true });
   expect(written()).toMatchObject([{ text: item.content, parent: by('otto').id }]);
+  expect(agent.state()).toMatchObject({
+    redditReplyCount: 1,
+    perSubredditCount: { saas: { count: 1, mentions: 1 } },
+    log: [{ type: 'reply', reply: item.content, subreddit: 'saas' }],
+  });
 
   // What nobody has read is looked at more closely.
   const unread = { ...item, content: 'See otto-tools.com.', context: { ...item.context, automatic: true } };
-  expect(await publication.publish(agent.work(), unread)).toMatchObject({ ok: false, reason: 'held-back' });
-
-  const at = ago(0);
-  agent.change((state) => {
-    expect(publication.record(state, agent.agent, item, at)).toMatchObject({ type: 'reply', at });
-  });
-  expect(agent.state().perSubredditCount.saas).toMatchObject({ count: 1, mentions: 1 });
+  expect(await agent.publish(unread)).toMatchObject({ ok: false, reason: 'held-back' });
   expect(await agent.find()).toBeUndefined();
+});
+
+test('two agents of one account answer neither one thread nor one person twice', async () => {
+  const [other] = setup.reddit.write(
+    `${OTHER_THREAD}- rosa, 1h ago, 9 points: We met all of ours at a fair in spring.`,
+  );
+  const first = redditReplyAgent(setup, { commentsPerCycle: 1 });
+  first.answers.place = '3';
+  await first.run();
+  expect(written()).toMatchObject([{ parent: by('bea').id }]);
+  const second = redditReplyAgent(setup, { id: 'b' }, { book: first.book });
+  await second.run();
+  const rosa = other.comments.find(({ author }) => author === 'rosa');
+  expect(written()).toMatchObject([{ parent: by('bea').id }, { parent: rosa?.id }]);
+});
+
+test('where the user has answered by hand an approved reply is not sent, nor one that was sent before it was changed', async () => {
+  const agent = redditReplyAgent(setup);
+  const target = await agent.find();
+  assert(target);
+  const item = { id: 'i', type: 'reply', content: 'Ask for money first.', context: target.context } as const;
+  const restore = cutOff('Enter');
+  await agent.publish(item);
+  restore();
+  await expect.poll(written).toHaveLength(1);
+  expect(await agent.publish({ ...item, content: 'Ask for a loan.' })).toMatchObject({ alreadyPosted: true });
+
+  post.comments.push({ ...by('bea'), id: 'own', author: 'ada', parent: by('bea').id, text: 'Me too.' });
+  const { author, text } = by('bea');
+  const context = {
+    ...target.context,
+    targetCommentAuthor: author,
+    targetCommentText: text,
+    targetCommentUrl: '',
+  };
+  const fresh = redditReplyAgent(setup);
+  expect(await fresh.publish({ ...item, id: 'j', context })).toMatchObject({ reason: 'already-answered' });
+  expect(written()).toHaveLength(2);
 });

@@ -174,9 +174,17 @@ r/SaaS by mila, 5h ago, 1 points
 ${others.join('\n')}
 - zoe, 1h ago, 1 points: I am the sixteenth comment on this page.
 `);
+  const permalink = expect.stringContaining('/comment/');
   expect(await site.scrapeComments(setup.page, 'ada', ['', 'invoice'])).toEqual([
-    { index: 1, author: 'Otto', depth: 0, relevant: true, text: 'I would start with an Invoice, honestly.' },
-    { index: 3, author: 'bea', depth: 1, relevant: false, text: 'Twenty characters ok' },
+    {
+      index: 1,
+      author: 'Otto',
+      depth: 0,
+      relevant: true,
+      text: 'I would start with an Invoice, honestly.',
+      permalink,
+    },
+    { index: 3, author: 'bea', depth: 1, relevant: false, text: 'Twenty characters ok', permalink },
   ]);
 });
 
@@ -209,7 +217,7 @@ test.each([
   const found = await site.scrapeAllCommenters(page, '/u/Ada', [], { maxRounds: 1, dedupeByAuthor: false });
   expect(`${found.filter(({ ownerReplied }) => ownerReplied).map(({ id }) => id)}`).toBe(answered);
   for (const { index, ownerReplied } of found) {
-    expect(await site.commentHasOwnerReply(page, index, 'ada')).toBe(ownerReplied);
+    expect(await site.hasAnswered(page, index, 'ada')).toBe(ownerReplied);
   }
 });
 

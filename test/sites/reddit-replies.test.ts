@@ -34,18 +34,15 @@ const address = () => `https://www.reddit.com/r/SaaS/comments/${post.id}/`;
 const by = (author: string) => post.comments.find((comment) => comment.author === author) as Comment;
 const written = () => post.comments.filter(({ author }) => author === 'ada').map(({ text }) => text);
 const to = ({ author, text }: Comment, index = 0) => ({ author, text, index });
+/** As drafts keep whom they answer. */
+const exactly = (comment: Comment) => ({ ...to(comment), url: `${address()}comment/${comment.id}/` });
 const ROOT = { kind: 'root' as const };
 const TEXT = 'Ask for money first.';
 
 const outgoing = (text: string, release = async () => {}) => ({ text, release });
 
-async function reply(
-  target: Parameters<typeof site.executeReply>[1],
-  text = TEXT,
-  options: Parameters<typeof site.executeReply>[3] = {},
-) {
-  await site.openPost(setup.page, address());
-  return site.executeReply(setup.page, target, outgoing(text), { ownUsername: 'u/Ada', ...options });
+async function reply(target: Parameters<typeof site.executeReply>[2], text = TEXT) {
+  await site.executeReply(setup.page, address(), target, outgoing(text), 'u/Ada');
 }
 
 /** Leaves an unsent text in the composer of a comment, or of the post. */
@@ -92,7 +89,7 @@ test('comments that take their time are waited for, and a press that was lost is
   );
   await found.finally(() => setup.page.removeScriptToEvaluateOnNewDocument(identifier));
   expect(post.comments.at(-1)).toMatchObject({ text: TEXT, parent: by('bea').id });
-  expect(await found).toMatchObject({ text: TEXT });
+  expect((await found)?.text).toContain(TEXT);
 });
 
 test('somebody who clicks elsewhere while an answer is typed neither cuts it short nor types on the page', async () => {
@@ -160,21 +157,22 @@ test.each(['comment', 'answer'] as const)(
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
     const found = await site.findRecentReply(setup.page, address(), 'u/Ada', TEXT, began);
-    expect(found?.text).toBe(sent[0]);
+    expect(found?.text.includes(TEXT)).toBe(what === 'answer' || undefined);
   },
 );
 
 test('of the comments of an account the recent one of this text is found, and without a name none', async () => {
   const created = Date.now();
   const own = { ...by('bea'), author: 'ada', created };
-  post.comments.push({ ...own, id: 'old', created: created - 2 * HOUR, text: 'Hello' });
-  post.comments.push({ ...own, id: 'new', text: '1. **Ask** [them](https://example.com) first.' });
   const find = (name: string, text: string) =>
     site.findRecentReply(setup.page, address(), name, text, created - HOUR).then(
-      (comment) => comment?.thingId,
+      (comment) => comment?.at,
       () => 'unknown',
     );
-  expect(await find('ada', '1. **Ask** [them](https://example.com) first.')).toBe('t1_new');
+  expect(await find('zoe', 'Hello')).toBe('unknown');
+  post.comments.push({ ...own, id: 'old', created: created - 2 * HOUR, text: 'Hello' });
+  post.comments.push({ ...own, id: 'new', text: '1. **Ask** [them](https://example.com) first.' });
+  expect(await find('ada', '1. **Ask** [them](https://example.com) first.')).toBe(created);
   expect([await find('ada', 'Hello'), await find('', 'Hello')]).toEqual([undefined, 'unknown']);
 });
 
@@ -215,7 +213,7 @@ test('the comment is found again wherever it went, or nothing is written', async
   post.comments.push({ ...dora, id: 'd1', text: 'The first thing that I said.' });
   post.comments.push({ ...dora, id: 'd2', text: 'The second thing that I said.' });
   await page.goto(address());
-  const cases: [Parameters<typeof site.executeReply>[1], number][] = [
+  const cases: [Parameters<typeof site.executeReply>[2], number][] = [
     [to(otto, 0), 3],
     [{ ...to(otto, 0), author: 'u/renamed' }, 3],
     [wasBea, 0],
@@ -236,18 +234,26 @@ test('the comment is found again wherever it went, or nothing is written', async
   expect(written()).toEqual([]);
 });
 
-test('people whom the user answered by hand are left alone on request', async () => {
-  post.comments.push({
-    ...by('mila'),
-    id: 'own',
-    author: 'Ada',
-    parent: by('mila').id,
-    text: 'Forty of them.',
-  });
-  const options = { skipIfOwnerReplied: true };
-  expect(await reply(to(by('otto')), undefined, options)).toEqual({ skipped: 'owner_already_replied' });
-  expect(await reply(to(by('bea')), undefined, options)).toEqual({});
+test('whom the user has answered by hand gets no second answer, however busy the thread is', async () => {
+  const own = { ...by('bea'), author: 'Ada', created: Date.now() };
+  const crowd = (parent?: string) =>
+    post.comments.push(
+      ...Array.from({ length: 30 }, (_, id) => ({ ...by('bea'), id: `${parent}${id}`, parent, score: 99 })),
+    );
+  crowd();
+  await reply(exactly(by('otto')));
   expect(written()).toEqual([TEXT]);
+  post.comments.push({ ...own, id: 'own', text: 'Forty of them.', parent: by('mila').id });
+  crowd(by('otto').id);
+  crowd(by('mila').id);
+  // It stands below the answer to otto, too.
+  for (const person of ['otto', 'mila']) {
+    await expect(reply(exactly(by(person)))).rejects.toThrow('You have answered there already.');
+  }
+  await reply(ROOT, 'Ask around.');
+  await expect(reply(ROOT)).rejects.toThrow('You have answered there already.');
+  await reply(exactly(by('bea')), 'Ask her.');
+  expect(written()).toEqual([TEXT, 'Ask around.', 'Ask her.']);
 });
 
 test('where no answer can be written nothing is typed', async () => {

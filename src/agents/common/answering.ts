@@ -18,6 +18,7 @@ import {
   normalizePlatform,
   platformFacts,
 } from '../../shared/shared.ts';
+import { platformLogins } from '../../sites/sites.ts';
 import { addToMemory, rest } from './work.ts';
 
 const BETWEEN_MS = 30_000;
@@ -32,8 +33,8 @@ export interface Answering {
   nameOf(target: Target): string;
   /** The user may turn a post down while the model writes. */
   isTurnedDown(target: Target): boolean;
-  /** It is not offered again today, because nothing can be written there. */
-  setAside(target: Target): void;
+  /** It is not offered again today, because nothing can be written there, or because of a failure. */
+  setAside(target: Target, failure?: unknown): void;
   /** Absent: half a minute. */
   betweenMs?: number;
 }
@@ -98,14 +99,15 @@ async function answer<Config, State extends AgentState>(
   } as const;
   const result = await bringOut(work, module, item).catch((error) => {
     // A post that breaks the page would do so in every run of the day.
-    if (!(error instanceof RateLimitError)) setAside(found);
+    if (!(error instanceof RateLimitError)) setAside(found, error);
     throw error;
   });
   if (result.ok) {
     say(`✓ Answered ${who}: "${text.slice(0, 60)}${text.length > 60 ? '...' : ''}"`);
-    const { source = '', postText = '', tweetText = postText } = found.context;
+    const { source, subreddit, postText = '', tweetText = postText } = found.context;
+    const place = source || (subreddit && `r/${subreddit.toLowerCase()}`);
     const platform = normalizePlatform(work.platform);
-    addToMemory(work, { platform, type, content: text, context: source || tweetText.slice(0, 80) });
+    addToMemory(work, { platform, type, content: text, context: place || tweetText.slice(0, 80) });
     return 'written';
   }
   const { reason = '', error = reason, mayBeOut } = result;
@@ -115,6 +117,10 @@ async function answer<Config, State extends AgentState>(
     return 'over';
   }
   if (reason === LEFT_TO_USER) return 'passed';
+  if (reason === 'rate-limited') {
+    const site = module.outlets?.reply?.site;
+    throw new RateLimitError(site ?? work.platform, site && `${platformLogins[site].name} rate-limited`);
+  }
   say(`No ${type} for ${who}: ${error}`, 'warn');
   if (ENDS_RUN.has(reason)) return 'over';
   if (mayBeOut) return 'trouble';

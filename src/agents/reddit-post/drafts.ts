@@ -4,8 +4,9 @@
 import type { NewDraft } from '../../engine/engine.ts';
 import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { isTaken, say } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
+import { postOutlet } from './outlets.ts';
 import type { PostWork, PostWriting } from './settings.ts';
 import { changeState, eligibleSubreddits, loadState, placeKey } from './state.ts';
 import {
@@ -22,7 +23,10 @@ const MOST_DRAFTS = 2;
 
 export async function generateDrafts(work: PostWork, reserved: string[]): Promise<NewDraft[]> {
   const { config, stateFile } = work;
-  const places = eligibleSubreddits(config, loadState(stateFile), reserved);
+  // Other agents of the account may have posted there.
+  const isFree = (subreddit: string) =>
+    !isTaken(work, postOutlet, { subreddit }, reddit.userName(config.redditUsername));
+  const places = eligibleSubreddits(config, loadState(stateFile), reserved).filter(isFree);
   const names = places.map((name) => `r/${name}`).join(', ');
   const nowhere = 'none after cooldown and pending-draft checks';
   say(work, `Starting Reddit Post research. Eligible communities: ${names || nowhere}.`);

@@ -6,7 +6,7 @@ import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditPostConfig } from '../../shared/shared.ts';
 import { careForPosts } from './care.ts';
 import { generateDrafts, rewriteDraft } from './drafts.ts';
-import { publication } from './publication.ts';
+import { postOutlet, replyOutlet } from './outlets.ts';
 import { settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 
@@ -19,7 +19,7 @@ export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<Reddi
       draft: (work, reserved) => generateDrafts({ ...work, chat }, reserved),
       rewrite: (work, draft) => rewriteDraft({ ...work, chat }, draft),
     },
-    publication,
+    outlets: { post: postOutlet, reply: replyOutlet },
     services: (tools) => careForPosts(tools, chat),
   };
 }

@@ -54,11 +54,13 @@ export function eligibleSubreddits(
 ): string[] {
   const taken = new Set(reserved.map(placeKey));
   const rest = (redditPostCooldownDays || 7) * DAY;
-  return subreddits.map(reddit.subredditName).filter((name) => {
-    const key = placeKey(name);
+  // One community can be written in several ways.
+  const places = new Map(subreddits.map((name) => [placeKey(name), reddit.subredditName(name)]));
+  const isFree = ([key]: [string, string]) => {
     const last = lastPublishedBySubreddit[key];
     return key !== '' && !taken.has(key) && !(last && now - last < rest);
-  });
+  };
+  return [...places].filter(isFree).map(([, name]) => name);
 }
 
 /** A post stands on Reddit, and is watched from now on. */

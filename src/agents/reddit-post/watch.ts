@@ -4,8 +4,9 @@
 import type { NewDraft } from '../../engine/engine.ts';
 import { messageOf, type PublishedRedditPost } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { say } from '../common/common.ts';
+import { isTaken, say } from '../common/common.ts';
 import { writeReply } from '../reddit-reply/reddit-reply.ts';
+import { replyOutlet } from './outlets.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState, placeKey } from './state.ts';
 import { commentId, enterSighting, nurtureDecision, type Sighting, stopNurture } from './watch-state.ts';
@@ -95,13 +96,17 @@ async function draftReplies(
     const isWatched = findPost(stateFile, post.url)?.nurtureStatus === 'active';
     if (!isWatched || left === 0 || config.shouldStop?.() || desk.isFull(post.url)) break;
     if (!(id in loadState(stateFile).awaitingReply)) continue;
-    left--;
     const author = reddit.userName(comment.author);
+    // Nobody is asked about twice, also when the model had nothing to say.
+    const settle = () => changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
+    if (isTaken(work, replyOutlet, contextOf(post, comment), config.redditUsername)) {
+      settle();
+      continue;
+    }
+    left--;
     try {
       const text = await answer(work, post, comment);
-      const isKept = !text || desk.persistDraft(asDraft(work, post, comment, text));
-      // Nobody is asked about twice, also when the model had nothing to say.
-      if (isKept) changeState(stateFile, ({ awaitingReply }) => void delete awaitingReply[id]);
+      if (!text || desk.persistDraft(asDraft(work, post, comment, text))) settle();
     } catch (error) {
       say(work, `Could not draft a reply to u/${author}: ${messageOf(error)}`, 'warn');
     }
@@ -133,26 +138,34 @@ function answer(
 
 function asDraft(
   { agentId }: PostWork,
-  { url, subreddit, title }: PublishedRedditPost,
-  { index, author, text }: reddit.HarvestedComment,
+  post: PublishedRedditPost,
+  comment: reddit.HarvestedComment,
   content: string,
 ): NewDraft {
-  const name = reddit.userName(author);
   const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
   return {
     id: `${agentId}-followup-${Date.now()}-${random}`,
     type: 'reply',
     content,
-    context: {
-      postUrl: url,
-      subreddit,
-      postText: title,
-      author: `u/${name}`,
-      targetCommentIndex: index,
-      targetCommentAuthor: name,
-      targetCommentText: text,
-      sourceType: 'owned-post-commenter',
-    },
+    context: contextOf(post, comment),
+  };
+}
+
+function contextOf(
+  { url: postUrl, subreddit, title: postText }: PublishedRedditPost,
+  { index, author, text, permalink }: reddit.HarvestedComment,
+): NewDraft['context'] {
+  const name = reddit.userName(author);
+  return {
+    postUrl,
+    subreddit,
+    postText,
+    author: `u/${name}`,
+    targetCommentIndex: index,
+    targetCommentAuthor: name,
+    targetCommentText: text,
+    targetCommentUrl: permalink,
+    sourceType: 'owned-post-commenter',
   };
 }
 

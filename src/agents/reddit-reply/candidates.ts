@@ -24,7 +24,11 @@ export interface Sieve {
 /** `excluded` holds addresses. */
 export function createSieve(
   config: Pick<RedditReplyConfig, 'subreddits' | 'useGlobalSearch' | 'replyTarget'>,
-  { excluded, ownUsername }: { excluded: ReadonlySet<string>; ownUsername?: string },
+  {
+    excluded,
+    isAnswered = () => false,
+    ownUsername,
+  }: { excluded: ReadonlySet<string>; isAnswered?(post: reddit.ListingRow): boolean; ownUsername?: string },
 ): Sieve {
   const scope = config.useGlobalSearch ? undefined : new Set(config.subreddits.map(lowerCase));
   const leastComments = config.replyTarget === 'comments' ? COMMENTS_TO_ANSWER : 0;
@@ -48,7 +52,7 @@ export function createSieve(
     offer(rows) {
       const before = passed.length;
       for (const row of rows) {
-        if (known.has(row.url)) continue;
+        if (known.has(row.url) || isAnswered(row)) continue;
         known.add(row.url);
         const text = `${row.title} ${row.excerpt}`;
         const flaw = flawOf(row);

@@ -1,18 +1,19 @@
 // One run: it makes sure that the account may write, finds posts, and answers the best of them.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentModule } from '../../engine/engine.ts';
+import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, knownStanding, say, waitForLogin } from '../common/common.ts';
-import { answerAll } from './answering.ts';
+import { answerTargets, confirmAccount, knownStanding, say, waitForLogin } from '../common/common.ts';
 import { holdBack, settingsFault } from './limits.ts';
-import { findPosts } from './search.ts';
-import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
-import { changeState, loadState } from './state.ts';
+import { changeState, enterSkipped, loadState, type State } from './state.ts';
+
+type Module = AgentModule<RedditReplyConfig, State>;
 
 const MOST_JOINED = 8;
 
-export async function runCycle(work: RedditWork): Promise<void> {
+export async function runCycle(work: RedditWork, module: Module): Promise<void> {
   const { config, emit, stateFile } = work;
   emit('status', 'running');
   try {
@@ -25,29 +26,40 @@ export async function runCycle(work: RedditWork): Promise<void> {
     if (reason) return say(work, reason.msg, reason.level);
     const welcome = await enterReddit(work);
     if (!welcome) return;
-    await answerSomebody(welcome);
+    await answerSomebody(welcome, module);
   } finally {
     emit('status', 'idle');
   }
 }
 
-async function answerSomebody(work: RedditWork): Promise<void> {
+async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
   const { config, stateFile } = work;
-  changeState(stateFile, (state) => {
+  const { commentsPerCycle, commentLimitPerDay: limit } = config;
+  const { redditReplyCount: before } = changeState(stateFile, (state) => {
     state.lastRedditCycleAt = new Date().toISOString();
   });
   await joinSubreddits(work);
 
   say(work, 'Collecting Reddit candidates...');
-  const candidates = await findPosts(work, Math.min(2 * config.commentsPerCycle, 8));
-  if (candidates.length === 0) {
-    return say(work, 'Nothing to reply to this cycle. Trying again on the next run.');
-  }
-  const chosen = await pickTopPosts(work, candidates, config.commentsPerCycle);
-  if (chosen.length === 0) say(work, 'Nothing worth replying to this cycle.');
-  const written = await answerAll(work, chosen);
-  const today = `${loadState(stateFile).redditReplyCount}/${config.commentLimitPerDay}`;
-  say(work, `Cycle complete. ${written} reply(s) posted today: ${today}.`);
+  const most = Math.min(commentsPerCycle, limit - before);
+  const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];
+  if (targets.length === 0) return;
+  const written = await answerTargets(work, module, targets, {
+    most,
+    say: (msg, level) => say(work, msg, level),
+    nameOf: ({ context: { targetKind, targetCommentAuthor, postAuthor, title } }) => {
+      const author = targetKind === 'comment' ? targetCommentAuthor : postAuthor;
+      return `${author ? `u/${author}` : 'somebody'} below "${title}"`;
+    },
+    isTurnedDown: ({ id }) => id in loadState(stateFile).repliedThreadUrls,
+    setAside({ id }, failure) {
+      // A page that fails says nothing about its post.
+      if (!failure) changeState(stateFile, (state) => enterSkipped(state, id, new Date().toISOString()));
+    },
+    betweenMs: 30_000 + Math.random() * 30_000,
+  });
+  const { redditReplyCount: today } = loadState(stateFile);
+  say(work, `Cycle complete. ${written} reply(s) posted today: ${today}/${limit}.`);
 }
 
 /**

@@ -15,6 +15,8 @@ export interface SearchPlan {
   wanted: number;
   /** Addresses of posts that are not to be found again. */
   excluded: ReadonlySet<string>;
+  /** The account has written there. */
+  isAnswered(post: reddit.ListingRow): boolean;
   /** Communities to leave alone today, in lower case. */
   closed: ReadonlySet<string>;
   /** Where in the lists of the settings the search begins. */
@@ -34,10 +36,10 @@ interface Search {
 /** Pages that cannot be read count as empty. */
 export async function collectCandidates(
   work: RedditWork,
-  { wanted, excluded, closed, keywordIndex, subredditOffset }: SearchPlan,
+  { wanted, excluded, isAnswered, closed, keywordIndex, subredditOffset }: SearchPlan,
 ): Promise<{ candidates: reddit.ListingRow[]; threats: string[]; keywordsTried: number }> {
   const { keywords, subreddits, useGlobalSearch } = work.config;
-  const sieve = createSieve(work.config, { excluded, ownUsername: work.persona.redditUsername });
+  const sieve = createSieve(work.config, { excluded, isAnswered, ownUsername: work.persona.redditUsername });
   const search: Search = { work, wanted, sieve, pages: 0, rowsRead: 0, hasSearched: false };
   const open = subreddits.filter((name) => !closed.has(name.toLowerCase()));
   const places = rotated(open, subredditOffset);

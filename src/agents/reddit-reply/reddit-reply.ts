@@ -4,27 +4,28 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
-import { oneOrNone } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
-import { draftReply, findTarget } from './drafts.ts';
-import { publication } from './publication.ts';
+import { outlet } from './outlet.ts';
 import { settings } from './settings.ts';
 import { enterPost, loadState, type State, saveState } from './state.ts';
+import { findTargets } from './targets.ts';
+import { writeFor } from './writing.ts';
 
-export { bringOutReply } from './sending.ts';
+export { replying } from './outlet.ts';
 export { writeReply } from './writing.ts';
 
 export function createRedditReply({ chat }: { chat: LlmChat }): AgentModule<RedditReplyConfig, State> {
-  return {
+  const module: AgentModule<RedditReplyConfig, State> = {
     settings,
     loadState,
     saveState,
-    runCycle: (work) => runCycle({ ...work, chat }),
+    runCycle: (work) => runCycle({ ...work, chat }, module),
     answers: {
-      find: async (work) => oneOrNone(await findTarget({ ...work, chat })),
-      write: (work, target) => draftReply({ ...work, chat }, target),
+      find: (work, options) => findTargets({ ...work, chat }, options),
+      write: (work, target) => writeFor({ ...work, chat }, target),
       remember: (state, { postUrl }, at) => enterPost(state, postUrl, at),
     },
-    publication,
+    outlets: { reply: outlet },
   };
+  return module;
 }

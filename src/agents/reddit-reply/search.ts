@@ -6,12 +6,17 @@ import type { RedditWork } from './settings.ts';
 import { changeState, enterThreat, loadState } from './state.ts';
 
 /** Moves on to other keywords and communities, whatever was found. */
-export async function findPosts(work: RedditWork, wanted: number): Promise<reddit.ListingRow[]> {
+export async function findPosts(
+  work: RedditWork,
+  wanted: number,
+  isAnswered: (post: reddit.ListingRow) => boolean,
+): Promise<reddit.ListingRow[]> {
   const { config, stateFile } = work;
   const { keywords, subreddits, repliesPerSubredditPerDay, excludeIds = [] } = config;
   const state = loadState(stateFile);
   const { candidates, threats, keywordsTried } = await collectCandidates(work, {
     wanted,
+    isAnswered,
     excluded: new Set([
       ...Object.keys(state.repliedThreadUrls),
       ...Object.keys(state.skippedPostUrls),

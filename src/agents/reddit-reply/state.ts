@@ -56,34 +56,36 @@ export function writtenIn(
   return perSubredditCount[subreddit] ?? { count: 0, mentions: 0 };
 }
 
-/** A reply stands below the post; the day's counter is not touched. */
-export function enterReply(
-  state: State,
-  reply: { url?: string; subreddit?: string; mentionsProduct: boolean },
-  at: Iso,
-): void {
-  const subreddit = subredditKey(reply);
-  const { count, mentions } = writtenIn(state, subreddit);
-  const added = reply.mentionsProduct ? 1 : 0;
-  state.perSubredditCount[subreddit] = { date: state.date, count: count + 1, mentions: mentions + added };
+export interface Reply {
+  url?: string;
+  /** The key of the community. */
+  subreddit: string;
+  mentionsProduct: boolean;
+}
+
+/** A reply is on its way; the day's counter is not touched. */
+export function enterReply(state: State, reply: Reply, at: Iso): void {
+  count(state, reply, 1);
   enterPost(state, reply.url, at);
+}
+
+export function takeBackReply(state: State, reply: Reply): void {
+  count(state, reply, -1);
+  delete state.repliedThreadUrls[postKey(reply.url)];
+}
+
+function count(state: State, { subreddit, mentionsProduct }: Reply, change: 1 | -1): void {
+  const { count, mentions } = writtenIn(state, subreddit);
+  state.perSubredditCount[subreddit] = {
+    date: state.date,
+    count: Math.max(0, count + change),
+    mentions: Math.max(0, mentions + (mentionsProduct ? change : 0)),
+  };
 }
 
 /** The post is not offered again. */
 export function enterPost(state: State, url: string | undefined, at: Iso): void {
   if (url) state.repliedThreadUrls[postKey(url)] = at;
-}
-
-/** A reply is on its way. Gives what takes that back, and leaves alone what was entered at another time. */
-export function enterAttempt(state: State, url: string, at: Iso): (state: State) => void {
-  const key = postKey(url);
-  const before = state.repliedThreadUrls[key];
-  enterPost(state, url, at);
-  return ({ repliedThreadUrls }) => {
-    if (repliedThreadUrls[key] !== at) return;
-    if (before) repliedThreadUrls[key] = before;
-    else delete repliedThreadUrls[key];
-  };
 }
 
 /** The post is of no use today. */

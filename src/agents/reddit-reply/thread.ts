@@ -1,7 +1,8 @@
 // Opens a post that looked promising and finds out whether there is anybody to answer.
 
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { confirmAccount, hasSecurityThreat, isSensitiveTopic, isTaken, say } from '../common/common.ts';
+import { outlet } from './outlet.ts';
 import type { RedditWork } from './settings.ts';
 import { minutesSince, type Thread } from './signals.ts';
 import {
@@ -66,11 +67,17 @@ export async function openThread(
   }
   if (isSensitiveTopic(body)) return refuse('sensitive topic');
 
+  /** Who got an answer lately is left alone in other threads, too. */
+  const isMet = (person: string) => isTaken(work, outlet, { postAuthor: person }, redditUsername);
+  const replyTarget = isMet(author) ? 'comments' : config.replyTarget;
+  if (isMet(author) && config.replyTarget === 'posts') return refuse('already answered');
   const found = await reddit.scrapeComments(page, redditUsername, config.triggerKeywords);
-  const comments = found.filter(({ text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text));
+  const comments = found.filter(
+    ({ author, text }) => !hasSecurityThreat(text) && !isSensitiveTopic(text) && !isMet(author),
+  );
   say(work, weighing(comments));
   const thread = { title, author, body, ageMinutes, comments };
-  const target = await pickReplyTarget(work, thread);
+  const target = await pickReplyTarget({ ...work, config: { ...config, replyTarget } }, thread);
   const { reason } = target;
   if (target.kind === 'skip') return refuse('no target', reason);
   const comment = target.kind === 'comment' ? target.comment : undefined;

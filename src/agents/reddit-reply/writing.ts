@@ -1,5 +1,6 @@
 // Writes the reply.
 
+import type { Target } from '../../engine/engine.ts';
 import {
   buildClosing,
   buildContext,
@@ -22,11 +23,12 @@ import {
   hasSecurityThreat,
   introduction,
   plainText,
+  rest,
   say,
   type Writing,
   writeInStyle,
 } from '../common/common.ts';
-import { loadState, writtenIn } from './state.ts';
+import { loadState, subredditKey, writtenIn } from './state.ts';
 
 /** What writing a reply takes of an agent's settings. */
 export type ReplyStyle = Pick<
@@ -48,6 +50,34 @@ export interface Occasion {
   image?: { data: string } | null;
   subredditRules?: string;
   otherComments?: string[];
+}
+
+const SHORTEST = 5;
+
+/** For a post that was found. In a run, where nobody else could ask once more, an empty text is a failure. */
+export async function writeFor(
+  work: Writing<RedditReplyConfig>,
+  { context, image, around }: Omit<Target, 'id'>,
+): Promise<{ text: string }> {
+  const occasion = {
+    post: context.postText || context.title || '',
+    comment: context.targetKind === 'root' ? undefined : context.targetCommentText,
+    author: context.targetCommentAuthor || context.postAuthor,
+    mayMention: mayMentionIn(work, subredditKey({ subreddit: context.subreddit, url: context.postUrl })),
+    image: image ? { data: image } : undefined,
+    subredditRules: around?.rules,
+    otherComments: around?.comments,
+  };
+  let text = await writeReply(work, occasion);
+  if (work.gate.way !== 'run') return { text };
+  if (text.length < SHORTEST) {
+    say(work, 'Reply came back empty — retrying in 30s...', 'warn');
+    await rest(work, 30_000);
+    text = await writeReply(work, occasion);
+  }
+  if (text.length < SHORTEST) throw new Error('Supervisor returned an empty reply, skipping.');
+  say(work, `Reply (${text.length} chars): ${text.slice(0, 120)}...`);
+  return { text };
 }
 
 /** Empty when the model breaks the style rules twice. Throws when it cannot be reached. */

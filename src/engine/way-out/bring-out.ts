@@ -59,7 +59,7 @@ export async function bringOut<Config, Own extends AgentState>(
     const { way } = work.gate;
     const rest = way === 'run' || way === 'planned' ? work.book.restsUntil(outlet.site, account) : 0;
     if (rest > 0) throw new SendError(restsUntil(rest), ACCOUNT_RESTS);
-    if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered();
+    if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered(claim);
     work.gate.ask(item.type);
     if (way === 'run' && isLeftToUser(work, item)) {
       if (item.type === 'post') books.setAside();
@@ -187,7 +187,7 @@ async function send<Config, Own extends AgentState>(
     if (entered === undefined) {
       // The user's own answer keeps everybody away as well.
       if (error instanceof SendError && error.code === ALREADY_ANSWERED) {
-        work.book.take({ ...claim, draftId: 'by-hand' });
+        work.book.take({ ...claim, draftId: `${claim.draftId}-by-hand` });
       }
       throw error;
     }
@@ -239,19 +239,19 @@ function booksOf<Config, Own extends AgentState>(
     /** From here on it counts. */
     release(claim: Claim, text: string): number {
       const id = book.release(claim, text, { onlySent: gate.way !== 'run' });
-      if (id === undefined) throw alreadyAnswered();
+      if (id === undefined) throw alreadyAnswered(claim);
       const at = new Date().toISOString();
       change((state) => {
         const { lastActionAt, lastGenericPostAt } = state;
         if (counter) Object.assign(state, { [counter]: (state[counter] ?? 0) + 1 });
         state.lastActionAt = at;
         if (item.type === 'post') state.lastGenericPostAt = at;
-        outlet.enter?.(state, item, at);
+        outlet.enter?.(state, item, at, work);
         takeBack = (now) => {
           if (counter) Object.assign(now, { [counter]: Math.max(0, (now[counter] ?? 0) - 1) });
           if (now.lastActionAt === at) now.lastActionAt = lastActionAt;
           if (item.type === 'post' && now.lastGenericPostAt === at) now.lastGenericPostAt = lastGenericPostAt;
-          outlet.takeBack?.(now, item);
+          outlet.takeBack?.(now, item, work);
         };
       });
       return id;
@@ -267,7 +267,10 @@ function booksOf<Config, Own extends AgentState>(
           : sent.model && { model: sent.model }),
         ...(gate.way === 'trial' && { isTrial: true as const }),
       } as StateLogEntry;
-      change((state) => void state.log.push(entry));
+      change((state) => {
+        outlet.arrived?.(state, sent, published, work);
+        state.log.push(entry);
+      });
       if (gate.way !== 'trial') work.emit('action', { ...entry, type: sent.type });
     },
 
@@ -283,7 +286,7 @@ function booksOf<Config, Own extends AgentState>(
       change((state) => {
         state.lastActionAt = at;
         state.lastGenericPostAt = at;
-        outlet.enter?.(state, item, at);
+        outlet.enter?.(state, item, at, work);
       });
     },
 
@@ -291,7 +294,11 @@ function booksOf<Config, Own extends AgentState>(
   };
 }
 
-const alreadyAnswered = () => new SendError('This account has answered there already.', ALREADY_ANSWERED);
+const alreadyAnswered = ({ kind }: Claim) =>
+  new SendError(
+    `This account has ${kind === 'post' ? 'posted' : 'answered'} there already.`,
+    ALREADY_ANSWERED,
+  );
 
 const refused = (error: string, reason?: string): PublishResult => ({ ok: false, error, reason });
 const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({

@@ -6,7 +6,7 @@ import type { Claim, Remembered } from '../../outreach/outreach.ts';
 import type { AgentState, DraftContext, Iso, Ms, StateLogEntry } from '../../shared/shared.ts';
 import type { Outgoing } from '../../sites/sites.ts';
 import type { Published, PublishItem } from '../publication.ts';
-import type { AnyConfig, PageWork } from '../work.ts';
+import type { AnyConfig, PageWork, Work } from '../work.ts';
 
 /** Whom and what a text answers, and for how long they are left alone then. */
 export type Answered = Pick<Claim, 'target' | 'targetRest' | 'person' | 'personRest'>;
@@ -30,9 +30,11 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   /** What the application itself put into the text, such as the address of its source. */
   added?(item: PublishItem): string[];
   /** The text is on its way: enters what the agent remembers of that, beside the counters of the day. */
-  enter?(state: State, item: PublishItem, at: Iso): void;
+  enter?(state: State, item: PublishItem, at: Iso, work: Work<Config>): void;
   /** The site refused the text: takes back what would be wrong then. */
-  takeBack?(state: State, item: PublishItem): void;
+  takeBack?(state: State, item: PublishItem, work: Work<Config>): void;
+  /** The text was seen to stand there. */
+  arrived?(state: State, item: PublishItem, published: Published, work: Work<Config>): void;
   /** What the agent answered before there was a book of the account, by its state. */
   earlier?(state: State): Remembered;
   /** What the agent's log tells of it. */

@@ -66,6 +66,8 @@ export interface DraftContext {
   targetCommentIndex?: number;
   targetCommentText?: string;
   targetCommentAuthor?: string;
+  /** The comment's own page. */
+  targetCommentUrl?: string;
   postAuthor?: string;
   title?: string;
   flairId?: string;

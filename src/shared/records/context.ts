@@ -196,6 +196,7 @@ export interface RedditPostConfig
     | 'redditUsername'
     | 'redditPostDraftsPerRun'
     | 'redditPostCooldownDays'
+    | 'linkedRedditDmAgentId'
   > {
   agentId: string;
 }

@@ -19,7 +19,7 @@ export const redditPost = asking(
     inspirationUrls: list([], { clean: (link) => redditThread(link.replace(/\?.*/, '')) }),
     topics: list([], { from: ({ topics, keywords }: Agent) => topics ?? keywords }),
     keywords: list(),
-    linkedRedditDmAgentId: aside(text()),
+    linkedRedditDmAgentId: text(),
     replyTone: text('helpful and candid'),
     postLimitPerDay: aside(perDay(PLATFORMS['reddit-post'].posts)),
     redditPostDraftsPerRun: number(2, { least: 1, most: 2 }),

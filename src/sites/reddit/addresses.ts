@@ -16,10 +16,14 @@ export function subredditOf(url: string): string | undefined {
   return /\/r\/([^/?#]+)/.exec(url)?.[1];
 }
 
-/** Whether both addresses lead to one post, whatever else they say. */
+/** What all addresses of one post have in common. */
+export function postIdOf(url = ''): string | undefined {
+  return /\/comments\/([^/?#]+)/.exec(url)?.[1];
+}
+
 export function isSamePost(one: string, other: string): boolean {
-  const [id, otherId] = [one, other].map((url) => /\/comments\/([^/?#]+)/.exec(url)?.[1]);
-  return id !== undefined && id === otherId;
+  const id = postIdOf(one);
+  return id !== undefined && id === postIdOf(other);
 }
 
 const SITE = /(^|\.)reddit\.com$/;

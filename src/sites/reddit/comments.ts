@@ -24,6 +24,8 @@ export interface ScrapedComment {
   relevant: boolean;
   /** As written. */
   author: string;
+  /** Its own page. */
+  permalink?: string;
 }
 
 /** A comment that the account wrote. */
@@ -74,45 +76,34 @@ export function isBotAuthor(author: string | null | undefined): boolean {
   return name === '' || BOT_AUTHOR_RE.test(name);
 }
 
-/** Whether the account answered below the comment at this position. False when the page cannot be read. */
-export async function commentHasOwnerReply(page: Page, index: number, ownUsername: string): Promise<boolean> {
-  if (!userName(ownUsername) || index < 0) return false;
-  const comments = await readPage(page, readComments).catch(() => []);
-  return index < comments.length && isAnsweredBy(ownUsername, comments, comments[index]);
+/** In place of a comment's position. */
+export const POST = -1;
+
+/** Whether the page shows an answer of the user to the comment at this position, or to the post. */
+export async function hasAnswered(page: Page, index: number, ownUsername: string): Promise<boolean> {
+  const comments = await readPage(page, readComments);
+  return index === POST
+    ? comments.some(({ author, depth }) => depth === 0 && sameUser(author, ownUsername))
+    : index < comments.length && isAnsweredBy(ownUsername, comments, comments[index]);
 }
 
-/**
- * The account's first comment on the page that is not older than `since`. Undefined when there is none
- * or the page cannot be read.
- */
+/** The account's first comment on the page that is not older than `since`. */
 export async function findOwnCommentSince(
   page: Page,
   ownUsername: string,
-  since: number | undefined,
-): Promise<OwnComment | undefined> {
-  if (!userName(ownUsername) || since === undefined || !Number.isFinite(since)) return undefined;
-  return findOwnComment(page, ownUsername, since).catch(() => undefined);
-}
-
-/** The same for a comment that begins like this text; throws when the page cannot be read. */
-export async function findOwnComment(
-  page: Page,
-  ownUsername: string,
   since: number,
-  beginning = '',
 ): Promise<OwnComment | undefined> {
-  const opening = plainWording(beginning).slice(0, 40);
-  const comments = await readPage(page, readComments);
-  for (const { author, times, thingId, permalink, text } of comments) {
-    if (!sameUser(author, ownUsername) || !plainWording(text).startsWith(opening)) continue;
-    // Reddit writes six decimals, more than a date is sure to be read with.
-    const written = times.map((time) => Date.parse(time.replace(/(\.\d{3})\d+/, '$1')));
-    const at = written.find((time) => !Number.isNaN(time));
+  for (const { author, times, thingId, permalink, text } of await readPage(page, readComments)) {
+    if (!sameUser(author, ownUsername)) continue;
+    const at = times.map(timeOf).find((time) => !Number.isNaN(time));
     if (at === undefined || at < since) continue;
     return { thingId, permalink, createdAt: new Date(at).toISOString(), text: text.slice(0, 200) };
   }
   return undefined;
 }
+
+/** Reddit writes six decimals, more than a date is sure to be read with. */
+export const timeOf = (written: string) => Date.parse(written.replace(/(\.\d{3})\d+/, '$1'));
 
 /** Without what Reddit takes for formatting. */
 export function plainWording(text: string): string {
@@ -128,11 +119,11 @@ export function isConversation({ author, text }: PageComment, ownUsername: strin
 }
 
 export function asScraped(comment: PageComment, triggerKeywords: string[]): ScrapedComment {
-  const { index, depth, author } = comment;
+  const { index, depth, author, permalink } = comment;
   const text = comment.text.slice(0, 1000);
   const words = text.toLowerCase();
   const relevant = triggerKeywords.some((keyword) => keyword && words.includes(keyword.toLowerCase()));
-  return { index, text, depth, relevant, author };
+  return { index, text, depth, relevant, author, permalink };
 }
 
 /**

@@ -61,8 +61,13 @@ async function readRound(page: Page, ownUsername: string, keywords: string[]): P
   }
 }
 
-/** Opens a few folded parts of the thread and goes to its end, where more is loaded. */
-const unfold: Action<[], void> = {
+/** Opens folded parts of the page, as long as there are any and the site has patience. */
+export async function unfoldAll(page: Page, rounds = 4): Promise<void> {
+  for (let round = 0; round < rounds && (await actOnPage(page, unfold)); round++) await pause(1500);
+}
+
+/** Opens a few folded parts of the thread and goes to its end, where more is loaded. False when nothing is folded. */
+const unfold: Action<[], boolean> = {
   run(dom) {
     const folded = dom.findAll('button, faceplate-partial [role="button"]:not(a)').filter((button) => {
       const label = `${dom.textOf(button)} ${button.getAttribute('aria-label') ?? ''}`.trim().toLowerCase();
@@ -72,6 +77,7 @@ const unfold: Action<[], void> = {
     });
     for (const button of folded.slice(0, 3)) button.click();
     scrollTo(0, document.documentElement.scrollHeight);
+    return folded.length > 0;
   },
   scrolls: true,
 };

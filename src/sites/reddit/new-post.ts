@@ -6,7 +6,7 @@ import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { homeUrl, subredditOf, userName } from './addresses.ts';
-import { plainWording } from './comments.ts';
+import { plainWording, timeOf } from './comments.ts';
 import { submitUrl } from './community.ts';
 import { visit } from './navigation.ts';
 import { countRefusals, empty } from './submit.ts';
@@ -28,6 +28,8 @@ const ENABLED_MS = 5_000;
 const POSTED_MS = 30_000;
 /** It takes a moment until a new post is on the profile. */
 const LISTED_MS = 10_000;
+/** Lists show the beginning of a body. */
+const OPENING = 60;
 
 export interface NewPost {
   subreddit: string;
@@ -79,32 +81,40 @@ export async function submitPost(page: Page, post: NewPost, outgoing: Outgoing):
 }
 
 /**
- * The address of the user's post with this title in this community, written since then where the page tells
+ * The address of the user's post in this community with this title or body, written since then where the page tells
  * when. Throws when that cannot be told.
  */
 export async function findRecentOwnPost(
   page: Page,
   ownUsername: string,
-  { subreddit, title }: Pick<NewPost, 'subreddit' | 'title'>,
+  { subreddit, title, body }: Pick<NewPost, 'subreddit' | 'title' | 'body'>,
   since = 0,
 ): Promise<string | undefined> {
   const name = userName(ownUsername);
   if (!name) throw new Error('Whose posts are the own ones?');
-  const isIt = ({ url, text, created }: PostLink) => {
-    const writtenAt = Date.parse(created.replace(/(\.\d{3})\d+/, '$1'));
-    const isOlder = !Number.isNaN(writtenAt) && writtenAt < since;
-    return !isOlder && isIn(subreddit, url) && alike(text) === alike(title);
+  let areThere = false;
+  // The title may have been changed since.
+  const opening = plainWording(body).slice(0, OPENING);
+  const isIt = ({ url, text, card, created }: PostLink) => {
+    const isSame = alike(text) === alike(title) || (opening !== '' && plainWording(card).includes(opening));
+    return isSame && isIn(subreddit, url) && !(timeOf(created) < since);
   };
   const look = async () => {
     await visit(page, `${homeUrl}user/${encodeURIComponent(name)}/submitted/`);
-    return (await readPage(page, readPostLinks)).find(isIt);
+    const links = await readPage(page, readPostLinks);
+    areThere ||= links.length > 0;
+    return links.find(isIt);
   };
-  return (await waitFor(look, { ms: LISTED_MS, everyMs: 4_000 }))?.url;
+  const found = await waitFor(look, { ms: LISTED_MS, everyMs: 4_000 });
+  if (!areThere) throw new Error('The profile shows no posts.');
+  return found?.url;
 }
 
 interface PostLink {
   url: string;
   text: string;
+  /** All that the list shows of the post. */
+  card: string;
   /** Empty where the page does not tell. */
   created: string;
 }
@@ -195,9 +205,13 @@ function findVisible(dom: Dom, selectors: string[]): Element | undefined {
 }
 
 function readPostLinks(dom: Dom): PostLink[] {
-  return dom.findAll('a[href*="/comments/"]').map((link) => ({
-    url: (link as HTMLAnchorElement).href,
-    text: dom.textOf(link),
-    created: dom.enclosing('shreddit-post', link)?.getAttribute('created-timestamp') ?? '',
-  }));
+  return dom.findAll('a[href*="/comments/"]').map((link) => {
+    const card = dom.enclosing('shreddit-post', link);
+    return {
+      url: (link as HTMLAnchorElement).href,
+      text: dom.textOf(link),
+      card: dom.textOf(card),
+      created: card?.getAttribute('created-timestamp') ?? '',
+    };
+  });
 }

@@ -11,7 +11,7 @@ import { LOAD_MS, navigate } from './navigation.ts';
 
 const DRAWN = 'follow-button, shreddit-async-loader, [data-testid="profile-details-content-wrapper"]';
 const BIO = '[data-testid="profile-description"], [id*="description"]';
-const COMMENTS = 'shreddit-profile-comment, [data-testid="comment"]';
+export const COMMENTS = 'shreddit-profile-comment, [data-testid="comment"]';
 const MOST_ACTIVITY = 5;
 const BUTTONS_MS = 4000;
 const SHORTEST_COMMENT = 30;

@@ -7,6 +7,7 @@ export {
   homeUrl,
   isSamePost,
   normalizeRedditUrl,
+  postIdOf,
   sameUser,
   subredditName,
   subredditOf,
@@ -24,8 +25,8 @@ export {
   takesMessages,
 } from './chat.ts';
 export {
-  commentHasOwnerReply,
   findOwnCommentSince,
+  hasAnswered,
   isBotAuthor,
   type OwnComment,
   type ScrapedComment,
@@ -53,6 +54,7 @@ export {
 export { classifyModerationText, type ModerationVerdict, readModeration } from './moderation.ts';
 export { joinSubreddit, navigate, visit } from './navigation.ts';
 export { findRecentOwnPost, type NewPost, submitPost } from './new-post.ts';
+export { findRecentReply, type ProfileComment, readOwnComments } from './own-comments.ts';
 export {
   inspectPost,
   type PostInspection,
@@ -67,7 +69,6 @@ export { type RedditProfile, readProfile } from './profile.ts';
 export {
   type CommentTargetRef,
   executeReply,
-  findRecentReply,
   openPost,
   resolveCommentTarget,
   returnToPost,

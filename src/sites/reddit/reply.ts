@@ -1,14 +1,15 @@
-// Sending an answer that was written some time ago: the thread has moved on meanwhile, and an earlier attempt
-// may have reached Reddit without anybody noticing.
+// Sending an answer that was written some time ago: the thread has moved on meanwhile, and the user may have answered by
+// hand.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
-import { readPage } from '../page-functions.ts';
+import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
-import { commentHasOwnerReply, findOwnComment, type OwnComment, scrapeComments } from './comments.ts';
+import { hasAnswered, POST, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
+import { unfoldAll } from './harvest.ts';
 import { LOAD_MS, navigate } from './navigation.ts';
 import type { ComposerResult } from './submit.ts';
 
@@ -19,65 +20,62 @@ const COMMENTS_MS = 10_000;
  * by its position, author and text as they were. Old drafts have the position alone.
  */
 export type CommentTargetRef =
-  number | { kind?: 'root' | 'comment'; index?: number; author?: string; text?: string } | null | undefined;
+  | number
+  | {
+      kind?: 'root' | 'comment';
+      index?: number;
+      author?: string;
+      text?: string;
+      /** The comment's own page. */
+      url?: string;
+    }
+  | null
+  | undefined;
 
 /**
- * Answers below the post that is open. Throws a `SendError` when the answer does not stand on the page in the
- * end, or when whom it was written for is gone.
+ * Loads the post, or what the comment that is answered has of its own page, and answers there. Throws a `SendError` when
+ * the answer does not stand on the page in the end, when whom it was written for is gone, and when the user has answered
+ * them already.
  */
 export async function executeReply(
   page: Page,
+  postUrl: string,
   target: CommentTargetRef,
   outgoing: Outgoing,
-  options: {
-    ownUsername?: string;
-    /** Leaves people alone whom the user answered by hand. */
-    skipIfOwnerReplied?: boolean;
-  } = {},
-): Promise<{ skipped?: 'owner_already_replied' }> {
-  const { ownUsername = '', skipIfOwnerReplied = false } = options;
-  if (isPost(target)) return demand(await postRootComment(page, outgoing), 'Comment');
-
+  ownUsername = '',
+): Promise<void> {
+  const isForPost = isPost(target);
+  const ownPage = isForPost ? postUrl : addressOf(target);
+  await openPost(page, ownPage ? newestFirst(ownPage) : postUrl);
   await awaitComments(page);
-  const index = await resolveCommentTarget(page, target, ownUsername);
-  if (index < 0) {
+  if (ownPage) await unfoldAll(page);
+  const index = isForPost ? POST : await resolveCommentTarget(page, target, ownUsername);
+  if (!isForPost && index < 0) {
     throw new SendError(
       'The comment this reply was written for is no longer findable on the post (deleted, or the thread re-ordered). Nothing was posted.',
       'target-gone',
     );
   }
-  if (skipIfOwnerReplied && (await commentHasOwnerReply(page, index, ownUsername))) {
-    return { skipped: 'owner_already_replied' };
+  if (await hasAnswered(page, index, ownUsername)) {
+    throw new SendError('You have answered there already.', 'already-answered');
   }
-  return demand(await postCommentReply(page, index, outgoing), 'Reply');
+  if (isForPost) demand(await postRootComment(page, outgoing), 'Comment');
+  else demand(await postCommentReply(page, index, outgoing), 'Reply');
 }
 
-/**
- * Where this text of the account stands below the post, if it was sent since then. Opens the post, and leaves it
- * open. Throws when that cannot be told: without a name nobody's comments are one's own.
- */
-export async function findRecentReply(
-  page: Page,
-  postUrl: string,
-  ownUsername: string,
-  text: string,
-  since: number,
-): Promise<OwnComment | undefined> {
-  if (!userName(ownUsername)) throw new Error('Whose comments are the own ones?');
-  // Newest first, a comment of the last minutes is among those shown.
-  await openPost(page, `${postUrl}${postUrl.includes('?') ? '&' : '?'}sort=new`);
-  const areThere = await awaitComments(page);
-  const comment = await findOwnComment(page, ownUsername, since, text);
-  await openPost(page, postUrl);
-  if (areThere) await awaitComments(page);
-  // It may answer an older one.
-  return comment ?? findOwnComment(page, ownUsername, since, text);
+/** In the usual order an answer of the user can stand far below, or folded away. */
+const newestFirst = (url: string) => `${url}${url.includes('?') ? '&' : '?'}sort=new`;
+
+/** There a comment comes first, with what stands below it. */
+function addressOf(target: CommentTargetRef): string | undefined {
+  return typeof target === 'object' ? target?.url : undefined;
 }
 
-/** They may come long after the post. False when there are none. */
-async function awaitComments(page: Page): Promise<boolean> {
-  const areThere = () => readPage(page, (dom) => dom.findAll('shreddit-comment').length > 0);
-  return (await waitFor(areThere, { ms: COMMENTS_MS })) === true;
+/** They may come long after the post. */
+async function awaitComments(page: Page): Promise<void> {
+  const areThere = (dom: Dom) =>
+    dom.find('shreddit-comment') !== null || dom.find('shreddit-post[comment-count="0"]') !== null;
+  await waitFor(() => readPage(page, areThere), { ms: COMMENTS_MS });
 }
 
 /** Where the comment stands now; -1 rather than a guess. */
@@ -127,12 +125,11 @@ function isPost(target: CommentTargetRef): boolean {
   return target.kind !== 'comment' && !target.text && !target.author && !((target.index ?? -1) >= 0);
 }
 
-function demand({ ok, rateLimited, error }: ComposerResult, what: 'Comment' | 'Reply'): object {
+function demand({ ok, rateLimited, error }: ComposerResult, what: 'Comment' | 'Reply'): void {
   if (rateLimited) {
     throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
   }
   if (!ok) throw new SendError(`${what} submit failed: ${error ?? 'unknown'}`, error ?? 'unverified');
-  return {};
 }
 
 const norm = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();

@@ -1,6 +1,16 @@
 // The stand-in's pages.
 
-import { age, avatar, commentList, count, postCard, stamp, type Votes, wholePost } from './cards.ts';
+import {
+  age,
+  avatar,
+  commentCard,
+  commentList,
+  count,
+  postCard,
+  stamp,
+  type Votes,
+  wholePost,
+} from './cards.ts';
 import { type Community, communities } from './communities.ts';
 import { type Comment, type Person, type Post, postUrl, type Sort } from './content.ts';
 import { html, type Markup } from './markup.ts';
@@ -73,9 +83,15 @@ export function communityPage(community: Community, posts: Post[], visitor: Visi
     ${feed(posts, visitor, url)}`;
 }
 
-export function postPage(post: Post, visitor: Visitor, sort?: Sort): Markup {
+/** A comment has a page of its own, with what stands below it. */
+export function postPage(
+  post: Post,
+  visitor: Visitor,
+  { sort, comment }: { sort?: Sort; comment?: string } = {},
+): Markup {
   const { name, votes } = visitor;
   const url = postUrl(post);
+  const only = post.comments.filter(({ id }) => id === comment);
   return html`${wholePost(post, votes)}
     ${
       post.marks.includes('locked')
@@ -85,7 +101,7 @@ export function postPage(post: Post, visitor: Visitor, sort?: Sort): Markup {
           : html`<p class="notice"><a href="/login/">Log in</a> to write a comment.</p>`
     }
     <p class="tabs">Sort by <a href="${url}">Best</a><a href="${url}?sort=new">New</a><a href="${url}?sort=old">Old</a></p>
-    <shreddit-comment-tree id="comments" post="${post.id}">${commentList(post, votes, { sort })}
+    <shreddit-comment-tree id="comments" post="${post.id}">${comment ? only.map((comment) => commentCard(post, comment, votes, sort)) : commentList(post, votes, { sort })}
       ${post.comments.length === 0 && html`<p class="empty">Be the first to write something.</p>`}</shreddit-comment-tree>`;
 }
 

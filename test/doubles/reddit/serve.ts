@@ -34,7 +34,7 @@ const visitors = new WeakMap<RedditDouble, Map<string, Visitor>>();
 
 export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | Promise<SiteAnswer> {
   const { url, method, form, cookies } = request;
-  const [, place, name, what, id] = url.pathname.split('/').map(decodeURIComponent);
+  const [, place, name, what, id, , comment] = url.pathname.split('/').map(decodeURIComponent);
   const visitor = visitorOf(reddit, reddit.account(cookies.reddit_session));
   if (reddit.trouble.tooManyRequests) return { status: 429, body: 'Too many requests' };
   if (place === 'static') return asset(name);
@@ -66,7 +66,8 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     const person = reddit.person(name);
     if (person.gone) return page(visitor, name, nobody(person.gone));
     const written = writtenBy(name, name === visitor.name ? reddit.posts : shown);
-    const items = what === 'submitted' ? written.filter((item) => !('post' in item)) : written;
+    const isShown = (item: object) => what !== ('post' in item ? 'submitted' : 'comments');
+    const items = written.filter(isShown);
     return page(visitor, name, profilePage(person, items, visitor), profilePanel(person));
   }
   // Short links and shared ones lead to the post's own address.
@@ -83,7 +84,13 @@ export function serve(reddit: RedditDouble, request: SiteRequest): SiteAnswer | 
     const post = all.find((other) => other.id === id && (!other.notice || other.author === visitor.name));
     const sort = url.searchParams.get('sort') as Sort | null;
     return (
-      post && page(visitor, post.title, postPage(post, visitor, sort ?? post.sort), communityPanel(community))
+      post &&
+      page(
+        visitor,
+        post.title,
+        postPage(post, visitor, { sort: sort ?? post.sort, comment }),
+        communityPanel(community),
+      )
     );
   }
   if (what === 'submit') {

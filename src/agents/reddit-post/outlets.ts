@@ -1,0 +1,141 @@
+// How what the user approved gets out: posts, and replies to people who commented on them.
+
+import type { Outlet, PageWork, PublishItem } from '../../engine/engine.ts';
+import type { RedditPostConfig } from '../../shared/shared.ts';
+import { reddit, SendError } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { replying } from '../reddit-reply/reddit-reply.ts';
+import { changeState, DAY, enterPublished, placeKey, type State } from './state.ts';
+import { researchFresh } from './study.ts';
+import { validateDraft } from './validation.ts';
+import { enterVerdict } from './watch-state.ts';
+
+const PLACE_REST_MS = 7 * DAY;
+
+export const postOutlet: Outlet<RedditPostConfig, State> = {
+  site: 'reddit',
+  answers: ({ subreddit }) => ({ target: placeTarget(placeKey(subreddit)), targetRest: PLACE_REST_MS }),
+
+  async send(work, item, outgoing, account) {
+    const { page } = work;
+    const post = checked(item);
+    const own = account || (await reddit.findAccount(page).catch(() => undefined))?.name;
+    const { eligible, reason } = await reddit.checkAccountEligibility(page, own ?? '');
+    if (!eligible) throw refusal(reason === 'low-karma' ? LOW_KARMA : TOO_NEW);
+    const postUrl = await reddit.submitPost(page, post, outgoing);
+    await lookAtPost(work, postUrl, post);
+    return { postUrl };
+  },
+  async find({ page }, item, { text: body, since, account }) {
+    const postUrl = await reddit.findRecentOwnPost(page, account, { ...postOf(item), body }, since);
+    return postUrl ? { postUrl } : undefined;
+  },
+
+  enter(state, { context }, at) {
+    state.lastPublishedBySubreddit[placeKey(context.subreddit)] = Date.parse(at);
+  },
+  takeBack(state, { context }) {
+    delete state.lastPublishedBySubreddit[placeKey(context.subreddit)];
+  },
+  arrived(state, item, { postUrl: url = '' }, { config: { linkedRedditDmAgentId } }) {
+    enterPublished(state, {
+      ...postOf(item),
+      subreddit: placeKey(item.context.subreddit),
+      url,
+      linkedRedditDmAgentId,
+    });
+  },
+  entry(item, { postUrl: url = '' }) {
+    const { title, body: post } = postOf(item);
+    const subreddit = placeKey(item.context.subreddit);
+    return { type: 'post', topic: item.context.topic || title, title, post, subreddit, url };
+  },
+};
+
+export const replyOutlet: Outlet<RedditPostConfig, State> = {
+  ...replying,
+  // Below one post everybody gets one answer, whatever they got elsewhere.
+  answers: ({ postUrl, targetCommentAuthor }) => ({
+    person:
+      targetCommentAuthor && `${reddit.userName(targetCommentAuthor)} below ${reddit.postIdOf(postUrl)}`,
+  }),
+  async send(work, item, outgoing, account) {
+    try {
+      return await replying.send(work, item, outgoing, account);
+    } catch (error) {
+      // Then the draft has done its duty.
+      if (error instanceof SendError && error.code === 'already-answered')
+        return { skipped: 'owner_already_replied' };
+      throw error;
+    }
+  },
+  earlier: ({ lastPublishedBySubreddit }) => ({
+    targets: Object.fromEntries(
+      Object.entries(lastPublishedBySubreddit).map(([key, at]) => [
+        placeTarget(key),
+        new Date(at).toISOString(),
+      ]),
+    ),
+  }),
+  entry({ content: reply, context }) {
+    const { postUrl: url, author } = context;
+    return { type: 'reply', author, reply, subreddit: placeKey(context.subreddit), url, repliedToUrl: url };
+  },
+};
+
+const placeTarget = (key: string) => `r/${key}`;
+
+function postOf({ title, content: body, context }: PublishItem): reddit.NewPost {
+  return {
+    subreddit: reddit.subredditName(context.subreddit ?? ''),
+    title: (title || context.title || '').replace(/\s+/g, ' ').trim(),
+    body,
+    flairName: context.flairName,
+  };
+}
+
+/** The post, if its study still holds and it keeps to the rules of its community. */
+function checked(item: PublishItem): reddit.NewPost {
+  const { content, context } = item;
+  const { researchAt: researchedAt, rulesLoaded, linkPolicy, productUrl, flairRequired, flairId } = context;
+  const post = postOf(item);
+  if (!post.subreddit || !researchFresh({ researchedAt, rulesLoaded, linkPolicy })) throw refusal(OLD_STUDY);
+  const draft = { ...post, content, flairId };
+  const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
+  if (errors.length > 0) throw refusal(errors.join(' '));
+  return post;
+}
+
+/** Only another draft, another setting or the user can mend that. */
+const refusal = (error: string) => new SendError(error, 'withheld');
+
+/** Some posts are gone, or held back, before anybody has seen them. */
+async function lookAtPost(
+  work: PageWork<RedditPostConfig>,
+  url: string,
+  { subreddit, title, body }: reddit.NewPost,
+): Promise<void> {
+  const { page, stateFile, config } = work;
+  try {
+    await reddit.returnToPost(page, url);
+    const verdict = await reddit.readModeration(page);
+    if (verdict.status === 'active') return;
+    const { linkedRedditDmAgentId } = config;
+    changeState(stateFile, (state) => {
+      enterPublished(state, { url, subreddit: placeKey(subreddit), title, body, linkedRedditDmAgentId });
+      enterVerdict(state, url, verdict);
+    });
+    const what =
+      verdict.status === 'removed'
+        ? 'Reddit took the post down right away'
+        : `The moderators of r/${subreddit} look at the post before anybody else sees it`;
+    say(work, `${what}: “${verdict.message}”.`, 'warn');
+  } catch {
+    // It is looked at again in two hours.
+  }
+}
+
+const OLD_STUDY =
+  'Subreddit research is older than 30 days or predates verified rule research. Generate a fresh draft before posting.';
+const LOW_KARMA = 'Reddit account karma is below the safe posting threshold.';
+const TOO_NEW = 'Reddit account is too new for safe automated posting.';

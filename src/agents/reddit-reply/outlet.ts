@@ -1,0 +1,99 @@
+// How a reply gets below a post or a comment, and what the agent remembers of it.
+
+import type { Outlet, PageWork, PublishItem, Work } from '../../engine/engine.ts';
+import type { AgentState, DraftContext, RedditReplyConfig, ThreadNode } from '../../shared/shared.ts';
+import { reddit, SendError } from '../../sites/sites.ts';
+import { say } from '../common/common.ts';
+import { RATE_LIMIT_REST_MS } from './limits.ts';
+import { changeState, enterReply, postKey, type State, subredditKey, takeBackReply } from './state.ts';
+import { mentionsProduct } from './writing.ts';
+
+const PERSON_REST_MS = 7 * 24 * 60 * 60_000;
+
+/** The same for every agent that answers on Reddit. */
+export const replying: Pick<Outlet<object, AgentState>, 'site' | 'send' | 'find'> = {
+  site: 'reddit',
+  async send({ page }, { context }, outgoing, account) {
+    const own = account || (await reddit.findAccount(page).catch(() => undefined))?.name;
+    await reddit.executeReply(page, context.postUrl ?? '', targetOf(context), outgoing, own);
+    return {};
+  },
+  async find({ page }, { context }, { text, since, account }) {
+    const comment = await reddit.findRecentReply(page, context.postUrl ?? '', account, text, since);
+    return comment && (comment.at > 0 ? { postedAt: new Date(comment.at).toISOString() } : {});
+  },
+};
+
+export const outlet: Outlet<RedditReplyConfig, State> = {
+  ...replying,
+  answers: (context) => ({
+    target: reddit.postIdOf(context.postUrl) ?? postKey(context.postUrl),
+    person: context.targetKind === 'comment' ? context.targetCommentAuthor : context.postAuthor,
+    personRest: PERSON_REST_MS,
+  }),
+
+  async send(work, item, outgoing, account) {
+    try {
+      return await replying.send(work, item, outgoing, account);
+    } catch (error) {
+      if (error instanceof SendError && error.code === 'rate-limited') takeRest(work);
+      throw error;
+    }
+  },
+
+  enter: (state, item, at, work) => enterReply(state, factsOf(item, work), at),
+  takeBack: (state, item, work) => takeBackReply(state, factsOf(item, work)),
+  earlier: ({ repliedThreadUrls }) => ({
+    targets: Object.fromEntries(
+      Object.entries(repliedThreadUrls).map(([url, at]) => [reddit.postIdOf(url) ?? url, at]),
+    ),
+  }),
+
+  entry({ content: reply, context }) {
+    const { postUrl, title, targetCommentText } = context;
+    const isForComment = context.targetKind === 'comment';
+    return {
+      type: 'reply',
+      subreddit: placeOf(context),
+      title,
+      url: postKey(postUrl),
+      reply,
+      targetKind: isForComment ? 'comment' : 'root',
+      targetComment: isForComment ? targetCommentText : undefined,
+      thread: conversation(context),
+    };
+  },
+};
+
+const placeOf = ({ subreddit, postUrl: url }: DraftContext) => subredditKey({ subreddit, url });
+
+function factsOf({ content, context }: PublishItem, { persona, config }: Work<RedditReplyConfig>) {
+  const product = { productDesc: persona.productDesc, mentionPhrase: config.mentionPhrase };
+  return {
+    url: context.postUrl,
+    subreddit: placeOf(context),
+    mentionsProduct: mentionsProduct(content, product),
+  };
+}
+
+function targetOf(context: DraftContext): reddit.CommentTargetRef {
+  const { targetKind: kind, targetCommentIndex: index, targetCommentUrl: url } = context;
+  return { kind, index, url, author: context.targetCommentAuthor, text: context.targetCommentText };
+}
+
+/** Also from runs that the user starts. */
+function takeRest(work: PageWork<RedditReplyConfig>): void {
+  const until = new Date(Date.now() + RATE_LIMIT_REST_MS).toISOString();
+  changeState(work.stateFile, (state) => {
+    state.rateLimitedUntil = until;
+  });
+  say(work, `Reddit rate-limit detected. Pausing until ${until}.`, 'warn');
+}
+
+function conversation(context: DraftContext): ThreadNode[] {
+  const { postAuthor, postText = '', targetCommentAuthor, targetCommentText = '' } = context;
+  const root: ThreadNode = { role: 'root', author: postAuthor ? `u/${postAuthor}` : '', text: postText };
+  return context.targetKind === 'comment'
+    ? [root, { role: 'parent', author: `u/${targetCommentAuthor}`, text: targetCommentText }]
+    : [root];
+}

@@ -1,0 +1,118 @@
+// The posts that are worth a reply, and whom to answer there, as runs, drafts and trials take them over.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import type { FindOptions, Target } from '../../engine/engine.ts';
+import { capturePostImage } from '../../generation/generation.ts';
+import { messageOf } from '../../shared/shared.ts';
+import { reddit } from '../../sites/sites.ts';
+import { confirmAccount, isTaken, say } from '../common/common.ts';
+import { outlet } from './outlet.ts';
+import { findPosts } from './search.ts';
+import { pickTopPosts } from './selection.ts';
+import type { RedditWork } from './settings.ts';
+import { loadState, postKey, REPLIED_KEPT_MS, subredditKey, writtenIn } from './state.ts';
+import { type Opening, openThread } from './thread.ts';
+
+/** Of posts that are opened to find somebody to answer for the user. */
+const MOST_OPENED = 3;
+
+export async function findTargets(work: RedditWork, { most = 1 }: FindOptions): Promise<Target[]> {
+  const isRun = work.gate.way === 'run';
+  const opened = isRun ? most : MOST_OPENED;
+  const known = await findAnswered(work);
+  const isAnswered = ({ url: postUrl }: reddit.ListingRow) =>
+    known.posts.has(reddit.postIdOf(postUrl)) || isTaken(work, outlet, { postUrl }, known.account);
+  const candidates = await findPosts(work, Math.min(2 * opened, 8), isAnswered);
+  if (candidates.length === 0) {
+    const then = isRun ? 'Nothing to reply to this cycle. Trying again on the next run.' : NO_CANDIDATES;
+    say(work, then);
+    return [];
+  }
+  const shortlist = await pickTopPosts(work, candidates, opened);
+  const targets: Target[] = [];
+  for (const post of shortlist) {
+    if (targets.length >= most || work.config.shouldStop?.()) break;
+    const target = hasRoom(work, post, targets) && (await readTarget(work, post));
+    if (target) targets.push(target);
+  }
+  if (targets.length === 0) say(work, isRun ? 'Nothing worth replying to this cycle.' : NO_FIT);
+  return targets;
+}
+
+const NO_CANDIDATES = 'No candidate posts matched — nothing to draft.';
+const NO_FIT = 'None of the candidates were a good fit.';
+
+/** Where the user wrote lately, whoever of their agents, or they themselves, did it. */
+async function findAnswered(work: RedditWork): Promise<{ account: string; posts: Set<string | undefined> }> {
+  const { page, persona } = work;
+  const posts = new Set<string | undefined>();
+  let account = await confirmAccount(work, 'reddit', persona.redditUsername);
+  try {
+    account ||= (await reddit.findAccount(page))?.name ?? '';
+    const oldest = Date.now() - REPLIED_KEPT_MS;
+    for (const { url, at } of await reddit.readOwnComments(page, account)) {
+      if (!(at < oldest)) posts.add(reddit.postIdOf(url));
+    }
+  } catch (error) {
+    if (error instanceof RateLimitError) throw error;
+    // Each thread is looked through again before anything is written there.
+    console.warn(`[reddit-reply] own comments: ${messageOf(error)}`);
+  }
+  posts.delete(undefined);
+  return { account, posts };
+}
+
+/** Communities get so many replies a day. */
+function hasRoom(work: RedditWork, post: reddit.ListingRow, found: Target[]): boolean {
+  const limit = work.config.repliesPerSubredditPerDay;
+  const place = subredditKey(post);
+  const planned = found.filter(({ context }) => subredditKey({ subreddit: context.subreddit }) === place);
+  if (writtenIn(loadState(work.stateFile), place).count + planned.length < limit) return true;
+  say(work, `r/${place} reply cap (${limit}) hit, skipping.`);
+  return false;
+}
+
+async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Target | undefined> {
+  const { page, config } = work;
+  const { url, title, subreddit } = post;
+  say(work, `Loading: "${title}" (r/${subreddit ?? '?'})`);
+  const thread = await openThread(work, url, { anyAge: work.gate.way !== 'run' });
+  if ('refused' in thread) {
+    const { refused, reason } = thread;
+    if (reason) say(work, `Skipped "${title}" — ${reason}.`);
+    else if (refused !== 'sensitive topic') say(work, `Skipped (${refused}): "${title}"`);
+    return undefined;
+  }
+  // While the model thinks, whoever watches can go elsewhere.
+  await reddit.returnToPost(page, url);
+  const image = await capturePostImage(page, { selector: reddit.postElement }, config);
+  const rules = await reddit.scrapeSubredditRules(page);
+  if (rules) say(work, 'Read subreddit rules for context');
+  const others = thread.comments.filter((other) => other !== thread.comment).slice(0, 5);
+  return {
+    id: postKey(url),
+    reason: thread.reason,
+    context: contextOf(post, thread),
+    image: image?.data,
+    around: { rules: rules ?? '', comments: others.map(({ text }) => text.slice(0, 200)) },
+  };
+}
+
+function contextOf(
+  { url: postUrl, subreddit }: reddit.ListingRow,
+  { title, body, author, comment }: Opening,
+): Target['context'] {
+  return {
+    postUrl,
+    subreddit,
+    author: subreddit ? `r/${subreddit}` : '',
+    title,
+    postText: body,
+    postAuthor: author,
+    targetKind: comment ? 'comment' : 'root',
+    targetCommentIndex: comment?.index ?? -1,
+    targetCommentText: comment?.text ?? '',
+    targetCommentAuthor: comment?.author ?? '',
+    targetCommentUrl: comment?.permalink,
+  };
+}
