@@ -186,6 +186,7 @@ async function writtenBy(
     platform,
     stateFile: join(folder, 'state.json'),
     memoryFile,
+    gate: { way: 'planned' },
     emit() {},
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' },

@@ -1,4 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
 import type { Agent, PendingDraft, RedditPostState } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
@@ -72,6 +74,9 @@ test('posts stand where they may, one that is taken down teaches the agent, and 
   state.lastPublishedBySubreddit = { saas: Date.now() - 8 * DAY, startups: Date.now() };
   for (const post of state.publishedPosts ?? []) post.nextNurtureCheckAt = Date.now();
   writeFileSync(file, JSON.stringify(state));
+  const book = new DatabaseSync(join(userDataDir, 'outreach.db'));
+  book.prepare(`UPDATE account_book SET at = at - ? WHERE target = 'r/saas'`).run(8 * DAY);
+  book.close();
 
   const { ask } = await app.start();
   const waiting = (): Promise<PendingDraft[]> => ask('getPendingBacklog', 'a');

@@ -19,7 +19,8 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   await run();
   expect(replies()).toHaveLength(1);
 
-  reddit.write(THREAD);
+  // The account has just answered bea.
+  reddit.write(THREAD.replace('bea', 'rosa'));
   reddit.trouble.writesTooMuch = true;
   await run();
   const [{ rateLimitedUntil }] = await ask('getAgents');
