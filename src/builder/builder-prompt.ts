@@ -194,7 +194,7 @@ export function buildInterviewPrompt(facts: InterviewFacts): string {
     ),
     ...only(
       ['reddit-dm'],
-      `For reddit-dm: the agent writes to nobody until the user's Reddit account is at least ${SETTINGS['reddit-dm'].minAccountAgeDays.unset} days old and has ${SETTINGS['reddit-dm'].minCommentKarma.unset} comment karma. Say so when you ask for the username, and never call a younger account fine: until then a reddit-reply agent can build its karma.`,
+      `For reddit-dm: the agent writes to nobody until the user's Reddit account is at least ${SETTINGS['reddit-dm'].minAccountAgeDays.unset} days old and has ${SETTINGS['reddit-dm'].minCommentKarma.unset} comment karma. Say so when you ask for the username, and never call a younger account fine: until then the user comments by hand, or, from ${reddit.ACCOUNT_BARS.minAccountAgeDays} days and ${reddit.ACCOUNT_BARS.minCommentKarma} karma on, has a reddit-reply agent do so.`,
     ),
     ...only(
       ['reddit-reply', 'reddit-post'],
