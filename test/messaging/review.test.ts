@@ -52,7 +52,7 @@ test('a draft is signed off, changed and taken back, each with its reason', asyn
 });
 
 test('the queue tells how far the agent has come with people on X', async () => {
-  const { ask, draft, outreach } = messagingOf();
+  const { ask, draft, outreach } = messagingOf([writer('a', { followQualifiedProspects: true })]);
   const [messageId] = draft(['mila']);
   outreach.setFollowWait(messageId);
   const queue = async () => (await ask('get-outreach-queue', { agentId: 'a' })).messages?.[0];
