@@ -68,7 +68,7 @@ export async function bench(): Promise<Measurement[]> {
     };
 
     const validity = await bare(async ({ mailbox }) => String((mailbox || undefined)?.uidValidity));
-    const read: ImapState = { folders: { INBOX: { validity, uid: OLD } } };
+    let read: ImapState = { folders: { INBOX: { validity, uid: OLD } } };
     for (let i = 0; i < NEW; i++) {
       mail.deliver(
         SHOP,
@@ -80,6 +80,10 @@ export async function bench(): Promise<Measurement[]> {
       const answer = await monitor.sync(accountId);
       if (!answer.ok) throw new Error(answer.error);
     };
+    await sync();
+    // All folders are known now, and the new mails are new again.
+    read = JSON.parse(db.getAccount(accountId)?.inbox_state_json ?? '');
+    read.folders.INBOX.uid = OLD;
     const list = () =>
       bare(async (client) => {
         const found = await client.fetchAll(
