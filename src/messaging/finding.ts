@@ -6,6 +6,7 @@ import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
   type DmKey,
+  draftsCap,
   type Handlers,
   type IpcResult,
   type LinkedinOutreachState,
@@ -47,7 +48,20 @@ export function createFinding(host: Host, { outreach, engine, isPaused }: Findin
     return agent && kinds.includes(agent.platform) ? agent : undefined;
   };
 
+  /** On LinkedIn the queue's limit holds for everybody, and a run would end at once. */
+  function fullQueue(agentId: string): string | undefined {
+    const agent = agentOf(agentId, 'linkedin-outreach');
+    if (!agent) return undefined;
+    const { pending, approved } = outreach.stats(agentId);
+    const waiting = pending + approved;
+    return waiting >= draftsCap(agent)
+      ? `${waiting} drafts wait in your Outreach queue already, and this agent stops at ${draftsCap(agent)}. Send or skip some, then search again.`
+      : undefined;
+  }
+
   function begin(agentId: string, options: RunOptions): IpcResult {
+    const full = fullQueue(agentId);
+    if (full) return { ok: false, error: full };
     // The queue would refuse the run without a word.
     if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
     // Who is at work or waits already is refused by the queue, which tells the log itself.

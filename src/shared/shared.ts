@@ -9,6 +9,7 @@ export * from './discovery.ts';
 export * from './email-rules.ts';
 export * from './friendly-error.ts';
 export * from './handle.ts';
+export * from './learning.ts';
 export * from './linkedin-limits.ts';
 export * from './or-refusal.ts';
 export * from './own-posts.ts';

@@ -17,8 +17,16 @@ export function keptLists<Item extends { id: string }>(file: string) {
 function listsIn<Item extends { id: string }>(content: unknown): KeptByAgent<Item> {
   const lists = Object.entries(content ?? {}).filter(([, items]) => Array.isArray(items));
   return Object.fromEntries(
-    lists.map(([agentId, items]) => [agentId, items.filter((item: Item) => item?.id)]),
+    lists.map(([agentId, items]) => [agentId, items.filter((item: Item) => item?.id).map(inShape)]),
   );
+}
+
+/** Whoever reads a draft finds a text and a context in it, however it was spoilt. */
+function inShape<Item extends { id: string }>(item: Item): Item {
+  const { content, context } = item as { content?: unknown; context?: unknown };
+  const hasContext = typeof context === 'object' && context !== null;
+  if (typeof content === 'string' && hasContext) return item;
+  return { ...item, content: typeof content === 'string' ? content : '', context: hasContext ? context : {} };
 }
 
 /** As `JSON.stringify` writes it with an indent of two. */

@@ -24,6 +24,17 @@ test.each([
   expect(lines()).toEqual(['Prospect search queued — starting now.']);
 });
 
+test('a search that has no room for what it finds is not begun', async () => {
+  const { ask, runs, outreach } = finder();
+  const full = { ...outreach.stats('l'), pending: 6, approved: 4 };
+  vi.spyOn(outreach, 'stats').mockReturnValue(full);
+  expect(await ask('find-prospects-now', { agentId: 'l', count: 4 })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('10 drafts wait in your Outreach queue already'),
+  });
+  expect(runs).not.toHaveBeenCalled();
+});
+
 test('a thread is known by its post, also behind a share link that was followed before', async () => {
   const { ask, runs, outreach } = finder();
   const thread = 'https://www.reddit.com/r/SaaS/comments/1abc/first_customers';

@@ -242,6 +242,28 @@ describe('a post with several versions', () => {
   });
 });
 
+test('a draft that is damaged hides no other', async () => {
+  const damaged = { ...draft('d1'), context: { postText: 7 }, content: { text: 'x' } } as never;
+  await open({ maya: [damaged, draft('d2')] }, [maya], { deletePendingItem: { ok: true } });
+  await main.reads('.queue-row .text', /^This draft cannot be shown/);
+  await main.click('.queue-row button::-p-text(Remove)');
+  await main.called('deletePendingItem');
+  await main.reads('#queue-count', '· 1 to review');
+});
+
+test('a date can be typed to its end, though there is no 30th of February on the way', async () => {
+  const scheduledAt = new Date(2030, 8, 30, 9).getTime();
+  const post = draft('d1', { type: 'post', content: 'One', context: { topic: 'support' } });
+  await open({ scout: [post] }, [scout], { getBacklogSlot: { ok: true, scheduledAt } });
+  await main.page.waitForSelector(current);
+  await press('s');
+  await main.page.waitForSelector('.schedule-panel input:focus');
+  await main.page.keyboard.type('02282031');
+  await main.page.keyboard.press('Enter');
+  const [{ item }] = await main.called('saveScheduledItem');
+  expect(item.scheduledAt).toBe(new Date(2031, 1, 28, 9).getTime());
+});
+
 test('agents have tabs, counts and caps of their own', async () => {
   const auto = agent('auto', { personaName: 'Auto', platform: 'threads-reply' });
   const silent = agent('silent', { platform: 'threads-reply' });

@@ -52,6 +52,8 @@ test('lists are read once and written as everybody writes them, without what is 
   }
   put('pending-backlog.json', { c: [draft('4')] });
   expect(store.loadPendingBacklog()).toEqual({ c: [draft('4')] });
+  put('pending-backlog.json', { c: [{ id: '5', content: null, context: 'none' }, draft('4')] });
+  expect(store.loadPendingBacklog()).toEqual({ c: [{ id: '5', content: '', context: {} }, draft('4')] });
 });
 
 test('a change made by another program is seen at the next reading', () => {

@@ -3,9 +3,6 @@
 import type { LearningMode } from '../../shared/shared.ts';
 import { findAgent, type Store } from '../../store/store.ts';
 
-/** How often a lesson must come up before its rule is applied. */
-export const NEEDED_HITS: Record<LearningMode, number> = { adaptive: 2, cautious: 3, off: Infinity };
-
 type Agents = Pick<Store, 'loadAgents' | 'loadDefaults'>;
 
 export function asLearningMode(value: unknown): LearningMode {

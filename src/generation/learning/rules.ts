@@ -1,8 +1,7 @@
 // What becomes of a rule when a lesson comes up again or is taken back.
 
-import type { LearnedRule, LearningMode } from '../../shared/shared.ts';
+import { type LearnedRule, type LearningMode, NEEDED_HITS } from '../../shared/shared.ts';
 import { newId } from '../memory/memory.ts';
-import { NEEDED_HITS } from './mode.ts';
 
 /** What one correction teaches. */
 export interface Lesson extends Pick<LearnedRule, 'platform' | 'scope' | 'source' | 'text'> {

@@ -17,11 +17,21 @@ export interface SchedulePanel {
 }
 
 export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: SchedulePanel) {
+  /** What stands in the field, which is nothing while it makes no date. */
+  const finish = ({ currentTarget }: Event) => {
+    const panel = (currentTarget as HTMLElement).closest('.schedule-panel');
+    done(panel?.querySelector('input')?.value ?? '');
+  };
   const onKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape') cancel();
-    else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) done(at);
+    else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) finish(event);
     else return;
     event.preventDefault();
+  };
+  const typed = ({ target }: Event) => {
+    const { value } = target as HTMLInputElement;
+    // On the way from one date to the next there can be a 30th of February.
+    if (value) pick(value);
   };
   return html`<div class="well schedule-panel" role="group" aria-label="Schedule" @keydown=${onKey}>
     <input
@@ -29,11 +39,11 @@ export function schedulePanel({ at, hint, label, isBusy, pick, done, cancel }: S
       type="datetime-local"
       aria-label="Date and time"
       .value=${at}
-      @input=${(event: Event) => pick((event.target as HTMLInputElement).value)}
+      @input=${typed}
     />
     <span class="buttons">
       <button class="button small quiet" @click=${cancel}>Cancel</button>
-      <button class="button small primary" aria-busy=${isBusy} @click=${() => done(at)}>${label}</button>
+      <button class="button small primary" aria-busy=${isBusy} @click=${finish}>${label}</button>
     </span>
     <p>${hint}</p>
   </div>`;

@@ -6,7 +6,7 @@ import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../k
 import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { nowWith, type UnderWay, underWayWith } from './book.ts';
+import { dropDraft, nowWith, type UnderWay, underWayWith } from './book.ts';
 import {
   askToReject,
   askWhen,
@@ -51,6 +51,23 @@ export function draftRow(agentId: string, draft: PendingDraft, isCurrent: boolea
     buttons: buttonsOf(chosen, draft, now),
     keys: now.work ? undefined : versionKeys(chosen, draft),
     panel: panelOf(chosen, now),
+  };
+}
+
+export function damagedRow(agentId: string, { id: draftId, generatedAt: at }: PendingDraft): QueueRow {
+  const remove = async () => {
+    const answer = await answerTo(tarvo.deletePendingItem({ agentId, itemId: draftId }));
+    if (answer.ok) dropDraft(agentId, draftId);
+    else showSimpleToast(answer.error || 'Could not remove this draft.');
+  };
+  return {
+    agentId,
+    at,
+    about: 'Damaged draft',
+    context: '',
+    text: 'This draft cannot be shown: its file was damaged. The others are not affected.',
+    mark: '',
+    buttons: [{ label: 'Remove', run: remove }],
   };
 }
 

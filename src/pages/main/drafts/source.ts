@@ -1,10 +1,20 @@
 // Drafts in the queue.
 
-import type { QueueSource } from '../queue/queue.ts';
+import type { PendingDraft } from '../../../shared/shared.ts';
+import type { QueueRow, QueueSource } from '../queue/queue.ts';
 import { approvalAgents, draftsOf, findDraft, keyOf, readAllDrafts } from './book.ts';
 import { capRow } from './cap.ts';
 import { generateControls } from './generating.ts';
-import { draftRow } from './row.ts';
+import { damagedRow, draftRow } from './row.ts';
+
+/** One that is damaged hides none of the others. */
+function rowOf(agentId: string, draft: PendingDraft, isCurrent: boolean): QueueRow {
+  try {
+    return draftRow(agentId, draft, isCurrent);
+  } catch {
+    return damagedRow(agentId, draft);
+  }
+}
 
 export const draftSource: QueueSource = {
   agents: approvalAgents,
@@ -16,7 +26,7 @@ export const draftSource: QueueSource = {
         agentId,
         rank: 0,
         at: draft.generatedAt || 0,
-        row: (isCurrent) => draftRow(agentId, findDraft(agentId, draft.id) ?? draft, isCurrent),
+        row: (isCurrent) => rowOf(agentId, findDraft(agentId, draft.id) ?? draft, isCurrent),
       })),
     ),
   load: readAllDrafts,

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import type { AgentLearnings, LearningMode } from '../../../shared/shared.ts';
 import { confirmDialog, loadingState, type Overlay, openModal, tabs } from '../../kit/kit.ts';
 import { state } from '../state.ts';
-import { modes, readLearningMode } from './modes.ts';
+import { modes, primeLearningMode, readLearningMode } from './modes.ts';
 import { agentRules } from './rules.ts';
 import './learnings.css';
 
@@ -52,6 +52,8 @@ export function openLearningsModal(agentId = ''): void {
       tarvo.getLearnings({ agentId: filter || undefined }),
       tarvo.getLearnings({}),
     ]);
+    // How many examples a rule still needs depends on them.
+    await Promise.all((chosen.agents ?? []).map((agent) => primeLearningMode(agent.agentId)));
     if (number !== reading) return; // another agent was chosen meanwhile
     learnings = chosen.agents ?? [];
     choices = all.agents ?? [];

@@ -2,17 +2,15 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import type { AgentLearnings, LearnedRule } from '../../../shared/shared.ts';
+import { type AgentLearnings, type LearnedRule, missingExamples } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
+import { modes } from './modes.ts';
 
 const SCOPES: Record<string, { label: string; hint: string }> = {
   targeting: { label: 'What to reply to', hint: 'Applied when picking posts' },
   style: { label: 'Voice', hint: 'Applied when writing' },
   format: { label: 'Format', hint: 'Applied when writing' },
 };
-
-/** Mostly seen twice before it applies. */
-const EXAMPLES_WANTED = 2;
 
 /** `read` reads and draws them all again. */
 export function agentRules(
@@ -66,7 +64,7 @@ function ruleRow(agentId: string, rule: LearnedRule, read: () => Promise<void>) 
   };
   return html`<li class="learned-rule ${muted ? 'muted' : ''}">
     <div>
-      <p class="marks"><span>${label}</span>${chip(rule)}</p>
+      <p class="marks"><span>${label}</span>${chip(rule, agentId)}</p>
       <p class="text">${text}</p>
       <p class="faint">${seen} · from ${from} · ${hint}</p>
     </div>
@@ -78,9 +76,12 @@ function ruleRow(agentId: string, rule: LearnedRule, read: () => Promise<void>) 
   </li>`;
 }
 
-function chip({ muted, status, hits = 1 }: LearnedRule) {
+function chip(rule: LearnedRule, agentId: string) {
+  const { muted, status } = rule;
   if (muted) return html`<span class="badge">Muted</span>`;
   if (status === 'active') return html`<span class="badge good">Applied</span>`;
-  const missing = Math.max(1, EXAMPLES_WANTED - hits);
-  return html`<span class="badge waiting">Watching · ${missing} more example needed</span>`;
+  const mode = modes.own.get(agentId) ?? modes.standard;
+  if (mode === 'off') return html`<span class="badge">Watching</span>`;
+  const missing = missingExamples(rule, mode);
+  return html`<span class="badge waiting">Watching · ${missing} more example${missing === 1 ? '' : 's'} needed</span>`;
 }

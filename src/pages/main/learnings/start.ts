@@ -1,8 +1,9 @@
 // What is heard about learning, and the ways to the modal.
 
-import type { LiveAgent } from '../../../shared/shared.ts';
+import { type LiveAgent, missingExamples } from '../../../shared/shared.ts';
 import type { MenuItem } from '../../kit/kit.ts';
 import { openLearningsModal, redrawLearnings } from './modal.ts';
+import { primeLearningMode } from './modes.ts';
 import { showLearningToast } from './toast.ts';
 
 const RULE_TOAST_MS = 7000;
@@ -11,12 +12,13 @@ export function startLearnings(): void {
   tarvo.onLearningRecorded(({ agentId, feedbackId }) => {
     showLearningToast({ message: '✦ Tarvo AI learned from that', agentId, feedbackId });
   });
-  tarvo.onLearningsUpdated(({ agentId, rule, feedbackId }) => {
+  tarvo.onLearningsUpdated(async ({ agentId, rule, feedbackId }) => {
     redrawLearnings();
     if (!rule) return;
+    const more = missingExamples(rule, await primeLearningMode(agentId));
     const message =
       rule.status === 'observed'
-        ? `✦ Noted: "${rule.text}". One more example and I'll apply it.`
+        ? `✦ Noted: "${rule.text}". ${more === 1 ? 'One more example' : 'Two more examples'} and I'll apply it.`
         : `✦ Learned: "${rule.text}"`;
     showLearningToast({ message, agentId, feedbackId, timeToLive: RULE_TOAST_MS });
   });

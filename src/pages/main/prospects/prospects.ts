@@ -13,7 +13,7 @@ import { showActionsPane } from '../actions/actions.ts';
 import { state } from '../state.ts';
 import { countChoice, countOf, newCount } from './count.ts';
 import { linkError, mostFor, search } from './start.ts';
-import { type Mode, SEARCHES, sources } from './texts.ts';
+import { type Mode, SEARCHES, STEP, sources } from './texts.ts';
 import { type Thread, threadList } from './threads.ts';
 import './prospects.css';
 
@@ -128,7 +128,8 @@ export function openFindProspectsModal(agentId: string): void {
     return html`<div class="find-prospects">
       <div>
         <h3>${title}</h3>
-        <p>${text}</p>
+        <p>${STEP[shown]}</p>
+        <p class="dim">${text}</p>
       </div>
       ${shown === 'url' ? linkFields() : criteriaBox()}
       <div>

@@ -10,6 +10,12 @@ interface Texts {
   text: string;
 }
 
+/** What there is to do. */
+export const STEP: Record<Mode, string> = {
+  topic: 'Choose how many prospects Tarvo should research in this run.',
+  url: 'Add the source, then choose how many people Tarvo should research.',
+};
+
 const FIT = 'Find people matching my audience';
 
 export const SEARCHES: Record<DmKey, Record<'topic', Texts> & Partial<Record<'url', Texts>>> = {
