@@ -58,7 +58,6 @@ function checkAnswers(outreach: Outreach, plain: DatabaseSync): void {
 }
 
 function questionsTo(outreach: Outreach): Question[] {
-  const ledger = outreach.getStore();
   const { accountBook } = outreach;
   let post = 0;
   return [
@@ -95,7 +94,17 @@ function questionsTo(outreach: Outreach): Question[] {
     {
       name: 'reply reservation',
       times: 10,
-      ask: () => ledger.reserve('shop', `1${++post}`, `new${post}`, 'agent1'),
+      ask: () =>
+        accountBook.take({
+          site: 'twitter',
+          account: 'shop',
+          agentId: 'agent1',
+          draftId: `draft-${++post}`,
+          kind: 'reply',
+          target: `1${post}`,
+          person: `new${post}`,
+          personRest: WEEK,
+        }),
     },
   ];
 }
@@ -133,10 +142,11 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     SELECT * FROM account_book
     WHERE site = ? AND person = ? AND at > ? AND account IN (?, '') AND stage <> 'refused' LIMIT 1`);
   const reserve = db.prepare(`
-    INSERT OR IGNORE INTO x_reply_reservations (account, post_id, handle, owner, status, at)
-    SELECT ?1, ?2, ?3, ?4, 'queued', ?5
-    WHERE NOT EXISTS (SELECT 1 FROM x_reply_reservations
-      WHERE account = ?1 AND handle = ?3 AND at > ?5 - 604800000 AND status <> 'cancelled')`);
+    INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, stage, at)
+    SELECT 'twitter', ?1, ?2, ?3, 'reply', ?4, ?5, 'taken', ?6
+    WHERE NOT EXISTS (SELECT 1 FROM account_book WHERE site = 'twitter' AND target = ?4 AND account = ?1)
+      AND NOT EXISTS (SELECT 1 FROM account_book
+        WHERE site = 'twitter' AND person = ?5 AND account = ?1 AND at > ?6 - 604800000)`);
   const midnight = new Date().setHours(0, 0, 0, 0);
   const today = ['agent1', midnight, midnight + 24 * 3600 * 1000].map((value) =>
     typeof value === 'number' ? new Date(value).toISOString() : value,
@@ -149,7 +159,7 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
     () =>
       taken.get('twitter', `4${++post % 1000}`, 'shop') ??
       met.get('twitter', `nobody${post}`, Date.now() - WEEK, 'shop'),
-    () => reserve.run('shop', `2${++post}`, `plain${post}`, 'agent1', Date.now()),
+    () => reserve.run('shop', 'agent1', `plain-${++post}`, `2${post}`, `plain${post}`, Date.now()),
   ];
 }
 
@@ -196,12 +206,6 @@ function filled(folder: string, people: number): Outreach {
        SELECT 'twitter', 'shop', 'agent1', 'draft' || n, 'reply', '3' || n, 'author' || n, 'Hello.', 'confirmed',
          ? - n * 600000 FROM numbers`,
       people,
-      Date.now(),
-    );
-    db.run(
-      `${numbers} INSERT INTO x_reply_reservations (account, post_id, handle, owner, status, at)
-       SELECT 'shop', '3' || n, 'author' || n, 'agent1', 'confirmed', ? - n * 600000 FROM numbers`,
-      people / 2,
       Date.now(),
     );
   });

@@ -19,7 +19,7 @@ import type { ScheduledItems } from './lists.ts';
 const LONGEST_SEARCH_MS = 10 * 60_000;
 
 export interface RunDraftServices {
-  engine: Pick<Engine, 'enqueueBrowserJob'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'claimTarget'>;
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
   items: ScheduledItems;
   generateOneItem: GenerateOne;
@@ -60,6 +60,8 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       }
       log(`drafted ${found.type} (${found.content.length} chars)`);
       if (!findAgent(host.store, agent.id)) return AGENT_NOT_FOUND;
+      // Another agent of the account was faster.
+      if (!engine.claimTarget(agent, found)) return { ok: false, error: NO_POSTS };
       if (!runId) return { ok: true, draft: found };
       const item = convert(agent.id, runId, found, scheduledAt, log);
       return { ok: true, draft: found, ...(item && { item }) };

@@ -20,7 +20,6 @@ import {
 import type { Host } from '../store/store.ts';
 import { type AgentModules, moduleFor } from './module.ts';
 import type { RunOptions } from './run-options.ts';
-import { accountReplies } from './x-account.ts';
 
 export interface ContextServices {
   modules: AgentModules;
@@ -32,12 +31,10 @@ export type BuildAgentContext = (agent: Agent, options?: RunOptions) => AgentCon
 
 export function createContextBuilder(host: Host, services: ContextServices): BuildAgentContext {
   const { modules, browser } = services;
-  const xAccount = accountReplies(host.store, services);
 
   return function buildAgentContext(agent, options = {}) {
     const own = moduleFor(modules, agent.platform)?.settings(agent, options);
     const config: CommonConfig = {
-      ...xAccount.settings(agent),
       ...modelSettings(effectiveAi(host, agent)),
       webResearchEnabled: agent.webResearchEnabled || false,
       researchGoal: agent.researchGoal || '',

@@ -198,7 +198,8 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     return wasRunning;
   }
   const isStopRequested = (agentId: string) => atWork.isHeld(agentId) && atWork.isStopRequested(agentId);
-  const capOf: Engine['dailyCapFor'] = (agent, item) => dailyCapFor(host.store, modules, agent, item);
+  const capOf: Engine['dailyCapFor'] = (agent, item) =>
+    dailyCapFor({ store: host.store, modules, book: options.outreach.accountBook }, agent, item);
   const desk = createWorkDesk(host, {
     buildAgentContext,
     browser,

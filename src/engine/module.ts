@@ -6,11 +6,12 @@
 //   `answers`       it answers other people's posts
 //   `posts`         it writes posts of its own, from a topic
 //   `studiedPosts`  it writes posts after studying the places where they will stand
-//   `publication`   what it or the user approved can be published
+//   `outlets`       what it writes, or the user approved, can be published
 //   `outreach`      it drafts messages to people
 //   `messenger`     what the user approved of those can be sent
 //   `services`      it has jobs by the clock, or requests of its own
 
+import type { Engagement } from '../generation/generation.ts';
 import {
   type Agent,
   type AgentState,
@@ -162,6 +163,8 @@ export interface Target {
   image?: string;
   /** What its page tells besides, for the model: the rules of the place, and what others wrote. */
   around?: { rules: string; comments: string[] };
+  /** How much it is seen, on sites that tell. */
+  engagement?: Engagement;
   /** Why it was chosen, for the user. */
   reason?: string;
 }

@@ -79,11 +79,11 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     const now = clock();
     return open().get<BookEntry>(HOLDER, {
       site,
-      account: plain(account),
+      account: accountKey(account),
       draftId,
       target: target || null,
       targetSince: now - (targetRest ?? now),
-      person: person ? plain(person) : null,
+      person: person ? accountKey(person) : null,
       personSince: now - (personRest ?? now),
       takenSince: onlySent ? now : now - TAKEN_FOR,
     });
@@ -91,7 +91,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
   function insert(claim: Claim, stage: Stage, text: string | null, at = clock()): number {
     const { account, target = '', person = '' } = claim;
-    const names = { account: plain(account), person: plain(person) };
+    const names = { account: accountKey(account), person: accountKey(person) };
     return open().run(INSERT, { ...claim, ...names, target, text, stage, at }).id;
   }
 
@@ -112,6 +112,9 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
         return true;
       });
     },
+
+    /** As whom a draft was written; undefined when nobody took anything for it. */
+    accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
 
     /**
      * Enters right before the key that sends what leaves now. Undefined when the account answers the post or the person
@@ -158,7 +161,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
           : open().get<{ n: number }>(
               `SELECT count(*) n FROM account_book WHERE site = ? AND account = ? AND ${today}`,
               of.site,
-              plain(of.account),
+              accountKey(of.account),
               midnight,
               kind,
             );
@@ -175,7 +178,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
          WHERE site = ? AND account = ? AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
          ORDER BY at DESC, id DESC LIMIT 2`,
         site,
-        plain(account),
+        accountKey(account),
       );
       const isOver = last.length < 2 || last.some(({ stage }) => stage === 'confirmed');
       const until = isOver ? 0 : last[0].at + REST;
@@ -210,7 +213,8 @@ export interface Remembered {
   people?: Record<string, string>;
 }
 
-const plain = (name: string) => normHandle(name).replace(/^u\//, '');
+/** People write "@ada" and "u/ada". */
+export const accountKey = (name: string) => normHandle(name).replace(/^u\//, '');
 
 const SELECT = `
   SELECT id, site, account, agent_id agentId, draft_id draftId, kind, target, person, text, stage, reason, url, at

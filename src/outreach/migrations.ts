@@ -87,11 +87,30 @@ const separateRedditPeople: Migration = {
   failed: (error) => console.warn('[outreach-db] Reddit people were not separated:', error.message),
 };
 
+/**
+ * The replies of X accounts had a table of their own. What a run had only reserved when the application ended was never
+ * sent.
+ */
+const enterXReplies: Migration = {
+  run(db) {
+    const isThere = db.get(`SELECT 1 FROM sqlite_master WHERE name = 'x_reply_reservations'`);
+    if (!isThere) return;
+    db.run(`
+      INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, stage, at)
+      SELECT 'twitter', account, '', owner, 'reply', post_id, handle,
+        CASE status WHEN 'confirmed' THEN 'confirmed' WHEN 'attempted' THEN 'unknown' ELSE 'taken' END, at
+      FROM x_reply_reservations
+      WHERE status IN ('confirmed', 'attempted') OR (status = 'queued' AND owner NOT LIKE 'reply-%')`);
+  },
+  failed: (error) => console.warn('[outreach-db] replies on X were not taken over:', error.message),
+};
+
 export const migrations = [
   returnFailedSends,
   scopeInstagramPeople,
   rewriteLinkedInPeople,
   separateRedditPeople,
+  enterXReplies,
 ];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */

@@ -22,6 +22,7 @@ import { createStore, type XRelationshipStore } from './x-relationships.ts';
 
 export {
   type AccountBook,
+  accountKey,
   type BookEntry,
   type Claim,
   createAccountBook,
@@ -81,7 +82,6 @@ export {
   type XRelationshipStart,
   type XRelationshipStore,
 } from './x-relationships.ts';
-export type { ReservationStatus, XReservation } from './x-reply-ledger.ts';
 export { isXSuppressed, normalizeXHandle, parseXHandle, suppressedXHandles } from './x-suppression.ts';
 
 export type Outreach = ReturnType<typeof openOutreach>;

@@ -9,7 +9,6 @@ import { DAY } from './values.ts';
 import { createXActions, type XAction } from './x-actions.ts';
 import { createXAllowances, limits } from './x-allowances.ts';
 import { normalize, valid } from './x-handles.ts';
-import { createXReplyLedger } from './x-reply-ledger.ts';
 import { X_TABLES } from './x-tables.ts';
 
 /** After the follow, the person has this long to follow back. */
@@ -195,7 +194,6 @@ export function createStore(db: Database, clock = () => Date.now()) {
     },
 
     ...actions,
-    ...createXReplyLedger(db, clock),
     budget: allowances.budget,
     charge: allowances.charge,
     claimDispatch: allowances.claimDispatch,

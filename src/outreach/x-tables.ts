@@ -29,18 +29,6 @@ CREATE TABLE IF NOT EXISTS x_relationship_actions (
 );
 CREATE INDEX IF NOT EXISTS idx_x_actions_pair ON x_relationship_actions(account, handle);
 
-CREATE TABLE IF NOT EXISTS x_reply_reservations (
-  account TEXT NOT NULL,
-  post_id TEXT NOT NULL,
-  handle TEXT NOT NULL,
-  owner TEXT NOT NULL,
-  status TEXT NOT NULL,
-  at INTEGER NOT NULL,
-  PRIMARY KEY (account, post_id)
-);
-CREATE INDEX IF NOT EXISTS idx_x_reservations_author ON x_reply_reservations(account, handle, at);
-CREATE INDEX IF NOT EXISTS idx_x_reservations_time ON x_reply_reservations(account, at);
-
 CREATE TABLE IF NOT EXISTS x_account_budget (
   account TEXT NOT NULL,
   day TEXT NOT NULL,

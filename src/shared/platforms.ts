@@ -50,6 +50,8 @@ export interface DailyLimit {
   fallback: number;
   /** Higher settings count as this. */
   ceiling?: number;
+  /** What all agents of one account may write together; the smallest of their settings counts as well. */
+  ofAccount?: number;
 }
 
 const posts = (count: CountField, fallback: number, ceiling?: number): DailyLimit => ({
@@ -73,7 +75,7 @@ const comments = (fallback: number): DailyLimit => ({
 });
 
 const X_POSTS = posts('tweetCount', 6);
-const X_REPLIES = replies('twitterReplyCount');
+const X_REPLIES: DailyLimit = { ...replies('twitterReplyCount'), ofAccount: 50 };
 const THREADS_POSTS = posts('threadPostCount', 6);
 const THREADS_REPLIES = replies('threadReplyCount');
 const LINKEDIN_POSTS = posts('postCount', 2);

@@ -39,14 +39,15 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
 
 test('once the site has had enough, all agents of the account rest, and nothing is lost by it', async () => {
   const { x, page } = setup;
-  const ledger = temporaryOutreach().getStore();
+  const outreach = temporaryOutreach();
+  const ledger = outreach.getStore();
   x.trouble.tooManyRequests = true;
   const own = meteredPage(page, { store: ledger, account: 'ada' });
   await expect(site.navigate(own, site.homeUrl)).rejects.toThrow('Rate limited by twitter');
   x.trouble.tooManyRequests = false;
   await expect(site.navigate(own, site.homeUrl)).rejects.toThrow(RESTING);
 
-  const agent = xAgent(setup, {}, { ledger });
+  const agent = xAgent(setup, {}, { outreach });
   await agent.run();
   expect(agent.lines()).toEqual([
     expect.stringMatching(/^X asked this account to slow down\. Going on in \d+ min\.$/),
@@ -59,10 +60,10 @@ test('once the site has had enough, all agents of the account rest, and nothing 
     content: 'Ask.',
     context: { tweetUrl: site.postUrl(author, id) },
   };
-  expect(await agent.module.publication?.publish(agent.work(), item)).toEqual({
+  expect(await agent.publish(item)).toEqual({
     ok: false,
     error: RESTING,
     reason: 'rate-limited',
   });
-  expect(ledger.isTaken('ada', id, author)).toBe(false);
+  expect(agent.book.attemptAt(item.id)).toBeUndefined();
 });

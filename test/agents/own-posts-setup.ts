@@ -5,7 +5,13 @@ import { createOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
 import { createThreads } from '../../src/agents/threads/threads.ts';
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
-import type { AgentTools, NewDraft, PageWork } from '../../src/engine/engine.ts';
+import {
+  type AgentModule,
+  type AgentTools,
+  bringOut,
+  type NewDraft,
+  type PageWork,
+} from '../../src/engine/engine.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
 import {
   type Agent,
@@ -20,7 +26,6 @@ import { testHost } from '../shell/host.ts';
 import type { Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import type { Setup as XSetup } from '../sites/x-setup.ts';
 import { wayOut } from './way-out.ts';
-import { newLedger } from './x-setup.ts';
 
 export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
   const { page } = site;
@@ -39,6 +44,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       ...settings,
     } as Agent,
   ]);
+  const outreach = temporaryOutreach();
   const prompts: string[] = [];
   const answers = { reply: '{"reply": "Good point, it took me a year.", "reason": ""}' };
   const services = {
@@ -47,10 +53,9 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       return answers.reply;
     },
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    ledger: newLedger,
+    ledger: outreach.getStore,
   };
   const ownPosts = createOwnPosts();
-  const outreach = temporaryOutreach();
   const preparing = createReplyGate({ outreach, store });
   const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer, preparing });
   const threads = createThreads({ ...services, mayAnswer: ownPosts.mayAnswer });
@@ -67,7 +72,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       stateFile,
       memoryFile: store.getMemoryFile(agent.id),
       persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
-      config: { provider: 'ollama', visionEnabled: false, accountReplyLimit: 50, ...config },
+      config: { provider: 'ollama', visionEnabled: false, ...config },
     } as unknown as PageWork;
   };
   const jobs: Promise<unknown>[] = [];
@@ -100,7 +105,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
         dailyCapFor: () => undefined,
         async publishNow(agent: Agent, item: NewDraft) {
           user.before();
-          return module.publication?.publish(workFor(agent) as never, item);
+          return bringOut(workFor(agent) as never, module as AgentModule, item);
         },
       },
     } as unknown as AgentTools,
@@ -114,7 +119,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     kept,
     user,
     publish: (item: NewDraft) =>
-      module.publication?.publish(workFor(store.loadAgents()[0]) as never, {
+      bringOut(workFor(store.loadAgents()[0]) as never, module as AgentModule, {
         ...item,
         context: { ...item.context },
       }),

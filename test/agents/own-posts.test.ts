@@ -99,7 +99,7 @@ test('an agent in review mode keeps its answers for the user, who can change his
   const publish = (index: number) => watch.publish(watch.kept[index]);
 
   expect(await watch.ask('stop-owned-post', { agentId: 'a', postId: by('ada').id })).toEqual({ ok: true });
-  expect(await publish(1)).toEqual({ ok: true });
+  expect(await publish(1)).toMatchObject({ ok: true });
   feed.post('ada', 'By hand.', by('otto').id);
   expect(await publish(0)).toMatchObject({
     reason: 'manual_owner_reply',

@@ -1,6 +1,7 @@
 // A Threads agent at work on the stand-in.
 
 import { createThreads } from '../../src/agents/threads/threads.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
 import type { Setup } from '../sites/threads-setup.ts';
 import { putToWork } from './at-work.ts';
@@ -9,9 +10,11 @@ export function threadsAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},
   source: ResearchSource | null = null,
+  book?: AccountBook,
 ) {
   return putToWork({
     page,
+    book,
     agent: {
       id: 'a',
       platform: 'threads-reply',

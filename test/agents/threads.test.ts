@@ -15,7 +15,6 @@ const POSTS = `
 - otto, 2h ago: I called ninety people from the public register, and two of them paid.
 `;
 const TEXT = 'Ask for money first.';
-const MINUTE = 60_000;
 
 let setup: Setup;
 let posts: Post[];
@@ -74,11 +73,9 @@ test('a run answers one post and enters it everywhere; the next ones answer othe
 });
 
 test('a post that the account has answered through another agent gets no second answer', async () => {
-  await threadsAgent(setup).run();
-  const other = threadsAgent(setup, { id: 'b' });
-  await other.run();
-  expect(other.lines()).toContain('Skipped @mila: this account has answered there already.');
-  await other.run();
+  const first = threadsAgent(setup);
+  await first.run();
+  await threadsAgent(setup, { id: 'b' }, null, first.book).run();
   expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
 });
 
@@ -140,16 +137,14 @@ test('a post counts once it stands on the profile, and one that does not is neve
   setup.threads.trouble.loses = 'post';
   agent.answers.post = 'Something else.';
   await agent.run(true);
-  const message =
-    'Threads did not confirm the post, and it is not on your profile yet. Check there before you post it again.';
-  expect(agent.lines()).toContain(`Post failed: ${message}`);
+  expect(agent.lines().join()).toContain('Post failed: The site does not show it yet.');
   const state = agent.state();
   expect([state.threadPostCount, state.log.length]).toEqual([2, 1]);
   const item = { id: 'i', type: 'post' as const, content: 'Another one.', context: {} };
-  const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
-  expect(await publish()).toMatchObject({ ok: false, error: message, mayBeOut: true });
+  const publish = (more = {}) => agent.publish({ ...item, ...more });
+  expect(await publish()).toMatchObject({ ok: false, mayBeOut: true });
   setup.threads.post('ada', 'Another one.');
-  expect(await publish({ _firstAttemptAt: Date.now() - MINUTE })).toMatchObject({
+  expect(await publish()).toMatchObject({
     ok: true,
     alreadyPosted: true,
     postUrl: address(setup.threads.by('ada')[1]),
@@ -165,9 +160,9 @@ test('a reply that went out unnoticed is found below the post and not sent a sec
     content: TEXT,
     context: { postUrl: address(mila), author: 'mila' },
   };
-  const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
-  expect(await publish()).toEqual({ ok: true });
-  expect(await publish({ _firstAttemptAt: Date.now() - MINUTE })).toMatchObject({ alreadyPosted: true });
+  const publish = (more = {}) => agent.publish({ ...item, ...more });
+  expect(await publish()).toMatchObject({ ok: true });
+  expect(await publish()).toMatchObject({ alreadyPosted: true });
   expect(written()).toHaveLength(1);
 });
 

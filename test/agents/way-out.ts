@@ -13,20 +13,16 @@ export function wayOut(
   { module, book, stateFile }: { module: unknown; book: AccountBook; stateFile: string },
   options: GateOptions = {},
 ): Pick<Work, 'platform' | 'ownAccount' | 'book' | 'gate'> {
+  const store = { loadAgents: () => [agent], getStateFile: () => stateFile } as unknown as Store;
+  const modules = { [agent.platform]: module as AgentModule };
   const never = () => false;
   const openGate = createGate(
-    { store: { loadAgents: () => [agent] } as Store },
+    { store },
     {
       isPaused: never,
       isSignedOut: never,
       isStopRequested: never,
-      dailyCapFor: (agent, item) =>
-        dailyCapFor(
-          { getStateFile: () => stateFile },
-          { [agent.platform]: module as AgentModule },
-          agent,
-          item,
-        ),
+      dailyCapFor: (agent, item) => dailyCapFor({ store, modules, book }, agent, item),
     },
   );
   return { platform: agent.platform, ownAccount: accountOf(agent), book, gate: openGate(agent, options) };

@@ -3,7 +3,7 @@
 
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate, createXDm } from '../../src/agents/x-dm/x-dm.ts';
-import type { AgentTools, NewDraft, PublishItem } from '../../src/engine/engine.ts';
+import { type AgentTools, bringOut, type NewDraft, type PublishItem } from '../../src/engine/engine.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
@@ -110,9 +110,7 @@ export function xFinder(
       config: {
         provider: 'ollama',
         visionEnabled: false,
-        accountReplyLimit: 50,
         targetingContext: '',
-        accountReplyBlocked: () => false,
         ...config,
       },
     };
@@ -137,7 +135,7 @@ export function xFinder(
       hasDraft: (_: string, id: string) => kept.some((draft) => draft.id === id),
       pendingReplyCount: () => kept.length,
       publishNow: (one: Agent, item: PublishItem) =>
-        replies?.publication?.publish(workFor(one) as never, item),
+        replies && bringOut(workFor(one) as never, replies, item),
     },
   };
   const { jobs = [], handlers = {} } = agent.module.services?.(tools as unknown as AgentTools) ?? {};

@@ -3,6 +3,7 @@
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
+import type { Outreach } from '../../src/outreach/outreach.ts';
 import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import type { Setup } from '../sites/x-setup.ts';
@@ -13,16 +14,15 @@ const NOTHING: WebResearch = {
   fetchTrendingContext: async () => null,
 };
 
-export const newLedger = () => temporaryOutreach().getStore();
-
-/** Agents on one account share its ledger. */
+/** Agents on one account share its book. */
 export function xAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},
-  { ledger = newLedger(), source }: { ledger?: ReturnType<typeof newLedger>; source?: ResearchSource } = {},
+  { outreach = temporaryOutreach(), source }: { outreach?: Outreach; source?: ResearchSource } = {},
 ) {
   return putToWork({
     page,
+    book: outreach.accountBook,
     agent: {
       id: 'a',
       platform: 'twitter-reply',
@@ -34,9 +34,9 @@ export function xAgent(
       createX({
         chat,
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
-        ledger: () => ledger,
+        ledger: outreach.getStore,
         mayAnswer: async () => undefined,
-        preparing: createReplyGate({ outreach: temporaryOutreach(), store: { loadAgents: () => [] } }),
+        preparing: createReplyGate({ outreach, store: { loadAgents: () => [] } }),
       }),
     answers: {
       pick: '{"pick": 0, "reason": "She asks."}',

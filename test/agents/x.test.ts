@@ -3,9 +3,10 @@ import { RateLimitError } from '../../src/browser/browser.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { createRepository } from '../doubles/repository.ts';
 import type { Post } from '../doubles/x/x.ts';
+import { temporaryOutreach } from '../outreach/temporary.ts';
 import { openX, type Setup } from '../sites/x-setup.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { newLedger, xAgent } from './x-setup.ts';
+import { xAgent } from './x-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
@@ -47,16 +48,13 @@ test('a run answers one post and enters it everywhere; the next one answers some
   };
   expect(agent.state()).toMatchObject({
     twitterReplyCount: 1,
-    authorReplyCounts: { mila: 1 },
     log: [entry],
     repliedPostIds: { [mila.id]: expect.any(String) },
   });
   expect(agent.actions()).toMatchObject([entry]);
   expect(agent.memory()).toMatchObject([{ type: 'reply', content: 'Ask for money first.' }]);
   expect(agent.events.yield).toEqual([{ scraped: 4, filtered: 2 }]);
-  expect(agent.lines()).toContain(
-    `Reply submission confirmed by X: https://x.com/ada/status/${setup.x.by('ada')[0].id}`,
-  );
+  expect(agent.lines()).toContain('✓ Answered @mila: "Ask for money first."');
 
   await agent.run(true);
   expect(agent.lines()).toContainEqual(expect.stringMatching(/^Cooldown: \d+s remaining$/));
@@ -73,16 +71,14 @@ test('a run answers one post and enters it everywhere; the next one answers some
 });
 
 test('two agents of one account never answer the same person', async () => {
-  const ledger = newLedger();
-  await xAgent(setup, { twitterHandle: '' }, { ledger }).run();
-  const other = xAgent(setup, { id: 'b', twitterHandle: '' }, { ledger });
+  const outreach = temporaryOutreach();
+  await xAgent(setup, { twitterHandle: '' }, { outreach }).run();
+  const other = xAgent(setup, { id: 'b', twitterHandle: '' }, { outreach });
   await other.run();
   expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
   const context = { tweetUrl: address(posts[0]), author: 'mila' };
   const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
-  expect(await other.module.publication?.publish(other.work(), item)).toMatchObject({
-    error: 'This account already reserved or replied to this post or author',
-  });
+  expect(await other.publish(item)).toMatchObject({ reason: 'already-answered' });
 });
 
 test('whom the user has answered by hand the agent leaves alone', async () => {
@@ -92,31 +88,6 @@ test('whom the user has answered by hand the agent leaves alone', async () => {
   await agent.run();
   await agent.run();
   expect(written().map(({ parent }) => parent)).toEqual([mila.id, otto.id]);
-});
-
-test('a draft that waits for the user takes its post and its author for the whole account', () => {
-  const ledger = newLedger();
-  const claim = (id: string, post: string, author: string, settings = {}) => {
-    const { module, agent } = xAgent(setup, settings, { ledger });
-    const context = { tweetUrl: `https://x.com/${author}/status/${post}`, author };
-    return module.answers?.claim?.(agent, { id, type: 'reply', content: 'Hello.', context });
-  };
-  expect(claim('1', '100', 'mila')).toBe(true);
-  expect(claim('2', '100', 'mila', { id: 'b' })).toBe(false);
-  expect(claim('2', '101', 'Mila', { id: 'b' })).toBe(false);
-  expect(claim('2', '102', 'otto', { id: 'b' })).toBe(true);
-  expect(claim('3', 'none', 'bea')).toBe(false);
-  expect(claim('3', '103', 'bea', { twitterHandle: '' }), 'nobody knows whose').toBe(true);
-});
-
-test('a reply that was cut off before it was sent keeps nobody from an answer; a draft does', async () => {
-  const ledger = newLedger();
-  const [mila, otto] = posts;
-  ledger.reserve('ada', mila.id, 'mila', `reply-ada-${mila.id}-of-an-earlier-start`);
-  ledger.reserve('ada', otto.id, 'otto', 'draft');
-  await xAgent(setup, {}, { ledger }).run();
-  expect(written().map(({ parent }) => parent)).toEqual([mila.id]);
-  expect(ledger.isTaken('ada', otto.id, 'otto')).toBe(true);
 });
 
 test('nobody is answered who should not be, and whoever talks to the model is remembered', async () => {
@@ -159,7 +130,7 @@ test('where the model has nothing to say, the next post is answered; where nothi
   expect(agent.lines()).toEqual(
     expect.arrayContaining([
       'Skipped @otto: draft failed writing rules: the reply is empty',
-      'All candidates failed — skipping reply this cycle',
+      'No reply this cycle.',
     ]),
   );
 });
@@ -170,9 +141,12 @@ test('a reply of which nobody knows what became is never sent again', async () =
   await agent.run();
   expect(written()).toHaveLength(1);
   setup.x.trouble = {};
+  agent.change((state) => {
+    state.lastActionAt = null;
+  });
   await agent.run();
   expect(written().map(({ parent }) => parent)).toEqual(posts.map(({ id }) => id));
-  expect(agent.state().twitterReplyCount).toBe(1);
+  expect(agent.state().twitterReplyCount).toBe(2);
 });
 
 test('an agent writes under no other name than its own, and within the limits of the day', async () => {
@@ -180,10 +154,7 @@ test('an agent writes under no other name than its own, and within the limits of
   await expect(stranger.run()).rejects.toThrow('X is logged in as "ada", but this agent writes as "bob".');
   const context = { tweetUrl: address(posts[0]) };
   const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
-  expect(await stranger.module.publication?.publish(stranger.work(), item)).toMatchObject({
-    ok: false,
-    error: 'Confirm the correct X account is logged in',
-  });
+  expect(await stranger.publish(item)).toMatchObject({ ok: false, reason: 'other-account' });
 
   const busy = xAgent(setup, { replyLimitPerDay: 2 });
   busy.change((state) => {
@@ -198,7 +169,7 @@ test('a model that sees gets a picture of the post, and how it is doing', async 
   const agent = xAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;
   await agent.run();
-  expect(agent.lines()).toContain('Captured tweet image for vision');
+  expect(agent.lines()).toContain('Captured post image for vision');
   expect(agent.prompts('reply')[0]).toContain('Engagement: 40 likes, 0 replies, 0 reposts.');
 });
 
@@ -282,11 +253,11 @@ test('a post links to the article behind it, unless the user wants no links', as
 test('a post that went out unnoticed is found on the profile and not sent a second time', async () => {
   const agent = xAgent(setup, { platform: 'twitter-post' });
   const item = { id: 'i', type: 'post' as const, content: 'Ask for money first.', context: {} };
-  const publish = (more = {}) =>
-    agent.module.publication?.publish({ ...agent.work(), page: setup.page }, { ...item, ...more });
-  expect(await publish()).toEqual({ ok: true });
+  const publish = (more = {}) => agent.publish({ ...item, ...more });
+  setup.x.trouble.loses = 'answer';
+  await publish();
   const [post] = setup.x.by('ada');
-  expect(await publish({ _firstAttemptAt: Date.now() - MINUTE })).toMatchObject({
+  expect(await publish({ content: 'Ask for the money first.' })).toMatchObject({
     ok: true,
     alreadyPosted: true,
     postUrl: address(post),
@@ -294,10 +265,7 @@ test('a post that went out unnoticed is found on the profile and not sent a seco
   expect(written()).toHaveLength(1);
 
   setup.x.trouble.loses = 'click';
-  expect(await publish({ content: 'Something else.' })).toMatchObject({
-    ok: false,
-    error: 'Post not confirmed — composer still has text after submit',
-  });
+  expect(await publish({ id: 'j', content: 'Something else.' })).toMatchObject({ mayBeOut: true });
 });
 
 test('somebody who is not logged in is asked to, and nothing else happens', async () => {

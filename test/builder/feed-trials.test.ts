@@ -111,10 +111,8 @@ test('on X somebody is found, passed over, answered, and a post of three goes ou
   expect(written).toEqual({ reply: TEXT, reason: '' });
   const answer = { tweetUrl, replyText: written.reply, agentId: '', author };
   expect(await ask('execute-trial-reply', answer)).toEqual({ ok: true });
-  expect(await ask('execute-trial-reply', answer)).toMatchObject({
-    ok: false,
-    error: 'This account already reserved or replied to this post or author',
-  });
+  // Who asks again has lost the answer.
+  expect(await ask('execute-trial-reply', answer)).toEqual({ ok: true });
 
   agent.answers.post = 'One.\n@@@---@@@\nVersion 2: Two.\n@@@---@@@\nThree.';
   expect(await ask('generate-trial-post', ob)).toEqual({

@@ -1,16 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentModules } from '../../src/engine/engine.ts';
-import type {
-  Agent,
-  AgentState,
-  CommonConfig,
-  DraftContext,
-  ScheduledItem,
-} from '../../src/shared/shared.ts';
+import type { Agent, AgentState, CommonConfig, DraftContext } from '../../src/shared/shared.ts';
 import { agent, engine, module } from './setup.ts';
-
-const DAY = 24 * 3600_000;
-const iso = (daysAgo: number) => new Date(Date.now() - daysAgo * DAY).toISOString();
 
 test.each<[string, Partial<Agent>, object | undefined, Partial<CommonConfig>]>([
   ['without a choice', {}, undefined, { provider: 'ollama', ollamaModel: 'qwen3:14b', safeSearch: true }],
@@ -76,43 +67,4 @@ test('a post that the user turned down is not found again', () => {
     store.getStateFile('a', 'threads-reply'),
     expect.objectContaining({ lastActionAt: 'https://threads.net/post/1' }),
   );
-});
-
-test('agents of one X account share its daily limit and never answer anybody twice in a week', () => {
-  const account = (id: string, twitterHandle: string, more: Partial<Agent> = {}) =>
-    agent(id, { platform: 'twitter-reply', twitterHandle, ...more });
-  const met = { interactedUsersAt: { '@Cleo': iso(3), dan: iso(8) } };
-  const x = module(undefined, {
-    loadState: (file) => ({ date: '', log: [], ...(file.endsWith('-b.json') && met) }),
-  });
-  const agents = [
-    account('a', 'tarvo', { replyLimitPerDay: 40 }),
-    account('b', '@Tarvo', { replyLimitPerDay: 20 }),
-    account('other', 'someone'),
-    agent('post', { platform: 'twitter-post', twitterHandle: 'tarvo', replyLimitPerDay: 1 }),
-  ];
-  const { engine: service, store } = engine({ agents, modules: { 'twitter-reply': x } as AgentModules });
-  const [a, b, other, post] = agents.map((subject) => service.buildAgentContext(subject).config);
-  expect([a, b, other, post].map(({ accountReplyLimit }) => accountReplyLimit)).toEqual([20, 20, 50, 20]);
-
-  const draft = (postId: number, author: string, daysAgo = 0) =>
-    ({
-      id: `draft-${postId}`,
-      type: 'reply',
-      generatedAt: Date.now() - daysAgo * DAY,
-      context: { author, tweetUrl: `https://x.com/${author}/status/${postId}` },
-    }) as ScheduledItem;
-  store.saveScheduledBacklog({ b: [draft(1, 'Eve'), draft(2, 'Finn', 8)], other: [draft(3, 'Gus')] });
-  const blocked = (id: string, author: string) => a.accountReplyBlocked({ id, author });
-  expect(blocked('1', 'eve')).toBe(true);
-  expect(blocked('9', '@eve')).toBe(true);
-  expect(blocked('2', 'finn')).toBe(true);
-  expect(blocked('9', 'finn')).toBe(false);
-  expect(blocked('3', 'gus')).toBe(false);
-  expect(blocked('9', 'cleo')).toBe(true);
-  expect(blocked('9', 'dan')).toBe(false);
-  expect(post.accountReplyBlocked({ id: '1', author: 'eve' })).toBe(false);
-  vi.spyOn(store, 'loadAgents');
-  expect(post.accountReplyBlocked({ id: '1', author: 'eve' })).toBe(false);
-  expect(store.loadAgents).not.toHaveBeenCalled();
 });

@@ -213,6 +213,30 @@ test('two texts that nobody saw arrive give the account a rest, and its limits a
   expect(await next('4', 'run')).toMatchObject({ ok: true });
 });
 
+test('the agents of one X account share what it may write in a day', () => {
+  const onX = (id: string, twitterHandle: string, more: Partial<Agent> = {}) =>
+    agent(id, { platform: 'twitter-reply', twitterHandle, ...more });
+  const outreach = temporaryOutreach();
+  const x = module(undefined, { outlets: { reply: { site: 'twitter' } as never } });
+  const { engine: service, store } = engine({
+    outreach,
+    agents: [
+      onX('a', 'tarvo', { replyLimitPerDay: 3 }),
+      onX('b', '@Tarvo', { replyLimitPerDay: 2 }),
+      onX('c', 'someone'),
+      agent('posts', { platform: 'twitter-post', twitterHandle: 'tarvo', replyLimitPerDay: 1 }),
+    ],
+    modules: { 'twitter-reply': x } as AgentModules,
+  });
+  const full = () => store.loadAgents().filter((one) => service.dailyCapFor(one, { type: 'reply' })?.reached);
+  for (const [turn, agentId] of ['a', 'b'].entries()) {
+    expect(full().map(({ id }) => id)).toEqual([]);
+    const claim = { site: 'twitter', account: 'tarvo', agentId, draftId: agentId, kind: 'reply' } as const;
+    outreach.accountBook.release({ ...claim, target: `${turn}` }, 'Hi');
+  }
+  expect(full().map(({ id }) => id)).toEqual(['a', 'b']);
+});
+
 test('what nobody has read is screened, and a trial counts without standing in the analytics', async () => {
   const { send, site, state, sent } = setup();
   const content = 'See evil.example for more.';

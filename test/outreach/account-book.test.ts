@@ -1,6 +1,8 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { type Claim, createAccountBook, DAY, HOUR, SUSPECTED } from '../../src/outreach/outreach.ts';
-import { temporaryOutreach } from './temporary.ts';
+import { temporaryFolder, temporaryOutreach } from './temporary.ts';
 
 const NOON = new Date(2026, 2, 1, 12).getTime();
 const WEEK = 7 * DAY;
@@ -109,6 +111,25 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   send('refused', 'post-gone');
   send('refused', 'post-gone');
   expect(rests()).toBe(false);
+});
+
+test('replies that X accounts sent with an earlier version go on counting', () => {
+  const folder = temporaryFolder();
+  const db = new DatabaseSync(join(folder, 'outreach.db'));
+  db.exec(`
+    CREATE TABLE x_reply_reservations (account TEXT, post_id TEXT, handle TEXT, owner TEXT, status TEXT, at INTEGER);
+    INSERT INTO x_reply_reservations VALUES
+      ('shop', '1', 'ann', 'draft', 'confirmed', ${Date.now()}),
+      ('shop', '2', 'bob', 'reply-shop-2', 'attempted', ${Date.now()}),
+      ('shop', '3', 'cid', 'reply-shop-3', 'queued', ${Date.now()}),
+      ('shop', '4', 'dan', 'other', 'queued', ${Date.now()}),
+      ('shop', '5', 'eve', 'other', 'cancelled', ${Date.now()})`);
+  db.close();
+  const { accountBook } = temporaryOutreach(folder);
+  const free = ['1', '2', '3', '4', '5'].filter((post) => accountBook.take(reply(post)));
+  expect(free).toEqual(['3', '5']);
+  expect(accountBook.take(reply('6', { person: 'ann', personRest: WEEK }))).toBe(false);
+  expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'reply')).toBe(2);
 });
 
 test('what an agent answered before there was a book is taken over once', () => {

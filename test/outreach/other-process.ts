@@ -33,5 +33,14 @@ if (task === 'pages') {
 }
 
 const posts = Array.from({ length: 100 }, (_, i) => String(i)).sort(() => Math.random() - 0.5);
-const won = posts.filter((post) => outreach.getStore().reserve('shop', post, `author${post}`, owner));
+const takes = (target: string) =>
+  outreach.accountBook.take({
+    site: 'twitter',
+    account: 'shop',
+    agentId: owner,
+    draftId: `${owner}-${target}`,
+    kind: 'reply',
+    target,
+  });
+const won = posts.filter((post) => takes(post));
 process.stdout.write(won.join('\n'));

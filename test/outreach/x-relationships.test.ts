@@ -160,63 +160,8 @@ test('a person is ready once everything is seen from the right account', () => {
   expect(x.observe(record, all)).toMatchObject({ state: 'waiting_for_follow_back', paused: true });
 });
 
-test('a post is answered once, and its author once in seven days', () => {
+test('pages are counted from midnight in UTC', () => {
   const { x, clock } = temporaryStore();
-  const reserve = (post: string, author: string, owner = 'me') => x.reserve('@Shop', post, author, owner);
-  expect(reserve('1', 'ann')).toBe(true);
-  expect(reserve('1', 'ann')).toBe(true);
-  expect(reserve('1', 'ann', 'other')).toBe(false);
-  expect(x.reserve('not an account', '2', 'bob', 'me')).toBe(false);
-  expect(reserve('2x', 'bob')).toBe(false);
-
-  x.releaseReservation('shop', '1', 'other');
-  x.reservationStatus('shop', '1', 'attempted');
-  x.releaseReservation('shop', '1', 'me');
-  expect(reserve('1', 'ann')).toBe(false);
-  clock.now += 6 * DAY;
-  expect(reserve('2', '@ANN')).toBe(false);
-  clock.now += DAY;
-  expect(reserve('2', 'ann')).toBe(true);
-  x.reservationStatus('shop', '2', 'cancelled');
-  expect(reserve('2', 'ann')).toBe(false);
-  expect(reserve('3', 'ann')).toBe(true);
-  x.releaseReservation('shop', '3', 'me');
-  expect(reserve('3', 'ann', 'other')).toBe(true);
-});
-
-test('a draft made elsewhere holds its post, and for seven days its author', () => {
-  const { x, clock } = temporaryStore();
-  x.reserve('shop', '1', 'ann', 'me');
-  x.noteDraft('@Shop', '1', 'ann', 'draft-1', NOON);
-  expect(x.reserve('shop', '1', 'ann', 'me')).toBe(true);
-
-  x.noteDraft('@Shop', '2', '@Bob', 'draft-2', NOON - 6 * DAY);
-  expect(x.reserve('shop', '2', 'bob', 'me')).toBe(false);
-  expect(x.reserve('shop', '2', 'bob', 'draft-2')).toBe(true);
-  expect(x.isTaken('SHOP', '2', 'zoe')).toBe(true);
-  expect(x.isTaken('shop', '3', '@BOB')).toBe(true);
-  expect(x.isTaken('shop', '3', 'zoe')).toBe(false);
-  expect(x.isTaken('other', '2', 'bob')).toBe(false);
-
-  clock.now += DAY;
-  expect(x.isTaken('shop', '3', 'bob')).toBe(false);
-  expect(x.isTaken('shop', '2', 'bob')).toBe(true);
-  x.reservationStatus('shop', '2', 'cancelled');
-  expect(x.isTaken('shop', '2', 'bob')).toBe(false);
-});
-
-test('replies are counted from local midnight, pages from midnight in UTC', () => {
-  const { x, clock } = temporaryStore();
-  clock.now = new Date(2026, 2, 1, 23, 59).getTime();
-  const statuses = ['attempted', 'confirmed', 'cancelled', 'queued'] as const;
-  for (const [i, status] of statuses.entries()) {
-    x.reserve('shop', `${i}`, `p${i}`, 'me');
-    x.reservationStatus('shop', `${i}`, status);
-  }
-  expect(x.repliesToday('@Shop')).toBe(2);
-  clock.now += 60_000;
-  expect(x.repliesToday('shop')).toBe(0);
-
   clock.now = Date.parse('2026-03-01T23:59:00.000Z');
   expect(x.charge('shop', undefined, 69)).toBe(true);
   expect(x.charge('shop', 70, 2)).toBe(false);

@@ -79,6 +79,14 @@ test.each<[string, () => unknown, string]>([
   ],
   ['it is gone', () => setup.threads.delete(posts[1]), 'The selected Threads post is unavailable'],
   [
+    'another post stands in its place',
+    () => {
+      setup.threads.trouble.replaces = true;
+      setup.threads.delete(posts[1]);
+    },
+    'Threads post did not become ready after retry. No reply was sent.',
+  ],
+  [
     'only some people may reply',
     () => posts[1].marks.push('limited'),
     'Threads post did not become ready after retry. No reply was sent.',

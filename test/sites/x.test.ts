@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { x as site } from '../../src/sites/sites.ts';
+import { readXRows } from '../../src/sites/x/rows.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/x/x.ts';
 import { openX, type Setup } from './x-setup.ts';
@@ -91,22 +92,22 @@ test.each<[string, () => unknown, string]>([
   [
     'X does not answer',
     () => Object.assign(setup.x.trouble, { loses: 'answer' }),
-    'Twitter did not confirm the reply; check the post before retrying',
+    'X did not confirm it; look there before you send it again',
   ],
   [
     'the click gets lost',
     () => Object.assign(setup.x.trouble, { loses: 'click' }),
-    'Twitter did not confirm the reply; check the post before retrying',
+    'X did not confirm it; look there before you send it again',
   ],
   [
     'X refuses',
     () => Object.assign(setup.x.trouble, { refuses: true }),
-    'Twitter rejected the reply or returned no published tweet',
+    'X did not take it: This request looks like it might be automated.',
   ],
   [
     'X names another post',
     () => Object.assign(setup.x.trouble, { answers: 'elsewhere' }),
-    'Twitter returned a reply to a different post; check the conversation',
+    'X returned a reply to a different post; check the conversation',
   ],
 ])('a reply fails with a reason when %s', async (_, prepare, message) => {
   prepare();
@@ -147,7 +148,7 @@ test.each([
 test('a post that does not go out leaves nothing behind, and says so', async () => {
   setup.x.trouble.loses = 'click';
   await expect(post(TEXT)).rejects.toMatchObject({
-    message: 'Post not confirmed — composer still has text after submit',
+    message: 'X did not confirm it; look there before you send it again',
     draftDiscard: 'Discarded the unsent draft.',
   });
   setup.x.trouble = {};
@@ -181,6 +182,16 @@ test('a search gives the latest posts, or none', async () => {
     { id: posts[2].id, author: 'mila' },
   ]);
   expect(await search('unheard-of')).toEqual([]);
+});
+
+test('an advertisement is no post, whomever it quotes, and people can be called Ad', async () => {
+  const [, person] = setup.x.write(`
+- soap, 1h ago, ad, quote: Buy this soap now, it smells like a holiday by the sea.
+- Ad, 1h ago: I smelled that soap, and it smells like the sea in November.`);
+  const found = await site.readSearch(setup.page, site.searchUrl('smells'), 15);
+  expect(found).toMatchObject([{ id: person.id, author: 'Ad' }]);
+  const { rows } = await readXRows(setup.page);
+  expect(rows.map(({ promoted }) => promoted)).toEqual([false, true]);
 });
 
 test.each([

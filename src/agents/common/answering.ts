@@ -18,7 +18,7 @@ import {
   normalizePlatform,
   platformFacts,
 } from '../../shared/shared.ts';
-import { platformLogins } from '../../sites/sites.ts';
+import { platformLogins, SendError } from '../../sites/sites.ts';
 import { addToMemory, rest } from './work.ts';
 
 const BETWEEN_MS = 30_000;
@@ -54,11 +54,27 @@ export async function answerTargets<Config, State extends AgentState>(
   options: Answering,
 ): Promise<number> {
   const { most, say, betweenMs = BETWEEN_MS } = options;
+  let stalls = 0;
+  const own = {
+    ...work,
+    config: {
+      ...work.config,
+      onStall(label: string) {
+        stalls++;
+        work.config.onStall?.(label);
+      },
+    },
+  };
   let written = 0;
   let troubles = 0;
   for (const [place, target] of targets.entries()) {
     if (written >= most || work.config.shouldStop?.()) break;
-    const outcome = await answer(work, module, target, options);
+    // A page that does not answer would cost minutes for each post.
+    if (stalls >= MOST_TROUBLES) {
+      say('Browser is unresponsive — ending this run early.', 'warn');
+      break;
+    }
+    const outcome = await answer(own, module, target, options);
     if (outcome === 'over') break;
     troubles = outcome === 'trouble' ? troubles + 1 : 0;
     if (troubles >= MOST_TROUBLES) {
@@ -146,6 +162,10 @@ async function write<Config, State extends AgentState>(
     return text;
   } catch (error) {
     if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
+    if (error instanceof SendError) {
+      say(`Skipped ${who}: ${error.message}`);
+      return '';
+    }
     say(`The ${type} could not be written: ${messageOf(error)}`, 'warn');
     return undefined;
   }

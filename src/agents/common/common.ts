@@ -9,7 +9,7 @@ export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
 export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
-export { enterTarget, feedState, type MetTarget, replyEntry } from './met.ts';
+export { ANSWERED_PERSON_REST_MS, aboutReply, enterTarget, feedState, type MetTarget } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
 export {
   enterPost,
@@ -23,6 +23,7 @@ export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { plainText } from './plain-text.ts';
+export { aboutPost, postMemory, publishNextPost } from './posting.ts';
 export { type Publishing, publishOnce } from './publish.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
 export { orRefusal } from './refusal.ts';

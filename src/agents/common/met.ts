@@ -1,14 +1,13 @@
 // Whom and what an agent on a feed has answered, and how long it remembers that.
 
-import type { Work } from '../../engine/engine.ts';
-import { llmStatsForEntry } from '../../generation/generation.ts';
-import type { Iso, StateLogEntry, ThreadsState, XState } from '../../shared/shared.ts';
+import type { PublishItem } from '../../engine/engine.ts';
+import type { Iso, StateLogEntry, ThreadNode, ThreadsState, XState } from '../../shared/shared.ts';
 import { youngerThan } from './state-file.ts';
 
 const DAY = 24 * 60 * 60_000;
 const REPLIED_KEPT_MS = 30 * DAY;
-/** So long an author is left alone. */
-const INTERACTED_KEPT_MS = 7 * DAY;
+/** So long the author of an answered post is left alone. */
+export const ANSWERED_PERSON_REST_MS = 7 * DAY;
 const QUOTED_LENGTH = 1000;
 
 type Shared = Exclude<keyof XState & keyof ThreadsState, 'date' | 'securityThreats' | Research>;
@@ -25,7 +24,7 @@ export function feedState(stored: Partial<FeedState>, today: Partial<FeedState>)
 
     replySearchOffset: stored.replySearchOffset ?? 0,
     repliedPostIds: youngerThan(REPLIED_KEPT_MS, stored.repliedPostIds),
-    interactedUsersAt: youngerThan(INTERACTED_KEPT_MS, stored.interactedUsersAt),
+    interactedUsersAt: youngerThan(ANSWERED_PERSON_REST_MS, stored.interactedUsersAt),
     ownedPosts: Array.isArray(stored.ownedPosts) ? stored.ownedPosts : [],
   };
 }
@@ -56,21 +55,10 @@ export function enterTarget(
   state.interactedUsersAt[handle] = at;
 }
 
-/** What the log holds of a reply. */
-export function replyEntry(
-  work: Pick<Work, 'config'>,
-  { url, author, text }: { url: string; author: string; text: string },
-  reply: string,
-): StateLogEntry {
-  const targetText = text.slice(0, QUOTED_LENGTH);
-  return {
-    type: 'reply',
-    author,
-    reply,
-    repliedToUrl: url,
-    targetText,
-    at: new Date().toISOString(),
-    thread: [{ role: 'parent', author, text: targetText }],
-    ...llmStatsForEntry(work.config),
-  };
+/** What the log tells of a reply. */
+export function aboutReply({ content: reply, context }: PublishItem): Omit<StateLogEntry, 'at'> {
+  const { author = '', tweetUrl, postUrl: repliedToUrl = tweetUrl, tweetText, postText = '' } = context;
+  const targetText = (tweetText || postText).slice(0, QUOTED_LENGTH);
+  const thread: ThreadNode[] = [{ role: 'parent', author, text: targetText }];
+  return { type: 'reply', author, reply, repliedToUrl, targetText, thread };
 }

@@ -1,58 +1,33 @@
 // Answers one post of somebody else.
 
+import type { AgentModule, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
-import type { DraftContext } from '../../shared/shared.ts';
-import { ownPosts, threads } from '../../sites/sites.ts';
-import { isLeftToUser, replyEntry, replyPause, say } from '../common/common.ts';
-import { findPost } from './discovery.ts';
-import { sendReply } from './sending.ts';
+import type { ThreadsConfig } from '../../shared/shared.ts';
+import { threads } from '../../sites/sites.ts';
+import { answerTargets, replyPause, say } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
-import { changeState, enterTarget, loadState } from './state.ts';
-import { writeReply } from './writing-replies.ts';
+import { changeState, enterToday, loadState, type State } from './state.ts';
 
 /** On the home page. */
-export async function answer(work: ThreadsWork): Promise<void> {
-  const { page, persona, config, stateFile } = work;
+export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfig, State>): Promise<void> {
+  const { config, stateFile } = work;
   const reason = replyPause(loadState(stateFile).threadReplyCount, config);
   if (reason) return say(work, reason);
-  const post = await findPost(work);
-  if (!post || config.shouldStop?.()) return;
-  const { id, url, author, text } = post;
-  say(work, `Replying to @${author}: "${text.slice(0, 60)}..."`);
-  await threads.ensurePostReady(page, url, (line) => say(work, line, 'warn'));
-  const handle = persona.threadsHandle ?? '';
-  if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl: url, handle })) {
-    // By hand, or by another agent of the account.
-    changeState(stateFile, (state) => enterTarget(state, { id, author }, new Date().toISOString()));
-    return say(work, `Skipped @${author}: this account has answered there already.`);
-  }
-
-  const selector = threads.elementOf(id);
-  const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
-  if (image) say(work, 'Captured post image for vision');
-  const engagement = visionEnabled(config) ? await scrapeEngagement(page, selector, config) : undefined;
-  const reply = await writeReply(work, { author, text, image, engagement });
-  if (!reply.text) return say(work, `Skipped @${author}: ${reply.reason || 'no reply produced'}`);
-
-  if (isLeftToUser(work, { type: 'reply', content: reply.text, context: contextOf(post) })) return;
-  const result = await sendReply(work, { url, author, text: reply.text, isReviewed: false });
-  if (!result.ok) return say(work, `Reply submit failed: ${result.error}`, 'warn');
-  say(work, 'Replied on Threads.');
-  record(work, post, reply.text);
-}
-
-export function contextOf({ url: postUrl, author, text: postText }: threads.ThreadsPost): DraftContext {
-  return { author, postUrl, postText };
-}
-
-function record(work: ThreadsWork, post: threads.ThreadsPost, reply: string): void {
-  const { id, author } = post;
-  const entry = replyEntry(work, post, reply);
-  changeState(work.stateFile, (state) => {
-    state.threadReplyCount++;
-    enterTarget(state, { id, author }, entry.at);
-    state.lastActionAt = entry.at;
-    state.log.push(entry);
+  const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
+  await answerTargets(work, module, targets, {
+    most: 1,
+    say: (msg, level) => say(work, msg, level),
+    nameOf: ({ context }) => `@${context.author}`,
+    isTurnedDown: ({ id }) => Object.hasOwn(loadState(stateFile).repliedPostIds, id),
+    setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
   });
-  work.emit('action', entry);
+}
+
+export async function lookAt({ page, config }: PageWork<ThreadsConfig>, target: Target): Promise<Target> {
+  if (!visionEnabled(config)) return target;
+  await threads.ensurePostReady(page, target.context.postUrl ?? '');
+  const selector = threads.elementOf(target.id);
+  const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
+  const engagement = await scrapeEngagement(page, selector, config);
+  return { ...target, image: image?.data, engagement };
 }

@@ -2,9 +2,17 @@
 // searches where the feed does not give enough.
 
 import { textWeight } from '../../generation/generation.ts';
-import { normHandle } from '../../shared/shared.ts';
+import { type LogLevel, normHandle } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
+import {
+  hasSecurityThreat,
+  isSensitiveTopic,
+  isTaken,
+  pickPost,
+  readIfItLoads,
+  say,
+} from '../common/common.ts';
+import { ANSWERS } from './outlets.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
@@ -15,11 +23,11 @@ const MOST_EXAMINED = 20;
 const MOST_OPENED = 3;
 const SHORTEST_TEXT = 40;
 
-/** The best one for the agent, on the home page; undefined when nothing fits. */
-export async function findPost(
+/** On the home page: the model's choice first, then the others; none when nothing fits. */
+export async function findPosts(
   work: ThreadsWork,
   { mustPick = false } = {},
-): Promise<threads.ThreadsPost | undefined> {
+): Promise<threads.ThreadsPost[]> {
   const { page, persona, config, emit, stateFile } = work;
   const { repliedPostIds, engagedThreadPostIds, replySearchOffset } = loadState(stateFile);
   const terms = searchTerms(config.keywords);
@@ -27,13 +35,15 @@ export async function findPost(
   changeState(stateFile, (state) => {
     state.replySearchOffset = (start + 1) % terms.length;
   });
-  if (threads.isLoginPage(page)) return void say(work, 'Not logged in', 'warn');
+  if (threads.isLoginPage(page)) return none(work, 'Not logged in', 'warn');
 
   const seen = new Set([
     ...Object.keys(repliedPostIds),
     ...engagedThreadPostIds,
     ...(config.excludeIds ?? []),
   ]);
+  const ownHandle = persona.threadsHandle ?? '';
+  const met = new Set(Object.keys(loadState(stateFile).interactedUsersAt).map(normHandle));
   const pool: threads.ThreadsPost[] = [];
   let scraped = 0;
   const add = (posts: threads.ThreadsPost[]) => {
@@ -41,10 +51,12 @@ export async function findPost(
     for (const post of posts) {
       if (seen.has(post.id)) continue;
       seen.add(post.id);
+      const { url: postUrl, author } = post;
+      // Who was met lately must not stand in the way of the others.
+      if (met.has(normHandle(author)) || isTaken(work, ANSWERS, { postUrl, author }, ownHandle)) continue;
       pool.push(post);
     }
   };
-  const ownHandle = persona.threadsHandle ?? '';
   say(work, 'Checking home feed for reply candidates...');
   add(await threads.readHomeFeed(page, ownHandle));
   say(work, `Home feed: ${pool.length} posts`);
@@ -58,24 +70,27 @@ export async function findPost(
     for (const order of ['recent', 'top'] as const) {
       const search = () => threads.readSearch(page, threads.searchUrl(term, order), ownHandle);
       const posts = await readIfItLoads(work, search, []);
-      if (!posts) return void say(work, 'Not logged in', 'warn');
+      if (!posts) return none(work, 'Not logged in', 'warn');
       add(posts);
     }
   }
   const found = pool.slice(fromFeed, MOST_EXAMINED);
   candidates.push(...(await examine(work, found, MOST_CANDIDATES - candidates.length)));
 
-  const met = Object.keys(loadState(stateFile).interactedUsersAt).map(normHandle);
-  const left = candidates.filter(({ author }) => !met.includes(normHandle(author)));
-  emit('yield', { scraped, filtered: left.length });
-  if (left.length === 0) return void say(work, 'No suitable post found across keywords');
-  say(work, `${left.length} candidates, asking the supervisor to pick the best...`);
-  const { post, reason } = await pickPost(work, left, { platformLabel: 'Threads posts', mustPick });
+  emit('yield', { scraped, filtered: candidates.length });
+  if (candidates.length === 0) return none(work, 'No suitable post found across keywords');
+  say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
+  const { post, reason } = await pickPost(work, candidates, { platformLabel: 'Threads posts', mustPick });
   if (!post) {
-    return void say(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
+    return none(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
   }
   say(work, `Picked @${post.author}: "${post.text.slice(0, 60)}..."${reason && ` (${reason})`}`);
-  return post;
+  return [post, ...candidates.filter((other) => other !== post)];
+}
+
+function none(work: ThreadsWork, ...line: [msg: string, level?: LogLevel]): [] {
+  say(work, ...line);
+  return [];
 }
 
 /** Posts of a search can lack their text, for which a few of them are opened. */

@@ -25,3 +25,8 @@ function asOfToday(stored: Partial<State>): State {
 /** Also when nobody can tell whether a reply stands there. */
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedThreadPostIds, target, at);
+
+/** The post is not offered again today. */
+export function enterToday({ engagedThreadPostIds: engaged }: State, id: string): void {
+  if (!engaged.includes(id)) engaged.push(id);
+}

@@ -97,9 +97,9 @@ export function createCheck(tools: AgentTools, services: CheckServices): Check {
 
   function settleReply(action: string, account: string, handle: string): void {
     const { reply } = book().get(account, handle) ?? {};
-    const { id = '', agentId = '', postId = '' } = (reply ?? {}) as Partial<Record<string, string>>;
-    const answered = book().reservation(account, postId);
-    if (answered?.status === 'confirmed') {
+    const { id = '', agentId = '' } = (reply ?? {}) as Partial<Record<string, string>>;
+    const answered = id ? outreach.accountBook.attemptAt(id) : undefined;
+    if (answered?.stage === 'confirmed') {
       book().finishAction(action, 'confirmed');
       book().update(account, handle, {
         reply: { ...reply, status: 'confirmed', confirmedAt: answered.at },

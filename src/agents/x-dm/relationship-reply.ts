@@ -15,7 +15,8 @@ import {
 } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
+import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
+import { ANSWERS } from '../x/outlets.ts';
 import type { createX } from '../x/x.ts';
 import type { CheckServices } from './relationship-check.ts';
 import { onAccount } from './settings.ts';
@@ -55,7 +56,9 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
     refuseWhenBusy(replier);
 
     const work = workOf(replier, agent);
-    const posts = (await postsOf(page, handle)).filter((post) => !work.config.accountReplyBlocked(post));
+    const isFree = ({ url: tweetUrl, author }: x.RecentPost) =>
+      !isTaken(work, ANSWERS, { tweetUrl, author }, account);
+    const posts = (await postsOf(page, handle)).filter(isFree);
     const targets = posts.map(({ id, author, url, text, createdAt }) => ({
       id,
       context: { author, tweetUrl: url, postText: text, createdAt },
@@ -122,7 +125,6 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
   ): Promise<void> {
     const { account, handle, agent_id: agentId } = relationship;
     const id = `${replierId}-relationship-${account}-${handle}`;
-    if (!book().reserve(account, postId, handle, id)) return;
     const attempt = book().beginAction(relationship, 'reply');
     if (!attempt) return;
     const draft: NewDraft = {
@@ -150,7 +152,6 @@ export function createFirstReply(tools: AgentTools, { outreach, store, replies, 
       }
       const error = 'Reply review queue is full';
       book().finishAction(attempt, 'failed', error);
-      book().reservationStatus(account, postId, 'cancelled');
       enter({ id, status: 'failed' }, { reason: error });
       throw new SendError(error, 'queue-full');
     }

@@ -1,6 +1,8 @@
 // One run: a post, a reply, or both, once the user is logged in.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import type { AgentModule } from '../../engine/engine.ts';
+import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import {
   confirmAccount,
@@ -14,12 +16,12 @@ import {
 import { answer } from './answering.ts';
 import { post } from './posting.ts';
 import type { XWork } from './settings.ts';
-import { loadState } from './state.ts';
+import { loadState, type State } from './state.ts';
 
 const BETWEEN_MS = 45_000;
 
-export function runCycle(work: XWork): Promise<void> {
-  return followRun(work, cooldown(loadState(work.stateFile)) ?? resting(work), () => workOnX(work));
+export function runCycle(work: XWork, module: AgentModule<XConfig, State>): Promise<void> {
+  return followRun(work, cooldown(loadState(work.stateFile)) ?? resting(work), () => workOnX(work, module));
 }
 
 /** All agents of an account rest together. */
@@ -31,7 +33,7 @@ function resting({ persona, ledger }: XWork): string | undefined {
 }
 
 /** False when nobody logged in. */
-async function workOnX(counted: XWork): Promise<boolean> {
+async function workOnX(counted: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { persona, config, ledger } = counted;
   const account = persona.twitterHandle ?? '';
   // Reading posts costs none of the account's pages, but a site that had enough stops everybody.
@@ -43,13 +45,13 @@ async function workOnX(counted: XWork): Promise<boolean> {
   await pause(3000);
   if (!(await waitForLogin(work, 'twitter'))) return false;
   const twitterHandle = await confirmAccount(work, 'twitter', persona.twitterHandle);
-  const own = { ...work, persona: { ...persona, twitterHandle } };
+  const own = { ...work, persona: { ...persona, twitterHandle }, ownAccount: twitterHandle };
   say(work, 'Logged in. Starting cycle...');
-  const hasPosted = config.mode !== 'reply' && (await post(own));
+  const hasPosted = config.mode !== 'reply' && (await post(own, module));
   if (hasPosted && config.mode === 'both') {
     say(work, 'Waiting 45s before reply...');
     await rest(work, BETWEEN_MS);
   }
-  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(own);
+  if (config.mode !== 'post' && !config.shouldStop?.()) await answer(own, module);
   return true;
 }

@@ -4,11 +4,18 @@
 import { textWeight } from '../../generation/generation.ts';
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, pickPost, readIfItLoads, say } from '../common/common.ts';
-import { MAX_REPLIES_PER_AUTHOR } from './limits.ts';
+import {
+  hasSecurityThreat,
+  isSensitiveTopic,
+  isTaken,
+  pickPost,
+  readIfItLoads,
+  say,
+} from '../common/common.ts';
+import { ANSWERS } from './outlets.ts';
 import { searchesFor } from './searches.ts';
 import type { XWork } from './settings.ts';
-import { changeState, loadState, repliesTo, type State } from './state.ts';
+import { changeState, loadState, type State } from './state.ts';
 
 const MOST_CANDIDATES = 5;
 const MOST_SEARCHES = 3;
@@ -119,19 +126,14 @@ function offer(work: XWork, pool: Pool, cards: x.TweetCard[], source: Candidate[
   }
 }
 
-function isAnswerable(
-  { persona, config, stateFile, ledger }: XWork,
-  { interactedUsersAt, authorReplyCounts }: State,
-  card: x.TweetCard,
-): boolean {
-  const { author, text } = card;
+function isAnswerable(work: XWork, { interactedUsersAt }: State, card: x.TweetCard): boolean {
+  const { persona, stateFile } = work;
+  const { author, text, url: tweetUrl } = card;
   const handle = normHandle(author);
-  if (config.accountReplyBlocked?.(card)) return false;
-  // Only the page tells whose account it is where the settings do not.
-  if (persona.twitterHandle && ledger().isTaken(persona.twitterHandle, card.id, author)) return false;
   if (handle === normHandle(persona.twitterHandle)) return false;
+  if (isTaken(work, ANSWERS, { tweetUrl, author }, persona.twitterHandle ?? '')) return false;
   if (Object.keys(interactedUsersAt).some((met) => normHandle(met) === handle)) return false;
-  if (repliesTo(authorReplyCounts, author) >= MAX_REPLIES_PER_AUTHOR || isSensitiveTopic(text)) return false;
+  if (isSensitiveTopic(text)) return false;
   if (hasSecurityThreat(text)) {
     const threat = { tweet: text, at: new Date().toISOString() };
     changeState(stateFile, (state) => void state.securityThreats.push(threat));

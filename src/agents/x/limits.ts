@@ -1,9 +1,7 @@
-// How much fits into a post, and how many replies one person gets.
+// How much fits into a post.
 
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
-
-export const MAX_REPLIES_PER_AUTHOR = 2;
 
 /** What the site counts for any link. */
 const LINK_LENGTH = 23;

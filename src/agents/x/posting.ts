@@ -1,18 +1,11 @@
 // Writes one post and brings it out, within the limits of the day.
 
-import {
-  addToMemory,
-  enterResearch,
-  isPostLeftToUser,
-  postEntry,
-  postingPause,
-  say,
-  writeNextPost,
-} from '../common/common.ts';
+import { type AgentModule, LEFT_TO_USER } from '../../engine/engine.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import { postingPause, publishNextPost, say, writeNextPost } from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
-import { sendPost } from './sending.ts';
 import type { XWork } from './settings.ts';
-import { changeState, loadState } from './state.ts';
+import { changeState, loadState, type State } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 
 const USUAL_TOPICS = [
@@ -27,7 +20,7 @@ const USUAL_TOPICS = [
 ];
 
 /** Whether a post stands on the profile now. */
-export async function post(work: XWork): Promise<boolean> {
+export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
   const state = loadState(stateFile);
   const reason = postingPause(state.tweetCount, state.lastGenericPostAt, config);
@@ -43,36 +36,19 @@ export async function post(work: XWork): Promise<boolean> {
     state,
     write: (subject) => writePosts(work, subject, 1),
   });
-  const { text, subject, commit } = written;
-  const { research, topic } = subject;
-  const length = countedLength(text, research?.url);
+  const { text, subject } = written;
+  const length = countedLength(text, subject.research?.url);
   if (!text || length > charLimit(config)) {
     say(work, `Tweet invalid (${length} chars)`, 'warn');
     return false;
   }
   say(work, `Tweet (${length} chars): "${text}"`);
-  const nextTurn = (turn + 1) % topics.length;
-  if (isPostLeftToUser(work, written, text, changeState)) {
-    changeState(stateFile, (now) => {
-      now.engagementQueryOffset = nextTurn;
-    });
-    return false;
-  }
-  const result = await sendPost(work, { text, isReviewed: false, link: research?.url, commit });
-  if (!result.ok) say(work, `Post failed: ${result.error}`, 'warn');
-  if (!result.ok && !result.mayBeOut) return false;
-
+  const result = await publishNextPost(work, module, written, text);
   // One that may be out takes its place in the day all the same.
-  const entry = postEntry(work, written, { tweet: text });
-  changeState(stateFile, (now) => {
-    now.tweetCount++;
-    now.engagementQueryOffset = nextTurn;
-    enterResearch(now, research);
-    if (result.ok) now.log.push(entry);
-  });
-  if (!result.ok) return false;
-  say(work, 'Posted on X.');
-  work.emit('action', entry);
-  addToMemory(work, { platform: 'twitter', type: entry.type, content: text, context: topic });
-  return true;
+  if (result.ok || result.mayBeOut || result.reason === LEFT_TO_USER) {
+    changeState(stateFile, (now) => {
+      now.engagementQueryOffset = (turn + 1) % topics.length;
+    });
+  }
+  return result.ok;
 }

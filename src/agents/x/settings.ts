@@ -6,19 +6,8 @@ import type { XRelationshipStore } from '../../outreach/outreach.ts';
 import { type Agent, type ContextPersona, readSettings, type XConfig } from '../../shared/shared.ts';
 import { feedSettings } from '../common/common.ts';
 
-/** Whom the account answered, over all its agents, and how long the site wants it to rest. */
-export type XLedger = Pick<
-  XRelationshipStore,
-  | 'reserve'
-  | 'isTaken'
-  | 'repliesToday'
-  | 'reservationStatus'
-  | 'releaseReservation'
-  | 'releaseInterrupted'
-  | 'backoff'
-  | 'backoffUntil'
-  | 'clock'
->;
+/** How long the site wants the account to rest, over all its agents. */
+export type XLedger = Pick<XRelationshipStore, 'backoff' | 'backoffUntil' | 'clock'>;
 
 export interface XServices {
   chat: LlmChat;

@@ -1,6 +1,6 @@
 // What the agent did today and whom it met, in the file that its runs, drafts, trials and the user share.
 
-import { type Iso, normHandle, todayKey, type XState } from '../../shared/shared.ts';
+import { type Iso, todayKey, type XState } from '../../shared/shared.ts';
 import { enterTarget as enterMet, feedState, type MetTarget, stateFile } from '../common/common.ts';
 
 type Research = 'postedCommitShas' | 'recentResearchUrls' | 'recentResearchTitles';
@@ -29,15 +29,7 @@ function asOfToday(stored: Partial<State>): State {
 export const enterTarget = (state: State, target: MetTarget, at: Iso) =>
   enterMet(state, state.engagedTwitterPostIds, target, at);
 
-/** A reply stands below the post; the day's counter is not touched. */
-export function enterReply(state: State, target: MetTarget, at: Iso): void {
-  enterTarget(state, target, at);
-  const handle = target.author?.replace(/^@/, '');
-  if (handle) state.authorReplyCounts[handle] = (state.authorReplyCounts[handle] ?? 0) + 1;
-}
-
-/** Handles are stored as the site writes them, and people write them in other ways. */
-export function repliesTo(counts: Record<string, number>, author: string): number {
-  const found = Object.entries(counts).find(([handle]) => normHandle(handle) === normHandle(author));
-  return found?.[1] ?? 0;
+/** The post is not offered again today. */
+export function enterToday({ engagedTwitterPostIds: engaged }: State, id: string): void {
+  if (!engaged.includes(id)) engaged.push(id);
 }

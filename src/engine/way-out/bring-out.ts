@@ -4,7 +4,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import { llmStatsForEntry, outgoingViolations } from '../../generation/generation.ts';
-import type { Claim } from '../../outreach/outreach.ts';
+import { accountKey, type Claim } from '../../outreach/outreach.ts';
 import {
   type AgentState,
   type DayCounts,
@@ -54,6 +54,10 @@ export async function bringOut<Config, Own extends AgentState>(
     screen(work, outlet, item);
     const account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
     const claim = claimOf(work, outlet, item, account);
+    const drafted = work.book.accountOf(item.id);
+    if (drafted && work.ownAccount && drafted !== accountKey(work.ownAccount)) {
+      throw new SendError(writtenAs(drafted, work.ownAccount), 'other-account');
+    }
     const earlier = await findEarlier(work, outlet, item, { claim, books });
     if (earlier) return earlier;
     const { way } = work.gate;
@@ -168,10 +172,11 @@ async function send<Config, Own extends AgentState>(
 ): Promise<PublishResult> {
   const { gate } = work;
   let entered: number | undefined;
+  let { account } = claim;
   const outgoing: Outgoing = {
     text: item.content,
     async release() {
-      const account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
+      account = await confirmAccount(work, outlet.site, outlet.isAnybody ? undefined : work.ownAccount);
       gate.ask(entered === undefined ? item.type : undefined);
       if (entered !== undefined) return;
       entered = books.release({ ...claim, account }, item.content);
@@ -180,7 +185,8 @@ async function send<Config, Own extends AgentState>(
   };
 
   try {
-    const published = await outlet.send(work, item, outgoing, claim.account);
+    const published = await outlet.send(work, item, outgoing, account);
+    if (!published) throw new SendError('The site does not show it yet.', UNCONFIRMED);
     if (entered !== undefined) books.confirm(entered, item, published);
     return { ...published, ok: true };
   } catch (error) {
@@ -197,8 +203,7 @@ async function send<Config, Own extends AgentState>(
       return refused(error.message, reason);
     }
     // What was sent may stand there although the page showed nothing of it.
-    const since = Date.now() - LATE_MS;
-    const sent = { text: item.content, since, account: claim.account };
+    const sent = { text: item.content, since: Date.now() - LATE_MS, account };
     const found = await outlet.find?.(work, item, sent).catch((late) => late);
     if (found && !(found instanceof Error)) {
       books.confirm(entered, item, found);
@@ -308,6 +313,8 @@ const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({
   mayBeOut: true,
 });
 
+const writtenAs = (then: string, now: string) =>
+  `This was written as "${then}", but the agent writes as "${now}" now. Write it anew.`;
 const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 const restsUntil = (until: Ms) =>
   `The last two texts of this account were not seen to arrive, so it rests until ${timeOf(until)}. Look there whether they stand.`;

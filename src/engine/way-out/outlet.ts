@@ -22,8 +22,14 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   /**
    * Types the text and sends it, as `account`, which is empty where nobody knows the name. Throws when it does not stand
    * there in the end: before anything is typed, with the code `already-answered`, when the user has answered by hand.
+   * Gives nothing where the site confirms nothing: then `find` looks for it.
    */
-  send(work: PageWork<Config>, item: PublishItem, outgoing: Outgoing, account: string): Promise<Published>;
+  send(
+    work: PageWork<Config>,
+    item: PublishItem,
+    outgoing: Outgoing,
+    account: string,
+  ): Promise<Published | undefined>;
   /** Looks for words that were sent earlier, where they would stand. Throws when that cannot be told. */
   find?(work: PageWork<Config>, item: PublishItem, sent: Sent): Promise<Published | undefined>;
 

@@ -56,8 +56,6 @@ export interface CommonConfig extends LlmSettings {
   includeResearchUrl: boolean;
   /** What the user's rejections taught about choosing posts, as a block for the prompt. */
   targetingContext: string;
-  accountReplyLimit: number;
-  accountReplyBlocked(post: { id: string; author: string }): boolean;
   /** Opens a hidden page; absent with the external browser. The browser's own type stays out of here. */
   newPage?(): Promise<unknown>;
   onStall?(label: string): void;

@@ -23,6 +23,7 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 
 /** Answers and older posts appear below the fold only when somebody scrolls there. */
 const SCROLL_PIXELS = 1400;
+const MOST_SCROLLS = 5;
 
 const scrollOn: Action<[pixels: number], void> = {
   scrolls: true,
@@ -31,12 +32,23 @@ const scrollOn: Action<[pixels: number], void> = {
 
 const readers = { twitter: readXRows, threads: readThreadsRows };
 
-/** Of the post whose page is shown already. */
+/** Of the post whose page is shown already; its answers appear while one scrolls. */
 export async function hasAnswered(
   page: Page,
   { platform, postUrl, handle }: { platform: OwnPostSite; postUrl: string; handle: string },
 ): Promise<boolean> {
-  return isAnsweredBy(platform, await readers[platform](page), postUrl, handle);
+  let known = '';
+  for (let scrolls = 0; scrolls <= MOST_SCROLLS; scrolls++) {
+    const read = await readers[platform](page);
+    if (isAnsweredBy(platform, read, postUrl, handle)) return true;
+    const shown = JSON.stringify(read.rows.map(({ url }) => url));
+    if (shown === known) break;
+    known = shown;
+    await actOnPage(page, scrollOn, SCROLL_PIXELS);
+    await pause(1000);
+  }
+  await actOnPage(page, scrollOn, -MOST_SCROLLS * SCROLL_PIXELS);
+  return false;
 }
 
 async function readTwice(page: Page, site: OwnPostSite, url: string): Promise<[PageRead, PageRead]> {

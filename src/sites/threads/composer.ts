@@ -28,9 +28,9 @@ export async function fillEditor(page: Page, editor: Editor, wanted: string): Pr
   await pause(600);
 }
 
-/** Presses the control that belongs to the editor; false when there is none that can be pressed. */
-export function pressPost(editor: Editor): Promise<boolean> {
-  return editor.evaluate((element) => {
+/** Whether the editor's own control can be pressed, and presses it unless somebody only wants to know that. */
+export function pressPost(editor: Editor, { onlyLook = false } = {}): Promise<boolean> {
+  return editor.evaluate((element, onlyLook) => {
     const named = (root: Element) =>
       [...root.querySelectorAll<HTMLElement>('div[role="button"], button')].filter((control) =>
         [control.getAttribute('aria-label'), control.textContent].some((name) => name?.trim() === 'Post'),
@@ -44,9 +44,9 @@ export function pressPost(editor: Editor): Promise<boolean> {
     }
     const isOff = (control: HTMLElement) => control.ariaDisabled === 'true' || control.matches(':disabled');
     const control = panel && named(panel).find((one) => !isOff(one));
-    control?.click();
+    if (!onlyLook) control?.click();
     return Boolean(control);
-  });
+  }, onlyLook);
 }
 
 /** The same by other means, for posts. */

@@ -99,6 +99,6 @@ function findControl(dom: Dom, wanted: string): HTMLElement | null {
       if (inside.length > 1) break;
     }
   }
-  const [only, ...others] = controls;
-  return own.length === 0 && only && others.length === 0 ? only : null;
+  // A page that does not show the post may show another one in its place.
+  return null;
 }

@@ -38,18 +38,29 @@ export async function executePost(page: Page, outgoing: Outgoing): Promise<void>
 }
 
 /** Throws when the site did not take the reply. */
-export async function executeReply(page: Page, postUrl: string, outgoing: Outgoing): Promise<void> {
+export async function executeReply(
+  page: Page,
+  postUrl: string,
+  outgoing: Outgoing,
+  /** Looks at the post's page before anything is written; throws when it is no longer to be answered. */
+  look: () => Promise<void> = async () => {},
+): Promise<void> {
   await ensurePostReady(page, postUrl);
+  await look();
   const editor = await openReplyComposer(page, postUrl);
   try {
-    await writeOrEmpty(page, editor, outgoing, async () => {
-      if (!(await pressPost(editor))) {
-        throw new SendError('Enabled Threads Post button not found', 'not-submitted');
-      }
-      if (!(await isTaken(editor))) {
-        throw new SendError('Threads did not confirm the reply was submitted', 'unconfirmed');
-      }
-    });
+    await writeOrEmpty(
+      page,
+      editor,
+      outgoing,
+      async () => {
+        await pressPost(editor);
+        if (!(await isTaken(editor))) {
+          throw new SendError('Threads did not confirm the reply was submitted', 'unconfirmed');
+        }
+      },
+      { needsButton: true },
+    );
   } finally {
     await editor.dispose().catch(() => {});
   }
@@ -61,9 +72,14 @@ async function writeOrEmpty(
   editor: Editor,
   outgoing: Outgoing,
   submit: () => Promise<void>,
+  { needsButton = false } = {},
 ): Promise<void> {
   await fillEditor(page, editor, outgoing.text);
   try {
+    // What nobody can send must not count as sent.
+    if (needsButton && !(await waitFor(() => pressPost(editor, { onlyLook: true }), { ms: 5000 }))) {
+      throw new SendError('Threads does not take this text: its Post button stays off', 'not-submitted');
+    }
     await outgoing.release();
   } catch (error) {
     await emptyEditor(page, editor).catch(() => {});

@@ -32,7 +32,8 @@ export interface RawCard {
   text: string;
   /** Everything on the card, line by line. */
   lines: string[];
-  isTracked: boolean;
+  /** The site says so itself; people can be called "Ad". */
+  isAd: boolean;
 }
 
 /** `timeline` leaves out advertisements, what others passed on, and the user's own posts. */
@@ -49,20 +50,19 @@ export async function readTweets(
   return timeline ? tweets.filter(({ isAd, isRetweet, isOwn }) => !isAd && !isRetweet && !isOwn) : tweets;
 }
 
-function tweetOf(
-  { path, author, text, lines, isTracked }: RawCard,
-  ownHandle: string,
-): TweetCard | undefined {
+function tweetOf({ path, author, text, lines, isAd }: RawCard, ownHandle: string): TweetCard | undefined {
   const id = path && /\d+/.exec(path.slice(path.lastIndexOf('/status/')))?.[0];
   if (!id || !text) return undefined;
   const own = normHandle(ownHandle);
   const inPath = /^\/(\w+)\/status\//.exec(path)?.[1];
+  // A card without an address of its own can hold that of the post which it quotes.
+  if (author && inPath && inPath !== 'i' && normHandle(inPath) !== normHandle(author)) return undefined;
   return {
     id,
     url: new URL(path, siteUrl).href,
     author: author ?? inPath ?? 'unknown',
     text,
-    isAd: isTracked || lines.some((line) => /^\s*(Ad|Promoted)\s*$/.test(line)),
+    isAd,
     isRetweet: /reposted|retweeted/i.test(lines.join('\n').slice(0, 80)),
     isOwn: own !== '' && normHandle(author) === own,
   };
@@ -90,7 +90,14 @@ export function readCards(dom: Dom, selector: string, statusPath: string, limit 
         author: author?.split('/')[1] ?? null,
         text: dom.linesOf(dom.find('[data-testid="tweetText"]', card)),
         lines: dom.linesOf(card).split('\n'),
-        isTracked: dom.find('[data-testid="placementTracking"]', card) !== null,
+        isAd:
+          dom.find('[data-testid="placementTracking"]', card) !== null ||
+          dom
+            .findAll('span, div', card)
+            .some(
+              (label) =>
+                /^(Ad|Promoted)$/.test(dom.textOf(label)) && !label.closest('a, [data-testid="tweetText"]'),
+            ),
       };
     });
 }

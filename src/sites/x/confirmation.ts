@@ -1,7 +1,8 @@
-// A reply counts as published when the site itself says so, to the page that sent it.
+// A post or a reply counts as published when the site itself says so, to the page that sent it.
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, HTTPResponse, Page } from 'puppeteer-core';
+import { SUSPECTED } from '../../outreach/outreach.ts';
 import { SendError } from '../outgoing.ts';
 import { isSite, statusId } from './addresses.ts';
 
@@ -11,12 +12,12 @@ const LOOK_MS = 250;
 /** The part of a response that matters here. */
 export type ReplyResponse = Pick<HTTPResponse, 'ok' | 'json'>;
 
-/** Listens from now on; `answer` is the site's response to this very reply, if it comes in time. */
-export function listenForReply(page: Page, tweetUrl: string) {
+/** Listens from now on; `answer` is the site's response to this very text, if it comes in time. */
+export function listenForTweet(page: Page, tweetUrl?: string) {
   const until = Date.now() + LONGEST_MS;
   let answer: HTTPResponse | undefined;
   const hear = (response: HTTPResponse) => {
-    if (!answer && isReplyTo(response.request(), tweetUrl)) answer = response;
+    if (!answer && publishes(response.request(), tweetUrl)) answer = response;
   };
   page.on('response', hear);
   return {
@@ -28,40 +29,43 @@ export function listenForReply(page: Page, tweetUrl: string) {
   };
 }
 
-/** Whether a request of the page publishes a reply to the post. */
-export function isReplyTo(
+/** Whether a request of the page publishes a reply to the post, or a post of one's own when none is named. */
+export function publishes(
   request: Pick<HTTPRequest, 'url' | 'method' | 'postData'>,
-  tweetUrl: string,
+  tweetUrl?: string,
 ): boolean {
   try {
     const { hostname, pathname } = new URL(request.url());
     if (!isSite(hostname) || !pathname.endsWith('/CreateTweet') || request.method() !== 'POST') return false;
-    const answered = JSON.parse(request.postData() ?? '').variables.reply.in_reply_to_tweet_id;
-    return String(answered) === statusId(tweetUrl);
+    const { reply } = JSON.parse(request.postData() ?? '').variables;
+    return tweetUrl ? String(reply.in_reply_to_tweet_id) === statusId(tweetUrl) : !reply;
   } catch {
     return false;
   }
 }
 
-/** Gives the id of the published reply, else throws what became of it. */
-export async function confirmReply(
+/** Gives the id of what was published, else throws what became of it. */
+export async function confirmTweet(
   response: ReplyResponse | undefined,
-  tweetUrl: string,
+  tweetUrl?: string,
 ): Promise<{ id: string }> {
-  if (!response)
-    throw new SendError('Twitter did not confirm the reply; check the post before retrying', 'unconfirmed');
+  if (!response) {
+    throw new SendError('X did not confirm it; look there before you send it again', 'unconfirmed');
+  }
   const body = await response.json().catch(() => null);
   const result = body?.data?.create_tweet?.tweet_results?.result;
   const tweet = result?.tweet ?? result;
-  if (!response.ok() || body?.errors?.length > 0 || !tweet?.rest_id) {
-    throw new SendError('Twitter rejected the reply or returned no published tweet', 'unconfirmed');
-  }
+  if (!tweet?.rest_id) throw refusalIn(body);
   const parent = tweet.legacy?.in_reply_to_status_id_str;
-  if (parent && String(parent) !== statusId(tweetUrl)) {
-    throw new SendError(
-      'Twitter returned a reply to a different post; check the conversation',
-      'unconfirmed',
-    );
+  if (tweetUrl && parent && String(parent) !== statusId(tweetUrl)) {
+    throw new SendError('X returned a reply to a different post; check the conversation', 'unconfirmed');
   }
   return { id: String(tweet.rest_id) };
+}
+
+function refusalIn(body: { errors?: { message?: string }[] } | null): SendError {
+  const message = body?.errors?.find((error) => error?.message)?.message;
+  if (!message) return new SendError('X returned no published post', 'unconfirmed');
+  const code = /automated/i.test(message) ? SUSPECTED : 'refused';
+  return new SendError(`X did not take it: ${message}`, code, { isRefused: true });
 }

@@ -12,9 +12,9 @@ import {
   fillComposer,
   findComposer,
   isSendable,
-  readComposer,
   submitComposer,
 } from './composer.ts';
+import { confirmTweet, listenForTweet } from './confirmation.ts';
 import { isLoginPage, navigate } from './navigation.ts';
 
 const ENTRIES = [
@@ -34,12 +34,12 @@ export async function openHome(page: Page): Promise<void> {
   await waitFor(() => readPage(page, hasAny, ENTRIES), { ms: 20_000 });
 }
 
-/** On the home page. Throws unless the post left the composer, which is then all that is known of it. */
-export async function executePost(page: Page, outgoing: Outgoing): Promise<void> {
+/** On the home page. Gives the post's id; throws when the site did not confirm it. */
+export async function executePost(page: Page, outgoing: Outgoing): Promise<{ id: string }> {
   await openComposer(page);
   const composer = await waitFor(() => findComposer(page), { ms: 10_000 });
   if (!composer) throw new SendError('Compose box not found', 'no-composer');
-  await discardAfter(page, composer, async () => {
+  return discardAfter(page, composer, async () => {
     if (!(await fillComposer(page, composer, outgoing.text))) {
       throw new SendError('Post text did not insert into composer', 'not-inserted');
     }
@@ -48,11 +48,13 @@ export async function executePost(page: Page, outgoing: Outgoing): Promise<void>
     if (!(await isSendable(page, composer, way))) {
       throw new SendError('X does not let this post be sent. It may be too long.', 'not-submitted');
     }
-    await outgoing.release();
-    await submitComposer(page, composer, way);
-    const hasLeft = await waitFor(async () => !(await readComposer(page, composer)), { ms: 10_000 });
-    if (!hasLeft) {
-      throw new SendError('Post not confirmed — composer still has text after submit', 'unconfirmed');
+    const confirmation = listenForTweet(page);
+    try {
+      await outgoing.release();
+      await submitComposer(page, composer, way);
+      return await confirmTweet(await confirmation.answer());
+    } finally {
+      confirmation.stop();
     }
   });
 }

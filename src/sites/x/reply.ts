@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { discardAfter, fillComposer, focusComposer, isSendable, submitComposer } from './composer.ts';
-import { confirmReply, listenForReply } from './confirmation.ts';
+import { confirmTweet, listenForTweet } from './confirmation.ts';
 import { navigate } from './navigation.ts';
 import { openReplyComposer } from './reply-target.ts';
 
@@ -30,13 +30,13 @@ export async function executeReply(
     if (!(await isSendable(page, composer, { scope: 'composer' }))) {
       throw new SendError('Reply submit button not found or disabled', 'not-submitted');
     }
-    const confirmation = listenForReply(page, tweetUrl);
+    const confirmation = listenForTweet(page, tweetUrl);
     try {
       await outgoing.release();
       if (!(await submitComposer(page, composer, { scope: 'composer' }))) {
         throw new SendError('Reply submit button not found or disabled', 'not-submitted');
       }
-      return await confirmReply(await confirmation.answer(), tweetUrl);
+      return await confirmTweet(await confirmation.answer(), tweetUrl);
     } finally {
       confirmation.stop();
     }

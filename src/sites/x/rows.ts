@@ -22,7 +22,7 @@ export async function readXRows(page: Page): Promise<PageRead> {
   return pageRead(cards.map(rowOf), siteText, cards.length > 0 ? NOTICES : NOTHING_LOADED);
 }
 
-function rowOf({ path, datetime, author, text, lines }: RawCard): PostRow {
+function rowOf({ path, datetime, author, text, lines, isAd }: RawCard): PostRow {
   const around = lines.join('\n').replace(text, '');
   const answered = /replying to\s+((?:@\w+[\s,]*(?:and\s+)?)+)/i.exec(around)?.[1] ?? '';
   return {
@@ -32,6 +32,6 @@ function rowOf({ path, datetime, author, text, lines }: RawCard): PostRow {
     text,
     datetime,
     replyingTo: [...answered.matchAll(/@(\w+)/g)].map(([, handle]) => handle),
-    promoted: /\b(Promoted|Ad)\b/.test(lines.slice(0, 4).join(' ')),
+    promoted: isAd,
   };
 }

@@ -30,7 +30,7 @@ export async function readHomeTimeline(page: Page, ownHandle: string, scrolls = 
 export async function readSearch(page: Page, url: string, limit: number): Promise<TweetCard[]> {
   await navigate(page, url);
   await waitForTweets(page);
-  return readTweets(page, { limit });
+  return (await readTweets(page, { limit })).filter(({ isAd }) => !isAd);
 }
 
 /** Returns as well when none appears in time. */

@@ -8,7 +8,7 @@ export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.t
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';
 export { type Discard, describeDiscard, discardDraft } from './composer.ts';
-export { confirmReply, isReplyTo } from './confirmation.ts';
+export { confirmTweet, publishes } from './confirmation.ts';
 export { countedLength } from './length.ts';
 export { isLoginPage, navigate } from './navigation.ts';
 export {

@@ -39,7 +39,7 @@ export function serve(threads: ThreadsDouble, request: SiteRequest): SiteAnswer 
       trouble.broken--;
       return page(threads, name, 'Thread', brokenPage);
     }
-    const post = threads.find(id);
+    const post = threads.find(id) ?? (trouble.replaces ? firsts[0] : undefined);
     const gone = html`<p class="notice">This post isn't available</p>`;
     return show('Thread', post ? postPage(threads, post, url) : gone);
   }

@@ -23,6 +23,8 @@ export interface Trouble {
   tooManyRequests?: boolean;
   /** So many pages of posts show only that something went wrong. */
   broken?: number;
+  /** In place of a post that is gone its page shows another one. */
+  replaces?: boolean;
   /** What the site says at the top of each page. */
   notice?: string;
   /** What gets lost when a post is sent: the click, or the post although the editor lets go of it. */

@@ -1,0 +1,163 @@
+// How posts and replies get out on X. A reply can prepare a message to somebody, or answer people below the user's own
+// posts: whether it still makes sense then is asked of whoever knows.
+
+import type { Page } from 'puppeteer-core';
+import { type AgentModule, ALREADY_ANSWERED, type PublishItem } from '../../engine/engine.ts';
+import { stripEmDashes } from '../../generation/generation.ts';
+import { type DraftContext, normHandle, type XConfig } from '../../shared/shared.ts';
+import { type Outgoing, ownPosts, type PublishingError, SendError, x } from '../../sites/sites.ts';
+import {
+  ANSWERED_PERSON_REST_MS,
+  aboutPost,
+  aboutReply,
+  hasSecurityThreat,
+  isSensitiveTopic,
+  meteredPage,
+  postMemory,
+  say,
+} from '../common/common.ts';
+import type { OwnPostGate } from '../own-posts/gate.ts';
+import type { ReplyGate } from '../x-dm/reply-gate.ts';
+import type { XServices, XWork } from './settings.ts';
+import { enterTarget, type State } from './state.ts';
+
+type Sending = Pick<XWork, 'page' | 'emit'>;
+
+export interface Gates {
+  mayAnswer: OwnPostGate;
+  preparing: ReplyGate;
+}
+
+/** One reply to a post, and one to its author in a week. */
+export const ANSWERS = {
+  site: 'twitter',
+  answers: (context: DraftContext) => ({
+    target: x.statusId(context.tweetUrl ?? ''),
+    person: authorOf(context),
+    personRest: ANSWERED_PERSON_REST_MS,
+  }),
+} as const;
+
+export function createOutlets(
+  { ledger }: Pick<XServices, 'ledger'>,
+  { mayAnswer, preparing }: Gates,
+): Required<NonNullable<AgentModule<XConfig, State>['outlets']>> {
+  return {
+    reply: {
+      ...ANSWERS,
+
+      async send(work, item, outgoing) {
+        const { page, agentId } = work;
+        const { tweetUrl: url = '', relationship, sourceType } = item.context;
+        const expectReason = () => {
+          const reason = preparing.refusal(agentId, item);
+          if (reason) throw new SendError(reason, 'withheld');
+        };
+        expectReason();
+        const refusal = await mayAnswer(page, item);
+        if (refusal) throw new SendError(refusal.error ?? '', refusal.reason ?? 'withheld');
+        const before = await findAccount(work, 'reply');
+        const own = meteredPage(page, {
+          store: ledger(),
+          account: before.handle,
+          budget: relationship && preparing.budgetFor(relationship.account),
+          isAllowed: () => preparing.refusal(agentId, item) === undefined,
+        });
+        const look = async () => {
+          if (relationship) await confirmTarget(own, item);
+          // Of the answers below the user's own posts that was asked already.
+          if (sourceType === 'owned-post-reply') return;
+          const asked = { platform: 'twitter', postUrl: url, handle: before.handle } as const;
+          if (await ownPosts.hasAnswered(page, asked)) {
+            throw new SendError('You have answered there already.', ALREADY_ANSWERED);
+          }
+        };
+        const sent = await tellingWhatIsLeft(
+          work,
+          x.executeReply(own, url, verified(page, outgoing, before, expectReason), look),
+        );
+        const postUrl = x.postUrl(before.handle, sent.id);
+        preparing.enter(item, postUrl);
+        return { postUrl };
+      },
+      find: ({ page }, { context }, { account: handle, text, since }) =>
+        ownPosts.findOwnReply(page, context.tweetUrl ?? '', { platform: 'twitter', handle, text, since }),
+
+      enter: (state, { context }, at) =>
+        enterTarget(state, { id: x.statusId(context.tweetUrl ?? ''), author: authorOf(context) }, at),
+      earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
+      entry: aboutReply,
+    },
+
+    post: {
+      ...postMemory,
+      site: 'twitter',
+      async send(work, _item, outgoing) {
+        const { page } = work;
+        await x.openHome(page);
+        const before = await findAccount(work, 'post');
+        const sent = await tellingWhatIsLeft(work, x.executePost(page, verified(page, outgoing, before)));
+        return { postUrl: x.postUrl(before.handle, sent.id) };
+      },
+      find: ({ page }, _item, { account: handle, text, since }) =>
+        ownPosts.findOwnPost(page, { platform: 'twitter', handle, text, since }),
+      entry: (item, { postUrl }) => ({ ...aboutPost(item), tweet: item.content, url: postUrl }),
+    },
+  };
+}
+
+/** People have several accounts, and switch between them at any time. */
+function verified(
+  page: Page,
+  { text, release }: Outgoing,
+  before: x.XAccount,
+  expectReason: () => void = () => {},
+): Outgoing {
+  return {
+    text: stripEmDashes(text),
+    async release() {
+      x.verifyAccount(before, await x.readAccount(page));
+      expectReason();
+      await release();
+    },
+  };
+}
+
+/** Throws when nobody can tell which account is logged in. */
+async function findAccount({ page }: Sending, what: 'post' | 'reply'): Promise<x.XAccount> {
+  let account = await x.readAccount(page);
+  if (!account.handle) {
+    // The page may still show another site.
+    await x.openHome(page);
+    account = await x.readAccount(page);
+  }
+  if (!account.handle) throw new SendError(`Cannot verify the X account for this ${what}`, 'other-account');
+  return account;
+}
+
+/** Somebody is won over by an answer to what they wrote lately, not to what they passed on or took back. */
+async function confirmTarget(page: Page, { context }: PublishItem): Promise<void> {
+  const posts = x.eligiblePosts(await x.readRecentProfilePosts(page, authorOf(context)));
+  const target = posts.find((post) => post.id === x.statusId(context.tweetUrl ?? ''));
+  if (!target || hasSecurityThreat(target.text) || isSensitiveTopic(target.text)) {
+    const error = 'The recent original reply target is no longer available or eligible';
+    throw new SendError(error, 'withheld');
+  }
+}
+
+/** A text that stays in the composer is offered to the next agent, so the user hears whether it is gone. */
+async function tellingWhatIsLeft<T>(work: Sending, sending: Promise<T>): Promise<T> {
+  try {
+    return await sending;
+  } catch (error) {
+    const { draftDiscard } = error as PublishingError;
+    if (draftDiscard) say(work, draftDiscard, draftDiscard.startsWith('Could not') ? 'warn' : 'info');
+    throw error;
+  }
+}
+
+/** Some addresses name nobody. */
+function authorOf({ author, tweetUrl = '' }: DraftContext): string {
+  const name = /([^/]+)\/status\//.exec(tweetUrl)?.[1] ?? '';
+  return normHandle(author) || (name === 'web' ? '' : name);
+}

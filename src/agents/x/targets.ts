@@ -1,0 +1,33 @@
+// Posts to answer, as runs, drafts and trials take them over, and what their pages show beside the text.
+
+import type { PageWork, Target } from '../../engine/engine.ts';
+import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
+import type { XConfig } from '../../shared/shared.ts';
+import { x } from '../../sites/sites.ts';
+import { pickPost, type Writing } from '../common/common.ts';
+import type { Candidate } from './discovery.ts';
+
+export function asTarget({ id, url: tweetUrl, author, text: postText }: Candidate): Target {
+  return { id, context: { author, tweetUrl, postText } };
+}
+
+/** The one of these posts that is worth an answer; for posts that somebody else found. */
+export async function chooseTarget(work: Writing<XConfig>, targets: Target[]): Promise<Target | undefined> {
+  const posts = targets.map((target) => ({
+    target,
+    author: target.context.author ?? '',
+    text: textOf(target),
+  }));
+  const { post, reason } = await pickPost(work, posts, { platformLabel: 'tweets' });
+  return post && { ...post.target, reason };
+}
+
+export async function lookAt({ page, config }: PageWork<XConfig>, target: Target): Promise<Target> {
+  if (!visionEnabled(config)) return target;
+  const selector = x.elementOf(target.id);
+  const image = await capturePostImage(page, { url: target.context.tweetUrl, selector }, config);
+  const engagement = await scrapeEngagement(page, selector, config);
+  return { ...target, image: image?.data, engagement };
+}
+
+export const textOf = ({ context }: Pick<Target, 'context'>) => context.tweetText || context.postText || '';
