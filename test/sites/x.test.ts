@@ -187,11 +187,11 @@ test('a search gives the latest posts, or none', async () => {
 test('an advertisement is no post, whomever it quotes, and people can be called Ad', async () => {
   const [, person] = setup.x.write(`
 - soap, 1h ago, ad, quote: Buy this soap now, it smells like a holiday by the sea.
-- Ad, 1h ago: I smelled that soap, and it smells like the sea in November.`);
+- Ad, 2h ago: I smelled that soap, and it smells like the sea in November.`);
   const found = await site.readSearch(setup.page, site.searchUrl('smells'), 15);
   expect(found).toMatchObject([{ id: person.id, author: 'Ad' }]);
   const { rows } = await readXRows(setup.page);
-  expect(rows.map(({ promoted }) => promoted)).toEqual([false, true]);
+  expect(rows.map(({ promoted }) => promoted)).toEqual([true, false]);
 });
 
 test.each([

@@ -146,7 +146,8 @@ export function createTrialDesk(
         desk.withPage(agent, (work) => bringOut(work, module, item), { purpose: PURPOSE, way: 'trial' }),
       );
       if (result.ok) return { ok: true as const };
-      return { ok: false as const, error: result.error || result.reason || 'Could not publish.' };
+      const { error, reason: code } = result;
+      return { ok: false as const, error: error || code || 'Could not publish.', code };
     }
     if (!publication) throw new Error('This kind of agent publishes nothing by itself.');
     const firstAttemptAt = attempts.get(key);
