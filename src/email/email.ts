@@ -53,7 +53,11 @@ export function createEmail(host: Host, services: EmailServices) {
     isSending: sending.isSending,
     /** After the computer has slept: nothing leaves until each inbox has been read anew. */
     woken: inbox.woken,
-    /** Ends what reads mailboxes. */
-    shutDown: inbox.stop,
+    /** Ends what reads mailboxes, and waits for the e-mail that is being handed over. */
+    shutDown(): Promise<void> {
+      const closed = sending.close();
+      inbox.stop();
+      return closed;
+    },
   };
 }

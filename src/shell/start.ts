@@ -63,9 +63,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     if (leaving) return;
     leaving = true;
     lock.hangUp();
-    app?.email.shutDown();
     app?.management.stop();
-    const goodbyes = [app?.browser.shutDown(), app?.pages.window()?.close()];
+    const goodbyes = [app?.email.shutDown(), app?.browser.shutDown(), app?.pages.window()?.close()];
     await Promise.race([Promise.allSettled(goodbyes), wait(LONGEST_GOODBYE)]);
     process.exit();
   };

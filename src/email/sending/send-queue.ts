@@ -40,6 +40,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let restsUntil = 0;
   /** What was in hand when the user stopped. */
   let stoppedId: string | undefined;
+  let underWay: Promise<unknown> | undefined;
   const resting = new Map<string, { login: string; until: number }>();
 
   const tell = (progress: EmailSendProgress) =>
@@ -87,9 +88,11 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     }
     const email = message.email ?? undefined;
     tell({ phase: 'sending', agentId, messageId, email });
-    const result = await sender
+    const sending = sender
       .sendOne(messageId)
       .catch((error): EmailSendResult => ({ ok: false, error: messageOf(error) }));
+    underWay = sending;
+    const result = await sending;
     if (result.ok) enterSent(entry, message, result);
     else enterFailure(entry, message, result);
     host.emit('outreach-email-updated', { agentId, messageId });
@@ -156,7 +159,19 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     db.setSchedule(messageId, isoTime(Math.max(Date.now(), Date.parse(message.scheduled_at) + DAY)));
   }
 
+  /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
+  function cancel(): number {
+    stoppedId = queue.inHand()?.messageId;
+    return queue.withdraw().length;
+  }
+
   return {
+    cancel,
+    /** Before the application ends: nothing more leaves, and what is on its way learns whether it has arrived. */
+    async close(): Promise<void> {
+      cancel();
+      await underWay;
+    },
     /** False when it waits already or is being sent. */
     add(entry: Waiting): boolean {
       if (stoppedId === entry.messageId) stoppedId = undefined;
@@ -169,11 +184,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     /** Begins unless it goes on already. */
     start: () => void drain(),
-    /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
-    cancel(): number {
-      stoppedId = queue.inHand()?.messageId;
-      return queue.withdraw().length;
-    },
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */

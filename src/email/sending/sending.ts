@@ -47,6 +47,7 @@ export function createSending(host: Host, options: SendingOptions) {
     jobs: [dueEmails({ db, queue, mailboxes, inbox, heldBack })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
+    close: queue.close,
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,

@@ -221,6 +221,25 @@ test('the e-mails of a campaign that ends while they wait stay here', async () =
   expect(await outcome()).toEqual(['sending paused', 'sent paused']);
 });
 
+test('whoever ends the application learns first whether the e-mail on its way has arrived', async () => {
+  const { mailbox, draft, ask, sending, db } = senderAt(server());
+  mailbox();
+  const ids = ['first', 'second'].map((name) => draft(person(name)).id);
+  const arrived = Promise.withResolvers<void>();
+  const answered = Promise.withResolvers<void>();
+  server().office.afterDelivery = () => {
+    arrived.resolve();
+    return answered.promise;
+  };
+  for (const messageId of ids) await ask('email-send-now', { agentId: 'a', messageId });
+  await arrived.promise;
+  const closed = sending.close();
+  expect(db.getMessage(ids[0])?.status).toBe('sending');
+  answered.resolve();
+  await closed;
+  expect(ids.map((id) => db.getMessage(id)?.status)).toEqual(['sent', 'approved']);
+});
+
 test('a mailbox that is added again has no new day', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   const earlier = mailbox();
