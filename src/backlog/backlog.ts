@@ -132,8 +132,15 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     ],
     handlers: {
       ...pending.handlers,
-      ...createScheduled(host, { items, lastActionOf: (agentId) => lastActionOf(host, engine, agentId) })
-        .handlers,
+      ...createScheduled(host, {
+        items,
+        lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
+        dailyCapFor: engine.dailyCapFor,
+        holdsUntil(agentId, item) {
+          const agent = item.type === 'post' ? findAgent(store, agentId) : undefined;
+          return agent && moduleFor(modules, agent.platform)?.studiedPosts?.holdsUntil(item);
+        },
+      }).handlers,
       ...outbox.handlers,
       ...createBatches(host, { modules, engine, authors, writersFor, drafts, items, persistDraft }),
       ...createRewriting(host, { authors, subjects, llm }),

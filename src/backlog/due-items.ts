@@ -9,7 +9,7 @@ import type { ScheduledItems } from './lists.ts';
 import type { Outbox } from './outbox.ts';
 import { afterFailure } from './outcomes.ts';
 import { unclaimed } from './scheduled.ts';
-import { catchUp, gapBetween } from './times.ts';
+import { catchUp, gapBetween, waitsForItsHour } from './times.ts';
 
 const MOST_REMEMBERED = 500;
 
@@ -31,6 +31,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   const isDue = ({ status, scheduledAt, awaitsApproval }: ScheduledItem) =>
     scheduledAt <= Date.now() && status !== 'failed' && status !== 'executing' && !awaitsApproval;
+  const mayGo = (item: ScheduledItem) => isDue(item) && !waitsForItsHour(item, Date.now());
 
   async function publishDue(): Promise<void> {
     if (isPaused()) return;
@@ -59,7 +60,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
 
   /** What can go out now. What belonged to an agent that is gone goes with it. */
   function takeDue(agentId: string): { agent: Agent; item: ScheduledItem }[] {
-    const due = items.of(agentId).filter((item) => isDue(item) && !underWay.has(agentId, item.id));
+    const due = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
     if (due.length === 0) return [];
     const agent = findAgent(host.store, agentId);
     if (!agent) {
@@ -87,6 +88,9 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
       const cap = engine.dailyCapFor(agent, same[0]);
       if (!cap?.reached) return oneByOne(agent, same).map((item) => ({ agent, item }));
       const { count, limit, label } = cap;
+      for (const { id, _heldOn } of same) {
+        if (_heldOn !== todayKey()) items.change(agentId, id, (item) => ({ ...item, _heldOn: todayKey() }));
+      }
       hold(agentId, same, `Daily limit reached (${count}/${limit} ${label}). They go out after the reset.`);
       return [];
     });

@@ -38,7 +38,7 @@ export function afterFailure(
   { label, canFind, now }: { label: string; canFind: boolean; now: Ms },
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
-  const failed = { ...item, note: undefined, status: 'failed' as const, error };
+  const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
   // The agent's own limit is looked at before every attempt.
   if (reason === 'daily_limit' && failure.count !== undefined) {
     return { item, lines: [`Scheduled ${label} held back. ${error}`] };

@@ -1,19 +1,26 @@
 // Approved texts that wait for their time, and what the user can still change about them. While one is being
 // published nothing about it changes. An open calendar hears of every change, whoever made it.
 
+import type { Engine } from '../engine/engine.ts';
 import type { AnswerOf, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ScheduledItems } from './lists.ts';
 import { withChanges } from './pending.ts';
-import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue } from './times.ts';
+import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, withRoom } from './times.ts';
 
 export interface ScheduledServices {
   items: ScheduledItems;
   /** When the agent last did something; 0 when nobody knows. */
   lastActionOf(agentId: string): Ms;
+  dailyCapFor: Engine['dailyCapFor'];
+  /** What the text was written from holds no longer then. */
+  holdsUntil(agentId: string, item: ScheduledItem): Ms | undefined;
 }
 
-export function createScheduled(host: Host, { items, lastActionOf }: ScheduledServices) {
+export function createScheduled(
+  host: Host,
+  { items, lastActionOf, dailyCapFor, holdsUntil }: ScheduledServices,
+) {
   /** The last slots given, of posts and of replies; a new process begins without. */
   const offered = new Map<string, Ms>();
 
@@ -39,10 +46,21 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
     return { ok: true };
   }
 
+  /** Why nothing can go out at that time, so that the user hears it today and not then. */
+  function objectionTo(agentId: string, item: ScheduledItem | undefined, at: Ms): string | undefined {
+    const until = item && holdsUntil(agentId, item);
+    if (until === undefined || at < until) return undefined;
+    return until <= Date.now()
+      ? 'What this draft was written from is too old by now. Generate a fresh draft.'
+      : `What this draft was written from holds until ${new Date(until).toLocaleDateString()}. Choose an earlier time, or generate a fresh draft then.`;
+  }
+
   const handlers: Handlers = {
     'get-scheduled-items': (agentId) => [...items.of(agentId)],
 
     'save-scheduled-item'({ agentId, item }) {
+      const error = objectionTo(agentId, item, item.scheduledAt);
+      if (error) return { ok: false, error };
       const known = items.find(agentId, item.id);
       if (!known) set(agentId, [...items.of(agentId), item]);
       else change(agentId, item.id, '', () => item);
@@ -59,6 +77,8 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       change(agentId, itemId, cannotBe('cancelled'), () => []),
 
     'reschedule-scheduled-item'({ agentId, id, scheduledAt }) {
+      const error = objectionTo(agentId, items.find(agentId, id), scheduledAt);
+      if (error) return { ok: false, error };
       const answer = change(agentId, id, cannotBe('rescheduled'), (item) => moved(item, scheduledAt));
       if (answer.ok)
         console.log('[CAL]', `Rescheduled post id=${id} to ${new Date(scheduledAt).toLocaleString()}`);
@@ -93,13 +113,14 @@ export function createScheduled(host: Host, { items, lastActionOf }: ScheduledSe
       const agent = findAgent(host.store, agentId);
       if (!agent) return { ok: false, error: 'Agent not found' };
       const kind = `${type === 'post' ? 'post' : 'reply'} ${agentId}`;
-      const scheduledAt = nextSlot(items.of(agentId), {
-        type,
-        gap: gapBetween(type, agent.platform),
-        now: Date.now(),
+      const wish = { type, gap: gapBetween(type, agent.platform), now: Date.now() };
+      const planned = items.of(agentId);
+      const next = nextSlot(planned, {
+        ...wish,
         lastOffered: offered.get(kind),
         lastAction: lastActionOf(agentId),
       });
+      const scheduledAt = withRoom(next, planned, { ...wish, cap: dailyCapFor(agent, { type }) });
       offered.set(kind, scheduledAt);
       return { ok: true, scheduledAt };
     },
@@ -120,7 +141,7 @@ export function unclaimed({ status, _claimedAt, _claimPid, _retry, ...item }: Sc
 
 /** As if it had never failed; an earlier attempt that went out unseen is still looked for. */
 function afresh(
-  { status, error, note, _attempts, ...item }: ScheduledItem,
+  { status, error, reason, note, _attempts, _heldOn, ...item }: ScheduledItem,
   scheduledAt = Date.now(),
 ): ScheduledItem {
   return { ...item, scheduledAt, _retry: true };

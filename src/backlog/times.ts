@@ -6,6 +6,7 @@ import {
   type PlatformKey,
   platformFacts,
   type ScheduledItem,
+  todayKey,
 } from '../shared/shared.ts';
 
 const MINUTE = 60_000;
@@ -41,7 +42,7 @@ export function moveToNow(items: Items, id: string, now: Ms): Items {
 }
 
 /** What was told about its old time no longer holds. */
-export function moved({ note, ...item }: ScheduledItem, scheduledAt: Ms): ScheduledItem {
+export function moved({ note, _heldOn, ...item }: ScheduledItem, scheduledAt: Ms): ScheduledItem {
   return { ...item, scheduledAt };
 }
 
@@ -69,6 +70,46 @@ const REPLY_GAP_MS = 45_000;
 /** How far apart the texts of an agent go out. */
 export function gapBetween(type: DraftType, platform: PlatformKey): Ms {
   return type === 'post' || platformFacts(platform)?.rareReplies ? POST_GAP_MS : REPLY_GAP_MS;
+}
+
+/**
+ * What the limit of another day has held back keeps its time of day: right after midnight, when the limit ends, nobody
+ * reads and nobody posts.
+ */
+export function waitsForItsHour({ _heldOn, scheduledAt }: ScheduledItem, now: Ms): boolean {
+  return _heldOn !== undefined && _heldOn !== todayKey(now) && minuteOf(now) < minuteOf(scheduledAt);
+}
+
+function minuteOf(at: Ms): number {
+  const date = new Date(at);
+  return date.getHours() * 60 + date.getMinutes();
+}
+
+function dayLater(at: Ms): Ms {
+  const date = new Date(at);
+  return date.setDate(date.getDate() + 1);
+}
+
+/** `at`, or where its day can take no more, a time on the next one that can, at the hour at which this is asked. */
+export function withRoom(
+  at: Ms,
+  items: Items,
+  { type, gap, now, cap }: { type: DraftType; gap: Ms; now: Ms; cap?: { count: number; limit: number } },
+): Ms {
+  if (!cap || cap.limit < 1) return at;
+  const isPost = type === 'post';
+  const planned = Map.groupBy(
+    items.filter((item) => (item.type === 'post') === isPost && item.status !== 'failed'),
+    ({ scheduledAt }) => todayKey(scheduledAt),
+  );
+  const isFull = (day: string) =>
+    (planned.get(day)?.length ?? 0) + (day === todayKey(now) ? cap.count : 0) >= cap.limit;
+  if (!isFull(todayKey(at))) return at;
+  let slot = now;
+  while (todayKey(slot) <= todayKey(at) || isFull(todayKey(slot))) slot = dayLater(slot);
+  const others = planned.get(todayKey(slot)) ?? [];
+  const after = Math.max(slot, ...others.map(({ scheduledAt }) => scheduledAt + gap));
+  return todayKey(after) === todayKey(slot) ? after : slot;
 }
 
 /**

@@ -188,6 +188,8 @@ export interface StudyingAgent<Config> {
   draft(work: PageWork<Config>, reserved: string[]): Promise<NewDraft[]>;
   /** Another text for the same place; throws a sentence for the user when its study is too old. */
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'context'>): Promise<Partial<NewDraft>>;
+  /** When the study behind a draft is too old to post it. */
+  holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
 }
 
 /** Runs draft into the stores of messages; nothing is sent by a run. */

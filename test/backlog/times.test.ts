@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { catchUp, gapBetween, moveToNow, nextSlot, spreadOverdue } from '../../src/backlog/times.ts';
+import {
+  catchUp,
+  gapBetween,
+  moveToNow,
+  nextSlot,
+  spreadOverdue,
+  waitsForItsHour,
+  withRoom,
+} from '../../src/backlog/times.ts';
 import type { DraftType, ScheduledItem } from '../../src/shared/shared.ts';
 
 const SECOND = 1000;
@@ -59,6 +67,34 @@ test.each([
 ])('the next post goes out when %s', (_when, facts, wanted) => {
   const slot = nextSlot(at(3 * HOUR), { type: 'post', gap: HOUR, now, ...facts });
   expect(slot - now).toBe(wanted);
+});
+
+test.each([
+  ['right after midnight', 0, 5, true],
+  ['at its time', 15, 0, false],
+  ['later', 16, 0, false],
+])('what yesterday’s limit held back until three waits for three: %s', (_when, hour, minute, waits) => {
+  const planned = new Date(2026, 8, 15, 15).getTime();
+  const item = { ...at(0)[0], scheduledAt: planned, _heldOn: '2026-09-15' };
+  expect(waitsForItsHour(item, new Date(2026, 8, 16, hour, minute).getTime())).toBe(waits);
+  expect(waitsForItsHour(item, planned + MINUTE), 'the limit was raised').toBe(false);
+});
+
+test('a day that can take no more is passed over, and the next one is not begun at midnight', () => {
+  const noon = new Date(2026, 8, 16, 12).getTime();
+  const day = (days: number, hour = 12) => new Date(2026, 8, 16 + days, hour).getTime();
+  const planned = [day(0, 13), day(1, 12), day(1, 13), day(2, 12)].map((scheduledAt, index) => ({
+    ...at(0)[0],
+    id: String(index),
+    type: 'post' as const,
+    scheduledAt,
+  }));
+  const room = (cap?: { count: number; limit: number }) =>
+    withRoom(day(0, 14), planned, { type: 'post', gap: HOUR, now: noon, cap });
+  expect(room()).toBe(day(0, 14));
+  expect(room({ count: 0, limit: 2 })).toBe(day(0, 14));
+  expect(room({ count: 1, limit: 2 })).toBe(day(2, 13));
+  expect(room({ count: 1, limit: 1 })).toBe(day(3));
 });
 
 test.each<[DraftType, 'reddit-reply' | 'instagram', number]>([

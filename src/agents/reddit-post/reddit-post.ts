@@ -9,6 +9,7 @@ import { generateDrafts, rewriteDraft } from './drafts.ts';
 import { postOutlet, replyOutlet } from './outlets.ts';
 import { settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
+import { RESEARCH_TTL_MS } from './study.ts';
 
 export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<RedditPostConfig, State> {
   return {
@@ -18,6 +19,7 @@ export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<Reddi
     studiedPosts: {
       draft: (work, reserved) => generateDrafts({ ...work, chat }, reserved),
       rewrite: (work, draft) => rewriteDraft({ ...work, chat }, draft),
+      holdsUntil: ({ context }) => (context.researchAt ?? 0) + RESEARCH_TTL_MS,
     },
     outlets: { post: postOutlet, reply: replyOutlet },
     services: (tools) => careForPosts(tools, chat),

@@ -1,6 +1,6 @@
 // Drafts that wait for the user and what is planned for later.
 
-import type { Iso, Ms } from './basics.ts';
+import type { Day, Iso, Ms } from './basics.ts';
 import type { PlatformKey } from './platform-key.ts';
 import type { FlairOption, LinkPolicy } from './reddit.ts';
 import type { LlmUsage, ThreadNode } from './state.ts';
@@ -121,6 +121,8 @@ export interface ScheduledItem extends DraftDetails {
   status?: 'pending' | 'executing' | 'failed';
   /** With `failed`: why, and what the user can do. */
   error?: string;
+  /** The same in a word, for whoever offers to mend it. */
+  reason?: string;
   /** Why it has not gone out in time, while it still will. */
   note?: string;
   /** Found and written for the user, who has not read it yet: it goes out only when he says so. */
@@ -129,6 +131,8 @@ export interface ScheduledItem extends DraftDetails {
   _claimedAt?: Ms;
   _claimPid?: number;
   _attempts?: number;
+  /** The day whose limit kept it from going out. */
+  _heldOn?: Day;
   /** It failed, and the user wants it sent all the same. */
   _retry?: true;
 }
