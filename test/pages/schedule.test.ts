@@ -179,6 +179,39 @@ describe('what is planned is moved by hand', () => {
   });
 });
 
+test('an agent whose planned text failed says so on its card, with what mends it', async () => {
+  const failed = (id: string, reason: string) => ({
+    id,
+    type: 'post' as const,
+    content: `Text of ${id}`,
+    context: {},
+    scheduledAt: at(1, 9),
+    status: 'failed' as const,
+    error: 'Not logged in to X.',
+    reason,
+  });
+  const items = [failed('a', 'login_required'), failed('b', 'withheld')];
+  const event = planned('b', at(1, 9), { status: 'failed', title: 'Failed post' });
+  await open([event], {
+    answers: {
+      getScheduledItems: (id) => (id === 'poster' ? items : []),
+      openBrowserForLogin: { ok: true, error: null },
+      retryScheduledItem() {
+        items.shift();
+        return { ok: true };
+      },
+    },
+  });
+  await main.click('nav button::-p-text(Agents)');
+  await main.reads('.failed-plan b', 'The post planned for Tue, Sep 15, 9:00 AM did not go out');
+  await main.click('.failed-plan button::-p-text(Log in to Twitter)');
+  await main.called('retryScheduledItem');
+  await main.send('calendar-updated', { agentId: 'poster' });
+  await main.page.waitForSelector('.failed-plan button::-p-text(Remove)');
+  await main.click('.failed-plan button::-p-text(Open)');
+  await main.page.waitForSelector('#post-detail-modal');
+});
+
 describe('empty hours', () => {
   test('become a post, which can be taken back without losing its text', async () => {
     await open([]);

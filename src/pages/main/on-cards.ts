@@ -29,6 +29,7 @@ import { learningsItem } from './learnings/learnings.ts';
 import { findButton, messageCount, reviewButton } from './messages/messages.ts';
 import { ownedPostBanner, redditNurtureBanner, redditRemovedBanner } from './own-posts/own-posts.ts';
 import { peopleButton } from './people/people.ts';
+import { failedPlansBanner } from './schedule/schedule.ts';
 
 export const onCards: CardLists = {
   badges: [researchBadge],
@@ -41,6 +42,7 @@ export const onCards: CardLists = {
     redditNurtureBanner,
     ownedPostBanner,
     healthBanner,
+    failedPlansBanner,
     failureBanner,
   ],
 };

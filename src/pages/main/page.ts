@@ -25,7 +25,7 @@ import { outreachTab, startOutreach } from './outreach/outreach.ts';
 import { peopleSource, startPeople } from './people/people.ts';
 import { setQueue, startQueue } from './queue/queue.ts';
 import { startSaveDialog } from './save-dialog.ts';
-import { openCalendarItem, scheduleTab, startSchedule } from './schedule/schedule.ts';
+import { openCalendarItem, scheduleTab, startFailedPlans, startSchedule } from './schedule/schedule.ts';
 import { startProfile } from './sidebar/profile.ts';
 import { sidebar, startSidebar } from './sidebar/sidebar.ts';
 import { startUpdatePill } from './sidebar/update-pill.ts';
@@ -50,6 +50,7 @@ for (const start of [
   startAgents,
   startAutomation,
   startSchedule,
+  startFailedPlans,
   startActions,
   startQueue,
   startDrafts,

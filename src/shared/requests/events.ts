@@ -158,7 +158,7 @@ export const events = {
     source: 'app' | 'mcp';
   }>(),
   'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),
-  'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>().unheard(),
+  'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>(),
   'owned-post-nurture-updated': event<{ agentId: string }>().unheard(),
   'instagram-watchlist-updated': event<{ agentId: string }>(),
 

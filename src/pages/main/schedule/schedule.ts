@@ -23,6 +23,8 @@ import { findEvent, listedAgents, onCalendarChange, view } from './view.ts';
 import { marks, nowLine, weekGrid } from './week.ts';
 import './schedule.css';
 
+export { failedPlansBanner, startFailedPlans } from './failed-plans.ts';
+
 const MORNING = 8 * 60;
 const LABEL_HEIGHT = 18;
 const MINUTE = 60_000;

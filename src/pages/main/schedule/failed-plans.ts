@@ -1,0 +1,85 @@
+// Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type LiveAgent, type ScheduledItem } from '../../../shared/shared.ts';
+import { dateTimeLabel, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { agentChanged, onAgentsChange, state } from '../state.ts';
+import { showPlanned } from './show-planned.ts';
+
+/** In the order of their times. */
+const failed = new Map<string, ScheduledItem[]>();
+/** Whose plans were read. */
+const known = new Set<string>();
+
+export function startFailedPlans(): void {
+  onAgentsChange(() => {
+    for (const id of state.agentsMap.keys()) if (!known.has(id)) read(id);
+  });
+  tarvo.onScheduledItemFailed(({ agentId }) => read(agentId));
+  tarvo.onCalendarUpdate(({ agentId }) => {
+    // What failed may have been sent, moved or deleted.
+    for (const id of agentId ? [agentId] : failed.keys()) read(id);
+  });
+}
+
+async function read(agentId: string): Promise<void> {
+  known.add(agentId);
+  const items = await tarvo.getScheduledItems(agentId).catch(() => undefined);
+  if (!items) return;
+  const now = items
+    .filter(({ status }) => status === 'failed')
+    .sort((one, other) => one.scheduledAt - other.scheduledAt);
+  const before = failed.get(agentId) ?? [];
+  if (JSON.stringify(now) === JSON.stringify(before)) return;
+  if (now.length > 0) failed.set(agentId, now);
+  else failed.delete(agentId);
+  agentChanged(agentId);
+}
+
+export function failedPlansBanner(agent: LiveAgent) {
+  const [first, ...others] = failed.get(agent.id) ?? [];
+  if (!first) return undefined;
+  const { type, scheduledAt, error = '' } = first;
+  const what = `The ${type} planned for ${dateTimeLabel(scheduledAt)} did not go out`;
+  return html`<div class="banner bad failed-plan">
+    <p><b>${what}</b> <span class="reason" data-tip=${error}>${error}</span>${
+      others.length > 0 ? html` <span class="faint">${others.length} more like it</span>` : nothing
+    }</p>
+    <button class="button small quiet" @click=${() => showPlanned(agent.id, first)}>Open</button>
+    ${mend(agent, first)}
+  </div>`;
+}
+
+/** Trying again would fail again. */
+const DECIDED = new Set([
+  'already-answered',
+  'manual_owner_reply',
+  'suppressed',
+  'nurture_stopped',
+  'withheld',
+]);
+
+function mend({ id: agentId, platform }: LiveAgent, { id: itemId, reason = '' }: ScheduledItem) {
+  if (DECIDED.has(reason)) {
+    const remove = () => tarvo.cancelScheduledItem({ agentId, itemId });
+    return workButton({ label: 'Remove', look: 'small', run: () => tell(remove()) });
+  }
+  if (reason === 'other-account') {
+    return html`<button class="button small" @click=${() => tarvo.openOnboarding(agentId)}>Change the account</button>`;
+  }
+  const retry = () => tarvo.retryScheduledItem({ agentId, itemId });
+  if (reason !== 'login_required') {
+    return workButton({ label: 'Try again', look: 'small', run: () => tell(retry()) });
+  }
+  const logInFirst = async () => {
+    const answer = await answerTo(logIn(platform));
+    if (answer.ok) await tell(retry());
+    else showSimpleToast(answer.error || 'Could not open the login page.');
+  };
+  return workButton({ label: `Log in to ${platformBrand(platform).name}`, look: 'small', run: logInFirst });
+}
+
+async function tell(request: Promise<{ ok: boolean; error?: string }>): Promise<void> {
+  const answer = await answerTo(request as ReturnType<typeof tarvo.cancelScheduledItem>);
+  if (!answer.ok) showSimpleToast(answer.error || 'That did not work.');
+}
