@@ -52,6 +52,9 @@ export type Outbox = ReturnType<typeof createOutbox>;
 
 export function createOutbox({ store, emit }: Host, services: OutboxServices) {
   const { engine, drafts, items, underWay, published, bringOut } = services;
+  /** Takes back what still waits for its turn; by agent and item. */
+  const waiting = new Map<string, () => void>();
+  const keyOf = (agentId: string, id: string) => `${agentId} ${id}`;
 
   async function post({
     agentId,
@@ -67,8 +70,19 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
     const trip: { stage: Stage } = { stage: 'waiting' };
     const queuedAt = Date.now();
     const capMs = timeFor(content);
+    const takenBack = Promise.withResolvers<PublishAnswer>();
+    const key = keyOf(agentId, id);
+    waiting.set(key, () => {
+      waiting.delete(key);
+      trip.stage = 'given up';
+      underWay.delete(agentId, id);
+      takenBack.resolve(TAKEN_BACK);
+    });
     const job = async (browser: SharedPage): Promise<PublishAnswer> => {
+      if (trip.stage === 'given up') return TAKEN_BACK;
+      waiting.delete(key);
       trip.stage = 'posting';
+      emit('backlog-item-turn', { agentId, itemId: id });
       try {
         const agent = findAgent(store, agentId);
         if (!agent) return AGENT_GONE;
@@ -89,8 +103,10 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         underWay.delete(agentId, id);
       }
     };
-    const answer = await engine.enqueueBrowserJob(agentId, job, { capMs });
+    const answer = await Promise.race([engine.enqueueBrowserJob(agentId, job, { capMs }), takenBack.promise]);
+    if (answer === TAKEN_BACK) return answer;
     if (trip.stage === 'waiting') {
+      waiting.delete(key);
       underWay.delete(agentId, id);
       return 'deferred' in answer && answer.deferred ? { ...answer, error: PAUSED } : answer;
     }
@@ -176,6 +192,12 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
       if (published.has(agentId, item.id)) return { ok: true, alreadyPosted: true };
       return postDraft(agentId, item);
     },
+    'take-back-backlog-item'({ agentId, itemId }) {
+      const takeBack = waiting.get(keyOf(agentId, itemId));
+      if (!takeBack) return { ok: false, error: 'It is on its way already.' };
+      takeBack();
+      return { ok: true };
+    },
     async 'execute-scheduled-item-now'({ agentId, itemId }) {
       const item = items.find(agentId, itemId);
       if (!item) return NOT_FOUND;
@@ -196,6 +218,7 @@ const AGENT_GONE = { ok: false, error: 'Agent not found' } as const;
 const GIVEN_UP = 'The browser went on with other work.';
 const CANCELLED = 'It was taken off the plan before it was sent.';
 const PAUSED = 'Automatic runs are paused for this session. Resume them to post this.';
+const TAKEN_BACK: PublishAnswer = { ok: false, reason: 'taken-back', error: 'You took it back.' };
 const GONE = {
   ok: false,
   error: 'This draft no longer waits for your review. Nothing was posted.',

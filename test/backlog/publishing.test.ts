@@ -76,6 +76,24 @@ test('a draft that was rejected or changed while it waited for the browser stays
   expect(site.texts).toEqual([]);
 });
 
+test('what waits for the browser can be taken back, and sent after all', async () => {
+  const { backlog, engine, site, ask } = backlogOf();
+  const other = Promise.withResolvers<{ ok: true }>();
+  const busy = engine.enqueueBrowserJob('a', () => other.promise);
+  backlog.persistDraft('a', reply('1'));
+  const send = () => ask('execute-backlog-item', { agentId: 'a', item: reply('1') });
+  const takeBack = () => ask('take-back-backlog-item', { agentId: 'a', itemId: '1' });
+  const first = send();
+  expect(await takeBack()).toEqual({ ok: true });
+  expect(await first).toMatchObject({ ok: false, reason: 'taken-back' });
+  const second = send();
+  other.resolve({ ok: true });
+  await busy;
+  expect(await second).toMatchObject({ ok: true });
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(await takeBack()).toMatchObject({ ok: false });
+});
+
 test('what is due goes out beside “Post now” only once; what is not due waits', async () => {
   const { site, ask, tick, lines, store } = backlogOf();
   for (const item of [

@@ -242,6 +242,23 @@ describe('a post with several versions', () => {
   });
 });
 
+test('what waits behind another run says for whom, and can be taken back', async () => {
+  const answer = Promise.withResolvers<{ ok: false; reason: string }>();
+  await open({ maya: [draft('d1')] }, [maya, scout], {
+    executeBacklogItem: () => answer.promise,
+    takeBackBacklogItem() {
+      answer.resolve({ ok: false, reason: 'taken-back' });
+      return { ok: true };
+    },
+  });
+  await main.send('agent-status', { agentId: 'scout', running: true });
+  await main.click(`${current} button::-p-text(Reply now)`);
+  await main.reads('.queue-row .note', 'Goes out when Scout has finished.');
+  await main.click('.queue-row button::-p-text(Take back)');
+  await main.click(`${current} button:enabled::-p-text(Reply now)`);
+  await main.called('executeBacklogItem', 2);
+});
+
 test('a draft that is damaged hides no other', async () => {
   const damaged = { ...draft('d1'), context: { postText: 7 }, content: { text: 'x' } } as never;
   await open({ maya: [damaged, draft('d2')] }, [maya], { deletePendingItem: { ok: true } });

@@ -12,8 +12,8 @@ import {
 const letters = (name: string) => name.replaceAll('-', '').toLowerCase();
 
 test('no table overwrites the channel or the method of another', () => {
-  expect(Object.keys(requests)).toHaveLength(260);
-  expect(Object.keys(events)).toHaveLength(46);
+  expect(Object.keys(requests)).toHaveLength(261);
+  expect(Object.keys(events)).toHaveLength(47);
 
   const methods = [...Object.values(requests), ...Object.values(events)].filter(
     ({ method }) => method !== null,

@@ -59,6 +59,10 @@ export const backlogRequests = {
   'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>()
     .needs({ ...inAgent, item: record({ id, type, content: text }) })
     .as('executeBacklogItem'),
+  /** While it waits for the agents' browser; later it is on its way. */
+  'take-back-backlog-item': answers<{ agentId: string; itemId: string }>()
+    .needs({ ...inAgent, itemId: id })
+    .as('takeBackBacklogItem'),
   'get-scheduled-items': answersBare<string, ScheduledItem[]>([]).needs(id).as('getScheduledItems'),
   'save-scheduled-item': answers<{ agentId: string; item: ScheduledItem }>()
     .needs({ ...inAgent, item: record({ id, type, content: text, scheduledAt: positive }) })

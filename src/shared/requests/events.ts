@@ -157,6 +157,8 @@ export const events = {
     action: 'deleted' | 'updated' | 'approved';
     source: 'app' | 'mcp';
   }>(),
+  /** What waited for the agents' browser is being sent now. */
+  'backlog-item-turn': event<{ agentId: string; itemId: string }>(),
   'scheduled-item-posted': event<{ agentId: string; itemId: string }>(),
   'scheduled-item-failed': event<{ agentId: string; itemId: string; error: string }>(),
   'owned-post-nurture-updated': event<{ agentId: string }>().unheard(),

@@ -8,7 +8,7 @@ import { agentChanged, isLiveAgent, state } from '../state.ts';
 
 /** What the user does with a draft right now. It outlives every drawing. */
 export interface UnderWay {
-  work?: 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
+  work?: 'waiting' | 'publishing' | 'regenerating' | 'scheduling' | 'rejecting';
   /** In place of the buttons. */
   panel?: { kind: 'skip'; answer: SkipAnswer } | { kind: 'schedule'; at: string };
   /** Typed, and not stored yet. */

@@ -18,6 +18,7 @@ export interface Chosen {
 }
 
 const HOUR = 3_600_000;
+const TAKEN_BACK = 'taken-back';
 
 function found({ agentId, draftId }: Chosen): { agent: LiveAgent; draft: PendingDraft } | undefined {
   const agent = state.agentsMap.get(agentId);
@@ -33,10 +34,11 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   if (missing) return showSimpleToast(missing);
 
   // It may wait behind other work for minutes, and the user goes on meanwhile.
-  nowWith(agentId, draftId, { work: 'publishing', problem: undefined });
+  nowWith(agentId, draftId, { work: 'waiting', problem: undefined });
   decided(keyOf(agentId, draftId));
   const answer = await answerTo(tarvo.executeBacklogItem({ agentId, item: draft }));
   if (!state.agentsMap.has(agentId)) return; // deleted, and its drafts with it
+  if (!answer.ok && answer.reason === TAKEN_BACK) return nowWith(agentId, draftId, { work: undefined });
   if (!answer.ok) {
     const problem = answer.error || 'Could not publish.';
     const needsLogin = answer.reason === 'login_required';
@@ -46,6 +48,16 @@ export async function publishDraft(chosen: Chosen): Promise<void> {
   if (answer.skipped) showSimpleToast('You had answered there yourself, so nothing was posted.');
   else teachApproval(agentId, draft);
   dropDraft(agentId, draftId);
+}
+
+/** Its turn has not come yet. */
+export async function takeBack({ agentId, draftId }: Chosen): Promise<void> {
+  const answer = await answerTo(tarvo.takeBackBacklogItem({ agentId, itemId: draftId }));
+  if (!answer.ok) showSimpleToast(answer.error || 'Too late: it is on its way.');
+}
+
+export function hasTurn({ agentId, draftId }: Chosen): void {
+  if (underWayWith(agentId, draftId).work === 'waiting') nowWith(agentId, draftId, { work: 'publishing' });
 }
 
 export function chooseOption({ agentId, draftId }: Chosen, index: number): void {

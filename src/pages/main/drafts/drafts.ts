@@ -2,6 +2,7 @@
 
 import { showSimpleToast } from '../../kit/kit.ts';
 import { addDraft, readAllDrafts, readDrafts } from './book.ts';
+import { hasTurn } from './decisions.ts';
 import { startGenerating } from './generating.ts';
 import './drafts.css';
 
@@ -15,6 +16,7 @@ const REFRESH_AFTER = 200;
 export function startDrafts(): void {
   startGenerating();
   tarvo.onInit(readAllDrafts);
+  tarvo.onBacklogItemTurn(({ agentId, itemId }) => hasTurn({ agentId, draftId: itemId }));
   tarvo.onBacklogItemReady(({ agentId, item }) => addDraft(agentId, item));
   tarvo.onPendingItemReady(({ agentId, item }) => addDraft(agentId, item));
   tarvo.onPendingBacklogUpdated(async ({ agentId, action, source }) => {

@@ -5,7 +5,7 @@ import { answerTo, type PendingDraft } from '../../../shared/shared.ts';
 import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
-import { state } from '../state.ts';
+import { runningIds, state } from '../state.ts';
 import { dropDraft, nowWith, type UnderWay, underWayWith } from './book.ts';
 import {
   askToReject,
@@ -14,6 +14,7 @@ import {
   chooseOption,
   publishDraft,
   regenerateDraft,
+  takeBack,
 } from './decisions.ts';
 import { editDraft } from './edit.ts';
 import { answered, postChoices } from './left-side.ts';
@@ -83,7 +84,19 @@ function answeredPerson(draft: PendingDraft): string {
   return (targetCommentText && targetCommentAuthor) || postAuthor(draft);
 }
 
-function notesOf(chosen: Chosen, draft: PendingDraft, { problem, needsLogin }: UnderWay): QueueRow['notes'] {
+/** Who has the browser; nobody while it is free, or while another text goes out. */
+function whoIsAtWork(): string | undefined {
+  const [id] = runningIds();
+  return id && (state.agentsMap.get(id)?.personaName || 'another agent');
+}
+
+function notesOf(
+  chosen: Chosen,
+  draft: PendingDraft,
+  { problem, needsLogin, work }: UnderWay,
+): QueueRow['notes'] {
+  const worker = work === 'waiting' && whoIsAtWork();
+  if (worker) return [{ text: `Goes out when ${worker} has finished.`, tone: 'waiting' }];
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
   const { unreadBecause } = draft.context;
@@ -115,6 +128,8 @@ function viewPost(url: string) {
 
 function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): QueueButton[] {
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
+  if (work === 'waiting' && whoIsAtWork()) return [{ label: 'Take back', run: () => takeBack(chosen) }];
+  const isGoing = work === 'publishing' || work === 'waiting';
   const disabled = work !== undefined;
   const isPost = draft.type === 'post';
   const regenerate: QueueButton = {
@@ -139,9 +154,9 @@ function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): Que
     { label: 'Reject', key: 'X', quiet: true, disabled, run: () => askToReject(chosen) },
     { label: 'Edit', key: 'E', disabled, run: () => editDraft(chosen) },
     {
-      label: work === 'publishing' ? busy : main,
+      label: isGoing ? busy : main,
       disabled,
-      busy: work === 'publishing',
+      busy: isGoing,
       run: () => publishDraft(chosen),
     },
   ];
