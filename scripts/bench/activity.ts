@@ -120,9 +120,12 @@ async function summed(activity: Activity, db: DatabaseSync, range: AnalyticsRang
     return [totals.get(since, now), series.all(since, now), channels.all(since, now)];
   };
   const ours = () => ask(activity, 'get-analytics-summary', { range });
-  const answer = await ours();
-  const same = JSON.stringify([answer.totals, answer.series, answer.byChannel]) === JSON.stringify(bare());
-  if (!same) throw new Error(`The summaries of ${range} differ`);
+  const isSame = async () => {
+    const { totals, series, byChannel } = await ours();
+    return JSON.stringify([totals, series, byChannel]) === JSON.stringify(bare());
+  };
+  // Between the two the period moves on, and an action can fall out of it.
+  if (!(await isSame()) && !(await isSame())) throw new Error(`The summaries of ${range} differ`);
   return compared(`analytics of ${range}, beside plain SQL`, ours, bare, { rounds });
 }
 

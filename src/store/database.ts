@@ -63,6 +63,9 @@ export interface DatabaseOptions {
 /** How long a statement waits for another connection's write before it fails, in milliseconds. */
 const BUSY_TIMEOUT = 5000;
 
+/** Who only reads goes through much of the file, and comes back to the same parts. */
+const READER_CACHE_KB = 32 * 1024;
+
 /** The one connection of a subject: it opens with the first operation, and again when that failed or was its last. */
 export function keepDatabase(file: string, options?: DatabaseOptions) {
   let db: Database | undefined;
@@ -97,7 +100,10 @@ function connect(file: string, options: DatabaseOptions): Database {
     allowUnknownNamedParameters: true,
   });
   const db = wrap(file, connection, options);
-  if (options.readOnly) return db;
+  if (options.readOnly) {
+    db.exec(`PRAGMA cache_size = -${READER_CACHE_KB}`);
+    return db;
+  }
   try {
     db.exec('PRAGMA journal_mode = WAL');
     options.setUp?.(db);

@@ -5,7 +5,7 @@ import { downloadsFolder } from '../../platform/platform.ts';
 import { type AnalyticsFilter, type Handlers, type Ms, messageOf } from '../../shared/shared.ts';
 import { DATASETS, datasetOf } from './csv.ts';
 import type { Reader } from './reader.ts';
-import type { ActivityFilters } from './reads.ts';
+import { type ActivityFilters, complete } from './reads.ts';
 import type { ActivityFile } from './store.ts';
 import type { Bucket } from './summary.ts';
 
@@ -63,8 +63,8 @@ export function analyticsRequests(services: AnalyticsServices): Handlers {
       const bucket = bucketFor(range, range === 'all' ? await reader.ask('oldestActionTs') : 0);
       return { range, ...(await reader.ask('summary', { sinceTs: rangeToSinceTs(range), bucket })) };
     }),
-    'get-analytics-actions': upToDate(({ limit, ...filter }) =>
-      reader.ask('listActions', { ...filtersOf(filter), limit }),
+    'get-analytics-actions': upToDate(async ({ limit, ...filter }) =>
+      (await reader.ask('listBareActions', { ...filtersOf(filter), limit })).map(complete),
     ),
     'get-analytics-export-options': upToDate(async () => ({
       datasets: DATASETS,

@@ -41,7 +41,7 @@ function start(options: WorkerOptions) {
   worker.on('message', ({ value, error }) => {
     const question = waiting.shift();
     if (waiting.length === 0) worker.unref();
-    if (error === undefined) question?.resolve(value);
+    if (error === undefined) question?.resolve(value && JSON.parse(value));
     else question?.reject(new Error(error));
   });
 

@@ -43,7 +43,9 @@ const text = (column: string, name = column) => `ifnull(${column}, '') AS ${name
 const either = (column: string, otherwise: string, name: string) =>
   `ifnull(nullif(${column}, ''), ${otherwise}) AS ${name}`;
 
-/** An `ActivityAction` but for what `complete` adds. */
+/** What `complete` adds says nothing new, so it does not travel between threads. */
+export type BareAction = Omit<ActivityAction, 'isTrial' | 'repliedToUrl' | 'postUrl'>;
+
 const ACTION = [
   `id, ts, type, platform, agent_id AS agentId`,
   text('source_id', 'sourceId'),
@@ -63,11 +65,12 @@ const ACTION = [
   text('target_user', 'repliedToUser'),
 ].join();
 
-function complete(action: ActivityAction): void {
-  action.isTrial = false;
-  action.repliedToUrl = action.sourceUrl;
-  action.postUrl = action.destinationUrl;
-}
+export const complete = (action: BareAction): ActivityAction =>
+  Object.assign(action, {
+    isTrial: false as const,
+    repliedToUrl: action.sourceUrl,
+    postUrl: action.destinationUrl,
+  });
 
 const SOURCES = {
   actions: { shown: ACTION, from: `activity WHERE ${IS_CONFIRMED} AND`, time: 'ts', usual: 5_000 },
@@ -77,15 +80,18 @@ const SOURCES = {
 const MOST_ROWS = 1_000_000;
 
 export function createReads(getDb: () => Database) {
-  /** A whole history comes row by row, as it may not fit in memory. */
-  function* rows<Name extends Dataset>(dataset: Name, filters: ActivityFilters): Generator<Rows[Name]> {
+  function find<Row>(dataset: Dataset, filters: ActivityFilters): Iterable<Row> {
     const { shown, time, usual } = SOURCES[dataset];
     const limit = rowLimit(filters.limit, usual);
-    const found = getDb()[limit === -1 ? 'each' : 'all']<Rows[Name]>(
+    return getDb()[limit === -1 ? 'each' : 'all']<Row>(
       `SELECT ${shown} ${matching(dataset, filters)} ORDER BY ${time} DESC, rowid DESC LIMIT :limit`,
       { ...filters, sinceTs: Number(filters.sinceTs) || 0, limit },
     );
-    for (const row of found) {
+  }
+
+  /** A whole history comes row by row, as it may not fit in memory. */
+  function* rows<Name extends Dataset>(dataset: Name, filters: ActivityFilters): Generator<Rows[Name]> {
+    for (const row of find<Rows[Name]>(dataset, filters)) {
       if (dataset === 'actions') complete(row as ActivityAction);
       yield row;
     }
@@ -93,6 +99,7 @@ export function createReads(getDb: () => Database) {
 
   return {
     rows,
+    listBareActions: (filters: ActivityFilters = {}) => [...find<BareAction>('actions', filters)],
     listActions: (filters: ActivityFilters = {}) => [...rows('actions', filters)],
     listAgentRuns: (filters: ActivityFilters = {}) => [...rows('runs', filters)],
     listRunLogs: (filters: ActivityFilters = {}) => [...rows('logs', filters)],

@@ -30,7 +30,7 @@ const search = createSearch(getDb, {
 let found = search([]);
 
 const answers = {
-  listActions: reads.listActions,
+  listBareActions: reads.listBareActions,
   summary: reads.summary,
   count: reads.count,
   filterOptions: reads.filterOptions,
@@ -69,7 +69,8 @@ export type Answers = typeof answers;
 parentPort?.on('message', ({ name, args }) => {
   try {
     const answer = answers[name as keyof Answers] as (...args: unknown[]) => unknown;
-    parentPort?.postMessage({ value: answer(...args) });
+    // Of many small records a text travels twice as fast as a copy.
+    parentPort?.postMessage({ value: JSON.stringify(answer(...args)) });
   } catch (error) {
     parentPort?.postMessage({ error: messageOf(error) });
   }
