@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { PendingDraft } from '../../src/shared/shared.ts';
 import { PATIENCE } from './application.ts';
-import { REPLY, RULE, startOnReddit, THREAD } from './on-reddit.ts';
+import { REPLY, RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const BETTER = 'Ask for money before you build.';
 
@@ -22,7 +22,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{ text: RULE, status: 'active' }]);
   }, PATIENCE);
-  reddit.write(THREAD.replaceAll('customers', 'paying customers'));
+  reddit.write(threadAbout('paying'));
   await run();
   expect(prompts().at(-1)).toContain(`- ${RULE}`);
 
@@ -36,7 +36,7 @@ test('what an agent drafts the user edits and publishes, and its next draft keep
     const { agents } = await ask('getLearnings', { agentId: 'a' });
     expect(agents[0].rules).toMatchObject([{}, { scope: 'targeting', status: 'active' }]);
   }, PATIENCE);
-  reddit.write(THREAD.replaceAll('customers', 'loyal customers'));
+  reddit.write(threadAbout('loyal'));
   await run();
   expect(prompts().findLast((prompt) => prompt.includes('do not pick posts like that again'))).toContain(
     RULE,

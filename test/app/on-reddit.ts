@@ -19,6 +19,10 @@ r/SaaS by mila, 5h ago, 40 points
 - otto, 4h ago, 30 points: I called ninety people from the public register.
 - bea, 2h ago, 10 points: Did you ask anybody for money at all?
 `;
+/** The same about other customers, among other people: nobody gets an answer twice in a week. */
+export const threadAbout = (kind: string) =>
+  THREAD.replace('customers', `${kind} customers`).replace(/mila|otto|bea/g, (name) => `${name}_${kind}`);
+
 /** What the agent writes to bea. */
 export const REPLY = 'Ask for money first.';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { REPLY, startOnReddit, THREAD } from './on-reddit.ts';
+import { REPLY, startOnReddit, threadAbout } from './on-reddit.ts';
 
 test('an agent answers on Reddit once, tells so everywhere, and rests when the site asks for it', async () => {
   const { reddit, ask } = await startOnReddit();
@@ -19,8 +19,7 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   await run();
   expect(replies()).toHaveLength(1);
 
-  // The account has just answered bea.
-  reddit.write(THREAD.replace('bea', 'rosa'));
+  reddit.write(threadAbout('paying'));
   reddit.trouble.writesTooMuch = true;
   await run();
   const [{ rateLimitedUntil }] = await ask('getAgents');

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LearnedRule } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../doubles/llm.ts';
 import { PATIENCE } from './application.ts';
-import { RULE, startOnReddit, THREAD } from './on-reddit.ts';
+import { RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const NEXT_YEAR = `${new Date().getFullYear() + 1}-12-01T09:30`;
 const POST = { title: 'Late invoices', body: 'What worked for you?', flair: '', rationale: 'Common' };
@@ -14,8 +14,7 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   const poster = { id: 'p', platform: 'reddit-post', personaName: 'Posts', approvalMode: 'manual' } as const;
   const app = await startOnReddit(write, { approvalMode: 'manual' }, [poster]);
   const { reddit, page, replies, prompts } = app;
-  for (const kind of ['paying', 'loyal', 'early'])
-    reddit.write(THREAD.replaceAll('customers', `${kind} customers`));
+  for (const kind of ['paying', 'loyal', 'early']) reddit.write(threadAbout(kind));
 
   const click = (selector: string) => page.locator(selector).click();
   const press = (key: string) => page.keyboard.press(key as 'Enter');
