@@ -3,7 +3,7 @@
 
 import { type Agent, type Handlers, messageOf, quietly, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { type Automation, agentsWithLiveState } from './automation.ts';
+import type { Automation, LiveAgents } from './automation.ts';
 
 /** Automation that `--pause-automation` holds back until the user resumes it. */
 export interface SessionPause {
@@ -13,6 +13,7 @@ export interface SessionPause {
 export function agentRequests(
   host: Host,
   automation: Automation,
+  liveAgents: LiveAgents,
   session: SessionPause,
   /** Whoever keeps something of agents is told when one is gone. */
   keepers: { forgetAgent(agentId: string): void }[],
@@ -20,12 +21,12 @@ export function agentRequests(
   const { store } = host;
 
   return {
-    'get-agents': () => agentsWithLiveState(store.loadAgents(), automation),
+    'get-agents': liveAgents.all,
     'get-agent-state'(id) {
       const agent = findAgent(store, id);
       // The id becomes part of a file's name.
       if (!agent && !/^[\w.-]+$/.test(id)) return { date: todayKey(), log: [] };
-      return automation.loadAgentState(agent ?? { id, platform: 'twitter' });
+      return liveAgents.stateOf(agent ?? { id, platform: 'twitter' });
     },
 
     'duplicate-agent'(id) {

@@ -1,7 +1,9 @@
-// What the shell asks of the run engine.
+// What the shell asks of the run engine, and what pages see of the agents' day.
 
+import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Engine } from '../engine/engine.ts';
-import type { Agent, LiveAgent } from '../shared/shared.ts';
+import { type Agent, type AgentState, type LiveAgent, type LiveState, todayKey } from '../shared/shared.ts';
+import { fileStamp, type Store } from '../store/store.ts';
 
 export type Automation = Pick<
   Engine,
@@ -16,10 +18,59 @@ export type Automation = Pick<
   | 'catchUp'
 >;
 
-export function agentsWithLiveState(agents: Agent[], automation: Automation): LiveAgent[] {
-  return agents.map((agent) => ({
-    ...agent,
-    state: automation.loadAgentState(agent),
-    ...automation.live(agent.id),
-  }));
+/** States can take a while to read: other work gets its turn in between. */
+const LONGEST_TURN_MS = 15;
+
+export function createLiveAgents(store: Store, automation: Automation) {
+  const known = new Map<string, { version: string; state: LiveState }>();
+
+  /** As long as its file stays the same, and the day. */
+  function stateOf(agent: Pick<Agent, 'id' | 'platform'>): LiveState {
+    const version = `${todayKey()} ${agent.platform} ${fileStamp(store.getStateFile(agent.id, agent.platform))}`;
+    const last = known.get(agent.id);
+    if (last?.version === version) return last.state;
+    const state = shownOf(automation.loadAgentState(agent));
+    known.set(agent.id, { version, state });
+    return state;
+  }
+
+  return {
+    stateOf,
+    async all(): Promise<LiveAgent[]> {
+      let began = performance.now();
+      for (const agent of store.loadAgents()) {
+        stateOf(agent);
+        if (performance.now() - began < LONGEST_TURN_MS) continue;
+        await nextTask();
+        began = performance.now();
+      }
+      // Read afresh, since much can have changed meanwhile.
+      return store.loadAgents().map((agent) => ({
+        ...agent,
+        state: stateOf(agent),
+        ...automation.live(agent.id),
+      }));
+    },
+  };
+}
+
+export type LiveAgents = ReturnType<typeof createLiveAgents>;
+
+/** Cards show counts and the posts that are watched; whom and what the agent remembers is far more. */
+function shownOf(state: AgentState): LiveState {
+  const { ownedPosts, publishedPosts } = state as LiveState;
+  const plain = Object.entries(state).filter(([, value]) => typeof value !== 'object');
+  return {
+    ...(Object.fromEntries(plain) as unknown as AgentState),
+    log: [],
+    ...(publishedPosts && { publishedPosts }),
+    ...(Array.isArray(ownedPosts) && {
+      ownedPosts: ownedPosts.map((post) => ({
+        ...post,
+        seenReplyIds: {},
+        observedReplyIds: {},
+        answeredAuthors: {},
+      })),
+    }),
+  };
 }

@@ -34,6 +34,7 @@ import { createStore, type Host } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
 import { agentServices } from './agent-services.ts';
 import { agentRequests, type SessionPause } from './agents.ts';
+import { createLiveAgents } from './automation.ts';
 import { createLog } from './log.ts';
 import { createPages, type Pages } from './pages.ts';
 import type { Registry } from './registry.ts';
@@ -183,8 +184,10 @@ export async function compose(surroundings: Surroundings) {
     isIdle: () => engine.isIdle() && !email.isSending(),
     quit: surroundings.quit,
   });
+  const liveAgents = createLiveAgents(store, engine);
   pages = createPages(host, {
     automation: engine,
+    liveAgents,
     openWindow: surroundings.openWindow,
     onClosed: surroundings.onWindowClosed,
     hideBrowserOverlay: browser.hideBrowserOverlay,
@@ -224,7 +227,7 @@ export async function compose(surroundings: Surroundings) {
     createTrials(host, { ...backlog, modules, browser, outreach, desk: engine, drafts: backlog }),
     updates.handlers,
     pages.handlers,
-    agentRequests(host, engine, pause, [engine, backlog, outreach, email]),
+    agentRequests(host, engine, liveAgents, pause, [engine, backlog, outreach, email]),
     settingsRequests(host, { openAddress, openFolder }),
     ...own.map(({ handlers }) => handlers),
   ];

@@ -4,12 +4,13 @@
 import type { AppWindow } from '../platform/platform.ts';
 import type { Agent, Handlers, LogEntry, UpdateStatus } from '../shared/shared.ts';
 import { changeAgent, changeAgents, findAgent, type Host } from '../store/store.ts';
-import { type Automation, agentsWithLiveState } from './automation.ts';
+import type { Automation, LiveAgents } from './automation.ts';
 
 const INTRO_DELAY = 400;
 
 export interface PagesOptions {
   automation: Automation;
+  liveAgents: LiveAgents;
   openWindow(): Promise<AppWindow>;
   /** Takes the agents' browser off the window. */
   hideBrowserOverlay(): void;
@@ -34,7 +35,7 @@ export interface Pages {
 }
 
 export function createPages(host: Host, options: PagesOptions): Pages {
-  const { automation } = options;
+  const { automation, liveAgents } = options;
   let window: AppWindow | undefined;
   let opening: Promise<AppWindow> | undefined;
   /** Loads the present page again, after its process has crashed. */
@@ -58,11 +59,11 @@ export function createPages(host: Host, options: PagesOptions): Pages {
   };
 
   /** `greet` tells the page what it begins with; it runs once the page listens. */
-  const show = (page: string, greet: () => void): Promise<void> => {
+  const show = (page: string, greet: () => unknown): Promise<void> => {
     again = async () => {
       options.hideBrowserOverlay();
       const opened = await ready();
-      if (await opened.load(`${page}/index.html`)) greet();
+      if (await opened.load(`${page}/index.html`)) await greet();
     };
     return again();
   };
@@ -77,11 +78,15 @@ export function createPages(host: Host, options: PagesOptions): Pages {
 
   const openDashboard: Pages['openDashboard'] = (highlight = null, { openOutreach, openActions } = {}) => {
     endEditing();
-    return show('main', () => {
+    // Read while the page loads.
+    liveAgents.all().catch(() => {}); // it is asked again
+    return show('main', async () => {
       const shown = again;
+      const agents = await liveAgents.all();
+      if (again !== shown) return;
       const user = host.session.currentUser();
       host.emit('init', {
-        agents: agentsWithLiveState(host.store.loadAgents(), automation),
+        agents,
         user,
         highlightAgentId: highlight,
         openOutreachAgentId: openOutreach ? highlight : null,

@@ -27,7 +27,7 @@ const unread = new Set<string>();
  * an object of its own, which the caller may change. `holds` says what the user misses.
  */
 export function readJson<T>(file: string, holds?: string): T | undefined {
-  const stamp = stampOf(file);
+  const stamp = fileStamp(file);
   if (!stamp) return undefined;
   try {
     const value = JSON.parse(readText(file, stamp));
@@ -56,7 +56,7 @@ export function readKept<T extends object>(file: string, shape: (value: unknown)
   if (known?.value) return known.value as T;
   const content = readJson(file);
   const value = shape(content);
-  if (content) lastRead.set(file, { stamp: stampOf(file), value });
+  if (content) lastRead.set(file, { stamp: fileStamp(file), value });
   return value;
 }
 
@@ -79,7 +79,7 @@ function replaceJson(
   const isReadable = knownOf(file) !== undefined || readJson(file) !== undefined;
   if (!isReadable || unread.has(file)) keepAside(file);
   writeWhole(file, content);
-  lastRead.set(file, { stamp: stampOf(file), ...known });
+  lastRead.set(file, { stamp: fileStamp(file), ...known });
 }
 
 /**
@@ -116,7 +116,7 @@ function writeTogether(handle: number, pieces: Uint8Array[]): void {
 /** Gives the present content, if there is any, a second name before something else takes the first. */
 export function keepAside(file: string): void {
   unread.delete(file);
-  if (!stampOf(file)) return;
+  if (!fileStamp(file)) return;
   const aside = `${file}.unreadable-${Date.now()}`;
   try {
     linkSync(file, aside);
@@ -128,7 +128,7 @@ export function keepAside(file: string): void {
 /** What was read of the file, if that is still what it holds. */
 function knownOf(file: string) {
   const known = lastRead.get(file);
-  return known?.stamp === stampOf(file) ? known : undefined;
+  return known?.stamp === fileStamp(file) ? known : undefined;
 }
 
 function readText(file: string, stamp: string): string {
@@ -140,7 +140,7 @@ function readText(file: string, stamp: string): string {
 }
 
 /** Changes whenever the file does; empty for a missing one. */
-function stampOf(file: string): string {
+export function fileStamp(file: string): string {
   const stat = statSync(file, { bigint: true, throwIfNoEntry: false });
   return stat ? `${stat.ino} ${stat.size} ${stat.mtimeNs}` : '';
 }

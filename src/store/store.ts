@@ -35,7 +35,15 @@ export {
   type LogInput,
   type Session,
 } from './host.ts';
-export { keepAside, leaveAlone, readJson, UNREADABLE_FILE, writeJson, writeWhole } from './json-file.ts';
+export {
+  fileStamp,
+  keepAside,
+  leaveAlone,
+  readJson,
+  UNREADABLE_FILE,
+  writeJson,
+  writeWhole,
+} from './json-file.ts';
 export type { KeptByAgent } from './kept-lists.ts';
 export * from './known-people.ts';
 export { DAY, HOUR, isoTime, localDay, rowLimit } from './row-values.ts';

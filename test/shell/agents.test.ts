@@ -1,9 +1,11 @@
+import { writeFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { Agent, Channel, Handlers, PayloadOf } from '../../src/shared/shared.ts';
 import { agentRequests } from '../../src/shell/agents.ts';
+import { type Automation, createLiveAgents } from '../../src/shell/automation.ts';
 import { settingsRequests } from '../../src/shell/settings.ts';
 import { afterSleep } from '../../src/shell/sleep.ts';
-import { findAgent } from '../../src/store/store.ts';
+import { findAgent, type Host } from '../../src/store/store.ts';
 import { idleEngine, testHost } from './host.ts';
 
 const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: PayloadOf<C>) =>
@@ -11,20 +13,47 @@ const ask = <C extends Channel>(handlers: Handlers, channel: C, payload?: Payloa
 
 const agent = (id: string, more = {}) => ({ id, platform: 'linkedin-post', ...more }) as Agent;
 
+const requestsOf = (host: Host, engine: Automation, ...more: Rest) =>
+  agentRequests(host, engine, createLiveAgents(host.store, engine), ...more);
+type Rest =
+  Parameters<typeof agentRequests> extends [unknown, unknown, unknown, ...infer More] ? More : never;
+
 test('the agent list shows what runs now, not what was stored', async () => {
   const { host, store } = testHost();
   store.saveAgents([agent('a', { schedulerOn: true, nextRunAt: 5 }), agent('b')]);
   const live = (id: string) => (id === 'b' ? { schedulerOn: true, nextRunAt: 9 } : idleEngine.live(id));
-  const handlers = agentRequests(host, { ...idleEngine, live }, { paused: false }, []);
+  const handlers = requestsOf(host, { ...idleEngine, live }, { paused: false }, []);
   expect(await ask(handlers, 'get-agents')).toMatchObject([
     { id: 'a', schedulerOn: false, nextRunAt: null, state: { log: [] } },
     { id: 'b', schedulerOn: true, nextRunAt: 9 },
   ]);
 });
 
+test('what cards do not show is not sent, and a state is read again only when its file changes', async () => {
+  const { host, store } = testHost();
+  store.saveAgents([agent('a')]);
+  const state = {
+    date: '2026-01-01',
+    log: [{ type: 'reply' }],
+    redditReplyCount: 2,
+    repliedPostIds: { x: '' },
+  };
+  const loadAgentState = vi.fn(() => state as never);
+  const handlers = requestsOf(host, { ...idleEngine, loadAgentState }, { paused: false }, []);
+  const ofCard = { date: '2026-01-01', log: [], redditReplyCount: 2 };
+  for (let look = 0; look < 2; look++) {
+    const [{ state: seen }] = (await ask(handlers, 'get-agents')) ?? [];
+    expect(seen).toEqual(ofCard);
+  }
+  expect(loadAgentState).toHaveBeenCalledOnce();
+  writeFileSync(store.getStateFile('a', 'linkedin-post'), '{}');
+  await ask(handlers, 'get-agents');
+  expect(loadAgentState).toHaveBeenCalledTimes(2);
+});
+
 test('an id that could lead out of the data folder reads no file', async () => {
   const loadAgentState = vi.fn(idleEngine.loadAgentState);
-  const handlers = agentRequests(testHost().host, { ...idleEngine, loadAgentState }, { paused: false }, []);
+  const handlers = requestsOf(testHost().host, { ...idleEngine, loadAgentState }, { paused: false }, []);
   expect(await ask(handlers, 'get-agent-state', '../../secret')).toMatchObject({ log: [] });
   expect(loadAgentState).not.toHaveBeenCalled();
   await ask(handlers, 'get-agent-state', 'agent-1');
@@ -49,7 +78,7 @@ test('a copy drafts for review and has no schedule; copies made at once are told
     preRateLimitFreqMinutes: 240,
   });
   store.saveAgents([original]);
-  const handlers = agentRequests(host, idleEngine, { paused: false }, []);
+  const handlers = requestsOf(host, idleEngine, { paused: false }, []);
   vi.spyOn(Date, 'now').mockReturnValue(1000);
   await ask(handlers, 'duplicate-agent', 'a');
   const answer = await ask(handlers, 'duplicate-agent', 'a');
@@ -86,7 +115,7 @@ test('whoever keeps something of a deleted agent hears of it, whatever the other
   });
   const forgetAgent = vi.fn((id: string) => expect(findAgent(store, id)).toBeUndefined());
   const keepers = [{ forgetAgent: broken }, { forgetAgent }];
-  const handlers = agentRequests(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, keepers);
+  const handlers = requestsOf(host, { ...idleEngine, stopAgentScheduler }, { paused: false }, keepers);
   expect(await ask(handlers, 'delete-agent', 'a')).toEqual({ ok: true });
   expect(stopAgentScheduler).toHaveBeenCalledWith('a');
   expect(forgetAgent.mock.calls).toEqual([['a']]);
@@ -98,12 +127,7 @@ test('paused automation is resumed only between runs', async () => {
   let running = true;
   const startSchedulersAfterInit = vi.fn(() => () => {});
   const queue = () => ({ running, queued: 2 });
-  const handlers = agentRequests(
-    testHost().host,
-    { ...idleEngine, queue, startSchedulersAfterInit },
-    pause,
-    [],
-  );
+  const handlers = requestsOf(testHost().host, { ...idleEngine, queue, startSchedulersAfterInit }, pause, []);
   expect(await ask(handlers, 'resume-automation-session')).toMatchObject({ ok: false });
   expect(await ask(handlers, 'get-automation-session-state')).toEqual({
     paused: true,

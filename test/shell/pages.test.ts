@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AppWindow } from '../../src/platform/platform.ts';
 import type { Agent, UpdateStatus } from '../../src/shared/shared.ts';
+import { createLiveAgents } from '../../src/shell/automation.ts';
 import { createPages, type PagesOptions } from '../../src/shell/pages.ts';
 import { idleEngine, testHost } from './host.ts';
 
@@ -23,6 +24,7 @@ function testPages(more: Partial<PagesOptions> = {}) {
   const { host, store, events } = testHost();
   const pages = createPages(host, {
     automation: idleEngine,
+    liveAgents: createLiveAgents(store, idleEngine),
     openWindow: async () => window,
     hideBrowserOverlay: () => void loaded.push('browser hidden'),
     logHistory: () => [],

@@ -6,7 +6,7 @@ import type { Clock, Iso, Ms, Setting } from './basics.ts';
 import type { PlatformKey } from './platform-key.ts';
 import type { PublishedRedditPost } from './reddit.ts';
 import type { AgentState, DayCounts } from './state.ts';
-import type { OwnedPostRecord, WatchProfile } from './watched.ts';
+import type { OwnedPostRecord } from './watched.ts';
 
 export interface Agent extends AgentIdentity, AgentSettings, AgentAutomation {
   [more: string]: unknown;
@@ -280,7 +280,6 @@ export interface AgentAutomation {
 
 /** What the pages read of an agent's day. */
 export interface LiveState extends AgentState, DayCounts {
-  profileWatchlist?: Record<string, WatchProfile>;
   ownedPosts?: OwnedPostRecord[];
   publishedPosts?: PublishedRedditPost[];
 }
