@@ -5,17 +5,12 @@ import {
   type Agent,
   type AgentConfigDraft,
   type AgentPatch,
+  clampInt,
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
   type PlatformKey,
   platformFacts,
 } from '../shared/shared.ts';
-
-/** The first digits count; without any the fallback does. */
-export function clampInt(value: unknown, fallback: number, min: number, max: number): number {
-  const number = Number.parseInt(String(value), 10);
-  return Math.min(Math.max(Number.isNaN(number) ? fallback : number, min), max);
-}
 
 export function normalizeInstagramHandle(value: unknown): string {
   return String(value || '')

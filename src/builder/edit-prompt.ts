@@ -3,6 +3,7 @@
 import { CLAUDE_MODELS, OPENAI_MODELS } from '../generation/generation.ts';
 import {
   type Agent,
+  clampInt,
   draftsCap,
   type PlatformKey,
   providerOf,
@@ -10,7 +11,6 @@ import {
   type ScheduleCatalog,
   SEEING_PLATFORMS,
 } from '../shared/shared.ts';
-import { clampInt } from './agent-rules.ts';
 
 const EDITABLE =
   `personaName personaBio productDesc productUrl proofPoints offer generatedPersona signature emailTone

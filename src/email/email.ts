@@ -6,6 +6,7 @@ import type { SecretBox } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { accountRequests } from './accounts/accounts.ts';
+import { type CampaignServices, campaignRequests } from './campaigns/requests.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
 import { suppressionRequests } from './review/never-written.ts';
@@ -19,7 +20,8 @@ export { type EmailStore, openEmailStore } from './store/store.ts';
 export interface EmailServices
   extends PolishingServices,
     Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
-    Pick<InboxServices, 'openAddress' | 'env'> {
+    Pick<InboxServices, 'openAddress' | 'env'>,
+    Pick<CampaignServices, 'searchNow'> {
   secrets: SecretBox;
 }
 
@@ -31,6 +33,11 @@ export function createEmail(host: Host, services: EmailServices) {
   const inbox = createInbox(host, { ...services, db, secrets });
   const sending = createSending(host, { ...services, db, secrets, inbox });
   const emailListDrains: ListDrains = new Map();
+  const stopCampaign = (campaignId: string) => {
+    const drain = emailListDrains.get(campaignId);
+    if (drain) drain.cancelled = true;
+    sending.withdrawCampaign(campaignId);
+  };
 
   const handlers: Handlers[] = [
     inbox.handlers,
@@ -39,7 +46,8 @@ export function createEmail(host: Host, services: EmailServices) {
     reviewRequests(host, { db, sending }),
     suppressionRequests(db),
     polishingRequests(host, services),
-    listRowRequests(host, { db, emailListDrains }),
+    campaignRequests(host, { ...services, db, stopCampaign }),
+    listRowRequests(host, { db, stopCampaign }),
   ];
   const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs];
   return {
@@ -49,7 +57,11 @@ export function createEmail(host: Host, services: EmailServices) {
     handlers,
     jobs,
     /** Nothing more goes out for an agent that is gone. */
-    forgetAgent: db.deleteCampaignsOf,
+    forgetAgent(agentId: string): void {
+      const campaigns = db.listCampaigns(agentId);
+      db.deleteCampaignsOf(agentId);
+      for (const { id } of campaigns) stopCampaign(id);
+    },
     isSending: sending.isSending,
     /** After the computer has slept: nothing leaves until each inbox has been read anew. */
     woken: inbox.woken,

@@ -56,6 +56,7 @@ export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
+export { type SearchingServices, searchNow } from './search-now.ts';
 export type { SharedPage } from './turn.ts';
 export {
   ACCOUNT_RESTS,

@@ -1,7 +1,7 @@
 // "Find people now": each request puts one run of the agent into the run queue and answers at once; with a source
 // that the user names the run works on nothing else.
 
-import type { BusyReason, Engine, RunOptions } from '../engine/engine.ts';
+import { type Engine, type RunOptions, type SearchingServices, searchNow } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
   type Agent,
@@ -27,20 +27,13 @@ const NO_THREAD =
   "That doesn't look like a Reddit post link. Paste a post URL (reddit.com/r/<sub>/comments/...) or a Share link (reddit.com/r/<sub>/s/...).";
 const NO_POST = 'Paste a LinkedIn post URL from linkedin.com/posts/... or linkedin.com/feed/update/...';
 
-/** What the user asked for would be lost without a word. */
-const BUSY: Record<BusyReason, string> = {
-  running: 'This agent is at work already. Search again when it has finished.',
-  queued: 'This agent waits for its turn already. Search again after that.',
-};
-
-export interface FindingServices {
+export interface FindingServices extends SearchingServices {
   outreach: Outreach;
-  engine: Pick<Engine, 'enqueueAgentRun' | 'isAtWork' | 'busyReason' | 'queue' | 'loadAgentState'>;
-  /** Automation waits until the user resumes it. */
-  isPaused(): boolean;
+  engine: SearchingServices['engine'] & Pick<Engine, 'loadAgentState'>;
 }
 
-export function createFinding(host: Host, { outreach, engine, isPaused }: FindingServices): Handlers {
+export function createFinding(host: Host, services: FindingServices): Handlers {
+  const { outreach, engine } = services;
   const { store, trackEvent } = host;
 
   const agentOf = (agentId: string, ...kinds: readonly string[]): Agent | undefined => {
@@ -62,18 +55,7 @@ export function createFinding(host: Host, { outreach, engine, isPaused }: Findin
   function begin(agentId: string, options: RunOptions): IpcResult {
     const full = fullQueue(agentId);
     if (full) return { ok: false, error: full };
-    // The queue would refuse the run without a word.
-    if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
-    // Who is at work or waits already is refused by the queue, which tells the log itself.
-    const busy = engine.busyReason(agentId);
-    if (!busy) {
-      const { running, queued } = engine.queue();
-      const isFree = !running && queued === 0 && !engine.isAtWork();
-      const when = isFree ? 'starting now' : 'starts as soon as the current run finishes';
-      host.sendLog({ level: 'info', msg: `Prospect search queued — ${when}.`, agentId });
-    }
-    void engine.enqueueAgentRun(agentId, { ...options, force: true });
-    return busy ? { ok: false, error: BUSY[busy] } : { ok: true };
+    return searchNow(host, services, agentId, options);
   }
 
   const clicked = ({ id, platform }: Agent, count: unknown, more = {}) =>

@@ -6,7 +6,7 @@ import { createBacklog, createCalendar } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder, createTrials } from '../builder/builder.ts';
 import { createEmail } from '../email/email.ts';
-import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
+import { createActivity, createEngine, searchNow, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
   createGithubRequests,
@@ -130,6 +130,7 @@ export async function compose(surroundings: Surroundings) {
     isSignedOut: () => isSignedOut,
     chat: models.chatFor('email'),
     buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
+    searchNow: (...run) => searchNow(host, { engine, isPaused }, ...run),
   });
   const learning = createLearning(host, {
     llm: models.llm,

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import {
-  clampInt,
   mergeOnboardingAgent,
   normalizeAgentChatPatch,
   normalizeBuilderDraft,
   normalizeInstagramHandle,
 } from '../../src/builder/agent-rules.ts';
-import type { Agent } from '../../src/shared/shared.ts';
+import { type Agent, clampInt } from '../../src/shared/shared.ts';
 import { configRevision } from '../../src/store/store.ts';
 
 const agent = (platform: string, more = {}) => ({ id: 'a', platform, ...more }) as Agent;

@@ -1,7 +1,13 @@
 // The choices that a campaign begins with. From then on they are its own: later changes to the business profile leave
 // them alone.
 
-import type { Agent, CampaignSettings, EmailCampaign, ResearchSchedule } from '../../shared/shared.ts';
+import {
+  type Agent,
+  type CampaignSettings,
+  clampInt,
+  type EmailCampaign,
+  type ResearchSchedule,
+} from '../../shared/shared.ts';
 import { DISCOVERY_SOURCE_IDS } from './campaign-rules.ts';
 
 /** At night, when nobody needs the computer. */
@@ -14,7 +20,7 @@ export const RESEARCH_SCHEDULE: ResearchSchedule = {
 
 /** How many people a day a campaign works towards: 1 to 100, and 10 when the value says nothing. */
 export function dailyQuota(value: unknown): number {
-  return Math.min(Math.max(Number(value) || 10, 1), 100);
+  return clampInt(value || 10, 10, 1, 100);
 }
 
 export function startingSettings(

@@ -7,10 +7,13 @@ import type { EmailStore } from '../store/store.ts';
 /** Lists that are being worked on, by campaign; the row under way is finished after `cancelled`. */
 export type ListDrains = Map<string, { cancelled: boolean }>;
 
-export function listRowRequests(
-  host: Host,
-  { db, emailListDrains }: { db: EmailStore; emailListDrains: ListDrains },
-): Handlers {
+export interface ListRowServices {
+  db: EmailStore;
+  /** What a campaign has under way ends, and nothing more of it leaves. */
+  stopCampaign(campaignId: string): void;
+}
+
+export function listRowRequests(host: Host, { db, stopCampaign }: ListRowServices): Handlers {
   return {
     'email-list-rows': orRefusal(
       ({ campaignId, statuses }) => ({
@@ -27,9 +30,8 @@ export function listRowRequests(
       return { ok: true };
     }),
     'email-list-pause': orRefusal(({ campaignId }) => {
-      const drain = emailListDrains.get(campaignId);
-      if (drain) drain.cancelled = true;
       db.updateCampaign(campaignId, { status: 'paused' });
+      stopCampaign(campaignId);
       return { ok: true };
     }),
   };

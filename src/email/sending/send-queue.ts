@@ -185,6 +185,13 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     /** Begins unless it goes on already. */
     start: () => void drain(),
     withdraw: (messageId: string) => void queue.withdraw((entry) => entry.messageId === messageId),
+    /** The user has paused or ended it: nothing more of it leaves, not even what he had sent one by one. */
+    withdrawCampaign(campaignId: string): void {
+      const isOfIt = ({ messageId }: Waiting) => db.getMessage(messageId)?.campaign_id === campaignId;
+      const current = queue.inHand();
+      if (current && isOfIt(current)) current.isAsked = false;
+      block(queue.withdraw(isOfIt), 'The campaign of this email was paused or ended.');
+    },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
     heldBack: (message: AddressedEmail): string | undefined =>

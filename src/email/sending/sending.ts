@@ -50,6 +50,7 @@ export function createSending(host: Host, options: SendingOptions) {
     close: queue.close,
     /** It no longer goes out at its turn. */
     withdraw: queue.withdraw,
+    withdrawCampaign: queue.withdrawCampaign,
     defaultSendingAccountId: mailboxes.defaultSendingAccountId,
     verifyAccount: check.verifyAccount,
     remainingToday: sender.remainingToday,

@@ -1,0 +1,169 @@
+// The requests that list, save, copy and end campaigns, and have people looked for.
+
+import type { RunOptions } from '../../engine/engine.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  type CampaignOverview,
+  clampInt,
+  type EmailCampaign,
+  type Handlers,
+  type IpcResult,
+  orRefusal,
+} from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import type { CampaignChange, EmailStore } from '../store/store.ts';
+import { agentContextSnapshot } from './campaign-rules.ts';
+import { startingSettings } from './campaign-settings.ts';
+import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
+import { readSteps } from './sequence.ts';
+
+export interface CampaignServices {
+  db: EmailStore;
+  /** What a campaign has under way ends, and nothing more of it leaves. */
+  stopCampaign(campaignId: string): void;
+  /** Puts a run that the user asked for into the queue, and answers at once. */
+  searchNow(agentId: string, options: RunOptions): IpcResult;
+}
+
+const MOST_AT_ONCE = 5;
+const NOT_FOUND = { ok: false, error: 'Campaign not found' } as const;
+
+export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: CampaignServices): Handlers {
+  const profileOf = (agentId: string) => {
+    const agent = findAgent(host.store, agentId);
+    return agent?.platform === 'email-outreach' ? agent : undefined;
+  };
+  const owned = (agentId: string, campaignId: string | undefined) => {
+    const campaign = db.getCampaign(campaignId);
+    return campaign?.agent_id === agentId ? campaign : null;
+  };
+
+  /** Campaigns of earlier versions know neither settings nor the profile that they began with. */
+  function complete(profile: Agent, campaign: CampaignOverview): CampaignOverview {
+    const missing: Pick<CampaignChange, 'contextSnapshot'> & Pick<Partial<EmailCampaign>, 'settings'> = {
+      ...(!campaign.contextSnapshot && { contextSnapshot: agentContextSnapshot(profile) }),
+      ...(!campaign.settings && { settings: startingSettings(profile, campaign) }),
+    };
+    if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
+    return { ...campaign, ...missing } as CampaignOverview;
+  }
+
+  function save(agentId: string, input: Parameters<typeof objectionTo>[0]): AnswerOf<'email-save-campaign'> {
+    const profile = profileOf(agentId);
+    if (!profile) return { ok: false, error: 'Outreach agent not found' };
+    const stored = input.id ? owned(agentId, input.id) : null;
+    if (input.id && !stored) return NOT_FOUND;
+    const error = objectionTo(input, !stored, (id) => db.getAccount(id) !== null);
+    if (error) return { ok: false, error };
+
+    const { hasNewSteps, steps, name = '', ...campaign } = campaignToStore(profile, stored, input);
+    const id = stored?.id ?? db.createCampaign({ ...campaign, agentId, name, steps, source: input.source });
+    if (stored) {
+      db.updateCampaign(id, { ...campaign, name: name || undefined });
+      if (hasNewSteps) db.replaceSteps(id, steps);
+      if (campaign.status && campaign.status !== 'active') stopCampaign(id);
+    }
+    host.trackEvent(stored ? 'outreach_campaign_updated' : 'outreach_campaign_created', {
+      agent_id: agentId,
+      campaign_id: id,
+      source_mode: campaign.settings.sourceMode,
+      sequence_length: steps.length || 3,
+    });
+    return { ok: true, id };
+  }
+
+  return {
+    'email-list-campaigns': orRefusal(
+      ({ agentId }) => {
+        const profile = findAgent(host.store, agentId);
+        const campaigns = db.campaignOverview(agentId);
+        return {
+          ok: true,
+          campaigns: profile ? campaigns.map((campaign) => complete(profile, campaign)) : campaigns,
+        };
+      },
+      { campaigns: [] },
+    ),
+    'email-campaign-prospects': orRefusal(
+      ({ campaignId }) => ({ ok: true, prospects: db.listCampaignProspects(campaignId) }),
+      { prospects: [] },
+    ),
+    'email-save-campaign': orRefusal(({ agentId, campaign }) => save(agentId, campaign)),
+
+    'email-update-sequence': orRefusal(({ campaignId, steps }) => {
+      const campaign = db.getCampaign(campaignId);
+      if (!campaign) return NOT_FOUND;
+      if (!Array.isArray(steps) || steps.length === 0) {
+        return { ok: false, error: 'A campaign needs at least one email step.' };
+      }
+      const sequence = readSteps(steps);
+      db.replaceSteps(campaignId, sequence);
+      host.trackEvent('outreach_sequence_configured', {
+        agent_id: campaign.agent_id,
+        campaign_id: campaignId,
+        sequence_length: sequence.length,
+        delay_buckets: sequence.slice(1).map(({ waitDays }) => waitDays),
+      });
+      return { ok: true };
+    }),
+
+    'email-duplicate-campaign': orRefusal(({ agentId, campaignId }) => {
+      const original = owned(agentId, campaignId);
+      if (!original) return NOT_FOUND;
+      const source = original.source || 'organic';
+      const id = db.createCampaign({
+        agentId,
+        name: `${original.name} (copy)`,
+        goal: original.goal ?? '',
+        status: 'paused',
+        templateJson: original.template,
+        allowRecontact: original.allow_recontact === 1,
+        recontactCooldownDays: original.recontact_cooldown_days,
+        steps: stepsOf(original),
+        source,
+        contextSnapshot: original.contextSnapshot,
+        settings: { ...original.settings, sourceMode: source },
+        // The people of a list do not come along, so the copy is an empty one.
+        listMeta: source === 'organic' ? original.listMeta : null,
+      });
+      host.trackEvent('outreach_campaign_duplicated', {
+        agent_id: agentId,
+        campaign_id: campaignId,
+        duplicate_id: id,
+      });
+      host.emit('outreach-email-updated', { agentId });
+      return { ok: true, id };
+    }),
+
+    'email-delete-campaign': orRefusal(({ agentId, campaignId }) => {
+      const campaign = owned(agentId, campaignId);
+      if (!campaign) return NOT_FOUND;
+      db.deleteCampaign(campaignId);
+      stopCampaign(campaignId);
+      host.trackEvent('outreach_campaign_deleted', {
+        agent_id: agentId,
+        campaign_id: campaignId,
+        source_mode: campaign.source || 'organic',
+      });
+      host.emit('outreach-email-updated', { agentId });
+      return { ok: true };
+    }),
+
+    'find-email-prospects-now': orRefusal(({ agentId, count, campaignId }) => {
+      if (!profileOf(agentId)) return { ok: false, error: 'Agent not found' };
+      if (campaignId) {
+        const campaign = owned(agentId, campaignId);
+        if (!campaign) return NOT_FOUND;
+        if (campaign.status !== 'active') {
+          return { ok: false, error: 'Resume this campaign before researching.' };
+        }
+      }
+      host.trackEvent('email_find_prospects_clicked', { agent_id: agentId, count_requested: count ?? 1 });
+      return searchNow(agentId, {
+        campaignId,
+        prospectsOverride: clampInt(count || 1, 1, 1, MOST_AT_ONCE),
+      });
+    }),
+  };
+}

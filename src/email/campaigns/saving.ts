@@ -1,0 +1,65 @@
+// What is stored of a campaign when somebody saves it: whatever the save does not speak of stays as it is.
+
+import type {
+  Agent,
+  CampaignInput,
+  CampaignSettings,
+  CampaignStatus,
+  EmailSequenceStep,
+  ListMeta,
+} from '../../shared/shared.ts';
+import type { NewCampaign, StoredCampaign } from '../store/store.ts';
+import { agentContextSnapshot } from './campaign-rules.ts';
+import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { MOST_STEPS, readSteps } from './sequence.ts';
+import { readCampaignSettings } from './settings-reader.ts';
+
+const STATUSES: readonly unknown[] = ['active', 'paused', 'archived'] satisfies CampaignStatus[];
+
+/** As a sentence; undefined when there is nothing to object to. */
+export function objectionTo(
+  input: CampaignInput,
+  isNew: boolean,
+  hasMailbox: (id: string) => boolean,
+): string | undefined {
+  if (isNew && !nameIn(input)) return 'Campaign name is required';
+  if (input.status && !STATUSES.includes(input.status)) return 'Invalid campaign status';
+  const { emailAccountId } = input.settings ?? {};
+  return emailAccountId && !hasMailbox(emailAccountId)
+    ? 'That sending account no longer exists. Pick another one.'
+    : undefined;
+}
+
+/** An empty name leaves a campaign the one it has. */
+const nameIn = ({ name }: CampaignInput) => (typeof name === 'string' ? name.trim() : '') || undefined;
+
+/** `steps` are those that the campaign will have; none: the usual ones. */
+export function campaignToStore(profile: Agent, stored: StoredCampaign | null, input: CampaignInput) {
+  const newSteps = Array.isArray(input.steps) && input.steps.length > 0 ? readSteps(input.steps) : undefined;
+  const before = stored?.steps.length ? stepsOf(stored) : readSteps(profile.emailSequence ?? []);
+  const steps = newSteps ?? before;
+  const settings: CampaignSettings = {
+    ...stored?.settings,
+    ...readCampaignSettings(input.settings ?? {}),
+    sourceMode: input.source ?? input.settings?.sourceMode ?? stored?.source ?? 'organic',
+    sequenceLength: Math.min(steps.length || MOST_STEPS, MOST_STEPS),
+  };
+  settings.researchSchedule ??= RESEARCH_SCHEDULE;
+  settings.dailyProspectQuota = dailyQuota(settings.dailyProspectQuota);
+  return {
+    name: nameIn(input),
+    goal: input.goal,
+    status: input.status,
+    templateJson: input.templateJson,
+    allowRecontact: input.allowRecontact,
+    recontactCooldownDays: input.recontactCooldownDays,
+    contextSnapshot: input.contextSnapshot ?? stored?.contextSnapshot ?? agentContextSnapshot(profile),
+    listMeta: input.listMeta ? ({ ...stored?.listMeta, ...input.listMeta } as ListMeta) : undefined,
+    settings,
+    steps,
+    hasNewSteps: newSteps !== undefined,
+  } satisfies Partial<NewCampaign> & { hasNewSteps: boolean };
+}
+
+export const stepsOf = ({ steps }: Pick<StoredCampaign, 'steps'>): Partial<EmailSequenceStep>[] =>
+  steps.map(({ wait_days: waitDays, prompt_hint }) => ({ waitDays, promptHint: prompt_hint ?? undefined }));

@@ -1,0 +1,16 @@
+// The e-mails of a campaign: a first one, and up to two that follow when nobody answers.
+
+import { clampInt, type EmailSequenceStep } from '../../shared/shared.ts';
+
+export const MOST_STEPS = 3;
+
+/** Two e-mails of one day would look like a mistake, so each follow-up waits for a day at least. */
+export function readSteps(given: unknown[]): Partial<EmailSequenceStep>[] {
+  return given.slice(0, MOST_STEPS).map((step, index) => {
+    const { waitDays, promptHint } = (step ?? {}) as Partial<EmailSequenceStep>;
+    return {
+      waitDays: index === 0 ? 0 : clampInt(waitDays || 1, 1, 1, 30),
+      promptHint: typeof promptHint === 'string' ? promptHint : undefined,
+    };
+  });
+}

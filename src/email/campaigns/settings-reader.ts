@@ -1,0 +1,75 @@
+// What a campaign can be set to. Pages, models and programs outside all write settings, and a run takes them as they
+// are stored: what is no value for a setting leaves it as it was.
+
+import { type CampaignSettings, clampInt, type ResearchSchedule } from '../../shared/shared.ts';
+import { sanitizeDiscoverySources } from './campaign-rules.ts';
+import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+
+/** What the application keeps itself is nobody's to write. */
+type Chosen = Omit<CampaignSettings, 'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt'>;
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+
+/** "9:30" means "09:30". */
+function clock(value: unknown): string | undefined {
+  const time = text(value)?.trim() ?? '';
+  return /^([01]?\d|2[0-3]):[0-5]\d$/.test(time) ? time.padStart(5, '0') : undefined;
+}
+
+function day(value: unknown): string | null | undefined {
+  if (value === null || value === '') return null;
+  const isDay = /^\d{4}-\d{2}-\d{2}$/.test(text(value) ?? '') && !Number.isNaN(Date.parse(String(value)));
+  return isDay ? String(value) : undefined;
+}
+
+export function searches(value: unknown): string[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  return value.map((entry) => (typeof entry === 'object' ? '' : String(entry).trim())).filter(Boolean);
+}
+
+export function researchSchedule(value: unknown): ResearchSchedule | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  const { enabled, windowStart, windowEnd, intervalMinutes, batchSize } = value as Partial<ResearchSchedule>;
+  return {
+    enabled: enabled !== false,
+    windowStart: clock(windowStart) ?? RESEARCH_SCHEDULE.windowStart,
+    windowEnd: clock(windowEnd) ?? RESEARCH_SCHEDULE.windowEnd,
+    timezone: 'local',
+    ...(intervalMinutes && { intervalMinutes: minutesBetween(intervalMinutes) }),
+    ...(batchSize && { batchSize: peopleAtOnce(batchSize) }),
+  };
+}
+
+/** Between two searches. */
+export const minutesBetween = (value: unknown): number => clampInt(value || 30, 30, 5, 1440);
+export const peopleAtOnce = (value: unknown): number => clampInt(value || 3, 3, 1, 25);
+
+const READERS: { [Name in keyof Required<Chosen>]: (value: unknown) => Chosen[Name] } = {
+  icpDescription: text,
+  messageGoal: text,
+  offer: text,
+  emailTone: text,
+  discoverySources: sanitizeDiscoverySources,
+  localSearchQueries: searches,
+  researchPlanSummary: text,
+  contactStrategy: text,
+  allowRoleAddresses: flag,
+  contactQualityRules: text,
+  emailAccountId: (value) => (value === null || value === '' ? null : text(value)),
+  recipientTimezone: flag,
+  sendWindowStart: clock,
+  sendWindowEnd: clock,
+  startDate: day,
+  researchSchedule,
+  dailyProspectQuota: dailyQuota,
+  listType: (value) => (value === 'contact' || value === 'company' ? value : undefined),
+};
+
+/** Those that can be stored, in the form in which they are. */
+export function readCampaignSettings(given: object): Partial<Chosen> {
+  const read = Object.entries(given)
+    .filter(([name, value]) => Object.hasOwn(READERS, name) && value !== undefined)
+    .map(([name, value]) => [name, READERS[name as keyof Chosen](value)]);
+  return Object.fromEntries(read.filter(([, value]) => value !== undefined));
+}

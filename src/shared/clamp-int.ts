@@ -1,0 +1,5 @@
+/** The first digits count; without any the fallback does. */
+export function clampInt(value: unknown, fallback: number, min: number, max: number): number {
+  const number = Number.parseInt(String(value), 10);
+  return Math.min(Math.max(Number.isNaN(number) ? fallback : number, min), max);
+}
