@@ -214,6 +214,8 @@ test.each([
   ["Ask them first.\n\nLet me know if you'd like another tone!", 'Ask them first.'],
   ['Note: the second invoice always comes late.', 'Note: the second invoice always comes late.'],
   ['Let me know if you try it.', 'Let me know if you try it.'],
+  ['Ask.\n\nLet me know if you disagree.\n\n#sales', 'Ask.\n\nLet me know if you disagree.\n\n#sales'],
+  ['Ask.\n\nThis post is for those who wait.', 'Ask.\n\nThis post is for those who wait.'],
   ['<think>Short.</think>Ask them first.<|im_end|>\n<|im_start|>user', 'Ask them first.'],
   ['SKIP', ''],
   ['null', ''],

@@ -36,9 +36,20 @@ function withoutFrame(answer: string): string {
 
 const KINDS =
   'reply|tweet|post|thread|comment|response|answer|draft|version|message|dm|note|text|output|rewrite';
-/** What comes after the text when somebody explains it. */
-const REMARK =
-  '(?:note|notes|reason|reasoning|explanation|rationale|tone|why (?:this|it) works|character count|word count|p\\.?s\\.? to you)\\b[^\\n]{0,20}:|(?:let me know|tell me) if (?:you|this|it)|(?:want|would you like|shall i|should i|do you want) (?:me )?(?:to )?(?:make|adjust|change|write|try|tweak|rewrite|another)|i (?:kept|made|wrote|aimed|tried|avoided|left out|focused|used|went)\\b[^\\n]{0,60}\\b(?:short|brief|concise|tone|casual|natural|characters?|words?|reply|comment|post|version|hashtags?|limit)\\b|(?:this|the) (?:reply|comment|post|response|version|tweet|message) (?:is|keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds)\\b|feel free to (?:adjust|edit|tweak|change)|hope (?:this|that) (?:helps|works)[.!]*$';
+/** What texts are praised for by whoever wrote them to order. */
+const OF_TEXTS =
+  '(?:short|shorter|brief|concise|casual|tone|natural|(?:\\d+ |the )?(?:characters|chars|words)|hashtags?|emojis?|limit|guidelines|tweaks?|changes|adjust\\w*|version|variations?)\\b';
+/** How somebody goes on who explains the text, as nobody ends a text of their own: those also "let you know". */
+const REMARK = [
+  `notes?:[^\\n]*\\b${OF_TEXTS}`,
+  '(?:explanation|rationale|reasoning|tone|why (?:this|it) works|(?:character|word) count)\\b[^\\n]{0,20}:',
+  `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b${OF_TEXTS}`,
+  `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:make|adjust|change|write|try|tweak|rewrite)\\b[^\\n]*\\?`,
+  `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
+  'this (?:reply|comment|response|tweet) (?:keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds|engages|acknowledges|is (?:short|brief|concise|casual))\\b',
+  'feel free to (?:adjust|edit|tweak) (?:it|this|the)\\b',
+  'hope (?:this|that) (?:helps|works)[.!]*$',
+].join('|');
 
 /** In this order. */
 const AROUND = [
