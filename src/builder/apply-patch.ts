@@ -1,7 +1,12 @@
 // Changes settings of an agent, and keeps in line what is worked out from them: its voice, its picture of
 // the ideal customer, what it learned, and when it runs next.
 
-import { type CompanyWriter, clearLearning } from '../generation/generation.ts';
+import {
+  type CompanyWriter,
+  clearLearning,
+  customerOf,
+  refreshIcpInBackground,
+} from '../generation/generation.ts';
 import {
   type Agent,
   type AgentPatch,
@@ -63,7 +68,9 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (lateRefusal) return lateRefusal;
     const agent = changeAgent(store, agentId, () => ({ ...voice.changes, ...changes })) as Agent;
 
-    if (hasNewCustomer) refreshIcpInBackground(agent);
+    if (hasNewCustomer && customerOf(agent).icpDescription.length >= LEAST_ICP) {
+      refreshIcpInBackground(host, company, agent);
+    }
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
     if (hasNewCadence && agent.schedulerOn) {
       stopAgentScheduler(agentId);
@@ -101,36 +108,9 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
       host.sendLog({ level: 'warn', msg: `Failed to reset learning: ${messageOf(error)}`, agentId });
     }
   }
-
-  function refreshIcpInBackground(agent: Agent): void {
-    const wanted = customerOf(agent);
-    if (!wanted.productUrl || wanted.icpDescription.length < LEAST_ICP) return;
-    setImmediate(async () => {
-      const found = await company
-        .generateIcpProfile({
-          productUrl: wanted.productUrl,
-          userIcpHint: wanted.icpDescription,
-          messageGoal: agent.messageGoal ?? '',
-          platform: agent.platform,
-        })
-        .catch(() => undefined);
-      const latest = findAgent(store, agent.id);
-      if (!found?.ok || !latest) return;
-      const { productUrl, icpDescription } = customerOf(latest);
-      // Changed again meanwhile: the newer description has its own answer on the way.
-      if (productUrl !== wanted.productUrl || icpDescription !== wanted.icpDescription) return;
-      changeAgent(store, agent.id, () => ({ icpProfile: found.icpProfile }));
-      host.broadcastCalendarUpdate({ agentsChanged: true });
-    });
-  }
 }
 
 const textOf = (value: unknown) => String(value ?? '');
-
-const customerOf = ({ productUrl, icpDescription }: Agent) => ({
-  productUrl: textOf(productUrl).trim(),
-  icpDescription: textOf(icpDescription).trim(),
-});
 
 function voiceChanges({ persona, topics, keywords }: VoiceProfile): AgentPatch {
   return {

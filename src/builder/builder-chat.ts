@@ -1,12 +1,18 @@
 // The interview in which a new agent takes shape. Keeps nothing: the page holds the conversation, and
 // stores what comes of it when the user has looked at it.
 
-import { type Llm, readCutObject, readJsonObject } from '../generation/generation.ts';
+import {
+  type Llm,
+  readBlock,
+  readCutObject,
+  readJsonObject,
+  readQuickReplies,
+  turnsOf,
+} from '../generation/generation.ts';
 import { type AgentConfigDraft, type Handler, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { normalizeBuilderDraft } from './agent-rules.ts';
 import { buildInterviewPrompt } from './builder-prompt.ts';
-import { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 
 const LONGEST_ANSWER = 700;
 

@@ -6,6 +6,9 @@ import {
   getFeedbackContext,
   type Llm,
   loadMemory,
+  readBlock,
+  readQuickReplies,
+  turnsOf,
 } from '../generation/generation.ts';
 import {
   type Agent,
@@ -17,7 +20,6 @@ import {
   type ScheduleCatalog,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 import { readPatch } from './edit-patch.ts';
 import { buildEditPrompt } from './edit-prompt.ts';
 

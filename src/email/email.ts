@@ -9,6 +9,7 @@ import { accountRequests } from './accounts/accounts.ts';
 import { type CampaignServices, campaignRequests } from './campaigns/requests.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
+import { type ProfileServices, profileRequests } from './profile/profile.ts';
 import { suppressionRequests } from './review/never-written.ts';
 import { type PolishingServices, polishingRequests } from './review/polishing.ts';
 import { reviewRequests } from './review/review.ts';
@@ -21,7 +22,8 @@ export interface EmailServices
   extends PolishingServices,
     Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
     Pick<InboxServices, 'openAddress' | 'env'>,
-    Pick<CampaignServices, 'searchNow'> {
+    Pick<CampaignServices, 'searchNow'>,
+    ProfileServices {
   secrets: SecretBox;
 }
 
@@ -44,6 +46,7 @@ export function createEmail(host: Host, services: EmailServices) {
     sending.handlers,
     accountRequests(host, { db, secrets, sending, inbox }),
     reviewRequests(host, { db, sending }),
+    profileRequests(host, { ...services, db }),
     suppressionRequests(db),
     polishingRequests(host, services),
     campaignRequests(host, { ...services, db, stopCampaign }),

@@ -122,16 +122,6 @@ export async function compose(surroundings: Surroundings) {
 
   const outreach = createOutreach(host);
   const models = createLlm(host, { onSessionExpired: account.sessionExpired });
-  const email = createEmail(host, {
-    secrets,
-    env,
-    openAddress,
-    isPaused,
-    isSignedOut: () => isSignedOut,
-    chat: models.chatFor('email'),
-    buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
-    searchNow: (...run) => searchNow(host, { engine, isPaused }, ...run),
-  });
   const learning = createLearning(host, {
     llm: models.llm,
     markTargetRejected: (agent, url) => engine.rememberTarget(agent, { postUrl: url, tweetUrl: url }),
@@ -142,7 +132,22 @@ export async function compose(surroundings: Surroundings) {
     beginUserBrowserSession: (options) => engine.beginUserBrowserSession(options),
     endUserBrowserSession: (reason, only) => engine.endUserBrowserSession(reason, only),
   });
-  const company = createCompanyWriter(host, { llm: models.llm, scrapeSite: createSiteReader(browser) });
+  const scrapeSite = createSiteReader(browser);
+  const company = createCompanyWriter(host, { llm: models.llm, scrapeSite });
+  const email = createEmail(host, {
+    secrets,
+    env,
+    openAddress,
+    isPaused,
+    isSignedOut: () => isSignedOut,
+    chat: models.chatFor('email'),
+    llm: models.llm,
+    scrapeSite,
+    company,
+    stopAgentScheduler: (agentId) => engine.stopAgentScheduler(agentId),
+    buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
+    searchNow: (...run) => searchNow(host, { engine, isPaused }, ...run),
+  });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { ...email, outreach, chooseSavePath: saving.chooseSavePath });
   const research = createWebResearch({

@@ -16,6 +16,7 @@ import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
 export { readStrangersSite } from './plain-read.ts';
+export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 export type { VoiceInput } from './voice-prompt.ts';
 

@@ -10,6 +10,7 @@ export {
   type ReplyEnvelope,
   type TaggedBlock,
 } from './answers.ts';
+export { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
 export { buildMentionBlock, NO_PRODUCT } from './mention.ts';
 export {

@@ -1,8 +1,10 @@
-// What both chats about agents share: how a conversation reaches the model, and how the blocks for the
-// application are read out of its answer.
+// Where the user changes something by talking about it: how the conversation reaches the model, and how the blocks for
+// the application are read out of its answer.
 
-import { type ChatMessage, parseTaggedBlock, readJsonObject } from '../generation/generation.ts';
-import type { ChatTurn } from '../shared/shared.ts';
+import type { ChatTurn } from '../../shared/shared.ts';
+import { readJsonObject } from '../json.ts';
+import type { ChatMessage } from '../llm/call.ts';
+import { parseTaggedBlock } from './answers.ts';
 
 const MOST_REPLIES = 4;
 

@@ -1,0 +1,124 @@
+// The business profile: whom all e-mails speak for. It is stored as an agent that never runs by itself; the first one of
+// its kind is the profile.
+
+import { type CompanyWriter, customerOf, refreshIcpInBackground } from '../../generation/generation.ts';
+import {
+  type Agent,
+  type AiSettings,
+  answerTo,
+  type Handlers,
+  HOSTED,
+  type IpcResult,
+  orRefusal,
+  type ProfileFields,
+} from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { EmailStore } from '../store/store.ts';
+import { LEAST_DESCRIPTION, profileFromSite, type SiteServices } from './from-site.ts';
+
+export interface ProfileServices extends SiteServices {
+  company: Pick<CompanyWriter, 'generateIcpProfile'>;
+  /** Ends what the agent is at, too. */
+  stopAgentScheduler(agentId: string): void;
+}
+
+const MOST_EXAMPLE = 1_500;
+
+export function profileRequests(
+  host: Host,
+  { db, company, stopAgentScheduler, ...site }: ProfileServices & { db: Pick<EmailStore, 'listCampaigns'> },
+): Handlers {
+  const { store, trackEvent } = host;
+
+  function save(fields: ProfileFields): IpcResult<{ profile: Agent }> {
+    const { businessName, businessDescription } = fields;
+    if (!textOf(businessName) || textOf(businessDescription).length < LEAST_DESCRIPTION) {
+      return { ok: false, error: 'Add a business name and a more detailed description.' };
+    }
+    const agents = store.loadAgents();
+    const stored = agents.find(isProfile);
+    const profile: Agent = {
+      ...stored,
+      // A key belongs to its provider: both come from the same place.
+      ...(!stored?.aiProvider && startingModel()),
+      ...settingsOf(fields, stored),
+      id: stored?.id ?? `outreach-profile-${Date.now()}`,
+    };
+    store.saveAgents(stored ? agents.with(agents.indexOf(stored), profile) : [...agents, profile]);
+    trackEvent(stored ? 'outreach_profile_updated' : 'outreach_profile_setup_completed', {
+      profile_id: profile.id,
+      has_proof_points: Boolean(profile.proofPoints),
+      allows_role_addresses: profile.allowRoleAddresses,
+    });
+    host.broadcastCalendarUpdate({ agentsChanged: true });
+
+    const { icpDescription } = customerOf(profile);
+    const isKnown = stored?.icpProfile && customerOf(stored).icpDescription === icpDescription;
+    if (icpDescription && !isKnown) {
+      refreshIcpInBackground(host, company, profile, () =>
+        trackEvent('outreach_icp_profile_generated', { profile_id: profile.id }),
+      );
+    }
+    return { ok: true, profile };
+  }
+
+  const startingModel = (): AiSettings => {
+    const { ai } = store.loadDefaults();
+    return ai?.aiProvider ? ai : { aiProvider: HOSTED, apiKey: '' };
+  };
+
+  return {
+    'analyze-outreach-profile': async ({ url }) => {
+      const answer = await answerTo(profileFromSite(host, site, url));
+      return answer.ok || answer.error
+        ? answer
+        : { ...answer, error: 'Could not generate the Business Profile.' };
+    },
+    'save-outreach-profile': orRefusal(save),
+
+    'delete-outreach-profile': orRefusal((id) => {
+      const agents = store.loadAgents();
+      const profile = agents.find((agent) => agent.id === id && isProfile(agent));
+      if (!profile) return { ok: false, error: 'Business Profile not found.' };
+      const campaignCount = db.listCampaigns(id).length;
+      if (campaignCount > 0) {
+        return { ok: false, error: 'Delete all campaigns before deleting this profile.', campaignCount };
+      }
+      stopAgentScheduler(id);
+      store.saveAgents(store.loadAgents().filter((agent) => agent.id !== id));
+      trackEvent('outreach_profile_deleted', { profile_id: id });
+      host.broadcastCalendarUpdate({ agentsChanged: true });
+      return { ok: true };
+    }),
+  };
+}
+
+const isProfile = ({ platform }: Agent) => platform === 'email-outreach';
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+
+const settingsOf = (fields: ProfileFields, stored: Agent | undefined) =>
+  ({
+    platform: 'email-outreach',
+    isOutreachProfile: true,
+    onboardingComplete: true,
+    isDraft: false,
+    schedulerOn: false,
+    approvalMode: 'manual',
+    personaName: textOf(fields.businessName),
+    personaBio: textOf(fields.businessDescription),
+    productDesc: textOf(fields.businessDescription),
+    productUrl: textOf(fields.productUrl),
+    proofPoints: textOf(fields.proofPoints),
+    offer: textOf(fields.offer),
+    generatedPersona: textOf(fields.voiceProfile),
+    signature: textOf(fields.signature),
+    emailTone: textOf(fields.emailTone) || 'warm and direct',
+    allowRoleAddresses: fields.allowRoleAddresses === true,
+    icpDescription: textOf(fields.icpDescription),
+    messageGoal: textOf(fields.messageGoal),
+    emailAccountId: textOf(fields.emailAccountId) || stored?.emailAccountId || null,
+    contactQualityRules: textOf(fields.contactQualityRules),
+    goodEmailExample: textOf(fields.goodEmailExample).slice(0, MOST_EXAMPLE),
+    badEmailExample: textOf(fields.badEmailExample).slice(0, MOST_EXAMPLE),
+  }) satisfies Partial<Agent>;
