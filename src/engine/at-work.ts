@@ -3,6 +3,7 @@
 
 import type { Ms } from '../shared/shared.ts';
 import type { RunContext } from './activity/activity.ts';
+import type { RunWords } from './run-report.ts';
 
 /** Older holds belong to work that went astray, and no longer keep anybody out. */
 const STALE_MS = 10 * 60_000;
@@ -13,6 +14,10 @@ export interface RunSummary {
   at: Ms;
   /** Given up by the watchdog. */
   killed?: true;
+  /** It broke off. */
+  hasFailed?: boolean;
+  /** Absent: it looked around and found nothing. */
+  words?: RunWords;
 }
 
 export type AtWork = ReturnType<typeof createAtWork>;

@@ -72,7 +72,10 @@ export function createCycle(host: Host, services: CycleServices) {
 
     if (!options.force) {
       const reason = skipReason(agent) ?? fullQueue(cycle);
-      if (reason) return log('info', reason);
+      if (reason) {
+        cycle.report.heldBack = reason;
+        return log('info', reason);
+      }
       const jitter = jitterMs(agent);
       if (jitter > 0) {
         log('info', `Cadence jitter: waiting ${Math.round(jitter / 1000)}s before run.`);
@@ -137,6 +140,7 @@ export function createCycle(host: Host, services: CycleServices) {
     const result = await services.runDraftCycle(agent.id, agent, { emit, shouldStop, browser });
     const { drafts, atCap, skipped } = result;
     report.drafts += Number(drafts) || 0;
+    if (skipped === 'cap') report.heldBack = 'Its review queue was full. Review some drafts first.';
     host.trackEvent('draft_run_completed', {
       agent_id: agent.id,
       platform: agent.platform,

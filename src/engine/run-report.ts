@@ -6,6 +6,7 @@ import {
   type EmitAgentEvent,
   type EventName,
   type EventPayload,
+  friendlyRunError,
   type RunOutcome,
   type RunResult,
 } from '../shared/shared.ts';
@@ -22,6 +23,8 @@ export interface RunReport {
   /** The hosted model has nothing left for today. */
   modelUsedUp: boolean;
   failure?: { error: unknown; message: string };
+  /** Why the agent did not even look. */
+  heldBack?: string;
 }
 
 export const emptyReport = (): RunReport => ({
@@ -95,6 +98,36 @@ export function resultOf(report: RunReport): RunResult {
     yieldState: { sawYield: report.found !== null, scraped: report.found?.scraped },
   });
 }
+
+/** What came of a run, for the user: in a few words, and in a sentence. */
+export interface RunWords {
+  summary: string;
+  note: string;
+}
+
+/** Undefined when the agent looked around and found nothing. */
+export function wordsFor(
+  report: RunReport,
+  end: { killed: boolean; stopped: boolean },
+): RunWords | undefined {
+  const { drafts, heldBack, failure } = report;
+  const outcome = outcomeOf(report, end);
+  if (outcome === 'failed') return { summary: 'Run failed', note: friendlyRunError(failure?.message ?? '') };
+  if (outcome === 'completed' && drafts > 0) {
+    const what = `${drafts} draft${drafts === 1 ? '' : 's'}`;
+    return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
+  }
+  const note = WHY[outcome] ?? heldBack;
+  return note ? { summary: 'Did not look', note } : undefined;
+}
+
+const WHY: Partial<Record<RunOutcome, string>> = {
+  llm_limited: 'Tarvo AI had nothing left for that day.',
+  watchdog_killed: 'The run took too long and was ended.',
+  cancelled: 'The run was stopped.',
+  rate_limited: 'The site asked the agent to slow down.',
+  login_required: 'Nobody was logged in on the site.',
+};
 
 /** For the record: the first that applies. */
 export function outcomeOf(report: RunReport, end: { killed: boolean; stopped: boolean }): RunOutcome {

@@ -20,7 +20,7 @@ import { type CycleServices, createCycle } from './cycle.ts';
 import { applyRunHealth } from './health.ts';
 import { type AgentModule, type AgentModules, moduleFor } from './module.ts';
 import type { RunOptions } from './run-options.ts';
-import { createEmit, emptyReport, outcomeOf, type RunReport, resultOf } from './run-report.ts';
+import { createEmit, emptyReport, outcomeOf, type RunReport, resultOf, wordsFor } from './run-report.ts';
 import { pageWhile, type SharedPage } from './turn.ts';
 import { settlesWithin, WATCH_LIMITS, type WatchLimits, watch } from './watchdog.ts';
 
@@ -200,7 +200,10 @@ export function createRun(host: Host, services: RunServices, limits: RunLimits):
     // The clock may have been set back meanwhile.
     const endedAt = Math.max(Date.now(), startedAt);
     const { posts, replies, drafts, found, failure } = report;
-    if (isLast) atWork.setLastRun(agentId, { posts, replies, at: endedAt });
+    if (isLast) {
+      const words = wordsFor(report, { killed: life.killed, stopped });
+      atWork.setLastRun(agentId, { posts, replies, at: endedAt, hasFailed: failure !== undefined, words });
+    }
     const result = resultOf(report);
     const counts = { yieldScraped: found?.scraped ?? null, yieldFiltered: found?.filtered ?? null };
     quietly('end of a run on file', () =>

@@ -266,11 +266,22 @@ test('where no answer can be written nothing is typed', async () => {
     error: 'reply-button-not-found',
   });
   post.marks.push('locked');
-  await expect(reply(ROOT)).rejects.toThrow('Comment submit failed: root-composer-not-found');
+  await expect(reply(ROOT)).rejects.toThrow('This post takes no comments');
   // Letters typed beside a composer vote.
   expect(await site.submitComposer(page, outgoing('a'))).toEqual({
     ok: false,
     error: 'composer-not-focused',
   });
   expect([post.score, written()]).toEqual([40, []]);
+});
+
+test('whose session has ended hears that they are logged out', async () => {
+  const [cookie] = (await setup.page.browserContext().cookies()).filter(
+    ({ name }) => name === 'reddit_session',
+  );
+  const release = async () => setup.reddit.logOut();
+  const late = site.executeReply(setup.page, address(), exactly(by('bea')), outgoing(TEXT, release), 'u/Ada');
+  await expect(late).rejects.toMatchObject({ code: 'login_required' });
+  await expect(reply(ROOT)).rejects.toThrow('You are logged out of Reddit.');
+  await setup.page.browserContext().setCookie({ ...cookie, ...setup.reddit.session('ada') });
 });

@@ -180,7 +180,7 @@ const RUN_TITLES: Partial<Record<ScheduledRun['status'], string>> = {
 };
 
 function runEvent(agent: Agent, run: ScheduledRun): CalendarEvent {
-  const { id, status, note, error } = run;
+  const { id, status, summary, note, error } = run;
   return {
     id,
     kind: 'scheduled-run',
@@ -190,7 +190,7 @@ function runEvent(agent: Agent, run: ScheduledRun): CalendarEvent {
     agentId: agent.id,
     agentName: nameOf(agent),
     platform: agent.platform,
-    title: RUN_TITLES[status] ?? 'Run agent',
+    title: summary || (RUN_TITLES[status] ?? 'Run agent'),
     context: { note: note ?? '', error },
   };
 }

@@ -40,15 +40,17 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     if (!run) return;
     const last = lastRun(agentId);
     // An older outcome belongs to an earlier run.
-    const counts = last && run.firedAt && last.at >= run.firedAt ? last : { posts: 0, replies: 0 };
-    const { posts, replies } = counts;
+    const own = last && run.firedAt && last.at >= run.firedAt ? last : undefined;
+    const { posts = 0, replies = 0, words = own ? undefined : NEVER } = own ?? {};
     const result: Partial<ScheduledRun> = error
       ? { status: 'failed', error }
       : posts + replies > 0
         ? { status: 'completed', posts, replies }
-        : { status: 'no-action' };
+        : own?.hasFailed
+          ? { status: 'failed', error: words?.note }
+          : { status: 'no-action', ...words };
     // A run that was moved after it had run once still carries what came of it then.
-    const nothing = { posts: undefined, replies: undefined, error: undefined };
+    const nothing = { posts: undefined, replies: undefined, error: undefined, summary: undefined, note: '' };
     changeRun(store, agentId, runId, { ...nothing, ...result, completedAt: Date.now() });
     announce(agentId, `Scheduled run id=${runId} → ${result.status}`);
   }
@@ -91,7 +93,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
       now,
     );
     for (const { agentId, run } of due) {
-      if (missed.has(run)) Object.assign(run, { status: 'no-action', completedAt: now, note: MISSED });
+      if (missed.has(run)) Object.assign(run, { status: 'no-action', completedAt: now, ...MISSED });
       else if (findAgent(store, agentId)) Object.assign(run, { status: 'fired', firedAt: now });
       else Object.assign(run, { status: 'failed', firedAt: now, completedAt: now, error: 'Agent not found' });
     }
@@ -146,7 +148,13 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
 
     'reschedule-scheduled-run'({ agentId, id, runAt }) {
       // One that has run before begins anew.
-      const afresh = { firedAt: undefined, completedAt: undefined, error: undefined, note: '' };
+      const afresh = {
+        firedAt: undefined,
+        completedAt: undefined,
+        error: undefined,
+        summary: undefined,
+        note: '',
+      };
       if (!changeRun(store, agentId, id, { ...afresh, runAt, status: 'scheduled' })) return NOT_FOUND;
       announce(agentId, `Rescheduled run id=${id} to ${dateAndTime(runAt)}`);
       return { ok: true };
@@ -165,7 +173,11 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
 }
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;
-const MISSED = 'Skipped after app resumed; missed runs are not replayed';
+const MISSED = { summary: 'Did not run', note: 'Skipped after app resumed; missed runs are not replayed' };
+const NEVER = {
+  summary: 'Did not run',
+  note: 'The agent was busy with other work, or the application was closed.',
+};
 
 function entries(all: Record<string, ScheduledRun[]>): { agentId: string; run: ScheduledRun }[] {
   return Object.entries(all).flatMap(([agentId, runs]) => runs.map((run) => ({ agentId, run })));

@@ -145,6 +145,8 @@ export interface ScheduledRun {
   runAt: Ms;
   createdAt: Ms;
   status: ScheduledRunStatus;
+  /** What came of it, in a few words; absent when it found nothing. */
+  summary?: string;
   note: string;
   firedAt?: Ms;
   completedAt?: Ms;

@@ -59,8 +59,10 @@ export async function executeReply(
   if (await hasAnswered(page, index, ownUsername)) {
     throw new SendError('You have answered there already.', 'already-answered');
   }
-  if (isForPost) demand(await postRootComment(page, outgoing), 'Comment');
-  else demand(await postCommentReply(page, index, outgoing), 'Reply');
+  const result = isForPost
+    ? await postRootComment(page, outgoing)
+    : await postCommentReply(page, index, outgoing);
+  await demand(page, result, postUrl);
 }
 
 /** In the usual order an answer of the user can stand far below, or folded away. */
@@ -125,11 +127,39 @@ function isPost(target: CommentTargetRef): boolean {
   return target.kind !== 'comment' && !target.text && !target.author && !((target.index ?? -1) >= 0);
 }
 
-function demand({ ok, rateLimited, error }: ComposerResult, what: 'Comment' | 'Reply'): void {
+async function demand(page: Page, result: ComposerResult, postUrl: string): Promise<void> {
+  const { ok, rateLimited, error } = result;
   if (rateLimited) {
     throw new SendError('Reddit rate limit hit. Pausing this account.', 'rate-limited', { isRefused: true });
   }
-  if (!ok) throw new SendError(`${what} submit failed: ${error ?? 'unknown'}`, error ?? 'unverified');
+  if (ok) return;
+  // The page still looks as it did when the session ended.
+  if (!error) await open(page, postUrl).catch(() => {});
+  if (await readPage(page, asksForLogin).catch(() => false)) {
+    throw new SendError('You are logged out of Reddit. Log in, then send this again.', 'login_required');
+  }
+  throw new SendError(error ? WHY[error] : UNSEEN, error ?? 'unverified');
+}
+
+const UNSEEN = 'Reddit did not show the answer after it was sent. Look at the post before you send it again.';
+const DISTURBED = 'Something else was clicked or typed while the answer was written. Nothing was posted.';
+const WHY: Record<NonNullable<ComposerResult['error']>, string> = {
+  'root-composer-not-found': 'This post takes no comments: it may be locked or archived. Nothing was posted.',
+  'reply-button-not-found':
+    'This comment cannot be answered: it may be deleted, or its thread locked. Nothing was posted.',
+  'composer-not-found': 'Reddit did not open the field for the answer. Nothing was posted.',
+  'composer-not-focused': DISTURBED,
+  'composer-disturbed': DISTURBED,
+};
+
+function asksForLogin(dom: Dom): boolean {
+  if (/^\/login/.test(location.pathname)) return true;
+  const links = dom.findAll('a[href]') as HTMLAnchorElement[];
+  // People link to it as well.
+  const byPeople = 'shreddit-post, shreddit-comment';
+  return links.some(
+    (link) => /^\/login/.test(link.pathname) && dom.isVisible(link) && !link.closest(byPeople),
+  );
 }
 
 const norm = (text: string) => text.replace(/\s+/g, ' ').trim().toLowerCase();

@@ -91,9 +91,34 @@ test('a run that is due goes to the queue once, and what came of it is noted', a
   expect(runs()[1]).toEqual({
     ...planned('10:20'),
     status: 'no-action',
+    summary: 'Did not run',
+    note: expect.stringContaining('busy'),
     firedAt: at('2027-01-08T10:20'),
     completedAt: at('2027-01-08T10:20'),
   });
+});
+
+test.each([
+  [{ words: undefined }, { status: 'no-action', note: '' }],
+  [
+    { words: { summary: 'Wrote 2 drafts', note: 'Two.' } },
+    { status: 'no-action', summary: 'Wrote 2 drafts' },
+  ],
+  [
+    { hasFailed: true, words: { summary: 'Run failed', note: 'Reddit is away.' } },
+    { status: 'failed', error: 'Reddit is away.' },
+  ],
+])('a run that posted nothing says why: %o', async (how, expected) => {
+  const { fireRuns, runs, lastRuns, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('10:10')],
+  });
+  enqueueAgentRun.mockImplementation(async () => {
+    lastRuns.set('a', { posts: 0, replies: 0, at: at(NOW), ...how });
+    return { ok: true };
+  });
+  await fireRuns(NOW);
+  await fireRuns(at(NOW) + MINUTE);
+  expect(runs()).toMatchObject([expected]);
 });
 
 test('of a window that was slept through only the latest run is made up for', async () => {
@@ -107,7 +132,7 @@ test('of a window that was slept through only the latest run is made up for', as
   expect(runs()).toMatchObject([
     { status: 'no-action', note, completedAt: at(NOW) },
     { status: 'no-action', note },
-    { status: 'no-action', note: '', firedAt: at(NOW) },
+    { status: 'no-action', firedAt: at(NOW) },
   ]);
   expect(store.loadScheduledRuns().b).toMatchObject(Array(3).fill({ status: 'no-action', note }));
   expect(enqueueAgentRun.mock.calls).toEqual([['a', { triggerType: 'temporary_schedule' }]]);

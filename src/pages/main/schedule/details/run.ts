@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { answerTo, type CalendarEvent, messageOf, platformLabel } from '../../../../shared/shared.ts';
-import { icon, type Overlay, workButton } from '../../../kit/kit.ts';
+import { dateTimeLabel, icon, type Overlay, platformBrand, workButton } from '../../../kit/kit.ts';
 import { activateTab } from '../../tabs.ts';
 import { calRefreshAll } from '../feed.ts';
 import { showCalendarToast } from '../toasts.ts';
@@ -23,12 +23,19 @@ export function openRun(run: Run, open: Open): void {
   const label = platformLabel(platform);
   const isOver = status === 'no-action' || status === 'fired';
   const findsTarget = isReplyAgent(run) && !isOver;
+  const outcome = () =>
+    status === 'no-action'
+      ? context.note || OUTCOMES[status]
+      : `${OUTCOMES[status]} ${context.error || context.note}`;
   const modal: Overlay = openDetail({
     title,
     look: status === 'failed' ? 'bad' : 'accent',
-    meta: isOver ? undefined : scheduledMeta(run, () => modal.draw()),
+    meta: isOver
+      ? () =>
+          html`<b>${run.agentName}</b> <span>${platformBrand(platform).name}</span> <span>${dateTimeLabel(run.ts)}</span>`
+      : scheduledMeta(run, () => modal.draw()),
     body: () => html`
-      ${OUTCOMES[status] ? html`<p class="banner ${status === 'failed' ? 'bad' : ''}"><span>${OUTCOMES[status]} ${context.error || context.note}</span></p>` : nothing}
+      ${OUTCOMES[status] ? html`<p class="banner ${status === 'failed' ? 'bad' : ''}"><span>${outcome()}</span></p>` : nothing}
       ${
         findsTarget
           ? html`<p>Scheduled ${label} run. Click <b>Find Target</b> to find a post to reply to and draft content you can review before it goes out at this time.</p>`

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { emptyReport, type RunReport, wordsFor } from '../../src/engine/run-report.ts';
+
+const ended = { killed: false, stopped: false };
+
+test.each<[Partial<RunReport>, Partial<typeof ended>, string | undefined]>([
+  [{}, {}, undefined],
+  [{ drafts: 1 }, {}, 'The agent wrote 1 draft for you to review.'],
+  [{ heldBack: 'Cooldown: 20s remaining' }, {}, 'Cooldown: 20s remaining'],
+  [{ loggedOut: true }, {}, 'Nobody was logged in on the site.'],
+  [{ failure: { error: 0, message: 'No keywords' } }, {}, 'No keywords'],
+  [{ failure: { error: 0, message: 'Target closed' } }, { stopped: true }, 'The run was stopped.'],
+])('a run that ended with %o tells so', (report, end, note) => {
+  expect(wordsFor({ ...emptyReport(), ...report }, { ...ended, ...end })?.note).toBe(note);
+});
