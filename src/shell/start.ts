@@ -1,5 +1,6 @@
 // How the application comes up and goes down.
 
+import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { setTimeout as wait } from 'node:timers/promises';
 import {
   findDisplay,
@@ -18,6 +19,7 @@ import { followTheUser } from './travel.ts';
 import { openAppWindow } from './window.ts';
 
 const NAME = 'Tarvo AI';
+const LONGEST_SPAWN_MS = 1_000;
 /** A service that takes longer to end is left behind. */
 const LONGEST_GOODBYE = 5_000;
 const NO_KEYCHAIN =
@@ -55,6 +57,7 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     return window;
   };
   // Begins before there is anybody to answer its pages; they come last.
+  const spawned = nextProcess();
   let firstWindow: ReturnType<typeof newWindow> | undefined = newWindow();
   firstWindow.catch(() => {});
 
@@ -70,6 +73,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 
+  // Loading the services keeps this thread busy, and the window's browser can start meanwhile.
+  await Promise.race([spawned, firstWindow.catch(() => {}), wait(LONGEST_SPAWN_MS)]);
   const [secrets, { compose }] = await Promise.all([
     openSecretBox({ service: NAME, account: 'data key' }),
     import('./compose.ts'),
@@ -109,6 +114,18 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
 
   if (await account.checkSession()) await enter(app);
   else await pages.openSignIn();
+}
+
+/** Resolves once this process has started another one. */
+function nextProcess(): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const onSpawn = () => {
+    unsubscribe('child_process', onSpawn);
+    // It is told right before.
+    setImmediate(resolve);
+  };
+  subscribe('child_process', onSpawn);
+  return promise;
 }
 
 /** What a valid session opens. */
