@@ -6,6 +6,7 @@ import type { SecretBox } from '../platform/platform.ts';
 import type { Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { accountRequests } from './accounts/accounts.ts';
+import { campaignEditing } from './campaigns/edit-chat.ts';
 import { type CampaignServices, campaignRequests } from './campaigns/requests.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
@@ -50,6 +51,7 @@ export function createEmail(host: Host, services: EmailServices) {
     suppressionRequests(db),
     polishingRequests(host, services),
     campaignRequests(host, { ...services, db, stopCampaign }),
+    campaignEditing(host, { ...services, db }),
     listRowRequests(host, { db, stopCampaign }),
   ];
   const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs];

@@ -60,8 +60,10 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
     const { hasNewSteps, steps, name = '', ...campaign } = campaignToStore(profile, stored, input);
     const id = stored?.id ?? db.createCampaign({ ...campaign, agentId, name, steps, source: input.source });
     if (stored) {
-      db.updateCampaign(id, { ...campaign, name: name || undefined });
-      if (hasNewSteps) db.replaceSteps(id, steps);
+      db.getDb().transaction(() => {
+        db.updateCampaign(id, { ...campaign, name: name || undefined });
+        if (hasNewSteps) db.replaceSteps(id, steps);
+      });
       if (campaign.status && campaign.status !== 'active') stopCampaign(id);
     }
     host.trackEvent(stored ? 'outreach_campaign_updated' : 'outreach_campaign_created', {

@@ -29,12 +29,17 @@ export function searches(value: unknown): string[] | undefined {
 }
 
 export function researchSchedule(value: unknown): ResearchSchedule | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { enabled, windowStart, windowEnd, intervalMinutes, batchSize } = value as Partial<ResearchSchedule>;
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
+  const given: Partial<ResearchSchedule> = { ...value };
+  const { enabled, intervalMinutes, batchSize } = given;
+  const windowStart = clock(given.windowStart || RESEARCH_SCHEDULE.windowStart);
+  const windowEnd = clock(given.windowEnd || RESEARCH_SCHEDULE.windowEnd);
+  // A window that nobody can read would be open all day.
+  if (!windowStart || !windowEnd) return undefined;
   return {
     enabled: enabled !== false,
-    windowStart: clock(windowStart) ?? RESEARCH_SCHEDULE.windowStart,
-    windowEnd: clock(windowEnd) ?? RESEARCH_SCHEDULE.windowEnd,
+    windowStart,
+    windowEnd,
     timezone: 'local',
     ...(intervalMinutes && { intervalMinutes: minutesBetween(intervalMinutes) }),
     ...(batchSize && { batchSize: peopleAtOnce(batchSize) }),

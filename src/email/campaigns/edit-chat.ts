@@ -1,0 +1,128 @@
+// Changing a campaign by talking about it. The model proposes; nothing is stored before the user has taken the change.
+
+import { type Llm, readBlock, readQuickReplies, turnsOf } from '../../generation/generation.ts';
+import {
+  answerTo,
+  type Handlers,
+  HOSTED,
+  type IpcResult,
+  orRefusal,
+  type PayloadOf,
+} from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { EmailStore, StoredCampaign } from '../store/store.ts';
+import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { readCampaignPatch, refusalOf, settingsWith } from './patch.ts';
+
+export interface EditingServices {
+  db: EmailStore;
+  llm: Llm;
+}
+
+type Turn = { reply: string; patch: Record<string, unknown> | null; quickReplies: string[] };
+
+const LONGEST_ANSWER = 900;
+const NOT_FOUND = { ok: false, error: 'Campaign not found' } as const;
+
+export function campaignEditing(host: Host, { db, llm }: EditingServices): Handlers {
+  const owned = ({ agentId, campaignId }: { agentId: string; campaignId: string }) => {
+    const campaign = db.getCampaign(campaignId);
+    return campaign?.agent_id === agentId ? campaign : null;
+  };
+
+  const hasMailbox = (id: string) => db.getAccount(id) !== null;
+
+  async function chat(payload: PayloadOf<'email-campaign-edit-chat'>): Promise<IpcResult<Turn>> {
+    const campaign = owned(payload);
+    if (!campaign) return NOT_FOUND;
+    const wishes = { provider: HOSTED, maxTokens: LONGEST_ANSWER, agentId: payload.agentId };
+    const answer = await llm(
+      [{ role: 'system', content: systemPrompt(campaign) }, ...turnsOf(payload.history)],
+      host.session.withTarvoAi(wishes, 'edit_chat'),
+    );
+    return { ok: true, ...read(answer, hasMailbox) };
+  }
+
+  return {
+    'email-campaign-edit-chat': (payload) => answerTo(chat(payload)),
+
+    'email-apply-campaign-patch': orRefusal(({ agentId, campaignId, patch }) => {
+      const campaign = owned({ agentId, campaignId });
+      if (!campaign) return NOT_FOUND;
+      if (!isRecord(patch)) return { ok: false, error: 'Invalid campaign change' };
+      const error = refusalOf(patch, hasMailbox);
+      if (error) return { ok: false, error };
+      const { name, goal, settings, steps } = readCampaignPatch(patch).changes;
+      db.getDb().transaction(() => {
+        db.updateCampaign(campaignId, { name, goal, settings: settingsWith(campaign, settings) });
+        if (steps) db.replaceSteps(campaignId, steps);
+      });
+      host.trackEvent('outreach_campaign_ai_edited', {
+        agent_id: agentId,
+        campaign_id: campaignId,
+        fields: Object.keys(patch),
+      });
+      host.emit('outreach-email-updated', { agentId, campaignId });
+      return { ok: true, campaign: db.getCampaign(campaignId) ?? campaign };
+    }),
+  };
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Only what can be stored is offered; of the rest the user hears, since the model believes that it is done. */
+function read(answer: string, hasMailbox: (id: string) => boolean): Turn {
+  const { value, rest } = readBlock(answer, 'CAMPAIGN_PATCH');
+  const { reply, quickReplies } = readQuickReplies(rest);
+  if (!isRecord(value)) return { reply, patch: null, quickReplies };
+  const isUsable = ([name, field]: [string, unknown]) =>
+    readCampaignPatch({ [name]: field }).unusable.length === 0 && !refusalOf({ [name]: field }, hasMailbox);
+  const usable = Object.fromEntries(Object.entries(value).filter(isUsable));
+  const unusable = Object.keys(value).filter((name) => !(name in usable));
+  const leftOut = unusable.length > 0 && `Not changed, since it cannot be stored: ${unusable.join(', ')}.`;
+  return {
+    reply: [reply, leftOut].filter(Boolean).join('\n\n'),
+    patch: Object.keys(usable).length > 0 ? usable : null,
+    quickReplies: [],
+  };
+}
+
+/** The campaign as the model sees it, in the names in which it proposes changes. */
+function viewOf({ name, goal, settings, contextSnapshot, steps }: StoredCampaign) {
+  return {
+    name,
+    goal: goal ?? '',
+    audience: settings?.icpDescription ?? '',
+    offer: settings?.offer ?? '',
+    tone: settings?.emailTone || contextSnapshot?.defaultTone || 'warm and direct',
+    discoverySources: settings?.discoverySources ?? [],
+    localSearchQueries: settings?.localSearchQueries ?? [],
+    allowRoleAddresses: settings?.allowRoleAddresses === true,
+    dailyProspectQuota: settings?.dailyProspectQuota ?? 10,
+    researchSchedule: settings?.researchSchedule ?? RESEARCH_SCHEDULE,
+    recipientTimezone: settings?.recipientTimezone !== false,
+    sendWindowStart: settings?.sendWindowStart ?? '09:00',
+    sendWindowEnd: settings?.sendWindowEnd ?? '16:00',
+    startDate: settings?.startDate ?? null,
+    steps,
+  };
+}
+
+const systemPrompt = (campaign: StoredCampaign) => {
+  const view = viewOf(campaign);
+  return `You edit one Tarvo AI e-mail outreach campaign through a short conversation with its user.
+
+Current campaign:
+${JSON.stringify(view, null, 2)}
+
+Rules:
+- When it is unclear what the user wants, ask one concise question.
+- Once you understand the change, explain it briefly and emit it as <CAMPAIGN_PATCH>{"field":value}</CAMPAIGN_PATCH> with only the fields that change.
+- Allowed fields only: ${Object.keys(view).join(', ')}.
+- Research and sending have separate schedules. researchSchedule is {"enabled": true, "windowStart": "02:00", "windowEnd": "07:00", "timezone": "local"}: when people are looked for. sendWindowStart and sendWindowEnd are the hours in which e-mails go out. All times are "HH:MM", startDate is "YYYY-MM-DD" or null.
+- steps is a list of one to three objects {"waitDays": 3, "promptHint": "gentle bump"}; the first step has waitDays 0.
+- Never claim that a proposal was applied: the user decides about it. Do not change the snapshot of the Business Profile.
+- When you ask a question, append <QUICK_REPLIES>["recommended answer","another answer"]</QUICK_REPLIES>: a JSON list with the recommended answer first.
+- Keep visible replies to one to three short sentences.`;
+};

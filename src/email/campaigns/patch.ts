@@ -1,0 +1,94 @@
+// A change of a campaign that a model proposed and the user took. Models write anything: what is no value for a field
+// leaves it as it was.
+
+import type { CampaignSettings, EmailSequenceStep } from '../../shared/shared.ts';
+import type { StoredCampaign } from '../store/store.ts';
+import { DISCOVERY_SOURCE_IDS } from './campaign-rules.ts';
+import { dailyQuota } from './campaign-settings.ts';
+import { readSteps } from './sequence.ts';
+import { readCampaignSettings } from './settings-reader.ts';
+
+/** The settings that can be proposed, by the names that the conversation has for them. */
+const SETTINGS: Record<string, keyof CampaignSettings> = {
+  audience: 'icpDescription',
+  offer: 'offer',
+  tone: 'emailTone',
+  discoverySources: 'discoverySources',
+  localSearchQueries: 'localSearchQueries',
+  allowRoleAddresses: 'allowRoleAddresses',
+  dailyProspectQuota: 'dailyProspectQuota',
+  researchSchedule: 'researchSchedule',
+  recipientTimezone: 'recipientTimezone',
+  sendWindowStart: 'sendWindowStart',
+  sendWindowEnd: 'sendWindowEnd',
+  startDate: 'startDate',
+  emailAccountId: 'emailAccountId',
+};
+
+const LONGEST_NAME = 80;
+const LONGEST_HINT = 240;
+const MOST_SEARCHES = 10;
+
+export interface CampaignChanges {
+  name?: string;
+  goal?: string;
+  settings: Partial<CampaignSettings>;
+  steps?: EmailSequenceStep[];
+}
+
+/** What of a proposal can be stored, and the names of what cannot. */
+export function readCampaignPatch(patch: object): { changes: CampaignChanges; unusable: string[] } {
+  const changes: CampaignChanges = { settings: {} };
+  const unusable = Object.entries(patch).flatMap(([name, value]) => {
+    if (name === 'name' && typeof value === 'string' && value.trim()) {
+      changes.name = value.trim().slice(0, LONGEST_NAME);
+    } else if (name === 'goal' && typeof value === 'string') {
+      changes.goal = value.trim();
+      // A run takes the goal from the settings first.
+      changes.settings.messageGoal = changes.goal;
+    } else if (name === 'steps' && Array.isArray(value) && value.length > 0) {
+      changes.steps = readSteps(value).map(({ waitDays = 0, promptHint }, index) => ({
+        waitDays,
+        promptHint: (promptHint || (index === 0 ? 'initial cold email' : 'follow-up')).slice(0, LONGEST_HINT),
+      }));
+    } else {
+      const read = Object.hasOwn(SETTINGS, name) ? readCampaignSettings({ [SETTINGS[name]]: value }) : {};
+      if (Object.keys(read).length === 0) return [name];
+      Object.assign(changes.settings, read);
+    }
+    return [];
+  });
+  const { settings } = changes;
+  settings.localSearchQueries &&= settings.localSearchQueries.slice(0, MOST_SEARCHES);
+  if (settings.researchSchedule) {
+    const { intervalMinutes, batchSize, ...window } = settings.researchSchedule;
+    settings.researchSchedule = window;
+  }
+  return { changes, unusable };
+}
+
+/** What cannot be left out without changing the meaning of the rest; as a sentence. */
+export function refusalOf(patch: Record<string, unknown>, hasMailbox: (id: string) => boolean) {
+  const { settings } = readCampaignPatch(patch).changes;
+  if ('discoverySources' in patch && !settings.discoverySources?.length) {
+    return `Research sources must be one or more of: ${DISCOVERY_SOURCE_IDS.join(', ')}.`;
+  }
+  if ('localSearchQueries' in patch && !settings.localSearchQueries) {
+    return 'Google business searches must be a list.';
+  }
+  const { emailAccountId = null } = patch;
+  if (emailAccountId !== null && !hasMailbox(String(emailAccountId))) {
+    return 'That sending account no longer exists.';
+  }
+  const { steps } = patch;
+  return Array.isArray(steps) && steps.length === 0 ? 'A campaign needs at least one email.' : undefined;
+}
+
+/** The settings of a campaign with those changes; everything else is as it is stored now. */
+export function settingsWith(campaign: StoredCampaign, changes: Partial<CampaignSettings>): CampaignSettings {
+  const settings = { sourceMode: campaign.source, ...campaign.settings, ...changes };
+  if (settings.dailyProspectQuota !== undefined) {
+    settings.dailyProspectQuota = dailyQuota(settings.dailyProspectQuota);
+  }
+  return settings;
+}
