@@ -253,7 +253,7 @@ test('what waits behind another run says for whom, and can be taken back', async
   });
   await main.send('agent-status', { agentId: 'scout', running: true });
   await main.click(`${current} button::-p-text(Reply now)`);
-  await main.reads('.queue-row .note', 'Goes out when Scout has finished.');
+  await main.reads('.queue-row .note', /^Goes out when Scout has finished\./);
   await main.click('.queue-row button::-p-text(Take back)');
   await main.click(`${current} button:enabled::-p-text(Reply now)`);
   await main.called('executeBacklogItem', 2);

@@ -203,7 +203,7 @@ test('an agent whose planned text failed says so on its card, with what mends it
     },
   });
   await main.click('nav button::-p-text(Agents)');
-  await main.reads('.failed-plan b', 'The post planned for Tue, Sep 15, 9:00 AM did not go out');
+  await main.reads('.failed-plan .reason', 'Tue, Sep 15, 9:00 AM: Not logged in to X.');
   await main.click('.failed-plan button::-p-text(Log in to Twitter)');
   await main.called('retryScheduledItem');
   await main.send('calendar-updated', { agentId: 'poster' });

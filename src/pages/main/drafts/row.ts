@@ -96,7 +96,10 @@ function notesOf(
   { problem, needsLogin, work }: UnderWay,
 ): QueueRow['notes'] {
   const worker = work === 'waiting' && whoIsAtWork();
-  if (worker) return [{ text: `Goes out when ${worker} has finished.`, tone: 'waiting' }];
+  if (worker) {
+    const back = html`<button class="link" @click=${() => takeBack(chosen)}>Take back</button>`;
+    return [{ text: `Goes out when ${worker} has finished.`, tone: 'waiting', action: back }];
+  }
   if (problem) return [{ text: problem, tone: 'bad', action: needsLogin ? loginButton(chosen) : undefined }];
   if (draft._firstAttemptAt) return [{ text: MAY_BE_OUT, tone: 'waiting' }];
   const { unreadBecause } = draft.context;
@@ -128,7 +131,7 @@ function viewPost(url: string) {
 
 function buttonsOf(chosen: Chosen, draft: PendingDraft, { work }: UnderWay): QueueButton[] {
   const { main, busy } = WORDS[draft.type] ?? WORDS.post;
-  if (work === 'waiting' && whoIsAtWork()) return [{ label: 'Take back', run: () => takeBack(chosen) }];
+  if (work === 'waiting' && whoIsAtWork()) return [];
   const isGoing = work === 'publishing' || work === 'waiting';
   const disabled = work !== undefined;
   const isPost = draft.type === 'post';

@@ -1,9 +1,10 @@
 // Stands under the card of an agent whose planned text did not go out: which one, why, and what mends it.
 
-import { html, nothing } from 'lit-html';
+import { html } from 'lit-html';
 import { answerTo, type LiveAgent, type ScheduledItem } from '../../../shared/shared.ts';
 import { dateTimeLabel, logIn, platformBrand, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { agentChanged, onAgentsChange, state } from '../state.ts';
+import './failed-plans.css';
 import { showPlanned } from './show-planned.ts';
 
 /** In the order of their times. */
@@ -40,13 +41,14 @@ export function failedPlansBanner(agent: LiveAgent) {
   const [first, ...others] = failed.get(agent.id) ?? [];
   if (!first) return undefined;
   const { type, scheduledAt, error = '' } = first;
-  const what = `The ${type} planned for ${dateTimeLabel(scheduledAt)} did not go out`;
+  const more = others.length > 0 ? `, and ${others.length} more` : '';
   return html`<div class="banner bad failed-plan">
-    <p><b>${what}</b> <span class="reason" data-tip=${error}>${error}</span>${
-      others.length > 0 ? html` <span class="faint">${others.length} more like it</span>` : nothing
-    }</p>
-    <button class="button small quiet" @click=${() => showPlanned(agent.id, first)}>Open</button>
-    ${mend(agent, first)}
+    <p><b>A planned ${type} did not go out${more}</b>
+      <span class="reason" data-tip=${error}>${dateTimeLabel(scheduledAt)}: ${error}</span></p>
+    <p class="buttons">
+      <button class="button small quiet" @click=${() => showPlanned(agent.id, first)}>Open</button>
+      ${mend(agent, first)}
+    </p>
   </div>`;
 }
 
