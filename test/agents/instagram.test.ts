@@ -137,17 +137,19 @@ test('whoever steers the model through a post gets nothing out', async () => {
   expect(agent.state().engagedPostIds).toHaveLength(2);
 });
 
-test('a comment that the site swallows is none, and is not tried again', async () => {
+test('a comment that the site swallows counts as if it stood there, and is not tried again', async () => {
   const agent = instagramAgent(setup, { commentsPerCycle: 1 });
   setup.instagram.trouble.loses = 'comment';
   await agent.run();
-  expect(agent.state()).toMatchObject({ commentCount: 0, log: [] });
-  expect(agent.lines()).toContain(
-    '[Instagram] Comment failed: comment not confirmed — Instagram does not show it below the post',
+  const [mila, otto] = posts;
+  expect(agent.state()).toMatchObject({ commentCount: 1, log: [] });
+  expect(agent.lines().join()).toContain(
+    'No comment for @mila (#bikes): comment not confirmed — Instagram does not show it below the post',
   );
   setup.instagram.trouble = {};
   await agent.run(true);
-  expect(written()).toEqual([]);
+  expect(written()).toEqual([{ text: TEXT, parent: otto.id }]);
+  expect(agent.state().repliedPostIds).toHaveProperty(mila.id);
 });
 
 test('a comment of which the site lost its answer counts', async () => {
@@ -171,9 +173,9 @@ test.each([{ tooManyRequests: true }, { challenges: true }])(
     expect(agent.lines().at(-1)).toMatch(resting);
     const context = { author: 'mila', postUrl: address(posts[0]) };
     const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
-    expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
+    expect(await agent.publish(item)).toMatchObject({
       ok: false,
-      reason: 'rate-limited',
+      reason: 'account-rests',
       error: expect.stringMatching(resting),
     });
     expect(pagesLoaded()).toBe(before);
@@ -264,7 +266,7 @@ test('whoever the user removes or pauses while the model thinks gets no comment'
 
 test('for review one post is found and written for, and the approved comment goes out once', async () => {
   const agent = instagramAgent(setup);
-  const { answers, publication } = agent.module;
+  const { answers } = agent.module;
   const target = await agent.find(true);
   const [mila] = posts;
   const context = { author: 'mila', postUrl: address(mila), hashtag: 'bikes', postText: mila.text };
@@ -273,9 +275,8 @@ test('for review one post is found and written for, and the approved comment goe
   expect(written()).toEqual([]);
 
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
-  expect(await publication?.publish(agent.work(), item)).toEqual({ ok: true });
-  const again = { ...item, _firstAttemptAt: Date.now() - MINUTE };
-  expect(await publication?.publish(agent.work(), again)).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await agent.publish(item)).toEqual({ ok: true });
+  expect(await agent.publish(item)).toMatchObject({ ok: true, alreadyPosted: true });
   expect(written()).toEqual([{ text: TEXT, parent: mila.id }]);
   expect(await agent.find(true)).toMatchObject({
     context: { author: 'otto' },

@@ -44,13 +44,14 @@ type Answerer<Config, State extends AgentState> = Pick<
   'answers' | 'outlets' | 'loadState' | 'saveState'
 >;
 
-type Outcome = 'written' | 'passed' | 'trouble' | 'over';
+/** `unseen`: it left, and nobody saw it arrive. */
+type Outcome = 'written' | 'unseen' | 'passed' | 'trouble' | 'over';
 
-/** Gives how many answers left the account, those among them that nobody saw arrive. */
+/** Looks for further targets only while answers are wanted. Gives how many left the account, seen to arrive or not. */
 export async function answerTargets<Config, State extends AgentState>(
   work: PageWork<Config>,
   module: Answerer<Config, State>,
-  targets: Target[],
+  targets: Target[] | AsyncIterable<Target>,
   options: Answering,
 ): Promise<number> {
   const { most, say, betweenMs = BETWEEN_MS } = options;
@@ -67,25 +68,27 @@ export async function answerTargets<Config, State extends AgentState>(
   };
   let written = 0;
   let troubles = 0;
-  for (const [place, target] of targets.entries()) {
-    if (written >= most || work.config.shouldStop?.()) break;
+  let isPaced = true;
+  for await (const target of targets) {
+    if (!isPaced) {
+      say(`Waiting ${Math.round(betweenMs / 1000)}s before the next one...`);
+      await rest(work, betweenMs);
+    }
+    if (work.config.shouldStop?.()) break;
     // A page that does not answer would cost minutes for each post.
     if (stalls >= MOST_TROUBLES) {
       say('Browser is unresponsive — ending this run early.', 'warn');
       break;
     }
     const outcome = await answer(own, module, target, options);
-    if (outcome === 'over') break;
-    troubles = outcome === 'trouble' ? troubles + 1 : 0;
+    isPaced = outcome === 'passed';
+    if (outcome === 'written' || outcome === 'unseen') written++;
+    if (outcome === 'over' || written >= most) break;
+    troubles = outcome === 'trouble' || outcome === 'unseen' ? troubles + 1 : 0;
     if (troubles >= MOST_TROUBLES) {
       say('The same happened twice in a row, so this run ends here.', 'warn');
       break;
     }
-    if (outcome !== 'written') continue;
-    written++;
-    if (written >= most || place === targets.length - 1 || work.config.shouldStop?.()) continue;
-    say(`Waiting ${Math.round(betweenMs / 1000)}s before the next one...`);
-    await rest(work, betweenMs);
   }
   return written;
 }
@@ -120,8 +123,8 @@ async function answer<Config, State extends AgentState>(
   });
   if (result.ok) {
     say(`✓ Answered ${who}: "${text.slice(0, 60)}${text.length > 60 ? '...' : ''}"`);
-    const { source, subreddit, postText = '', tweetText = postText } = found.context;
-    const place = source || (subreddit && `r/${subreddit.toLowerCase()}`);
+    const { source, hashtag, subreddit, postText = '', tweetText = postText } = found.context;
+    const place = source || hashtag || (subreddit && `r/${subreddit.toLowerCase()}`);
     const platform = normalizePlatform(work.platform);
     addToMemory(work, { platform, type, content: text, context: place || tweetText.slice(0, 80) });
     return 'written';
@@ -139,7 +142,7 @@ async function answer<Config, State extends AgentState>(
   }
   say(`No ${type} for ${who}: ${error}`, 'warn');
   if (ENDS_RUN.has(reason)) return 'over';
-  if (mayBeOut) return 'trouble';
+  if (mayBeOut) return 'unseen';
   setAside(found);
   return 'passed';
 }

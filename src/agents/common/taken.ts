@@ -4,13 +4,20 @@ import type { Outlet, Target, Work } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 
 /** `account` is who is logged in; empty where nobody can tell, which stands for every account of the site. */
-export function isTaken(
-  { book, agentId }: Pick<Work, 'book' | 'agentId'>,
-  { site, answers }: Pick<Outlet<never, never>, 'site' | 'answers'>,
+export function isTaken<Config>(
+  { book, agentId, config }: Pick<Work<Config>, 'book' | 'agentId' | 'config'>,
+  { site, answers }: Pick<Outlet<Config, never>, 'site' | 'answers'>,
   context: DraftContext,
   account: string,
 ): boolean {
-  const asked = { site, account, agentId, draftId: '', kind: 'reply' as const, ...answers?.(context) };
+  const asked = {
+    site,
+    account,
+    agentId,
+    draftId: '',
+    kind: 'reply' as const,
+    ...answers?.(context, config),
+  };
   return book.holderOf(asked) !== undefined;
 }
 

@@ -1,31 +1,32 @@
 // One run: comments on what the search finds, as soon as it finds it.
 
+import type { AgentModule } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
-import { rest } from '../common/common.ts';
-import { answer } from './answering.ts';
+import type { InstagramConfig } from '../../shared/shared.ts';
+import { answerTargets } from '../common/common.ts';
 import { beginQuietTime, beginRest, cycleCooldown, endQuietTime, explainCooldown } from './cooldown.ts';
-import { discoverCandidates, RESERVE } from './discovery.ts';
-import { openPages, type Pages } from './pages.ts';
+import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
-import { loadState } from './state.ts';
+import { changeState, enterToday, loadState, type State } from './state.ts';
+import { streamTargets } from './targets.ts';
 
-const BETWEEN_MS = 30_000;
-
-export async function runCycle(work: InstagramWork): Promise<void> {
+export async function runCycle(
+  work: InstagramWork,
+  module: AgentModule<InstagramConfig, State>,
+): Promise<void> {
   const { emit } = work;
   emit('status', 'running');
   try {
-    const pages = openPages(work);
-    const obstacle = whatIsInTheWay(work, pages);
+    const obstacle = whatIsInTheWay(work);
     if (obstacle) say(work, obstacle);
-    else await commentOnWhatIsFound(work, pages);
+    else await commentOnWhatIsFound(work, module);
   } finally {
     emit('status', 'idle');
   }
 }
 
 /** Before any page is loaded. */
-function whatIsInTheWay({ stateFile, config }: InstagramWork, pages: Pages): string | undefined {
+function whatIsInTheWay({ stateFile, config, pages }: InstagramWork): string | undefined {
   const state = loadState(stateFile);
   const { commentLimitPerDay: limit, force } = config;
   if (state.commentCount >= limit) return `Daily limit reached (${state.commentCount}/${limit})`;
@@ -39,35 +40,33 @@ function whatIsInTheWay({ stateFile, config }: InstagramWork, pages: Pages): str
   return cooldown && explainCooldown(cooldown);
 }
 
-async function commentOnWhatIsFound(work: InstagramWork, pages: Pages): Promise<void> {
-  const { config, stateFile, emit } = work;
+async function commentOnWhatIsFound(
+  work: InstagramWork,
+  module: AgentModule<InstagramConfig, State>,
+): Promise<void> {
+  const { config, stateFile, pages } = work;
   const { commentsPerCycle, commentLimitPerDay } = config;
   if (cycleCooldown(loadState(stateFile))) {
     say(work, 'Manual run: searching again now.');
     endQuietTime(stateFile);
   }
-  let written = 0;
-  let isModelAway = false;
-  const isDone = () => written >= commentsPerCycle || loadState(stateFile).commentCount >= commentLimitPerDay;
-  const isOver = () => isModelAway || isDone() || config.shouldStop?.() === true;
+  let isThrough = false;
+  const targets = streamTargets(work, () => {
+    isThrough = !pages.heldBack();
+  });
   try {
-    const { needsLogin, blocked } = await discoverCandidates(work, {
-      pages,
-      most: commentsPerCycle + 2,
-      isOver,
-      async onCandidate(candidate) {
-        const outcome = !isOver() && (await answer(work, pages, candidate));
-        isModelAway ||= outcome === 'stop';
-        if (outcome !== true) return;
-        written++;
-        if (isOver()) return;
-        say(work, 'Waiting 30s between comments...');
-        await rest(work, BETWEEN_MS);
+    const written = await answerTargets(work, module, targets, {
+      most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
+      say: (msg, level) => say(work, msg, level),
+      nameOf: ({ context }) => `@${context.author} (#${context.hashtag})`,
+      isTurnedDown({ context: { author = '' } }) {
+        const { removedHandles, profileWatchlist } = loadState(stateFile);
+        return Object.hasOwn(removedHandles, author) || profileWatchlist[author]?.status === 'paused';
       },
+      setAside: ({ id }) => void changeState(stateFile, (state) => enterToday(state, id)),
     });
-    if (needsLogin) emit('status', 'needs-login');
-    const isInVain = written === 0 && !blocked && !isModelAway && !config.shouldStop?.();
-    (isInVain ? beginQuietTime : endQuietTime)(stateFile);
+    // What was cut short has not found out anything.
+    if (isThrough && written === 0) beginQuietTime(stateFile);
     const { commentCount } = loadState(stateFile);
     say(work, `Done: ${written} comment(s) this run, ${commentCount}/${commentLimitPerDay} today`);
   } catch (error) {

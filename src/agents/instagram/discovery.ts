@@ -3,17 +3,11 @@
 
 import { instagramHandle, toInstagramHashtags, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
-import { collectEngagedInstagramUsers } from '../../store/store.ts';
-import { hasSecurityThreat } from '../common/common.ts';
+import { hasSecurityThreat, isTaken } from '../common/common.ts';
 import { isRecent, isSuitableCaption } from './captions.ts';
-import {
-  type Candidate,
-  captureOpenPost,
-  type Inspection,
-  inspectProfile,
-  type ReadPost,
-} from './inspection.ts';
-import type { Pages } from './pages.ts';
+import { type Candidate, captureOpenPost, inspectProfile, type ReadPost } from './inspection.ts';
+import { ANSWERS } from './outlet.ts';
+import { RESERVE } from './pages.ts';
 import { qualifyProfiles } from './qualification.ts';
 import { type InstagramWork, say } from './settings.ts';
 import { changeState, loadState } from './state.ts';
@@ -27,51 +21,31 @@ import {
   watchlistEntries,
 } from './watchlist.ts';
 
-/** Pages that stay free for the post that is found and its comment. */
-export const RESERVE = 2;
 const MOST_CHECKS = 2;
 const MOST_NEW = 2;
 const MOST_SEEDS = 9;
 
-export interface DiscoveryOptions {
-  pages: Pages;
-  /** Posts that are enough. */
-  most: number;
-  /** Nothing more is needed. */
-  isOver(): boolean;
-  /** Gets each post as soon as it is found; the search waits for it. */
-  onCandidate?(candidate: Candidate): Promise<void>;
-}
-
-interface Discovery extends DiscoveryOptions {
+interface Discovery {
   work: InstagramWork;
   own: string;
-  /** Whom other agents of this account commented on lately. */
-  metByOthers: string[];
+  /** Posts that are enough. */
+  most: number;
   candidates: Candidate[];
   seen: Set<string>;
   /** Posts that any page showed; undefined before one was loaded. */
   shown?: Set<string>;
 }
 
-export interface Discovered {
-  candidates: Candidate[];
-  needsLogin?: boolean;
-  /** Why not one page could be loaded. */
-  blocked?: string;
-}
+/** The posts that it finds, and in the end whether the site let it look. */
+type Search = AsyncGenerator<Candidate, boolean>;
 
-export async function discoverCandidates(
-  work: InstagramWork,
-  options: DiscoveryOptions,
-): Promise<Discovered> {
+/** Gives each post as soon as it is found, and looks further only once somebody wants the next one. */
+export async function* discoverPosts(work: InstagramWork, most: number): AsyncGenerator<Candidate> {
   const { engagedPostIds, repliedPostIds, evaluatedPostIds } = loadState(work.stateFile);
-  const own = instagramHandle(work.config.instagramHandle);
   const discovery: Discovery = {
-    ...options,
     work,
-    own,
-    metByOthers: metByOthers(work, own),
+    own: instagramHandle(work.config.instagramHandle),
+    most,
     candidates: [],
     seen: new Set([
       ...Object.keys(repliedPostIds),
@@ -81,7 +55,7 @@ export async function discoverCandidates(
     ]),
   };
   try {
-    return await discover(discovery);
+    yield* discover(discovery);
   } finally {
     // Before any filter: whoever reads it learns whether the site could still be read.
     const { shown, candidates } = discovery;
@@ -89,38 +63,32 @@ export async function discoverCandidates(
   }
 }
 
-/** To people they are one and the same. */
-function metByOthers({ store, agentId, config }: InstagramWork, own: string): string[] {
-  const met = collectEngagedInstagramUsers(store, own, agentId);
-  return met.filter(({ at }) => isRecent(at, config.instagramAuthorCooldownDays)).map(({ handle }) => handle);
-}
-
-async function discover(discovery: Discovery): Promise<Discovered> {
-  const { work, pages, candidates } = discovery;
-  const { config, stateFile } = work;
+async function* discover(discovery: Discovery): AsyncGenerator<Candidate> {
+  const { work, candidates } = discovery;
+  const { config, stateFile, pages, emit } = work;
   const tags = toInstagramHashtags(config.hashtags);
   watchSeeds(discovery);
   const watched = watchlistEntries(loadState(stateFile));
   if (tags.length === 0 && watched.length === 0) {
-    say(work, 'No hashtags or watched profiles configured.', 'warn');
-    return { candidates };
+    return say(work, 'No hashtags or watched profiles configured.', 'warn');
   }
-  if (discovery.isOver()) return { candidates };
+  if (config.shouldStop?.()) return;
   await qualifyProfiles(work, watched);
 
   const isLoggedIn =
-    (await checkWatched(discovery)) &&
-    (config.instagramAutoWatch === false || tags.length === 0 || (await followHashtag(discovery, tags)));
-  if (!isLoggedIn) return { candidates, needsLogin: true };
-
-  const blocked = pages.used() === 0 ? pages.blockedReason(1, RESERVE) : '';
+    (yield* checkWatched(discovery)) &&
+    (config.instagramAutoWatch === false || tags.length === 0 || (yield* followHashtag(discovery, tags)));
+  if (!isLoggedIn) {
+    say(work, 'Login wall hit — need to log in first.', 'warn');
+    return void emit('status', 'needs-login');
+  }
+  const blocked = pages.heldBack();
   say(
     work,
     blocked
       ? `Discovery skipped — ${blocked}. Retry when the applicable budget has capacity.`
       : `Discovery done: ${discovery.shown?.size ?? 0} raw post(s), ${candidates.length} eligible candidate(s), ${pages.used()} navigation(s), ${pages.left()} left today.`,
   );
-  return { candidates, blocked };
 }
 
 /** The profiles in the agent's settings are always watched. */
@@ -134,43 +102,45 @@ function watchSeeds({ work: { config, stateFile }, own }: Discovery): void {
   });
 }
 
-const isEnough = ({ candidates, most, isOver }: Discovery) => candidates.length >= most || isOver();
+const isEnough = ({ work, candidates, most }: Discovery) =>
+  candidates.length >= most || work.config.shouldStop?.() === true;
 
-/** False when the site wants a login first. */
-async function checkWatched(discovery: Discovery): Promise<boolean> {
-  const { work, pages } = discovery;
+async function* checkWatched(discovery: Discovery): Search {
+  const { work } = discovery;
   const state = loadState(work.stateFile);
   const due = dueWatchProfiles(state, work.config)
-    .filter(({ handle }) => !discovery.metByOthers.includes(handle))
+    .filter(({ handle }) => mayHear(discovery, handle))
     .slice(0, MOST_CHECKS);
   const unknown = due.length < MOST_CHECKS ? neverRead(state) : undefined;
   const profiles = unknown ? [...due, unknown] : due;
   if (profiles.length > 0) say(work, `Checking ${profiles.length} curated profile(s) first.`);
   for (const profile of profiles) {
-    if (isEnough(discovery) || !pages.has(1, RESERVE)) break;
-    if (!(await check(discovery, profile))) return false;
+    if (isEnough(discovery) || !work.pages.has(1, RESERVE)) break;
+    if (!(yield* check(discovery, profile))) return false;
   }
   return true;
 }
 
-async function check(discovery: Discovery, profile: WatchProfile, seed?: ReadPost): Promise<boolean> {
-  const { work, pages, onCandidate } = discovery;
-  const inspection: Inspection = await inspectProfile(work, profile, {
-    pages,
-    reserve: RESERVE,
+async function* check(discovery: Discovery, profile: WatchProfile, seed?: ReadPost): Search {
+  const { work } = discovery;
+  const { grid, needsLogin, candidates } = await inspectProfile(work, profile, {
     seed,
     mayHear: (handle) => mayHear(discovery, handle),
-    ...(onCandidate && { onPost: (candidate: Candidate) => offer(discovery, candidate) }),
   });
-  if (inspection.grid) observe(discovery, inspection.grid);
-  if (inspection.needsLogin) return false;
-  if (!onCandidate) for (const candidate of inspection.candidates) await offer(discovery, candidate);
+  if (grid) observe(discovery, grid);
+  if (needsLogin) return false;
+  for (const candidate of candidates) {
+    if (!accept(discovery, candidate)) continue;
+    work.pages.isCurating = false;
+    yield candidate;
+  }
   return true;
 }
 
-/** The first posts of a hashtag lead to people, of whom some are new. False when the site wants a login first. */
-async function followHashtag(discovery: Discovery, tags: string[]): Promise<boolean> {
-  const { work, pages } = discovery;
+/** The first posts of a hashtag lead to people, of whom some are new. */
+async function* followHashtag(discovery: Discovery, tags: string[]): Search {
+  const { work } = discovery;
+  const { pages } = work;
   if (isEnough(discovery) || !pages.has(2, RESERVE)) return true;
   pages.isCurating = true;
   try {
@@ -189,7 +159,7 @@ async function followHashtag(discovery: Discovery, tags: string[]): Promise<bool
     const grid = await instagram.readTag(work.page, tag);
     if (!grid) return false;
     observe(discovery, grid);
-    return await meetAuthors(discovery, grid.slice(0, MOST_SEEDS), tag);
+    return yield* meetAuthors(discovery, grid.slice(0, MOST_SEEDS), tag);
   } finally {
     pages.isCurating = false;
   }
@@ -206,8 +176,9 @@ function nextTag({ work, most }: Discovery, tags: string[]): string {
   return tags[index];
 }
 
-async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag: string): Promise<boolean> {
-  const { work, pages, seen } = discovery;
+async function* meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag: string): Search {
+  const { work, seen } = discovery;
+  const { pages } = work;
   const tried = new Set<string>();
   for (const { id, url } of grid) {
     if (isEnough(discovery) || tried.size >= MOST_NEW || !pages.has(2, RESERVE)) break;
@@ -220,7 +191,7 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
     tried.add(handle);
     const profile = adopt(work, handle, { sourceHashtag: tag, seedCaption: post.caption });
     const seed = { ...post, id, image: await captureOpenPost(work) };
-    if (!(await check(discovery, profile, seed))) return false;
+    if (!(yield* check(discovery, profile, seed))) return false;
     // A post that was found and commented on was no discovery.
     pages.isCurating = true;
   }
@@ -228,14 +199,14 @@ async function meetAuthors(discovery: Discovery, grid: instagram.GridPost[], tag
 }
 
 /** Whether the account may comment on what this person posts, as far as it knows them. */
-function mayHear({ work, own, metByOthers }: Discovery, handle: string): boolean {
+function mayHear({ work, own }: Discovery, author: string, postUrl?: string): boolean {
   const state = loadState(work.stateFile);
   return (
-    handle !== own &&
-    !metByOthers.includes(handle) &&
-    isWanted(state, handle) &&
-    !isCoolingDown(state, handle, work.config) &&
-    state.profileWatchlist[handle]?.status !== 'paused'
+    author !== own &&
+    isWanted(state, author) &&
+    !isCoolingDown(state, author, work.config) &&
+    state.profileWatchlist[author]?.status !== 'paused' &&
+    !isTaken(work, ANSWERS, { author, postUrl }, own)
   );
 }
 
@@ -249,21 +220,21 @@ function adopt(work: InstagramWork, handle: string, found: Partial<WatchProfile>
 }
 
 /** Takes a post as a candidate, or says why not. */
-async function offer(discovery: Discovery, candidate: Candidate): Promise<void> {
-  const { work, seen, pages, candidates, onCandidate } = discovery;
-  const { id, author, caption, postedAt } = candidate;
+function accept(discovery: Discovery, candidate: Candidate): boolean {
+  const { work, seen, candidates } = discovery;
+  const { id, url, author, caption, postedAt } = candidate;
   // People also show what they posted together with others.
-  if (seen.has(id) || !mayHear(discovery, author)) return;
-  if (!isSuitableCaption(caption)) {
-    return say(work, `@${author}: skipped unsuitable or low-content caption.`);
-  }
-  if (!isRecent(postedAt, work.config.instagramMaxPostAgeDays)) {
-    return say(work, `@${author}: post date missing or outside age limit.`);
+  if (seen.has(id) || !mayHear(discovery, author, url)) return false;
+  const objection =
+    (!isSuitableCaption(caption) && 'skipped unsuitable or low-content caption') ||
+    (!isRecent(postedAt, work.config.instagramMaxPostAgeDays) && 'post date missing or outside age limit');
+  if (objection) {
+    say(work, `@${author}: ${objection}.`);
+    return false;
   }
   seen.add(id);
   candidates.push(candidate);
-  pages.isCurating = false;
-  await onCandidate?.(candidate);
+  return true;
 }
 
 function observe(discovery: Discovery, grid: instagram.GridPost[]): void {

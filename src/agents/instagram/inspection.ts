@@ -6,7 +6,7 @@ import { capturePostImage, type PostImage } from '../../generation/generation.ts
 import { type Iso, instagramHandle, type WatchProfile } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { isRecent } from './captions.ts';
-import type { Pages } from './pages.ts';
+import { RESERVE } from './pages.ts';
 import { enterProfile, rejectProfile } from './profiles.ts';
 import { qualifyProfiles } from './qualification.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -43,14 +43,10 @@ export interface Inspection {
 }
 
 interface Options {
-  pages: Pages;
-  reserve: number;
   /** The post that led to the profile costs no second page. */
   seed?: ReadPost;
   /** Whether the account may comment on somebody's posts now. */
   mayHear(handle: string): boolean;
-  /** Gets the first fitting post at once, which ends the look, whatever becomes of it. */
-  onPost?(candidate: Candidate): Promise<void>;
 }
 
 export async function inspectProfile(
@@ -58,8 +54,7 @@ export async function inspectProfile(
   watched: WatchProfile,
   options: Options,
 ): Promise<Inspection> {
-  const { pages, reserve } = options;
-  if (!pages.take(reserve)) return { candidates: [] };
+  if (!work.pages.take(RESERVE)) return { candidates: [] };
   const page = await instagram.readProfile(work.page, watched.handle);
   if (page === 'login') return { candidates: [], grid: [], needsLogin: true };
   if (!page) return { candidates: [], grid: [] };
@@ -105,19 +100,19 @@ async function readLatest(
   const { evaluatedPostIds, repliedPostIds } = loadState(work.stateFile);
   const isNew = ({ id }: instagram.GridPost) =>
     !Object.hasOwn(evaluatedPostIds, id) && !Object.hasOwn(repliedPostIds, id);
+  // A run comments as soon as it finds something, while pages are left; who chooses wants to see more.
+  const isRun = work.gate.way === 'run';
   const latest = grid.filter((post) => !post.pinned && isNew(post)).slice(0, MOST_POSTS);
   const found: Findings = { candidates: [], engagement: [], unreadable: 0, stale: 0, undated: 0 };
   for (const [index, { id, url }] of latest.entries()) {
     if (work.config.shouldStop?.()) break;
-    if (index > 0 && !options.onPost) await pause(3000 + Math.random() * 3000);
+    if (index > 0 && !isRun) await pause(3000 + Math.random() * 3000);
     const post = await readPost(work, { id, url }, options);
     if (post === 'no-pages') break;
     const candidate = consider(work, profile, url, post, found);
     if (!candidate) continue;
     found.candidates.push(candidate);
-    if (!options.onPost) continue;
-    await options.onPost(candidate);
-    break;
+    if (isRun) break;
   }
   const candidates = found.candidates.sort((one, other) => other.postedAt.localeCompare(one.postedAt));
   enterProfile(work, profile, {
@@ -133,10 +128,10 @@ async function readLatest(
 async function readPost(
   work: InstagramWork,
   { id, url }: { id: string; url: string },
-  { pages, reserve, seed }: Options,
+  { seed }: Options,
 ): Promise<ReadPost | 'no-pages' | undefined> {
   if (seed?.id === id) return seed;
-  if (!pages.take(reserve)) return 'no-pages';
+  if (!work.pages.take(RESERVE)) return 'no-pages';
   const post = await instagram.readPost(work.page, url);
   return post && { ...post, id, image: await captureOpenPost(work) };
 }

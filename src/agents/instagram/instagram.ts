@@ -1,14 +1,14 @@
 // Comments on fresh posts of people who fit the user's business. It finds them through hashtags, has the model
 // judge them, and keeps an eye on those who are worth it.
 
-import type { AgentModule } from '../../engine/engine.ts';
+import type { AgentModule, PageWork } from '../../engine/engine.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { oneOrNone } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
-import { findTarget } from './drafts.ts';
-import { createPublication } from './publication.ts';
-import { type InstagramServices, settings } from './settings.ts';
+import { createOutlet } from './outlet.ts';
+import { openPages } from './pages.ts';
+import { type InstagramServices, type InstagramWork, settings } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
+import { findTargets, lookAt } from './targets.ts';
 import { createWatchlistRequests } from './watchlist-requests.ts';
 import { writeComment } from './writing.ts';
 
@@ -20,13 +20,19 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
     watchlistChanged(agentId);
     return result;
   };
-  return {
+  /** What belongs together shares its pages. */
+  const withPages = (work: PageWork<InstagramConfig> & Partial<InstagramWork>): InstagramWork => {
+    const own = { ...work, ...services };
+    return { ...own, pages: work.pages ?? openPages(own) };
+  };
+  const module: AgentModule<InstagramConfig, State> = {
     settings: (agent, options) => settings(services.store, agent, options),
     loadState,
     saveState,
-    runCycle: (work) => thenTell(work.agentId, runCycle({ ...work, ...services })),
+    runCycle: (work) => thenTell(work.agentId, runCycle(withPages(work), module)),
     answers: {
-      find: async (work) => oneOrNone(await thenTell(work.agentId, findTarget({ ...work, ...services }))),
+      find: (work) => thenTell(work.agentId, findTargets(withPages(work))),
+      look: (work, target) => lookAt(withPages(work), target),
       async write(work, { context, image }) {
         const { author = '', postText: caption = '', hashtag = '' } = context;
         const occasion = { author, caption, hashtag, image: image ? { data: image } : null };
@@ -34,11 +40,12 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
       },
       remember: enterTarget,
     },
-    publication: createPublication(services),
+    outlets: { reply: createOutlet(withPages) },
     services({ host, recordFeedback }) {
       const requests = createWatchlistRequests(host, recordFeedback);
       watchlistChanged = requests.changed;
       return { handlers: requests.handlers };
     },
   };
+  return module;
 }

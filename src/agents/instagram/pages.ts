@@ -7,6 +7,9 @@ import { instagramHandle } from '../../shared/shared.ts';
 import type { InstagramWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 
+/** Pages that stay free for the post that is found and its comment. */
+export const RESERVE = 2;
+
 export interface Pages {
   /** Whether so many pages can be had while others remain for later steps. */
   has(count: number, reserve: number): boolean;
@@ -22,6 +25,8 @@ export interface Pages {
   shareSpent(): string;
   /** Why the pages cannot be had; empty when they can. */
   blockedReason(count: number, reserve: number): string;
+  /** Why not one page could be loaded; empty when one was. */
+  heldBack(): string;
 }
 
 export function openPages({
@@ -70,6 +75,7 @@ export function openPages({
       const ceiling = budget.look(count, reserve);
       return ceiling ? explain(ceiling, count + reserve, { account, peers }) : '';
     },
+    heldBack: () => (budget.used() === 0 ? pages.blockedReason(1, RESERVE) : ''),
   };
   return pages;
 }

@@ -13,6 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { countInstagramPeerAgents, type Store } from '../../store/store.ts';
 import { say as sayTo } from '../common/common.ts';
+import type { Pages } from './pages.ts';
 
 /** The site never sees more of an account in an hour, whatever the user sets. */
 const PAGES_PER_HOUR = 50;
@@ -25,7 +26,7 @@ export interface InstagramServices {
 }
 
 /** A run, a draft or a trial with these settings. */
-export type InstagramWork = PageWork<InstagramConfig> & InstagramServices;
+export type InstagramWork = PageWork<InstagramConfig> & InstagramServices & { pages: Pages };
 
 export function settings(
   store: InstagramServices['store'],

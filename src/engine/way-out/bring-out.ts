@@ -25,7 +25,7 @@ import { isLeftToUser } from './review.ts';
 
 /** The account answers the post or the person already; for whoever hears of a refusal. */
 export const ALREADY_ANSWERED = 'already-answered';
-/** The last texts of the account were not seen to arrive. */
+/** Nothing leaves the account for a while, as when its last texts were not seen to arrive. */
 export const ACCOUNT_RESTS = 'account-rests';
 /** Only a person may say that in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
@@ -100,7 +100,7 @@ function answeredIn({ author, targetCommentAuthor, ...context }: PublishItem['co
 }
 
 function claimOf<Config, Own extends AgentState>(
-  { agentId }: PageWork<Config>,
+  { agentId, config }: PageWork<Config>,
   { site, answers }: Outlet<Config, Own>,
   { id: draftId, type, context }: PublishItem,
   account: string,
@@ -111,7 +111,7 @@ function claimOf<Config, Own extends AgentState>(
     agentId,
     draftId,
     kind: type === 'post' ? 'post' : 'reply',
-    ...answers?.(context),
+    ...answers?.(context, config),
   };
 }
 
@@ -139,7 +139,8 @@ async function findEarlier<Config, Own extends AgentState>(
   try {
     found = await outlet.find?.(work, item, { text, since: at - LATE_MS, account: claim.account });
   } catch (error) {
-    if (isOfTheAccount(error)) throw error;
+    // Nothing was looked at, and nothing has to be decided now.
+    if (isOfTheAccount(error) || (error as SendError | undefined)?.code === ACCOUNT_RESTS) throw error;
     isSure = false;
   }
   if (found) {

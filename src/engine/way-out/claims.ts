@@ -8,18 +8,18 @@ import type { NewDraft } from '../work.ts';
 /** False when the account answers the post or its author already, or another draft is going to. */
 export function claimTarget(
   book: AccountBook,
-  module: Pick<AgentModule, 'outlets'> | undefined,
+  module: Pick<AgentModule, 'outlets' | 'settings'> | undefined,
   agent: Agent,
   { id: draftId, type, context }: NewDraft,
 ): boolean {
   const outlet = type === 'post' ? undefined : module?.outlets?.reply;
-  if (!outlet?.answers) return true;
+  if (!module || !outlet?.answers) return true;
   return book.take({
     site: outlet.site,
     account: outlet.isAnybody ? '' : accountOf(agent),
     agentId: agent.id,
     draftId,
     kind: 'reply',
-    ...outlet.answers(context),
+    ...outlet.answers(context, module.settings(agent, {}).config),
   });
 }

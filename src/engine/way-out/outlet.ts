@@ -17,7 +17,7 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   /** Whoever is logged in may write; else it must be the account that the agent's settings name. */
   isAnybody?: true;
   /** Absent where it answers nobody. */
-  answers?(context: DraftContext): Answered;
+  answers?(context: DraftContext, config: Config): Answered;
 
   /**
    * Types the text and sends it, as `account`, which is empty where nobody knows the name. Throws when it does not stand

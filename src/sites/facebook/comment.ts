@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
+import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor, type WritingWay } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -16,29 +17,17 @@ import { readComment, showsCommentBy } from './shown-comment.ts';
 
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
-/** Of the comments that the site folds away. */
-const MOST_UNFOLDS = 6;
-
-/** Who comments; empty where nobody can tell. */
-export interface Commenter {
-  name: string;
-  /** Nothing is written where there are too many comments to find one of theirs among them. */
-  mustBeSure?: boolean;
-}
 
 /** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
 export async function executeComment(
   page: Page,
   url: string,
   outgoing: Outgoing,
-  { name, mustBeSure = false }: Commenter,
+  own: Commenter,
 ): Promise<void> {
   await openPost(page, url);
-  const hasCommented = name !== '' && (await unfoldUntil(page, () => showsCommentBy(page, name)));
-  if (hasCommented === true) throw new SendError('You have commented there already.', 'already-answered');
-  if (hasCommented === undefined && mustBeSure) {
-    throw new SendError('There are too many comments to see whether you have answered there.', 'unverified');
-  }
+  if (own.name) await openComments(page);
+  await demandNoComment(page, own, () => showsCommentBy(page, own.name));
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   // Here the key for a line break sends.
@@ -67,20 +56,8 @@ export async function findComment(page: Page, url: string, text: string): Promis
     throw new SendError('A comment without words cannot be found again.', 'unconfirmed');
   }
   await openPost(page, url);
-  const isThere = await unfoldUntil(page, async () => (await readComment(page, plain)).count > 0);
-  if (isThere !== undefined) return isThere;
-  throw new SendError('There are too many comments to find one among them.', 'unconfirmed');
-}
-
-/** Looks among more and more comments; undefined when there are too many. */
-async function unfoldUntil(page: Page, isFound: () => Promise<boolean>): Promise<boolean | undefined> {
   await openComments(page);
-  for (let unfolds = 0; unfolds < MOST_UNFOLDS; unfolds++) {
-    if (await waitFor(isFound, { ms: 3000 })) return true;
-    if (!(await actOnPage(page, showMoreComments))) return false;
-    await pause(1500);
-  }
-  return undefined;
+  return isAmongComments(page, async () => (await readComment(page, plain)).count > 0);
 }
 
 async function openPost(page: Page, url: string): Promise<void> {
@@ -131,16 +108,5 @@ const dismissQuestion: Action<[], void> = {
       .findAll('div[role="button"], button')
       .find((button) => /^(not now|close|cancel)$/i.test(dom.textOf(button)))
       ?.click();
-  },
-};
-
-const showMoreComments: Action<[], boolean> = {
-  scrolls: true,
-  run(dom) {
-    const control = dom
-      .findAll('div[role="button"], button')
-      .find((button) => /^(view|see) .*\bcomments?$/i.test(dom.textOf(button)));
-    control?.click();
-    return control !== undefined;
   },
 };

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
+import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -19,9 +20,15 @@ const BOXES = ['…', '...'].flatMap((dots) =>
 const BOX_MS = 15_000;
 const CONFIRM_MS = 12_000;
 
-/** Throws unless the comment stands below the post in the end. */
-export async function executeComment(page: Page, url: string, outgoing: Outgoing): Promise<void> {
+/** Throws unless the comment stands below the post in the end, and when one of the same person does already. */
+export async function executeComment(
+  page: Page,
+  url: string,
+  outgoing: Outgoing,
+  own: Commenter,
+): Promise<void> {
   await show(page, url);
+  await demandNoComment(page, own, () => readPage(page, hasCommentBy, own.name));
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   try {
@@ -48,7 +55,19 @@ export async function findComment(page: Page, url: string, text: string): Promis
   await open(page, url, 3000);
   if (isLoginPage(page)) throw new SendError('login wall', 'login_required');
   const plain = plainCharacters(text, { dashes: true });
-  return (await waitFor(() => showsComment(page, plain), { ms: 5000 })) === true;
+  return isAmongComments(page, () => showsComment(page, plain));
+}
+
+/** What stands beside a time was said by whoever is named first there. */
+function hasCommentBy(dom: Dom, own: string): boolean {
+  const authorOf = (time: Element): string | undefined => {
+    for (let around = time.parentElement; around; around = around.parentElement) {
+      const links = dom.findAll('a[href]', around) as HTMLAnchorElement[];
+      const [name] = links.flatMap(({ pathname }) => /^\/([\w.]+)\/?$/.exec(pathname)?.[1] ?? []);
+      if (name) return name.toLowerCase();
+    }
+  };
+  return dom.findAll('main time, [role="dialog"] time').some((time) => authorOf(time) === own.toLowerCase());
 }
 
 async function showsComment(page: Page, text: string): Promise<boolean> {

@@ -2,11 +2,13 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { showsText } from '../shown-text.ts';
 import { demandLogin, navigate } from './navigation.ts';
 
 const EDITORS = [
@@ -19,10 +21,16 @@ const MOST_CLICKS = 6;
 const TELLING_WORDS = 30;
 const MOST_OF_THEM = 0.7;
 
-/** Throws unless the site took the comment. */
-export async function executeComment(page: Page, postUrl: string, outgoing: Outgoing): Promise<void> {
+/** Throws unless the site took the comment, and when one of the same person stands there already. */
+export async function executeComment(
+  page: Page,
+  postUrl: string,
+  outgoing: Outgoing,
+  own: Commenter,
+): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
   demandLogin(page);
+  await demandNoComment(page, own, () => readPage(page, hasCommentBy, own.name));
   const editor = await openCommentBox(page);
   try {
     // The site takes nothing that arrives at once.
@@ -49,6 +57,22 @@ export async function executeComment(page: Page, postUrl: string, outgoing: Outg
   } finally {
     await editor.dispose().catch(() => {});
   }
+}
+
+/** Whether a comment stands below the post, which is loaded afresh. Throws when that cannot be told. */
+export async function findComment(page: Page, postUrl: string, text: string): Promise<boolean> {
+  await navigate(page, postUrl);
+  demandLogin(page);
+  return isAmongComments(page, () => showsText(page, text, 0));
+}
+
+/** Names are not unique: better none than a second one. */
+function hasCommentBy(dom: Dom, own: string): boolean {
+  const authors = dom.findAll(
+    ':is([class*="comments-comment-entity"], [class*="comments-comment-item"]) a[href*="/in/"]',
+  );
+  // Behind the name stands how the person is connected.
+  return authors.map(dom.textOf).some((text) => /• You\b/.test(text) || text.replace(/\s*•.*/s, '') === own);
 }
 
 /** Whether the page shows a post that a search found elsewhere: lists cut texts and draw hashtags in other ways. */

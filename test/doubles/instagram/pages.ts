@@ -6,6 +6,8 @@ import type { InstagramDouble } from './instagram.ts';
 
 /** Pictures that a grid shows before somebody scrolls. */
 const FIRST = 12;
+/** Comments that are shown before somebody asks for more. */
+const UNFOLDED = 8;
 const EPOCH_DAY = 86_400_000;
 
 interface Head {
@@ -95,7 +97,12 @@ export function postPage(instagram: InstagramDouble, name: string, post: Post): 
     html`<article class="post">${picture(post)}
       <div class="side"><div class="byline">${avatar(author)}<a href="/${author}/"><b>${author}</b></a></div>
         <div class="comments"><p class="caption"><b>${author}</b> <span dir="auto">${text}</span></p>
-          ${comments.map(comment)}</div>
+          ${comments.slice(0, UNFOLDED).map(comment)}
+          ${
+            comments.length > UNFOLDED &&
+            html`<template>${comments.slice(UNFOLDED).map(comment)}</template>
+            <button data-unfold><svg aria-label="Load more comments" viewBox="0 0 24 24"><path d="M12 4v16M4 12h16" stroke="#000"/></svg></button>`
+          }</div>
         <p class="facts">${likes} likes · <time datetime="${new Date(created).toISOString()}">${age(created)}</time></p>
         ${
           marks.includes('limited')

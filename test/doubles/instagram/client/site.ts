@@ -11,4 +11,11 @@ for (const place of document.querySelectorAll<HTMLElement>('[data-chat]')) {
 for (const button of document.querySelectorAll<HTMLElement>('[data-message]')) {
   button.onclick = () => openConversation(button.dataset.message ?? '');
 }
+for (const button of document.querySelectorAll<HTMLElement>('[data-unfold]')) {
+  button.onclick = () => {
+    const folded = button.parentElement?.querySelector('template');
+    folded?.replaceWith(folded.content);
+    button.remove();
+  };
+}
 loadMoreWhileScrolling();

@@ -1,0 +1,76 @@
+// How a comment gets below a post, and what the agent remembers of it.
+
+import { RateLimitError } from '../../browser/browser.ts';
+import { ACCOUNT_RESTS, type Outlet, type PageWork } from '../../engine/engine.ts';
+import { type InstagramConfig, instagramHandle } from '../../shared/shared.ts';
+import { instagram, SendError } from '../../sites/sites.ts';
+import { beginRest, cycleCooldown, explainCooldown } from './cooldown.ts';
+import type { InstagramWork } from './settings.ts';
+import { enterTarget, loadState, type State } from './state.ts';
+
+const DAY = 86_400_000;
+const QUOTED_LENGTH = 1000;
+
+/** One comment on a post, and none on others of the same person for some days. */
+export const ANSWERS: Required<Pick<Outlet<InstagramConfig>, 'site' | 'answers'>> = {
+  site: 'instagram',
+  answers: ({ postUrl, author }, { instagramAuthorCooldownDays: days }) => ({
+    target: instagram.postId(postUrl),
+    person: instagramHandle(author),
+    personRest: days * DAY,
+  }),
+};
+
+export function createOutlet(
+  withPages: (work: PageWork<InstagramConfig>) => InstagramWork,
+): Outlet<InstagramConfig, State> {
+  /** Loads a page if the account has one left, and the site does not want it to rest. */
+  async function onPage<T>(work: PageWork<InstagramConfig>, task: () => Promise<T>): Promise<T> {
+    const cooldown = cycleCooldown(loadState(work.stateFile), { force: true });
+    if (cooldown) throw new SendError(explainCooldown(cooldown), ACCOUNT_RESTS);
+    const { pages } = withPages(work);
+    if (!pages.take()) {
+      throw new SendError(`Not commented: ${pages.blockedReason(1, 0)}.`, ACCOUNT_RESTS);
+    }
+    try {
+      return await task();
+    } catch (error) {
+      if (error instanceof RateLimitError) beginRest(work.stateFile);
+      throw error;
+    }
+  }
+
+  return {
+    ...ANSWERS,
+    async send(work, { context }, outgoing, name) {
+      const own = { name, mustBeSure: work.gate.way === 'run' };
+      await onPage(work, () => instagram.executeComment(work.page, context.postUrl ?? '', outgoing, own));
+      return {};
+    },
+    find: (work, { context }, { text }) =>
+      onPage(work, async () =>
+        (await instagram.findComment(work.page, context.postUrl ?? '', text)) ? {} : undefined,
+      ),
+
+    enter(state, { context }, at) {
+      enterTarget(state, context, at);
+      const profile = state.profileWatchlist[instagramHandle(context.author)];
+      if (profile) profile.lastCommentedAt = at;
+    },
+    earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
+    entry({ content: comment, context }) {
+      const { author = '', postUrl, hashtag, postText = '' } = context;
+      const captionSnippet = postText.slice(0, QUOTED_LENGTH);
+      return {
+        type: 'instagram-comment',
+        hashtag,
+        postId: instagram.postId(postUrl),
+        postUrl,
+        author,
+        comment,
+        captionSnippet,
+        thread: [{ role: 'parent', author, text: captionSnippet }],
+      };
+    },
+  };
+}

@@ -1,0 +1,65 @@
+// Posts that are worth a comment, as runs, drafts and trials take them over.
+
+import type { Target } from '../../engine/engine.ts';
+import { capturePostImage, visionEnabled } from '../../generation/generation.ts';
+import { instagram } from '../../sites/sites.ts';
+import { confirmAccount } from '../common/common.ts';
+import { cycleCooldown, explainCooldown } from './cooldown.ts';
+import { discoverPosts } from './discovery.ts';
+import { type Candidate, setAside } from './inspection.ts';
+import { pickBestPosts } from './ranking.ts';
+import { type InstagramWork, say } from './settings.ts';
+import { loadState } from './state.ts';
+
+/** More than a run comments on: not everything that is found is worth it. */
+const SPARE = 2;
+const MOST_TO_CHOOSE_FROM = 5;
+
+/** For a run: each post as soon as it is found. `onEnd` hears when the search has come to its end. */
+export async function* streamTargets(work: InstagramWork, onEnd: () => void): AsyncGenerator<Target> {
+  const { config } = work;
+  for await (const post of discoverPosts(work, config.commentsPerCycle + SPARE)) {
+    // Before the post counts as tried.
+    await confirmAccount(work, 'instagram', config.instagramHandle);
+    const picks = await pickBestPosts(work, [post], 1);
+    // Without the model none would get a comment.
+    if (!picks) return;
+    if (picks.length > 0) yield asTarget(post);
+    else setAside(work, post.id);
+  }
+  if (!config.shouldStop?.()) onEnd();
+}
+
+/** For a draft: the best of several posts. */
+export async function findTargets(work: InstagramWork): Promise<Target[]> {
+  const { config, stateFile } = work;
+  const cooldown = cycleCooldown(loadState(stateFile), { force: true });
+  if (cooldown) {
+    say(work, explainCooldown(cooldown), 'warn');
+    return [];
+  }
+  const found = await Array.fromAsync(discoverPosts(work, MOST_TO_CHOOSE_FROM));
+  if (config.shouldStop?.()) return [];
+  if (found.length === 0) {
+    say(work, 'No candidate posts found — nothing to select.');
+    return [];
+  }
+  const picks = await pickBestPosts(work, found);
+  const [best] = picks ?? [];
+  if (best) say(work, `✅ Selected @${best.author} (${best.hashtag}) — "${best.caption.slice(0, 70)}"`);
+  else if (picks) say(work, 'AI judged none on-topic — no post selected.');
+  return (picks ?? []).map(asTarget);
+}
+
+function asTarget({ id, url: postUrl, author, hashtag, caption: postText, image }: Candidate): Target {
+  return { id, context: { author, postUrl, hashtag, postText }, image: image?.data };
+}
+
+/** Most pictures were taken when the post was found. */
+export async function lookAt(work: InstagramWork, target: Target): Promise<Target> {
+  const { page, config, pages } = work;
+  if (target.image || !visionEnabled(config) || !pages.take()) return target;
+  const url = target.context.postUrl ?? '';
+  const image = await capturePostImage(page, { url, selector: instagram.postElement }, config);
+  return { ...target, image: image?.data };
+}
