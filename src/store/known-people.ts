@@ -136,12 +136,6 @@ export function collectEngagedLinkedInProfiles(
     .map(({ at: _at, slug: _slug, ...person }) => person);
 }
 
-/** Posts that the other comment agents of a site answered or drafted for: all of them use its one login. */
-export function collectAnsweredPosts(store: Files, platform: 'linkedin-comment', exceptId: string): string[] {
-  const others = agentsOf(store, [platform], exceptId);
-  return gather(store, others, (state: LinkedinCommentState) => Object.keys(state.repliedPostKeys ?? {}));
-}
-
 /** Everybody who wrote in the threads that the reply agents answered in, newest first. */
 export function collectEngagedRedditUsers(store: Files, exceptId: string): EngagedRedditUser[] {
   const others = agentsOf(store, ['reddit-reply'], exceptId);

@@ -3,10 +3,10 @@
 import { createLinkedInComment } from '../../src/agents/linkedin-comment/linkedin-comment.ts';
 import { createLinkedInPost } from '../../src/agents/linkedin-post/linkedin-post.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
+import type { AccountBook } from '../../src/outreach/outreach.ts';
 import type { Agent, ResearchSource } from '../../src/shared/shared.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import type { Setup } from '../sites/linkedin-setup.ts';
-import { temporaryStore } from '../store/temporary.ts';
 import { putToWork } from './at-work.ts';
 
 const NOTHING: WebResearch = {
@@ -16,12 +16,19 @@ const NOTHING: WebResearch = {
 
 export const newAccount = () => temporaryOutreach().linkedinSafety;
 
+interface Shared {
+  account?: ReturnType<typeof newAccount>;
+  /** On the do-not-contact list. */
+  listed?: string[];
+  book?: AccountBook;
+}
+
 export function commentAgent(
   { page }: Setup,
   settings: Partial<Agent> = {},
-  { account = newAccount(), listed = [] as string[], store = temporaryStore().store } = {},
+  { account = newAccount(), listed = [] as string[], book }: Shared = {},
 ) {
-  const people = listed.map((slug) => ({ slug, url: '', name: '', addedAt: '' }));
+  const people = () => listed.map((slug) => ({ slug, url: '', name: '', addedAt: '' }));
   return putToWork({
     page,
     agent: {
@@ -36,13 +43,14 @@ export function commentAgent(
       createLinkedInComment({
         chat,
         account,
-        store: { ...store, loadDefaults: () => ({ linkedinSuppression: people }) },
+        store: { loadDefaults: () => ({ linkedinSuppression: people() }) },
       }),
     answers: {
       pick: '{"pick": 0, "reason": "She asks."}',
       comment: '{"reply": "Ask for money first.", "reason": ""}',
     },
     questionOf: (prompt) => (prompt.includes('Pick the ONE') ? 'pick' : 'comment'),
+    book,
   });
 }
 

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent } from '../../src/shared/shared.ts';
 import { hurry } from '../doubles/hurry.ts';
@@ -8,7 +9,7 @@ import { startLlm } from '../doubles/llm.ts';
 import { PICTURE } from '../doubles/picture.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { openLinkedIn, type Setup } from '../sites/linkedin-setup.ts';
-import { temporaryFolder, temporaryStore } from '../store/temporary.ts';
+import { temporaryFolder } from '../store/temporary.ts';
 import { commentAgent, newAccount, postAgent } from './linkedin-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -70,10 +71,8 @@ test('a run comments on one post, enters it everywhere, and the next one goes to
     expect.stringMatching(/^Asking the supervisor to prioritize 3 posts:\n {2}1\. Mila Kowalski: "How did/),
     "Supervisor chose Mila Kowalski's post: She asks.",
     `Post: "${mila.text}"`,
-    `Opening the post to comment: ${address(mila)}/`,
-    'Drafting a comment in Ada voice…',
-    `Draft: "${TEXT}"`,
-    'Posting the comment…',
+    'Writing a comment for Mila Kowalski...',
+    `✓ Answered Mila Kowalski: "${TEXT}"`,
     'Cycle complete. 1 comment(s) posted.',
   ]);
   await agent.run();
@@ -84,7 +83,7 @@ test('comments keep to the limits of a run and of a day', async () => {
   const agent = commentAgent(setup, { commentsPerCycle: 3, commentLimitPerDay: 2 });
   await agent.run();
   expect(written()).toHaveLength(2);
-  expect(agent.lines().filter((line) => line === 'Waiting 60s before next comment...')).toHaveLength(1);
+  expect(agent.lines().filter((line) => line === 'Waiting 60s before the next one...')).toHaveLength(1);
   await agent.run();
   expect(agent.lines().at(-1)).toBe("Daily comment limit reached (2/2). Skipping until tomorrow's reset.");
 });
@@ -147,17 +146,25 @@ test('a post for review is found by its link, and the only one that is left need
 });
 
 test('two agents of the one login do not comment on the same post, however it is listed', async () => {
-  const { store } = temporaryStore();
-  const other = { id: 'b', platform: 'linkedin-comment' } as const;
-  store.saveAgents([other]);
   const [mila, otto] = posts;
-  const agent = commentAgent(setup, {}, { store });
-  const state = agent.state();
-  agent.module.answers?.remember(state, { postUrl: address(mila) }, ago(HOUR));
-  agent.module.saveState(store.getStateFile(other.id, other.platform), state);
+  const first = commentAgent(setup);
+  await first.run();
   setup.linkedin.trouble.nameless = true;
+  const second = commentAgent(setup, { id: 'b', linkedinHandle: '' }, { book: first.book });
+  await second.run();
+  expect(written().map(({ parent }) => parent)).toEqual([mila.id, otto.id]);
+});
+
+test('where the user has commented by hand nobody does it for them', async () => {
+  const [mila, otto] = posts;
+  setup.linkedin.post('ada', 'Ask them.', mila.id);
+  for (const place of Array(9).keys()) setup.linkedin.post('bea-ferreira', `Comment ${place}`, mila.id);
+  const agent = commentAgent(setup);
+  const context = { author: 'Mila Kowalski', postUrl: address(mila) };
+  const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
+  expect(await agent.publish(item)).toMatchObject({ ok: false, reason: 'already-answered' });
   await agent.run();
-  expect(written()).toEqual([{ text: TEXT, parent: otto.id }]);
+  expect(written().map(({ parent }) => parent)).toEqual([mila.id, otto.id]);
 });
 
 test('drafts are not written for what the user posted, and a missing login is told', async () => {
@@ -173,10 +180,11 @@ test('drafts are not written for what the user posted, and a missing login is to
   expect(agent.events.yield).toHaveLength(1);
 });
 
-test('a post that takes no comments stops one run and no other', async () => {
+test('a post that takes no comments is passed over, today as well', async () => {
   posts[0].marks.push('limited');
   const agent = commentAgent(setup);
-  await expect(agent.run()).rejects.toThrow('Comment box not found');
+  await agent.run();
+  expect(agent.lines()).toContain('No comment for Mila Kowalski: Comment box not found');
   expect(agent.state()).toMatchObject({ commentCount: 0, repliedPostIds: {} });
   await agent.run();
   expect(written()).toEqual([{ text: TEXT, parent: posts[1].id }]);
@@ -195,32 +203,61 @@ test('where the model has nothing to say, or cannot be reached, nobody is answer
   const agent = commentAgent(setup);
   agent.answers.comment = '{"reply": "", "reason": "Unsafe."}';
   await agent.run();
-  expect(agent.lines()).toContain('Skipped post by Mila Kowalski: Unsafe.');
+  expect(agent.lines()).toContain('Skipped Mila Kowalski: Unsafe.');
   agent.answers.comment = JSON.stringify({ reply: 'word '.repeat(50), reason: '' });
   await agent.run();
   expect(agent.lines()).toContainEqual(expect.stringMatching(/: draft failed writing rules: .*200/));
   agent.answers.pick = new Error('No network.');
   await agent.run();
-  expect(agent.lines()).toContain('Supervisor passed on all 3 candidates — trying the next keyword');
+  expect(agent.lines()).toContain('Supervisor passed on all 1 candidate — trying the next keyword');
   expect(written()).toEqual([]);
 });
 
-test('a comment that went out unnoticed is found and not sent a second time', async () => {
+test('a comment that went out unnoticed is found and not sent a second time, whatever was changed since', async () => {
   const agent = commentAgent(setup);
   const target = await agent.find(true);
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context: target?.context ?? {} };
-  const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
   setup.linkedin.trouble.loses = 'answer';
-  expect(await publish()).toEqual({ ok: true });
+  expect(await agent.publish(item)).toEqual({ ok: true });
   setup.linkedin.trouble = {};
-  expect(await publish({ _firstAttemptAt: Date.now() })).toEqual({ ok: true, alreadyPosted: true });
+  expect(await agent.publish({ ...item, content: 'Edited.' })).toMatchObject({ alreadyPosted: true });
   expect(written()).toHaveLength(1);
 
+  const other = { ...item, id: 'j', context: { author: 'Otto Brenner', postUrl: address(posts[1]) } };
   setup.linkedin.trouble.loses = 'click';
-  expect(await publish({ content: 'Something else.' })).toMatchObject({ ok: false, mayBeOut: true });
+  expect(await agent.publish(other)).toMatchObject({ ok: false, mayBeOut: true });
+  expect(agent.state().commentCount).toBe(2);
   setup.linkedin.trouble = {};
-  await publish({ content: 'Something else.', _firstAttemptAt: Date.now() });
-  expect(written().map(({ text }) => text)).toEqual([TEXT, 'Something else.']);
+  expect(await agent.publish(other, 'planned')).toMatchObject({ ok: false, mayBeOut: true });
+  expect(written()).toHaveLength(1);
+});
+
+test('what the site says of the account right after a comment is heard, and nothing more leaves it', async () => {
+  const account = newAccount();
+  const agent = commentAgent(setup, {}, { account });
+  const [mila, otto] = posts;
+  const item = (on: Post, id: string) => ({
+    id,
+    type: 'comment' as const,
+    content: TEXT,
+    context: { postUrl: address(on) },
+  });
+  setup.linkedin.trouble = { afterComment: 'Your account is temporarily restricted.' };
+  await expect(agent.publish(item(mila, 'i'))).rejects.toThrow('LinkedIn safety stop');
+  setup.linkedin.trouble = {};
+  expect(account.load()).toMatchObject({ pausedClass: 'challenge' });
+  const asked = setup.sites.requests.length;
+  expect(await agent.publish(item(otto, 'j'), 'planned')).toMatchObject({
+    ok: false,
+    reason: 'account-rests',
+    error: expect.stringMatching(/^All LinkedIn automation rests until/),
+  });
+  for (const { run, lines } of [agent, postAgent(setup, {}, { account })]) {
+    await run();
+    expect(lines().join()).toContain('All LinkedIn automation rests until');
+  }
+  expect(setup.sites.requests).toHaveLength(asked);
+  expect(written()).toEqual([]);
 });
 
 test('a page that shows another post than the one that was chosen gets no comment', async () => {
@@ -228,7 +265,7 @@ test('a page that shows another post than the one that was chosen gets no commen
   const [mila, otto] = posts;
   const context = { author: 'Mila Kowalski', postUrl: address(otto), postText: mila.text };
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
-  expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
+  expect(await agent.publish(item)).toMatchObject({
     ok: false,
     reason: 'other-post',
   });
@@ -239,7 +276,7 @@ test('who asked to be left alone after a comment was drafted gets none', async (
   const agent = commentAgent(setup, {}, { listed: ['mila-kowalski'] });
   const context = { author: 'Mila Kowalski', authorSlug: 'Mila-Kowalski', postUrl: address(posts[0]) };
   const item = { id: 'i', type: 'comment' as const, content: TEXT, context };
-  expect(await agent.module.publication?.publish(agent.work(), item)).toMatchObject({
+  expect(await agent.publish(item)).toMatchObject({
     ok: false,
     error: 'On your LinkedIn do-not-contact list',
   });
@@ -261,7 +298,7 @@ test('nobody writes through the account of somebody else', async () => {
 test('a restriction of the account stops the run, and its messages and invitations for six hours', async () => {
   const account = newAccount();
   setup.linkedin.trouble.notice = 'We restricted your account: please verify your identity.';
-  for (const agent of [commentAgent(setup, {}, { account }), postAgent(setup, {}, { account })]) {
+  for (const agent of [commentAgent(setup, {}, { account }), postAgent(setup)]) {
     await expect(agent.run()).rejects.toThrow('LinkedIn safety stop: verify your identity');
   }
   expect(written()).toEqual([]);
@@ -347,22 +384,29 @@ test('each change of the software gets one post, the oldest first, also on anoth
     });
   }
   expect(agent.actions()).toMatchObject([
-    { type: 'github-post', topic: 'commit: Wire up payments' },
-    { type: 'github-post', topic: 'commit: Fix a typo' },
+    { type: 'post', topic: 'commit: Wire up payments' },
+    { type: 'post', topic: 'commit: Fix a typo' },
     { type: 'post', topic: 'invoices' },
   ]);
 });
 
-test('a post that was not confirmed ends the run with an error, and is looked for before it is sent again', async () => {
-  const agent = postAgent(setup);
+test('a post that was not confirmed counts, and only the user has it sent again', async () => {
+  const agent = postAgent(setup, { postLimitPerDay: 3 });
   setup.linkedin.trouble.loses = 'click';
-  await expect(agent.run()).rejects.toThrow('Post not confirmed — composer still open after submit');
-  expect(agent.state()).toMatchObject({ postCount: 0, log: [] });
-  setup.linkedin.trouble = {};
+  await agent.run();
+  expect(agent.lines().join()).toContain(
+    'Post failed: Post not confirmed — composer still open after submit',
+  );
+  expect(agent.state()).toMatchObject({ postCount: 1, log: [], topicOffset: 1 });
   const item = { id: 'i', type: 'post' as const, content: TEXT, context: {} };
-  const publish = (more = {}) => agent.module.publication?.publish(agent.work(), { ...item, ...more });
-  expect(await publish({ _firstAttemptAt: Date.now() })).toMatchObject({ ok: true });
-  expect(await publish({ _firstAttemptAt: Date.now() })).toMatchObject({ ok: true, alreadyPosted: true });
+  expect(await agent.publish(item)).toMatchObject({ ok: false, mayBeOut: true });
+  setup.linkedin.trouble = {};
+  for (const way of ['planned', 'asked'] as const) {
+    expect(await agent.publish(item, way)).toMatchObject({ ok: false, mayBeOut: true });
+  }
+  await pause(HOUR);
+  expect(await agent.publish(item)).toMatchObject({ ok: false, mayBeOut: true });
+  expect(await agent.publish(item)).toEqual({ ok: true, postUrl: expect.any(String) });
   expect(written()).toHaveLength(1);
 });
 

@@ -7,26 +7,23 @@ export { type CommentedPost, writeComment } from './comment.ts';
 export { writeEnveloped } from './enveloped.ts';
 export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
-export { heedLinkedIn, type LinkedInAccount, waitForLinkedIn } from './linkedin-account.ts';
+export {
+  heedLinkedIn,
+  type LinkedInAccount,
+  linkedInRest,
+  onLinkedIn,
+  waitForLinkedIn,
+} from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
 export { ANSWERED_PERSON_REST_MS, aboutReply, enterTarget, feedState, type MetTarget } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
-export {
-  enterPost,
-  enterResearch,
-  isPostLeftToUser,
-  type NextPost,
-  postEntry,
-  writeNextPost,
-} from './next-post.ts';
+export { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
 export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { plainText } from './plain-text.ts';
 export { aboutPost, postMemory, publishNextPost } from './posting.ts';
-export { type Publishing, publishOnce } from './publish.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';
-export { orRefusal } from './refusal.ts';
 export { followRun } from './run.ts';
 export { hasSecurityThreat, isDivisiveTopic, isSensitiveTopic } from './screens.ts';
 export { searchVariants } from './search-variants.ts';
@@ -34,6 +31,6 @@ export { wholeSentences } from './shorten.ts';
 export { type StateFile, stateFile, youngerThan } from './state-file.ts';
 export { brokenRules, introduction, strangeParts, writeInStyle, writeUsable } from './styled-text.ts';
 export { isLowContent, textSubstance } from './substance.ts';
-export { isTaken, oneOrNone } from './taken.ts';
+export { isTaken } from './taken.ts';
 export { askForVersions, readVersions } from './versions.ts';
 export { addToMemory, type Browsing, readIfItLoads, rest, say, type Writing } from './work.ts';

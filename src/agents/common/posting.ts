@@ -16,7 +16,7 @@ const REMEMBERED_COMMITS = 200;
 
 /** What an agent remembers of such a post: the next one is about something else. */
 export const postMemory: Required<
-  Pick<Outlet<never, AgentState & SubjectState>, 'added' | 'enter' | 'takeBack'>
+  Pick<Outlet<unknown, AgentState & SubjectState>, 'added' | 'enter' | 'takeBack'>
 > = {
   added: ({ context }) => withoutEmpty([context.researchSource?.url]),
   enter(state, { context: { commitSha, researchSource } }) {

@@ -1,6 +1,6 @@
 // Whom and what an agent leaves alone because somebody of its account answers there already.
 
-import type { Outlet, Target, Work } from '../../engine/engine.ts';
+import type { Outlet, Work } from '../../engine/engine.ts';
 import type { DraftContext } from '../../shared/shared.ts';
 
 /** `account` is who is logged in; empty where nobody can tell, which stands for every account of the site. */
@@ -20,5 +20,3 @@ export function isTaken<Config>(
   };
   return book.holderOf(asked) !== undefined;
 }
-
-export const oneOrNone = (found: Target | undefined): Target[] => (found ? [found] : []);

@@ -2,28 +2,30 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
-import { heedLinkedIn, oneOrNone } from '../common/common.ts';
+import { heedLinkedIn } from '../common/common.ts';
 import { runCycle } from './cycle.ts';
-import { findTarget, keysOf, writeFor } from './drafts.ts';
-import { createPublication } from './publication.ts';
+import { createOutlet } from './outlet.ts';
 import { createSettings, type LinkedInCommentServices } from './settings.ts';
-import { engage, loadState, type State, saveState } from './state.ts';
+import { engage, keysOf, loadState, type State, saveState } from './state.ts';
+import { findTargets, lookAt } from './targets.ts';
+import { writeComment } from './writing.ts';
 
 export function createLinkedInComment(
   services: LinkedInCommentServices,
 ): AgentModule<LinkedinCommentConfig, State> {
   const { account } = services;
-  return {
+  const module: AgentModule<LinkedinCommentConfig, State> = {
     settings: createSettings(services),
     loadState,
     saveState,
-    runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services })),
+    runCycle: (work) => heedLinkedIn(account, () => runCycle({ ...work, ...services }, module)),
     answers: {
-      find: async (work, options) =>
-        oneOrNone(await heedLinkedIn(account, () => findTarget({ ...work, ...services }, options))),
-      write: (work, target) => writeFor({ ...work, ...services }, target),
+      find: (work, options) => heedLinkedIn(account, () => findTargets({ ...work, ...services }, options)),
+      look: lookAt,
+      write: (work, target) => writeComment({ ...work, ...services }, target),
       remember: (state, context, at) => engage(state, keysOf(context), at),
     },
-    publication: createPublication(account),
+    outlets: { reply: createOutlet(services) },
   };
+  return module;
 }

@@ -2,10 +2,11 @@
 
 import { keywordScore, textWeight } from '../../generation/generation.ts';
 import { isSuppressed } from '../../outreach/outreach.ts';
-import { type LinkedinCommentConfig, withoutEmpty } from '../../shared/shared.ts';
+import { withoutEmpty } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
-import { hasFailed } from './failures.ts';
+import { hasSecurityThreat, isSensitiveTopic, isTaken } from '../common/common.ts';
+import { ANSWERS } from './outlet.ts';
+import type { CommentWork } from './settings.ts';
 import { hasRepliedToPost, postIdentityKeys, type State } from './state.ts';
 
 const SHORTEST_TEXT = 40;
@@ -23,11 +24,8 @@ const REASONS = [
 export type Reason = (typeof REASONS)[number];
 
 export interface Screening {
-  config: LinkedinCommentConfig;
+  work: Pick<CommentWork, 'config' | 'book' | 'agentId'>;
   state: State;
-  stateFile: string;
-  /** Posts that other agents of the account answered. */
-  answered: Set<string>;
   /** Who is logged in, where the page told. */
   account?: { name: string; id?: string };
   /** A post that the user will review may have little to do with the keywords. */
@@ -36,7 +34,8 @@ export interface Screening {
 
 /** Undefined for a post that may be commented on. */
 export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screening): Reason | undefined {
-  const { config, isForReview } = screening;
+  const { isForReview } = screening;
+  const { config } = screening.work;
   const { text, author, authorSlug } = post;
   const { suppressedProfiles } = config;
   const tests: Record<Reason, () => boolean> = {
@@ -56,24 +55,22 @@ export function objectionTo(post: linkedin.LinkedInSearchPost, screening: Screen
 /** Also a post that the user passed over. */
 export function isKnown(
   post: linkedin.LinkedInSearchPost,
-  { config, state, stateFile, answered }: Pick<Screening, 'config' | 'state' | 'stateFile' | 'answered'>,
+  { work, state, account }: Pick<Screening, 'work' | 'state' | 'account'>,
 ): boolean {
-  const { excludeIds = [] } = config;
+  const { excludeIds = [] } = work.config;
   const names = withoutEmpty([...postIdentityKeys(post), post.postId]);
   return (
-    names.some(
-      (name) => state.engagedPostIds.includes(name) || excludeIds.includes(name) || answered.has(name),
-    ) ||
+    names.some((name) => state.engagedPostIds.includes(name) || excludeIds.includes(name)) ||
     hasRepliedToPost(state, post) ||
-    hasFailed(stateFile, post)
+    isTaken(work, ANSWERS, { postUrl: post.url ?? '' }, account?.name ?? '')
   );
 }
 
 /** Agents know their user by the name on the profile or by the slug in its address. */
-function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { config, account }: Screening): boolean {
+function isOwn({ author, authorSlug }: linkedin.LinkedInSearchPost, { work, account }: Screening): boolean {
   const person = { name: author, id: linkedin.plainSlug(authorSlug) };
   if (account && (account.id ? account.id === person.id : account.name === author)) return true;
-  const own = config.linkedinHandle.trim().toLowerCase();
+  const own = work.config.linkedinHandle.trim().toLowerCase();
   return own !== '' && (author.toLowerCase().includes(own) || linkedin.plainSlug(own) === person.id);
 }
 

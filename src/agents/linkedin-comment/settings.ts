@@ -15,8 +15,8 @@ import type { LinkedInAccount } from '../common/common.ts';
 export interface LinkedInCommentServices {
   chat: LlmChat;
   account: LinkedInAccount;
-  /** Holds the people who want to be left alone, and tells of the account's other agents. */
-  store: Pick<Store, 'loadDefaults' | 'loadAgents' | 'getStateFile'>;
+  /** Holds the people who want to be left alone. */
+  store: Pick<Store, 'loadDefaults'>;
 }
 
 /** A run, a draft or a trial with these settings. */

@@ -2,6 +2,7 @@
 // share.
 
 import {
+  type DraftContext,
   type Iso,
   type LinkedinCommentState,
   linkedinSlug,
@@ -47,6 +48,12 @@ export interface PostNames {
   url?: string | null;
 }
 
+/** Of a post that the user turned down, or that a trial found, only the address is known. */
+export const keysOf = ({ postUrl, postKey }: DraftContext): PostNames => ({
+  url: postUrl,
+  contentKey: postKey,
+});
+
 export function postIdentityKeys({ postId, contentKey, url }: PostNames): string[] {
   const id = postId || linkedin.postIdFromUrl(url ?? '');
   return withoutEmpty([...new Set([id && `act:${id}`, contentKey ?? ''])]);
@@ -68,9 +75,12 @@ export function rememberRepliedPost(state: State, post: PostNames, at: Iso): voi
 
 /** The post is not offered again, neither today nor later. */
 export function engage(state: State, post: PostNames, at: Iso): void {
-  const keys = postIdentityKeys(post);
-  state.engagedPostIds.push(...keys.filter((key) => !state.engagedPostIds.includes(key)));
+  enterToday(state, post);
   rememberRepliedPost(state, post, at);
+}
+
+export function enterToday({ engagedPostIds }: State, post: PostNames): void {
+  engagedPostIds.push(...postIdentityKeys(post).filter((key) => !engagedPostIds.includes(key)));
 }
 
 export interface Met {

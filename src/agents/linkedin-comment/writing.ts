@@ -1,5 +1,6 @@
 // Writes a comment, or declines. Whether the post is worth one was decided before.
 
+import type { Target } from '../../engine/engine.ts';
 import {
   buildClosing,
   buildContext,
@@ -24,23 +25,18 @@ const LIMITS = { maxChars: 200 };
 /** More than the site lets anybody write. */
 const READ_CHARS = 4000;
 
-export interface CommentedPost {
-  author: string;
-  text: string;
-  image?: { data?: string } | null;
-}
-
 /** An empty text when the model declines or breaks the style rules twice; the reason is for the user. */
 export async function writeComment(
   work: Writing<LinkedinCommentConfig>,
-  { author, text, image: shown }: CommentedPost,
+  { context, image: shown }: Omit<Target, 'id'>,
 ): Promise<{ text: string; reason: string }> {
   const { config } = work;
+  const { author = '', postText = '' } = context;
   resetLlmStats(config);
   // People call themselves whatever they like.
-  const post = `${oneLine(author)}: "${text.slice(0, READ_CHARS)}"`;
+  const post = `${oneLine(author)}: "${postText.slice(0, READ_CHARS)}"`;
   // What talks to the model in a post does so in its picture, too.
-  const image = hasSecurityThreat(post) ? null : shown;
+  const image = shown && !hasSecurityThreat(post) ? { data: shown } : null;
   const question = `Post by somebody on LinkedIn, after their name:\n${material(post)}\n\nWrite a comment.`;
   const messages: ChatMessage[] = [
     { role: 'system', content: instructions(work, image) },
@@ -55,7 +51,7 @@ export async function writeComment(
 
 function instructions(
   { persona, config, memoryFile }: Writing<LinkedinCommentConfig>,
-  image: CommentedPost['image'],
+  image: { data: string } | null,
 ): string {
   const { replyTone, agentGoal, brandMentionMode, mentionPhrase } = config;
   return [

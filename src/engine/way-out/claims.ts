@@ -1,9 +1,10 @@
 // What a draft answers is its own while it waits for the user, over all agents of the account.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
-import { type Agent, accountOf } from '../../shared/shared.ts';
+import type { Agent } from '../../shared/shared.ts';
 import type { AgentModule } from '../module.ts';
 import type { NewDraft } from '../work.ts';
+import { accountFor } from './outlet.ts';
 
 /** False when the account answers the post or its author already, or another draft is going to. */
 export function claimTarget(
@@ -16,7 +17,7 @@ export function claimTarget(
   if (!module || !outlet?.answers) return true;
   return book.take({
     site: outlet.site,
-    account: outlet.isAnybody ? '' : accountOf(agent),
+    account: accountFor(outlet, agent),
     agentId: agent.id,
     draftId,
     kind: 'reply',

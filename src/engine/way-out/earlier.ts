@@ -1,9 +1,10 @@
 // What agents answered before there was a book of the accounts stands in their own states, and goes on counting.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
-import { type Agent, accountOf, quietly } from '../../shared/shared.ts';
+import { type Agent, quietly } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
 import { type AgentModules, moduleFor } from '../module.ts';
+import { accountFor } from './outlet.ts';
 
 /** Gives what takes over the states of all agents of a site, once each, before one of them goes to work. */
 export function adoptStates(
@@ -21,7 +22,7 @@ export function adoptStates(
       const outlet = outletOf(agent.platform);
       if (adopted.has(agent.id) || outlet?.site !== site) continue;
       adopted.add(agent.id);
-      const claim = { site, account: outlet.isAnybody ? '' : accountOf(agent), agentId: agent.id };
+      const claim = { site, account: accountFor(outlet, agent), agentId: agent.id };
       quietly('what an agent answered earlier', () =>
         book.adopt(claim, () => {
           const file = store.getStateFile(agent.id, agent.platform);

@@ -3,7 +3,14 @@
 
 import type { LoginPlatform } from '../../browser/browser.ts';
 import type { Claim, Remembered } from '../../outreach/outreach.ts';
-import type { AgentState, DraftContext, Iso, Ms, StateLogEntry } from '../../shared/shared.ts';
+import {
+  type AgentState,
+  accountOf,
+  type DraftContext,
+  type Iso,
+  type Ms,
+  type StateLogEntry,
+} from '../../shared/shared.ts';
 import type { Outgoing } from '../../sites/sites.ts';
 import type { Published, PublishItem } from '../publication.ts';
 import type { AnyConfig, PageWork, Work } from '../work.ts';
@@ -16,6 +23,8 @@ export interface Outlet<Config = AnyConfig, State extends AgentState = AgentStat
   site: LoginPlatform;
   /** Whoever is logged in may write; else it must be the account that the agent's settings name. */
   isAnybody?: true;
+  /** The site shows people's names in full, while the settings may have a part of it, or another one. */
+  hasFullNames?: true;
   /** Absent where it answers nobody. */
   answers?(context: DraftContext, config: Config): Answered;
 
@@ -51,4 +60,12 @@ export interface Sent {
   text: string;
   since: Ms;
   account: string;
+}
+
+/** Under which name a text of the agent is entered before anybody looked who is logged in; empty stands for all. */
+export function accountFor(
+  { isAnybody, hasFullNames }: Pick<Outlet, 'isAnybody' | 'hasFullNames'>,
+  agent: Parameters<typeof accountOf>[0],
+): string {
+  return isAnybody || hasFullNames ? '' : accountOf(agent);
 }

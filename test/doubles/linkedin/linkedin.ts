@@ -42,6 +42,8 @@ export interface Trouble {
   tooManyRequests?: boolean;
   /** What the site says to the visitor above every page, such as that the account is restricted. */
   notice?: string;
+  /** What it says there once the visitor has written the next comment, which it does not take. */
+  afterComment?: string;
   /** Every page leads to a check of who the visitor is. */
   checkpoint?: boolean;
   /** What people write is refused, as that of an account that writes too much. */

@@ -96,6 +96,10 @@ async function receive(
   const sent = JSON.parse(body) as Record<string, string>;
   await think(thinks);
   const parent = linkedin.find(sent.post);
+  if (what === 'comments' && trouble.afterComment) {
+    trouble.notice = trouble.afterComment;
+    return { status: 422 };
+  }
   if (trouble.refuses || parent?.marks.includes('limited')) return { status: 422 };
   const answer = write();
   return trouble.loses === 'answer' ? new Promise(() => {}) : json(answer);

@@ -2,7 +2,6 @@
 
 import type { SiteAccount } from '../../browser/browser.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { collectAnsweredPosts } from '../../store/store.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
 import type { CommentWork } from './settings.ts';
@@ -24,23 +23,18 @@ export interface Found extends linkedin.LinkedInSearchPost {
   reason: string;
 }
 
-export interface Search {
+interface Search {
   /** The best one is taken even when none is a real fit. */
-  mustPick?: boolean;
+  mustPick: boolean;
   /** The user reads the comment before it goes out. */
-  isForReview?: boolean;
+  isForReview: boolean;
   account?: SiteAccount;
-}
-
-interface Look extends Search {
-  /** Posts that other agents of the account answered. */
-  answered: Set<string>;
 }
 
 /** Undefined when nothing fits; `pool` tells how many posts the model had to choose from, and `reason` what it said. */
 export async function findPost(
   work: CommentWork,
-  search: Search = {},
+  { mustPick = false } = {},
 ): Promise<{ post?: Found; pool: number; reason: string }> {
   const { stateFile, emit, config } = work;
   const keywords = config.keywords.length > 0 ? config.keywords : USUAL_KEYWORDS;
@@ -60,12 +54,9 @@ export async function findPost(
     return { pool: 0, reason: '' };
   }
   say(work, `Collected ${counted(posts.length, 'post')} for "${keyword}".`);
-  const look: Look = {
-    ...search,
-    account: search.account ?? (await linkedin.readAccount(work.page).catch(() => undefined)),
-    answered: new Set(collectAnsweredPosts(work.store, 'linkedin-comment', work.agentId)),
-  };
-  const pool = screen(work, posts, look);
+  const account = await linkedin.readAccount(work.page).catch(() => undefined);
+  const search: Search = { mustPick, isForReview: work.gate.way !== 'run', account };
+  const pool = screen(work, posts, search);
   emit('yield', { scraped: posts.length, filtered: pool.length });
   const isAsked = pool.length > 1 || (pool.length === 1 && !isTakenUnread(search));
   if (isAsked) {
@@ -74,20 +65,20 @@ export async function findPost(
       .map(({ author, text }, index) => `  ${index + 1}. ${author}: "${text.slice(0, 50)}…"`);
     say(work, `Asking the supervisor to prioritize ${counted(pool.length, 'post')}:\n${shown.join('\n')}`);
   }
-  const chosen = await choose(work, pool, look);
+  const chosen = await choose(work, pool, search);
   return { ...chosen, post: chosen.post && { ...chosen.post, keyword }, pool: pool.length };
 }
 
 function screen(
   work: CommentWork,
   posts: linkedin.LinkedInSearchPost[],
-  { isForReview = false, account, answered }: Look,
+  { isForReview, account }: Search,
 ): linkedin.LinkedInSearchPost[] {
-  const { config, stateFile } = work;
+  const { stateFile } = work;
   const state = loadState(stateFile);
   const objections: Reason[] = [];
   const pool = posts.filter((post) => {
-    const objection = objectionTo(post, { config, state, stateFile, answered, account, isForReview });
+    const objection = objectionTo(post, { work, state, account, isForReview });
     if (objection) objections.push(objection);
     if (objection === 'unsafe') {
       const threat = { text: post.text, at: new Date().toISOString() };
@@ -102,13 +93,13 @@ function screen(
 }
 
 /** Where the user has a last look, the only post needs no judge. */
-const isTakenUnread = ({ mustPick, isForReview }: Search) => mustPick === true || isForReview === true;
+const isTakenUnread = ({ mustPick, isForReview }: Search) => mustPick || isForReview;
 
 /** Some posts turn out to be known once their address is, and some never tell it. */
 async function choose(
   work: CommentWork,
   pool: linkedin.LinkedInSearchPost[],
-  search: Look,
+  search: Search,
 ): Promise<{ post?: Omit<Found, 'keyword'>; reason: string }> {
   const { page, config, stateFile } = work;
   let left = pool;
@@ -132,9 +123,7 @@ async function choose(
       const which = search.isForReview ? 'the chosen post.' : `post by ${author} — skipping.`;
       say(work, `Could not resolve a link for ${which}`, 'warn');
       changeState(stateFile, (state) => void state.engagedPostIds.push(post.contentKey));
-    } else if (
-      isKnown(known, { config, state: loadState(stateFile), stateFile, answered: search.answered })
-    ) {
+    } else if (isKnown(known, { work, state: loadState(stateFile), account: search.account })) {
       say(work, `Already commented on ${author}'s post. Trying the next candidate.`);
       // Under all its names, so that the next search knows it at once.
       changeState(stateFile, (state) => engage(state, known, timeOf(state.repliedPostIds, known.postId)));
@@ -147,7 +136,7 @@ async function choose(
 }
 
 /** Nobody comments on what nobody has read. */
-const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick = false) =>
+const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick: boolean) =>
   pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 
 const timeOf = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();

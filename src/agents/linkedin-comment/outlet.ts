@@ -1,0 +1,77 @@
+// How a comment gets below a post, and what the agent remembers of it.
+
+import type { Outlet } from '../../engine/engine.ts';
+import { isSuppressed } from '../../outreach/outreach.ts';
+import { type DraftContext, type LinkedinCommentConfig, linkedinProfileAt } from '../../shared/shared.ts';
+import { linkedin, SendError } from '../../sites/sites.ts';
+import { onLinkedIn } from '../common/common.ts';
+import type { LinkedInCommentServices } from './settings.ts';
+import { engage, enterPerson, keysOf, type State } from './state.ts';
+
+const QUOTED_LENGTH = 1000;
+
+export const ANSWERS = {
+  site: 'linkedin',
+  answers: ({ postUrl = '', postKey }: DraftContext) => ({
+    target: linkedin.postIdFromUrl(postUrl) || postKey,
+  }),
+} as const;
+
+export const createOutlet = ({
+  account,
+  store,
+}: Pick<LinkedInCommentServices, 'account' | 'store'>): Outlet<LinkedinCommentConfig, State> => ({
+  ...ANSWERS,
+  hasFullNames: true,
+
+  async send(work, { context }, outgoing, name) {
+    const { page, gate } = work;
+    const { authorSlug, postUrl = '', postText } = context;
+    // The person may have been listed after the comment was written.
+    if (isSuppressed(authorSlug, store.loadDefaults().linkedinSuppression)) {
+      throw new SendError('On your LinkedIn do-not-contact list', 'suppressed');
+    }
+    const checked = {
+      ...outgoing,
+      async release() {
+        if (postText && !(await linkedin.showsPost(page, postText))) {
+          throw new SendError('LinkedIn shows another post than the one that was chosen', 'other-post');
+        }
+        await outgoing.release();
+      },
+    };
+    const own = { name, mustBeSure: gate.way === 'run' };
+    await onLinkedIn(account, work, () => linkedin.executeComment(page, postUrl, checked, own));
+    return {};
+  },
+  find: (work, { context }, { text }) =>
+    onLinkedIn(account, work, async () =>
+      (await linkedin.findComment(work.page, context.postUrl ?? '', text)) ? {} : undefined,
+    ),
+
+  enter(state, { context }, at) {
+    const { author: name = '', authorSlug, postUrl = '', postText = '' } = context;
+    const profileUrl = profileOf(authorSlug);
+    engage(state, keysOf(context), at);
+    enterPerson(state, { name, profileUrl, text: postText.slice(0, QUOTED_LENGTH), postUrl }, at);
+  },
+  earlier: ({ repliedPostIds: targets }) => ({ targets }),
+  entry({ type, content: comment, context }) {
+    const { author = '', authorSlug = '', postUrl, postText = '' } = context;
+    const profileUrl = profileOf(authorSlug);
+    const targetText = postText.slice(0, QUOTED_LENGTH);
+    return {
+      type,
+      author,
+      authorSlug,
+      profileUrl,
+      comment,
+      postUrl,
+      targetText,
+      thread: [{ role: 'parent', author, profileUrl, text: targetText }],
+    };
+  },
+});
+
+/** The slug is kept as it stands in the address. */
+const profileOf = (slug = '') => linkedinProfileAt(`linkedin.com/in/${slug}`);

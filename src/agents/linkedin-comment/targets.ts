@@ -1,0 +1,46 @@
+// Posts that are worth a comment, as runs, drafts and trials take them over. Each search takes the next keyword.
+
+import type { PageWork, Target } from '../../engine/engine.ts';
+import { capturePostImage } from '../../generation/generation.ts';
+import type { LinkedinCommentConfig } from '../../shared/shared.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { linkedInRest, say } from '../common/common.ts';
+import { counted, type Found, findPost } from './discovery.ts';
+import type { CommentWork } from './settings.ts';
+
+/** For a run: one post of each search. */
+export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> {
+  const { config, account } = work;
+  for (let turn = 0; turn < config.commentsPerCycle && !config.shouldStop?.(); turn++) {
+    const rest = linkedInRest(account);
+    if (rest) return say(work, rest, 'warn');
+    const { post, pool, reason } = await findPost(work);
+    if (post) yield asTarget(post);
+    else {
+      const passed = `Supervisor passed on all ${counted(pool, 'candidate')}`;
+      say(work, `${passed} — trying the next keyword${reason && `: ${reason}`}`);
+    }
+  }
+}
+
+/** For a draft. */
+export async function findTargets(work: CommentWork, options: { mustPick: boolean }): Promise<Target[]> {
+  const { post, pool, reason } = await findPost(work, options);
+  if (post) return [asTarget(post)];
+  if (pool > 0) say(work, `Supervisor found nothing worth replying to${reason && `: ${reason}`}`);
+  return [];
+}
+
+function asTarget(post: Found): Target {
+  const { author, authorSlug, url: postUrl, text: postText, contentKey: postKey, keyword, reason } = post;
+  return { id: postKey, context: { author, authorSlug, postUrl, postText, postKey, keyword }, reason };
+}
+
+export async function lookAt(
+  { page, config }: PageWork<LinkedinCommentConfig>,
+  target: Target,
+): Promise<Target> {
+  const url = target.context.postUrl ?? '';
+  const image = await capturePostImage(page, { url, selector: linkedin.postElement }, config);
+  return { ...target, image: image?.data };
+}

@@ -1,0 +1,48 @@
+// How a post gets out, and what the agent remembers of it. It cannot be found again: the feed shows the user's own posts
+// when it likes.
+
+import { rmSync } from 'node:fs';
+import type { Outlet, PageWork } from '../../engine/engine.ts';
+import { drawPicture } from '../../generation/generation.ts';
+import { linkedin } from '../../sites/sites.ts';
+import { aboutPost, type LinkedInAccount, onLinkedIn, postMemory, say } from '../common/common.ts';
+import type { PostConfig } from './settings.ts';
+import type { State } from './state.ts';
+
+export const createOutlet = (account: LinkedInAccount): Outlet<PostConfig, State> => ({
+  ...postMemory,
+  site: 'linkedin',
+  hasFullNames: true,
+
+  async send(work, { context }, outgoing) {
+    const { page } = work;
+    const picture = await drawFor(work, context.topic);
+    try {
+      const { postUrl, hasPicture } = await onLinkedIn(account, work, async () => {
+        await linkedin.openFeed(page);
+        return linkedin.executePost(page, outgoing, picture);
+      });
+      if (picture && !hasPicture)
+        say(work, 'LinkedIn took no picture: the post went out without it.', 'warn');
+      return postUrl ? { postUrl } : {};
+    } finally {
+      if (picture) rmSync(picture, { force: true });
+    }
+  },
+
+  enter(state, item, at, work) {
+    postMemory.enter(state, item, at, work);
+    // Only the next run's post waits for a while after that of a run.
+    if (work.gate.way === 'run') state.lastPostAt = at;
+  },
+  entry: (item, { postUrl: url }) => ({ ...aboutPost(item), post: item.content, ...(url && { url }) }),
+});
+
+/** What the user approved is sent as they saw it. */
+async function drawFor(work: PageWork<PostConfig>, topic = ''): Promise<string | undefined> {
+  if (work.gate.way !== 'run' || !work.config.generateImages) return undefined;
+  say(work, 'Generating image...');
+  const picture = await drawPicture(topic, work.config);
+  say(work, picture ? 'Image ready.' : 'Image skipped (provider unsupported or failed).');
+  return picture;
+}
