@@ -1,5 +1,6 @@
 // Trials of agents that answer posts, on the stand-ins of the sites.
 
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
 import type { AgentModule, PageWork, Way } from '../../src/engine/engine.ts';
@@ -168,6 +169,8 @@ test('on Instagram a newer search silences the older one, and a swallowed commen
   const refused = await ask('execute-trial-instagram-comment', approved);
   expect(refused).toMatchObject({ ok: false, reason: expect.stringContaining('not confirmed') });
   instagram.instagram.trouble = {};
+  // Until then it may still turn up.
+  await pause(10 * 60_000);
   expect(await ask('execute-trial-instagram-comment', approved)).toEqual({ ok: true });
   expect(instagram.instagram.by('ada')).toMatchObject([{ text: comment, parent: postId }]);
 });
