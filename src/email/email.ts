@@ -8,6 +8,7 @@ import type { Host } from '../store/store.ts';
 import { accountRequests } from './accounts/accounts.ts';
 import { campaignEditing } from './campaigns/edit-chat.ts';
 import { type CampaignServices, campaignRequests } from './campaigns/requests.ts';
+import { campaignResearch, type ResearchServices } from './campaigns/research.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
 import { type ProfileServices, profileRequests } from './profile/profile.ts';
@@ -24,6 +25,7 @@ export interface EmailServices
     Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
     Pick<InboxServices, 'openAddress' | 'env'>,
     Pick<CampaignServices, 'searchNow'>,
+    Omit<ResearchServices, 'db'>,
     ProfileServices {
   secrets: SecretBox;
 }
@@ -54,7 +56,7 @@ export function createEmail(host: Host, services: EmailServices) {
     campaignEditing(host, { ...services, db }),
     listRowRequests(host, { db, stopCampaign }),
   ];
-  const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs];
+  const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs, campaignResearch(host, { ...services, db })];
   return {
     emailOutreachDb: db,
     /** Address of the module through which another thread reads what was sent. */

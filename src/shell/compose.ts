@@ -146,6 +146,8 @@ export async function compose(surroundings: Surroundings) {
     company,
     stopAgentScheduler: (agentId) => engine.stopAgentScheduler(agentId),
     buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
+    enqueueAgentRun: (...run) => engine.enqueueAgentRun(...run),
+    busyReason: (agentId) => engine.busyReason(agentId),
     searchNow: (...run) => searchNow(host, { engine, isPaused }, ...run),
   });
   const saving = createSaveDialog(emit);

@@ -1,0 +1,65 @@
+// Each active campaign has people looked for at the hours of its own schedule, until it has its drafts of the day. The
+// runs are those of its business profile, which works for one campaign at a time.
+
+import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
+import type { CampaignSettings } from '../../shared/shared.ts';
+import { findAgent, type Host, isoTime } from '../../store/store.ts';
+import type { EmailStore, StoredCampaign } from '../store/store.ts';
+import { inResearchWindow } from './campaign-rules.ts';
+import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { minutesBetween, peopleAtOnce } from './settings-reader.ts';
+
+export interface ResearchServices {
+  db: EmailStore;
+  enqueueAgentRun: RunQueue['enqueueAgentRun'];
+  /** Why a run of the agent would be refused now. */
+  busyReason(agentId: string): BusyReason | undefined;
+  /** Automation waits until the user resumes it. */
+  isPaused(): boolean;
+}
+
+const MINUTE = 60_000;
+
+export function campaignResearch(host: Host, services: ResearchServices): TimedJob {
+  const { db, enqueueAgentRun, busyReason, isPaused } = services;
+
+  function isDue({ id, agent_id, settings }: StoredCampaign, now: Date): boolean {
+    const schedule = settings?.researchSchedule ?? RESEARCH_SCHEDULE;
+    if (schedule.enabled === false || !inResearchWindow(now, schedule)) return false;
+    const next = lastAttempt(settings) + minutesBetween(schedule.intervalMinutes) * MINUTE;
+    if (now.getTime() < next) return false;
+    return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
+  }
+
+  return {
+    name: 'research',
+    at: '* * * * *',
+    run() {
+      if (isPaused()) return;
+      const now = new Date();
+      const due = db.activeCampaigns().filter((campaign) => isDue(campaign, now));
+      // Whoever has waited longest comes first. The others of its profile stay due, and follow when it is free again.
+      due.sort((one, other) => lastAttempt(one.settings) - lastAttempt(other.settings));
+      for (const { id, agent_id: agentId, source, settings } of due) {
+        const profile = findAgent(host.store, agentId);
+        if (!profile || profile.pausedAt || busyReason(agentId)) continue;
+        // Before the run, so that one which fails is not tried again every minute.
+        db.updateCampaign(id, {
+          settings: { sourceMode: source, ...settings, researchLastAttemptAt: isoTime(now.getTime()) },
+        });
+        host.trackEvent('outreach_campaign_research_scheduled', {
+          agent_id: agentId,
+          campaign_id: id,
+          quota: dailyQuota(settings?.dailyProspectQuota),
+        });
+        void enqueueAgentRun(agentId, {
+          campaignId: id,
+          prospectsOverride: peopleAtOnce(settings?.researchSchedule?.batchSize),
+        });
+      }
+    },
+  };
+}
+
+const lastAttempt = (settings: CampaignSettings | null) =>
+  Date.parse(settings?.researchLastAttemptAt ?? '') || 0;

@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { campaignResearch } from '../../../src/email/campaigns/research.ts';
+import type { BusyReason, RunOptions } from '../../../src/engine/engine.ts';
+import type { ResearchSchedule } from '../../../src/shared/shared.ts';
+import { agent } from '../sending/setup.ts';
+import { at } from '../store/temporary.ts';
+import { campaignsAt } from './setup.ts';
+
+const MINUTE = 60_000;
+
+/** A night in which the clock moves on minute by minute, and each run holds the agent for as long as it says. */
+function night(runMinutes = 0) {
+  const { db, host, campaignId, draft, store } = campaignsAt();
+  const runs: (RunOptions & { time: string })[] = [];
+  const user = { isPaused: false };
+  let busyUntil = 0;
+  const busyReason = (): BusyReason | undefined => (Date.now() < busyUntil ? 'running' : undefined);
+  const job = campaignResearch(host, {
+    db,
+    busyReason,
+    isPaused: () => user.isPaused,
+    async enqueueAgentRun(_agentId, options = {}) {
+      if (busyReason()) throw new Error('The engine refuses a second run.');
+      runs.push({ ...options, time: new Date().toTimeString().slice(0, 5) });
+      busyUntil = Date.now() + runMinutes * MINUTE;
+      return { ok: true };
+    },
+  });
+  return {
+    db,
+    store,
+    campaignId,
+    draft,
+    runs,
+    user,
+    pass(from: string, to: string, day = '2026-03-02') {
+      const end = Date.parse(`${day}T${to}:00`);
+      for (let now = Date.parse(`${day}T${from}:00`); now < end; now += MINUTE) {
+        at(now);
+        job.run();
+      }
+      return runs.splice(0);
+    },
+  };
+}
+
+const schedule = (more: Partial<ResearchSchedule> = {}) => ({
+  sourceMode: 'organic' as const,
+  researchSchedule: {
+    enabled: true,
+    windowStart: '02:00',
+    windowEnd: '07:00',
+    timezone: 'local' as const,
+    ...more,
+  },
+});
+
+test('people are looked for at night, every half an hour, until there are enough drafts', () => {
+  const { pass, campaignId, draft } = night();
+  const runs = pass('00:00', '23:00');
+  expect(runs).toHaveLength(10);
+  expect(runs[0]).toEqual({ campaignId, prospectsOverride: 3, time: '02:00' });
+  expect(runs.at(-1)?.time).toBe('06:30');
+  at('2026-03-02T01:00:00');
+  for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
+  expect(pass('02:00', '07:00')).toEqual([]);
+});
+
+test('a schedule keeps within its limits; who is paused or switched off is left alone', () => {
+  const { pass, db, campaignId, user, store } = night();
+  db.updateCampaign(campaignId, { settings: schedule({ intervalMinutes: 1, batchSize: 100 }) });
+  const runs = pass('02:00', '03:00');
+  expect(runs).toHaveLength(12);
+  expect(runs[0].prospectsOverride).toBe(25);
+  user.isPaused = true;
+  expect(pass('03:00', '04:00')).toEqual([]);
+  user.isPaused = false;
+  db.updateCampaign(campaignId, { status: 'paused' });
+  expect(pass('04:00', '05:00')).toEqual([]);
+  db.updateCampaign(campaignId, { status: 'active', settings: schedule({ enabled: false }) });
+  expect(pass('05:00', '06:00')).toEqual([]);
+  db.updateCampaign(campaignId, { settings: schedule() });
+  store.saveAgents([]);
+  expect(pass('06:00', '07:00')).toEqual([]);
+  store.saveAgents([agent]);
+  expect(pass('06:59', '07:01')).toHaveLength(1);
+});
+
+test.each([1, 7, 45])('campaigns of one profile share its night, with runs of %i minutes', (minutes) => {
+  const { pass, db, campaignId } = night(minutes);
+  const eager = { settings: schedule({ intervalMinutes: 5 }) };
+  const others = ['Cups', 'Plates'].map((name) =>
+    db.createCampaign({ agentId: 'a', name, settings: schedule() }),
+  );
+  const count = (runs: RunOptions[]) =>
+    [campaignId, ...others].map((id) => runs.filter((run) => run.campaignId === id).length);
+  const counts = count(pass('02:00', '07:00'));
+  expect(Math.max(...counts) - Math.min(...counts)).toBeLessThanOrEqual(1);
+  // One that wants to run all the time leaves the others their turn.
+  db.updateCampaign(campaignId, eager);
+  const [, cups, plates] = count(pass('02:00', '07:00', '2026-03-03'));
+  expect(Math.min(cups, plates)).toBeGreaterThanOrEqual(Math.min(7, Math.floor(300 / minutes / 3)));
+});
