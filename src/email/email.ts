@@ -9,6 +9,7 @@ import { accountRequests } from './accounts/accounts.ts';
 import { campaignEditing } from './campaigns/edit-chat.ts';
 import { type CampaignServices, campaignRequests } from './campaigns/requests.ts';
 import { campaignResearch, type ResearchServices } from './campaigns/research.ts';
+import { suggestionRequests } from './campaigns/suggestions.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
 import { type ProfileServices, profileRequests } from './profile/profile.ts';
@@ -18,6 +19,7 @@ import { reviewRequests } from './review/review.ts';
 import { createMailSecrets, createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore } from './store/store.ts';
 
+export { buildEmailCampaign } from './campaigns/from-outside.ts';
 export { type EmailStore, openEmailStore } from './store/store.ts';
 
 export interface EmailServices
@@ -54,6 +56,7 @@ export function createEmail(host: Host, services: EmailServices) {
     polishingRequests(host, services),
     campaignRequests(host, { ...services, db, stopCampaign }),
     campaignEditing(host, { ...services, db }),
+    suggestionRequests(host, services),
     listRowRequests(host, { db, stopCampaign }),
   ];
   const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs, campaignResearch(host, { ...services, db })];

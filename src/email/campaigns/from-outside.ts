@@ -1,0 +1,102 @@
+// A campaign as programs outside describe it. It begins paused, and nobody is looked for: the user decides when it
+// starts.
+
+import {
+  type CampaignInput,
+  type EmailSequenceStep,
+  type EmailTemplate,
+  given,
+} from '../../shared/shared.ts';
+import { DEFAULT_SEQUENCE } from '../store/store.ts';
+import { DISCOVERY_SOURCE_IDS, sanitizeDiscoverySources } from './campaign-rules.ts';
+import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { MOST_STEPS } from './sequence.ts';
+
+const LEAST_AUDIENCE = 20;
+
+/** Throws what is wrong, as a sentence. */
+export function buildEmailCampaign(input: Record<string, unknown>) {
+  const name = given.text(input.name, 160);
+  if (!name) throw new Error('campaign.name is required');
+  const goal = given.text(input.goal ?? input.messageGoal, 1_500);
+  if (!goal) throw new Error('campaign.goal is required');
+  const audience = given.text(input.audience ?? input.icpDescription, 3_000);
+  if (audience.length < LEAST_AUDIENCE) {
+    throw new Error(`campaign.audience must contain at least ${LEAST_AUDIENCE} characters`);
+  }
+  const named = given.list(input.discoverySources, 'campaign.discoverySources', { most: 4 });
+  const discoverySources = named.length > 0 ? sanitizeDiscoverySources(named) : [...DISCOVERY_SOURCE_IDS];
+  if (named.length > 0 && discoverySources?.length !== named.length) {
+    throw new Error('campaign.discoverySources contains an unsupported source');
+  }
+  const steps = stepsIn(input.steps);
+  const sendWindowStart = given.clock(input.sendWindowStart, '09:00', 'campaign.sendWindowStart');
+  const sendWindowEnd = given.clock(input.sendWindowEnd, '16:00', 'campaign.sendWindowEnd');
+  if (sendWindowEnd <= sendWindowStart) {
+    throw new Error('campaign.sendWindowEnd must be later than sendWindowStart');
+  }
+  return {
+    name,
+    goal,
+    status: 'paused',
+    source: 'organic',
+    settings: {
+      sourceMode: 'organic',
+      icpDescription: audience,
+      messageGoal: goal,
+      emailTone: given.text(input.emailTone ?? input.tone, 300) || 'warm and direct',
+      discoverySources,
+      localSearchQueries: given.list(input.localSearchQueries, 'campaign.localSearchQueries'),
+      allowRoleAddresses: given.bool(input.allowRoleAddresses),
+      contactQualityRules: given.text(input.contactQualityRules),
+      emailAccountId: given.text(input.emailAccountId, 200) || null,
+      sequenceLength: steps.length,
+      recipientTimezone: input.recipientTimezone !== false,
+      sendWindowStart,
+      sendWindowEnd,
+      startDate: null,
+      researchSchedule: { ...RESEARCH_SCHEDULE, enabled: false },
+      dailyProspectQuota: given.number(input.dailyProspectQuota, {
+        fallback: 10,
+        min: 1,
+        max: 100,
+        label: 'campaign.dailyProspectQuota',
+      }),
+    },
+    steps,
+    allowRecontact: given.bool(input.allowRecontact),
+    recontactCooldownDays: given.number(input.recontactCooldownDays, {
+      fallback: 90,
+      min: 1,
+      max: 365,
+      label: 'campaign.recontactCooldownDays',
+    }),
+    templateJson: isRecord(input.template) ? (input.template as unknown as EmailTemplate) : undefined,
+  } satisfies CampaignInput;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function stepsIn(value: unknown): EmailSequenceStep[] {
+  if (value === null || value === undefined) return DEFAULT_SEQUENCE.map((step) => ({ ...step }));
+  if (!Array.isArray(value) || value.length < 1 || value.length > MOST_STEPS) {
+    throw new Error('campaign.steps must contain one to three steps');
+  }
+  const steps: EmailSequenceStep[] = [];
+  for (const [index, step] of value.entries()) {
+    if (!isRecord(step)) throw new Error('Each campaign step must be an object');
+    const waitDays = given.number(step.waitDays, {
+      fallback: index * 3,
+      min: 0,
+      max: 30,
+      label: 'campaign step waitDays',
+    });
+    const before = steps.at(-1);
+    if (!before && waitDays !== 0) throw new Error('The first campaign step must have waitDays 0');
+    if (before && waitDays <= before.waitDays) throw new Error('Campaign step waitDays must increase');
+    const hint = before ? 'brief, relevant follow-up' : 'initial cold email';
+    steps.push({ waitDays, promptHint: given.text(step.promptHint, 1_000) || hint });
+  }
+  return steps;
+}
