@@ -8,16 +8,14 @@ import {
   type DraftDesk,
   type Engine,
   moduleFor,
-  type PublishItem,
   type RunDraftCycle,
   type TimedJob,
 } from '../engine/engine.ts';
 import type { Llm, WebResearch } from '../generation/generation.ts';
-import type { Agent, Handlers, Ms } from '../shared/shared.ts';
+import type { Handlers, Ms } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { createAuthors } from './authors.ts';
 import { createBatches } from './batch.ts';
-import { createBooks } from './books.ts';
 import { createDraftCycle } from './draft-cycle.ts';
 import { createDrafting } from './drafting.ts';
 import { createDueItems } from './due-items.ts';
@@ -47,8 +45,6 @@ export interface BacklogOptions {
 export interface Backlog extends DraftDesk {
   persistDraft: PersistDraft;
   runDraftCycle: RunDraftCycle;
-  /** What a trial published counts for the agent's day and its searches, but not in the analytics. */
-  enterTrial(agent: Agent, item: PublishItem): void;
   /** The agent is gone, and so are its drafts and plans. */
   forgetAgent(agentId: string): void;
   jobs: TimedJob[];
@@ -68,9 +64,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
     published,
     claimTarget(agentId, draft) {
       const agent = findAgent(store, agentId);
-      if (!agent) return true;
-      const { claim } = moduleFor(modules, agent.platform)?.answers ?? {};
-      return claim ? claim(agent, draft) : engine.claimTarget(agent, draft);
+      return !agent || engine.claimTarget(agent, draft);
     },
   });
   const { persistDraft } = pending;
@@ -80,12 +74,10 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   const writersFor = createDrafting({ subjects, rememberTarget: engine.rememberTarget });
   const cycle = createDraftCycle({ authors, writersFor, drafts, items, persistDraft, browser });
 
-  const books = createBooks(host, modules);
   const bringOut = createPublishing(host, {
     modules,
     engine,
     browser,
-    books,
     persistAgentActivity: activity.persistAgentActivity,
   });
   const outbox = createOutbox(host, { engine, drafts, items, underWay, published, bringOut });
@@ -93,9 +85,6 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
   return {
     persistDraft,
     runDraftCycle: cycle.runDraftCycle,
-    enterTrial(agent, item) {
-      books.recordBacklogAction(agent, item, { isTrial: true });
-    },
     forgetAgent(agentId) {
       drafts.forget(agentId);
       items.forget(agentId);
@@ -127,7 +116,6 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
         underWay,
         engine,
         isPaused,
-        canFind: (agent, item) => moduleFor(modules, agent.platform)?.publication?.canFind(item) ?? true,
       }),
     ],
     handlers: {

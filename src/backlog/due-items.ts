@@ -18,14 +18,12 @@ export interface DueServices {
   outbox: Pick<Outbox, 'postScheduled'>;
   underWay: ItemSet;
   engine: Pick<Engine, 'dailyCapFor'>;
-  /** Whether a text that may be out already can be looked for. */
-  canFind(agent: Agent, item: ScheduledItem): boolean;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
 
 export function createDueItems(host: Host, services: DueServices): TimedJob {
-  const { items, outbox, underWay, engine, canFind, isPaused } = services;
+  const { items, outbox, underWay, engine, isPaused } = services;
   /** The day on which the log last told that an item is held back. */
   const told = new Map<string, string>();
 
@@ -133,7 +131,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const answer = await outbox.postScheduled(agentId, due.id, {
       isWanted: isDue,
       settle(item, failure) {
-        const options = { label, canFind: canFind(agent, item), now: Date.now() };
+        const options = { label, now: Date.now() };
         const outcome = afterFailure(item, failure, options);
         for (const line of outcome.lines) host.calLog(line, agentId);
         return outcome.item;

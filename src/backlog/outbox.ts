@@ -94,7 +94,6 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
           forbids: () => (trip.stage === 'posting' ? forbids() : GIVEN_UP),
           onSending: () => note(item._firstAttemptAt ?? queuedAt),
           onRefused: () => note(item._firstAttemptAt),
-          onTold: () => note(undefined),
         });
         if (answer.ok) leave();
         return answer;

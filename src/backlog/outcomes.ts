@@ -28,14 +28,11 @@ export interface Outcome {
   lines: string[];
 }
 
-/**
- * `item` is as it was before the attempt. `canFind` tells whether a text that may be out can be looked for:
- * only then is it tried again.
- */
+/** `item` is as it was before the attempt. What may be out is sent again by nobody but the user. */
 export function afterFailure(
   item: ScheduledItem,
   failure: Failure,
-  { label, canFind, now }: { label: string; canFind: boolean; now: Ms },
+  { label, now }: { label: string; now: Ms },
 ): Outcome {
   const { reason = '', error = 'unknown error', mayBeOut } = failure;
   const failed = { ...item, note: undefined, status: 'failed' as const, error, reason };
@@ -69,7 +66,7 @@ export function afterFailure(
 
   const _attempts = (item._attempts ?? 0) + 1;
   const lines = [`Scheduled ${label} FAILED (attempt ${_attempts}/${MOST_ATTEMPTS}): ${error}`];
-  if (mayBeOut || (item._firstAttemptAt && !canFind)) return { item: { ...failed, _attempts }, lines };
+  if (mayBeOut) return { item: { ...failed, _attempts }, lines };
   if (_attempts >= MOST_ATTEMPTS) {
     lines.push(`Giving up on scheduled ${label} after ${_attempts} attempts — marking failed.`);
     return { item: { ...failed, _attempts }, lines };

@@ -3,7 +3,6 @@
 
 import { type AgentBrowser, RateLimitError } from '../browser/browser.ts';
 import {
-  type AgentModule,
   type AgentModules,
   bringOut as bringOutOnce,
   type Engine,
@@ -17,7 +16,6 @@ import {
 import { type Agent, type AnswerOf, messageOf, platformLabel } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
-import type { Books } from './books.ts';
 
 export type PublishAnswer = AnswerOf<'execute-backlog-item'>;
 
@@ -25,7 +23,6 @@ export interface PublishingServices {
   modules: AgentModules;
   engine: Pick<Engine, 'workFor' | 'holdAgent' | 'dailyCapFor'>;
   browser: Pick<AgentBrowser, 'checkAgentLoginOnPage'>;
-  books: Books;
   /** Copies the agent's log into the permanent record. */
   persistAgentActivity(agent: Agent): void;
 }
@@ -41,15 +38,13 @@ export interface Turn {
   onSending?(): void;
   /** It is not out after all. */
   onRefused?(): void;
-  /** Nobody can look whether it is out but the user, who was told so: the next attempt is his decision. */
-  onTold?(): void;
 }
 
 /** Belongs into a job of the run queue. Never rejects. */
 export type BringOut = (agent: Agent, item: PublishItem, turn: Turn) => Promise<PublishAnswer>;
 
 export function createPublishing(host: Host, services: PublishingServices): BringOut {
-  const { modules, engine, browser, books } = services;
+  const { modules, engine, browser } = services;
   const log = (agent: Agent, level: 'info' | 'warn', msg: string) =>
     host.sendLog({ level, msg, agentId: agent.id });
 
@@ -82,14 +77,8 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
 
   async function publish(agent: Agent, item: PublishItem, turn: Turn): Promise<PublishResult> {
     const module = moduleFor(modules, agent.platform);
-    const { publication } = module ?? {};
-    if (!module?.outlets && !publication) {
+    if (!module?.outlets) {
       return refused(`${platformLabel(agent.platform)} agents cannot publish this.`);
-    }
-    const canFind = publication?.canFind(item) ?? true;
-    if (item._firstAttemptAt && !canFind) {
-      turn.onTold?.();
-      return { ...refused(LOOK_FIRST), mayBeOut: true };
     }
 
     const whose = item.context.automatic === true ? '' : ' that you approved';
@@ -108,12 +97,9 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
     const way = turn.isAsked ? 'asked' : 'planned';
     const { forbids, onSending: onLeaving } = turn;
     const work = { ...engine.workFor(agent, { way, forbids, onLeaving }), page };
-    const result = publication
-      ? await publication.publish(work, item)
-      : await bringOutOnce(work, module as AgentModule, item);
+    const result = await bringOutOnce(work, module, item);
     if (result.ok) return result;
     if (!result.mayBeOut) turn.onRefused?.();
-    else if (!canFind) turn.onTold?.();
     // Some refusals carry their sentence as the reason.
     return { ...result, error: result.error || result.reason || 'Could not publish.' };
   }
@@ -121,14 +107,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
   /** The text stands there now, or did already. */
   function enter(agent: Agent, item: PublishItem, result: Published): void {
     const { id: agentId } = agent;
-    const { postUrl, alreadyPosted, skipped } = result;
-    log(agent, alreadyPosted ? 'warn' : 'info', lineFor(item, result));
-    const keepsBooks = moduleFor(modules, agent.platform)?.outlets !== undefined;
-    if (!skipped && !keepsBooks) {
-      const context = item.type === 'post' && postUrl ? { ...item.context, postUrl } : item.context;
-      const entry = books.recordBacklogAction(agent, { ...item, context });
-      if (entry) host.emit('action', { agentId, ...entry });
-    }
+    log(agent, result.alreadyPosted ? 'warn' : 'info', lineFor(item, result));
     host.emit('scheduled-item-posted', { agentId, itemId: item.id });
   }
 
@@ -151,9 +130,6 @@ function reasonOf(error: unknown): string | undefined {
   if (error instanceof RateLimitError) return 'rate-limited';
   return error instanceof SendError ? error.code : undefined;
 }
-
-const LOOK_FIRST =
-  'An earlier attempt was cut off and may have gone out. Look there first; if it is missing, post it again.';
 
 function refused(error: string) {
   return { ok: false as const, error };

@@ -30,7 +30,6 @@ import {
 import { findAgent, type Store } from '../store/store.ts';
 import type { AgentServices, AgentTools } from './agent-services.ts';
 import type { Messenger } from './messenger.ts';
-import type { Publication } from './publication.ts';
 import type { RunOptions } from './run-options.ts';
 import type { Outlet } from './way-out/way-out.ts';
 import type { AnyConfig, NewDraft, OnDemandWork, PageWork, Work } from './work.ts';
@@ -59,8 +58,6 @@ export interface AgentModule<Config = AnyConfig, State extends AgentState = Agen
   studiedPosts?: StudyingAgent<Config>;
   /** How its texts get out; absent: it publishes nothing. */
   outlets?: { post?: Outlet<Config, State>; reply?: Outlet<Config, State> };
-  /** The same of kinds that keep their own books. */
-  publication?: Publication<Config, State>;
   outreach?: OutreachAgent<Config>;
   messenger?: Messenger<Config>;
   /** Asked once at the start, also when several kinds share the module. */
@@ -140,11 +137,6 @@ export interface AnsweringAgent<Config, State extends AgentState> {
    * target names one. Of a post that the user turned down only the address is known.
    */
   remember(state: State, target: DraftContext, at: Iso): void;
-  /**
-   * Asked before a draft is kept, for accounts that several agents share: takes the post, so that nobody else
-   * there answers it. False when somebody does already.
-   */
-  claim?(agent: Agent, draft: NewDraft): boolean;
 }
 
 export interface FindOptions {

@@ -12,16 +12,14 @@ const item: ScheduledItem = {
   context: {},
   scheduledAt: now - MINUTE,
 };
-const settle = (failure: Partial<Failure>, more: Partial<ScheduledItem> = {}, canFind = true) =>
-  afterFailure({ ...item, ...more }, { ok: false, error: 'Why.', ...failure }, { label: 'it', canFind, now })
-    .item;
+const settle = (failure: Partial<Failure>, more: Partial<ScheduledItem> = {}) =>
+  afterFailure({ ...item, ...more }, { ok: false, error: 'Why.', ...failure }, { label: 'it', now }).item;
 
-test.each<[string, Partial<Failure>, Partial<ScheduledItem>?, boolean?]>([
+test.each<[string, Partial<Failure>, Partial<ScheduledItem>?]>([
   ['nobody is logged in', { reason: 'login_required' }],
   ['the account has answered this person', { reason: 'already-answered' }],
   ['the user stopped the agent', { reason: 'withheld' }],
   ['it may be out', { mayBeOut: true }],
-  ['it may be out since an earlier attempt and cannot be looked for', {}, { _firstAttemptAt: 1 }, false],
   ['this was the third attempt', {}, { _attempts: 2 }],
 ])('an item is given up when %s', (_why, ...failure) => {
   expect(settle(...failure)).toMatchObject({

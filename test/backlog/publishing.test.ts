@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { DraftItem, ScheduledItem } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
+import { at } from '../outreach/temporary.ts';
 import { backlogOf, DAY, replier } from './setup.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -40,9 +41,9 @@ test('an approved draft goes out once, is entered in the agent’s books, and le
   // Whoever published it takes it off the list as well.
   expect(await ask('delete-pending-item', { agentId: 'a', itemId: '1' })).toEqual({ ok: true });
 
-  expect(backlog.persistDraft('a', reply('1', 'Another text'))).toBe(true);
-  await ask('execute-backlog-item', { agentId: 'a', item: reply('1', 'Another text') });
-  expect(site.texts).toEqual(['Reply 1', 'Another text']);
+  expect(backlog.persistDraft('a', reply('2'))).toBe(true);
+  await ask('execute-backlog-item', { agentId: 'a', item: reply('2') });
+  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
 });
 
 test('only what the user sent out brings the browser into view', async () => {
@@ -206,15 +207,18 @@ test('a process that ends between sending and bookkeeping leaves an item that is
   expect([store.loadScheduledBacklog().a, store.loadPendingBacklog().a]).toEqual([[], []]);
 });
 
-test('what an earlier version was publishing when it ended may be out, and is looked for as well', async () => {
+test('what an earlier version was publishing when it ended is looked for, and not sent again by itself', async () => {
   const { site, tick, store, state } = backlogOf();
   const scheduledAt = Date.now() - DAY; // of both, else one would wait for the distance between them
   const left = { status: 'executing', scheduledAt, _claimedAt: scheduledAt, _claimPid: 1 } as const;
   store.saveScheduledBacklog({ a: [planned('1', 0, left), planned('2', 0, left)] });
   site.texts.push('Reply 1');
   await tick();
-  expect(site.texts).toEqual(['Reply 1', 'Reply 2']);
-  expect(state()?.redditReplyCount).toBe(2);
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(state()?.redditReplyCount).toBe(1);
+  expect(store.loadScheduledBacklog().a).toMatchObject([
+    { id: '2', status: 'failed', error: expect.stringContaining('Look there first') },
+  ]);
 });
 
 test('where nobody can look for a text, the user is told to before it is sent again', async () => {
@@ -225,9 +229,12 @@ test('where nobody can look for a text, the user is told to before it is sent ag
   };
   backlog.persistDraft('a', reply());
   const press = () => ask('execute-backlog-item', { agentId: 'a', item: reply() });
-  expect(await press()).toEqual({ ok: false, error: 'The page went away.' });
+  expect(await press()).toMatchObject({ mayBeOut: true, error: expect.stringContaining('The page went') });
   site.afterSending = () => {};
-  expect(await press()).toMatchObject({ mayBeOut: true, error: expect.stringContaining('Look there first') });
+  const told = { mayBeOut: true, error: expect.stringContaining('Look there first') };
+  expect(await press()).toMatchObject(told);
+  at(Date.now() + DAY / 24);
+  expect(await press()).toMatchObject(told);
   expect(site.texts).toHaveLength(1);
   expect(await press()).toEqual({ ok: true });
 });

@@ -3,12 +3,7 @@
 import { vi } from 'vitest';
 import { createBacklog } from '../../src/backlog/backlog.ts';
 import type { AgentBrowser } from '../../src/browser/browser.ts';
-import {
-  type AgentModule,
-  type AgentModules,
-  createEngine,
-  type PublishItem,
-} from '../../src/engine/engine.ts';
+import { type AgentModule, type AgentModules, createEngine, type Outlet } from '../../src/engine/engine.ts';
 import type { WebResearch } from '../../src/generation/generation.ts';
 import type {
   Agent,
@@ -22,7 +17,7 @@ import type {
 } from '../../src/shared/shared.ts';
 import { readJson, writeJson } from '../../src/store/store.ts';
 import { signOut } from '../engine/setup.ts';
-import { temporaryOutreach } from '../outreach/temporary.ts';
+import { temporaryFolder, temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
 export const DAY = 24 * 3_600_000;
@@ -50,6 +45,21 @@ type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: str
 
 function moduleOn(site: Site): AgentModule {
   const loadState = (file: string): State => ({ date: 'today', log: [], ...readJson<State>(file) });
+  const outlet: Outlet = {
+    site: 'reddit',
+    async send(_work, { content }, { release }) {
+      await site.beforeSending();
+      await release();
+      site.texts.push(content);
+      await site.afterSending();
+      return {};
+    },
+    async find(_work, _item, { text }) {
+      if (!site.canFind) throw new Error('Nobody can tell.');
+      return site.texts.includes(text) ? {} : undefined;
+    },
+    entry: ({ type, content: reply, context }) => ({ type, reply, url: context.postUrl }),
+  };
   return {
     settings: () => ({ config: {} as never }),
     loadState,
@@ -67,24 +77,7 @@ function moduleOn(site: Site): AgentModule {
         state.known = [...(state.known ?? []), postUrl];
       },
     },
-    publication: {
-      async publish({ gate }, { content, _firstAttemptAt }: PublishItem) {
-        if (_firstAttemptAt && site.texts.includes(content)) return { ok: true, alreadyPosted: true };
-        await site.beforeSending();
-        gate.ask();
-        gate.onLeaving();
-        site.texts.push(content);
-        await site.afterSending();
-        return { ok: true };
-      },
-      canFind: () => site.canFind,
-      record: (_state, _agent, { type, content, context }, at) => ({
-        type,
-        at,
-        reply: content,
-        url: context.postUrl,
-      }),
-    },
+    outlets: { reply: outlet, post: outlet },
   };
 }
 
@@ -119,6 +112,7 @@ export function backlogOf(agents: Agent[] = [replier()]) {
     write: () => 'Ask for money first.',
     search() {},
   };
+  const folder = temporaryFolder();
   const closed = Promise.withResolvers<never>();
   closed.promise.catch(() => {});
   const page = { close: async () => closed.reject(new Error('Target closed')) };
@@ -156,7 +150,7 @@ export function backlogOf(agents: Agent[] = [replier()]) {
       browser,
       activity,
       isPaused,
-      outreach: temporaryOutreach(),
+      outreach: temporaryOutreach(folder),
       runDraftCycle: (...run) => backlog.runDraftCycle(...run),
       limits: { gapMs: 0 },
     });

@@ -74,7 +74,6 @@ function trialsOf({ module, work }: { module: unknown; work(force: boolean, way:
       workFor,
       withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
     },
-    enterTrial: () => {},
     browser: { duringTrial: (work: (isLeft: () => boolean) => unknown) => work(() => false) },
   } as never);
   return async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>

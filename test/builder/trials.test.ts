@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { createTrials } from '../../src/builder/builder.ts';
-import type { PublishItem, PublishResult, Target, Work } from '../../src/engine/engine.ts';
+import type { PublishItem, Target, Work } from '../../src/engine/engine.ts';
 import type { Agent, Channel, OnboardingConfig, PayloadOf } from '../../src/shared/shared.ts';
+import type { Outgoing } from '../../src/sites/sites.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 
@@ -29,25 +30,41 @@ function setup() {
     find: vi.fn(async (_work: Pick<Work, 'emit'>): Promise<Target[]> => [thread]),
     write: vi.fn(async () => ({ text: 'Like this.' })),
   };
-  const publication = {
-    publish: vi.fn(async (_work: unknown, _item: PublishItem): Promise<PublishResult> => ({ ok: true })),
-    canFind: () => true,
+  const outlet = {
+    site: 'reddit',
+    send: vi.fn(async (_work: unknown, _item: PublishItem, { release }: Outgoing) => {
+      await release();
+      return {};
+    }),
+    find: vi.fn(async () => ({})),
+    entry: ({ content: reply }: PublishItem) => ({ type: 'reply', reply }),
   };
-  const workFor = vi.fn((agent: Agent, options?: object) => ({ agentId: agent.id, config: {}, ...options }));
-  const enterTrial = vi.fn();
+  const state = { log: [] as object[] };
+  const module = { answers, outlets: { reply: outlet }, loadState: () => state, saveState() {} };
+  const { accountBook: book } = temporaryOutreach();
+  const gate = { way: 'trial', ask() {}, onLeaving() {} };
+  const workFor = vi.fn((agent: Agent, options?: object) => ({
+    agentId: agent.id,
+    platform: agent.platform,
+    config: {},
+    persona: {},
+    book,
+    gate,
+    emit() {},
+    ...options,
+  }));
   const trial = { isLeft: false };
   const handlers = createTrials(host, {
-    modules: { 'reddit-reply': { answers, publication } },
+    modules: { 'reddit-reply': module },
     desk: {
       workFor,
       withPage: async (agent: Agent, task: (work: object) => unknown, o: object) => task(workFor(agent, o)),
     },
-    enterTrial,
     browser: { duringTrial: (work: (isLeft: () => boolean) => unknown) => work(() => trial.isLeft) },
   } as never);
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     handlers[channel]?.(payload, { via: 'app' });
-  return { host, answers, publication, workFor, enterTrial, trial, ask };
+  return { host, answers, outlet, state, workFor, trial, ask };
 }
 
 const ob: OnboardingConfig = { agentId: 'a', keywords: ['bread'], trialSkipRedditIds: ['u/0'] };
@@ -89,7 +106,7 @@ test('an agent looks for its first thread as the user describes it now, and pass
 });
 
 test('a search ends when the user leaves the trial; what they approved goes out all the same', async () => {
-  const { ask, answers, trial, host, publication } = setup();
+  const { ask, answers, trial, host, outlet } = setup();
   answers.find.mockImplementationOnce(async (work) => {
     const { shouldStop } = work as unknown as { shouldStop(): boolean };
     expect(shouldStop()).toBe(false);
@@ -102,7 +119,7 @@ test('a search ends when the user leaves the trial; what they approved goes out 
   expect(await ask('find-trial-reddit-post', ob)).toMatchObject({ superseded: true });
   expect(host.sendLog).not.toHaveBeenCalled();
   expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
-  expect(publication.publish).toHaveBeenCalledTimes(1);
+  expect(outlet.send).toHaveBeenCalledTimes(1);
 });
 
 test('who has to log in first is told that, and not to look for something else', async () => {
@@ -117,37 +134,33 @@ test('who has to log in first is told that, and not to look for something else',
   });
 });
 
-test('what the user approved goes out once, also when it is pressed twice', async () => {
-  const { ask, publication, enterTrial } = setup();
+test('what the user approved goes out once, also when it is pressed twice or its answer was lost', async () => {
+  const { ask, outlet, state } = setup();
   const both = await Promise.all([1, 2].map(() => ask('execute-trial-reddit-reply', reply)));
   expect(both).toEqual([{ ok: true }, { ok: true }]);
-  expect(publication.publish).toHaveBeenCalledTimes(1);
-  expect(publication.publish.mock.calls[0][1]).toMatchObject({
+  expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
+  expect(outlet.send).toHaveBeenCalledTimes(1);
+  expect(outlet.send.mock.calls[0][1]).toMatchObject({
     type: 'reply',
     content: 'Like this.',
     context: { postUrl: 'u/1', targetKind: 'comment', targetCommentIndex: 2, targetCommentAuthor: 'bea' },
   });
-  expect(enterTrial).toHaveBeenCalledTimes(1);
-  await ask('execute-trial-reddit-reply', { ...reply, agentId: '' });
-  expect(enterTrial).toHaveBeenCalledTimes(1);
-});
-
-test('who asks again after the answer was lost gets no second reply', async () => {
-  const { ask, publication } = setup();
-  await ask('execute-trial-reddit-reply', reply);
-  await ask('execute-trial-reddit-reply', reply);
-  expect(publication.publish.mock.calls[1][1]._firstAttemptAt).toBeGreaterThan(0);
+  expect(state.log).toMatchObject([{ reply: 'Like this.', isTrial: true }]);
 });
 
 test('a reply that may be out is looked for before it is sent again', async () => {
-  const { ask, publication, enterTrial } = setup();
-  publication.publish.mockResolvedValueOnce({ ok: false, mayBeOut: true, error: 'The page closed.' });
-  expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: false, error: 'The page closed.' });
-  expect(enterTrial).not.toHaveBeenCalled();
-  await ask('execute-trial-reddit-reply', reply);
-  const [first, second] = publication.publish.mock.calls.map(([, item]) => item._firstAttemptAt);
-  expect(first).toBeUndefined();
-  expect(second).toBeGreaterThan(0);
+  const { ask, outlet } = setup();
+  outlet.send.mockImplementationOnce(async (_work, _item, { release }) => {
+    await release();
+    throw new Error('The page closed.');
+  });
+  outlet.find.mockRejectedValueOnce(new Error('The page closed.'));
+  expect(await ask('execute-trial-reddit-reply', reply)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('It may be out all the same'),
+  });
+  expect(await ask('execute-trial-reddit-reply', reply)).toEqual({ ok: true });
+  expect(outlet.send).toHaveBeenCalledTimes(1);
 });
 
 test('another text for a message has to be approved again, and comes too late for one that was sent', async () => {

@@ -31,8 +31,6 @@ export interface TrialServices {
   modules: AgentModules;
   desk: WorkDesk;
   browser: Pick<AgentBrowser, 'duringTrial'>;
-  /** Enters what a trial published into the agent's own books, so that its runs leave the person alone. */
-  enterTrial(agent: Agent, item: PublishItem): void;
 }
 
 export interface Search {
@@ -116,14 +114,9 @@ const PURPOSE = 'trial_run';
 /** Versions of a post to choose from. */
 const OPTIONS_PER_POST = 3;
 
-export function createTrialDesk(
-  host: Host,
-  { modules, desk, browser, enterTrial }: TrialServices,
-): TrialDesk {
+export function createTrialDesk(host: Host, { modules, desk, browser }: TrialServices): TrialDesk {
   const { store, sendLog } = host;
   const searches = new Map<string, number>();
-  /** Texts that went out, or may have, with when that began. */
-  const attempts = new Map<string, number>();
   const underWay = new Map<string, Promise<{ ok: true } | Refused>>();
 
   /** The agent as the user describes it now; the page need not know what is stored besides. */
@@ -138,45 +131,15 @@ export function createTrialDesk(
     return module;
   };
 
-  async function publish(agent: Agent, isSaved: boolean, item: PublishItem, key: string) {
+  async function publish(agent: Agent, item: PublishItem): Promise<{ ok: true } | Refused> {
     const module = moduleOf(agent.platform);
-    const { publication, outlets } = module;
-    if (outlets) {
-      const result = await browser.duringTrial(() =>
-        desk.withPage(agent, (work) => bringOut(work, module, item), { purpose: PURPOSE, way: 'trial' }),
-      );
-      if (result.ok) return { ok: true as const };
-      const { error, reason: code } = result;
-      return { ok: false as const, error: error || code || 'Could not publish.', code };
-    }
-    if (!publication) throw new Error('This kind of agent publishes nothing by itself.');
-    const firstAttemptAt = attempts.get(key);
-    if (firstAttemptAt && !publication.canFind(item)) {
-      attempts.delete(key); // who asks again has looked
-      throw new Error('An earlier attempt may have gone out. Look there before you post it again.');
-    }
-    attempts.set(key, firstAttemptAt ?? Date.now());
     // What the user approved goes out though they leave meanwhile.
     const result = await browser.duringTrial(() =>
-      desk.withPage(
-        agent,
-        (work) => publication.publish(work, { ...item, _firstAttemptAt: firstAttemptAt }),
-        { purpose: PURPOSE },
-      ),
+      desk.withPage(agent, (work) => bringOut(work, module, item), { purpose: PURPOSE, way: 'trial' }),
     );
-    // Also a text that stands there is looked for when it is asked for again: the answer may have been lost.
-    if (!result.ok && !result.mayBeOut) attempts.delete(key);
-    if (!result.ok) {
-      const { error, reason: code } = result;
-      return { ok: false as const, error: error || code || 'Could not publish.', code };
-    }
-    if (isSaved)
-      enterTrial(agent, {
-        ...item,
-        _firstAttemptAt: firstAttemptAt,
-        context: { ...item.context, postUrl: result.postUrl ?? item.context.postUrl },
-      });
-    return { ok: true as const };
+    if (result.ok) return { ok: true };
+    const { error, reason: code } = result;
+    return { ok: false, error: error || code || 'Could not publish.', code };
   }
 
   const outreachOf = (kind: PlatformKey) => {
@@ -268,7 +231,7 @@ export function createTrialDesk(
       sendLog({ level: 'info', msg: posting, agentId });
       const stored = agentId ? findAgent(store, agentId) : undefined;
       const agent = { ...stored, id: agentId || UNSAVED, platform: kind } as Agent;
-      const work = publish(agent, stored !== undefined, { id: idOf(agent, text), ...text }, key)
+      const work = publish(agent, { id: idOf(agent, text), ...text })
         .catch(refusalOf)
         .finally(() => underWay.delete(key));
       underWay.set(key, work);
