@@ -12,6 +12,7 @@ import {
 import type { Host } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { readCampaignPatch, refusalOf, settingsWith } from './patch.ts';
 
 export interface EditingServices {
@@ -22,18 +23,12 @@ export interface EditingServices {
 type Turn = { reply: string; patch: Record<string, unknown> | null; quickReplies: string[] };
 
 const LONGEST_ANSWER = 900;
-const NOT_FOUND = { ok: false, error: 'Campaign not found' } as const;
 
 export function campaignEditing(host: Host, { db, llm }: EditingServices): Handlers {
-  const owned = ({ agentId, campaignId }: { agentId: string; campaignId: string }) => {
-    const campaign = db.getCampaign(campaignId);
-    return campaign?.agent_id === agentId ? campaign : null;
-  };
-
   const hasMailbox = (id: string) => db.getAccount(id) !== null;
 
   async function chat(payload: PayloadOf<'email-campaign-edit-chat'>): Promise<IpcResult<Turn>> {
-    const campaign = owned(payload);
+    const campaign = ownedCampaign(db, payload.agentId, payload.campaignId);
     if (!campaign) return NOT_FOUND;
     const wishes = { provider: HOSTED, maxTokens: LONGEST_ANSWER, agentId: payload.agentId };
     const answer = await llm(
@@ -47,7 +42,7 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
     'email-campaign-edit-chat': (payload) => answerTo(chat(payload)),
 
     'email-apply-campaign-patch': orRefusal(({ agentId, campaignId, patch }) => {
-      const campaign = owned({ agentId, campaignId });
+      const campaign = ownedCampaign(db, agentId, campaignId);
       if (!campaign) return NOT_FOUND;
       if (!isRecord(patch)) return { ok: false, error: 'Invalid campaign change' };
       const error = refusalOf(patch, hasMailbox);

@@ -15,6 +15,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 import type { CampaignChange, EmailStore } from '../store/store.ts';
 import { agentContextSnapshot } from './campaign-rules.ts';
 import { startingSettings } from './campaign-settings.ts';
+import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
 
@@ -27,17 +28,13 @@ export interface CampaignServices {
 }
 
 const MOST_AT_ONCE = 5;
-const NOT_FOUND = { ok: false, error: 'Campaign not found' } as const;
 
 export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: CampaignServices): Handlers {
   const profileOf = (agentId: string) => {
     const agent = findAgent(host.store, agentId);
     return agent?.platform === 'email-outreach' ? agent : undefined;
   };
-  const owned = (agentId: string, campaignId: string | undefined) => {
-    const campaign = db.getCampaign(campaignId);
-    return campaign?.agent_id === agentId ? campaign : null;
-  };
+  const owned = (agentId: string, campaignId?: string) => ownedCampaign(db, agentId, campaignId);
 
   /** Campaigns of earlier versions know neither settings nor the profile that they began with. */
   function complete(profile: Agent, campaign: CampaignOverview): CampaignOverview {
