@@ -63,6 +63,7 @@ export {
   AGENT_PAUSED,
   ALREADY_ANSWERED,
   type Answered,
+  askForRest,
   bringOut,
   confirmAccount,
   type Gate,

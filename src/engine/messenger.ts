@@ -25,9 +25,7 @@ export interface Messenger<Config = AnyConfig> {
   /** Why a text may not be sent as it stands, as a sentence; asked of every text that the user edits. */
   flaw?(agent: Agent, message: StoredMessage, text: string): string | undefined;
 
-  /** Messages of today that count towards the agent's daily number; absent: its own. */
-  sentToday?(agent: Agent): number;
-  /** Other reasons to stop for today, in place of that number. */
+  /** Other reasons to stop for today than the number that the account has sent. */
   limit?(agent: Agent, message: StoredMessage, sent: SentNow): SendLimit | undefined;
   /** How long to wait after this message before the next one: another time for each. */
   pauseAfter(message: StoredMessage): Ms;

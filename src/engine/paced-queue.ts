@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 
 export interface PacedQueue<Item> {
-  /** False when an item with the same key waits already or is in hand. */
+  /** False when an item with the same key waits already or is in hand; one that was stopped there is wanted again. */
   add(item: Item): boolean;
   /**
    * Takes up one item after the other, also those that come meanwhile, until none waits. `work` gives the pause
@@ -16,6 +16,10 @@ export interface PacedQueue<Item> {
   isWorking(): boolean;
   /** Takes out what waits, or only what passes the test, and gives it. What is in hand goes on, and so does a pause. */
   withdraw(test?: (item: Item) => boolean): Item[];
+  /** Takes out all that waits, and gives it. What is in hand is not wanted any more: `work` asks before it lets it go. */
+  stop(): Item[];
+  /** Whether that holds for what is in hand. */
+  isStopped(): boolean;
   /** Next first. */
   waiting(): readonly Item[];
   inHand(): Item | undefined;
@@ -24,11 +28,18 @@ export interface PacedQueue<Item> {
 export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): PacedQueue<Item> {
   let items: Item[] = [];
   let current: Item | undefined;
+  let isStopped = false;
   let working: Promise<void> | undefined;
+  const withdraw = (test: (item: Item) => boolean = () => true) => {
+    const withdrawn = items.filter(test);
+    items = items.filter((item) => !withdrawn.includes(item));
+    return withdrawn;
+  };
 
   async function workThrough(work: (item: Item) => Promise<number>): Promise<void> {
     try {
       for (current = items.shift(); current !== undefined; current = items.shift()) {
+        isStopped = false;
         const ms = await work(current);
         current = undefined;
         if (items.length > 0) await pause(ms);
@@ -42,6 +53,7 @@ export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): 
   return {
     add(item) {
       const key = keyOf(item);
+      if (current !== undefined && keyOf(current) === key) isStopped = false;
       if ([current, ...items].some((other) => other !== undefined && keyOf(other) === key)) return false;
       items.push(item);
       return true;
@@ -52,11 +64,12 @@ export function createPacedQueue<Item>(keyOf: (item: Item) => string | number): 
       return working;
     },
     isWorking: () => working !== undefined,
-    withdraw(test = () => true) {
-      const withdrawn = items.filter(test);
-      items = items.filter((item) => !withdrawn.includes(item));
-      return withdrawn;
+    withdraw,
+    stop() {
+      isStopped = current !== undefined;
+      return withdraw();
     },
+    isStopped: () => isStopped && current !== undefined,
     waiting: () => items,
     inHand: () => current,
   };

@@ -1,10 +1,16 @@
-// Brings one message out, and never twice: it is entered as sent right before the key that sends, and only the
-// site's own refusal takes that back. After a crash, a lost connection or a page that hangs nobody can tell what
+// Brings one message out, and never twice: right before the key that sends the gate is asked, and it is entered as sent.
+// Only the site's own refusal takes that back. After a crash, a lost connection or a page that hangs nobody can tell what
 // became of it, so it stays sent and says so.
 
 import type { Page } from 'puppeteer-core';
-import type { AgentBrowser } from '../browser/browser.ts';
-import type { Messenger, SendOutcome, SharedPage, WorkDesk } from '../engine/engine.ts';
+import { type AgentBrowser, loginPlatform } from '../browser/browser.ts';
+import {
+  confirmAccount,
+  type Messenger,
+  type SendOutcome,
+  type SharedPage,
+  type Work,
+} from '../engine/engine.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import { type Agent, messageOf, quietly } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
@@ -23,7 +29,6 @@ export const LOGIN_REQUIRED = 'login_required';
 
 export interface DeliveryServices {
   outreach: Outreach;
-  desk: Pick<WorkDesk, 'workFor'>;
   browser: Pick<AgentBrowser, 'recycleView' | 'checkAgentLoginOnPage'>;
 }
 
@@ -31,13 +36,13 @@ export interface DeliveryOptions {
   /** It must still be signed off when it leaves. */
   requireApproval: boolean;
   browser: SharedPage;
-  /** From here on it may be out. */
-  onLeaving?(): void;
+  /** With the gate through which it leaves. */
+  work: Work;
 }
 
 export type Delivery = ReturnType<typeof createDelivery>;
 
-export function createDelivery(host: Host, { outreach, desk, browser }: DeliveryServices) {
+export function createDelivery(host: Host, { outreach, browser }: DeliveryServices) {
   /** Why a message must not go out in any way, as things stand now. */
   function refusal(
     { agent, messenger }: Pick<Letter, 'agent' | 'messenger'>,
@@ -74,11 +79,14 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
     const { agent, message, messenger } = letter;
     const { id, draft: text } = message;
     const page = await options.browser.getPaintingAgentPage();
+    const work = { ...options.work, page };
     await confirmLogin(agent, page);
     let isGivenUp = false;
-    let takeBack: (() => void) | undefined;
+    let takeBack: ((reason: string) => void) | undefined;
 
     async function release(): Promise<void> {
+      const site = loginPlatform(agent.platform);
+      const shown = site && (await confirmAccount(work, site, work.ownAccount));
       // A second key or click sends what the first one did not: it was entered as sent meanwhile.
       const stored = takeBack ? message : outreach.getMessage(id);
       const reason = isGivenUp
@@ -86,18 +94,20 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
         : (obstacle(letter, stored, options.requireApproval) ??
           (stored?.draft === text ? undefined : 'Draft changed while it was being sent.'));
       if (reason) throw new SendError(reason, 'withheld');
+      work.gate.ask();
       if (takeBack) return;
       takeBack = outreach.enterSending(id, {
         finalText: text,
         conversationUrl: page.url(),
         note: unconfirmedNote(messenger),
+        // The site may write the name in another way.
+        account: work.ownAccount || shown,
       });
       quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
-      options.onLeaving?.();
+      work.gate.onLeaving();
     }
 
     try {
-      const work = { ...desk.workFor(agent), page };
       return await inTime(messenger.send(work, message, { text, release }), () => {
         isGivenUp = true;
         return browser.recycleView('stalled');
@@ -105,7 +115,7 @@ export function createDelivery(host: Host, { outreach, desk, browser }: Delivery
     } catch (error) {
       if (!takeBack) throw error;
       if (error instanceof SendError && error.isRefused) {
-        takeBack();
+        takeBack(error.code);
         throw error;
       }
       console.warn(`[messages] ${id} is out, as far as anybody can tell: ${messageOf(error)}`);

@@ -1,15 +1,19 @@
-// How many messages an agent may send in a day, and what becomes of those that must wait.
+// How many messages an account may send in a day, and what becomes of those that must wait.
 
+import { loginPlatform } from '../browser/browser.ts';
 import type { Messenger, SendLimit, SentNow } from '../engine/engine.ts';
 import { DM_SEND_DAILY_CAP, dmSendCapFor, type Outreach, type StoredMessage } from '../outreach/outreach.ts';
-import type { Agent } from '../shared/shared.ts';
+import { type Agent, accountOf } from '../shared/shared.ts';
 
-export function sentTodayBy(
-  agent: Agent,
-  messenger: Pick<Messenger, 'sentToday'> | undefined,
-  outreach: Pick<Outreach, 'countSentToday'>,
-): number {
-  return messenger?.sentToday?.(agent) ?? outreach.countSentToday(agent.id);
+type Counts = Pick<Outreach, 'accountBook' | 'countSentToday'>;
+
+/** By all agents of the account, since the site counts for it alone; by this one where its settings name none. */
+export function sentTodayBy(agent: Agent, { accountBook, countSentToday }: Counts): number {
+  const site = loginPlatform(agent.platform);
+  const account = accountOf(agent);
+  return site && account.trim()
+    ? accountBook.sentToday({ site, account }, 'message')
+    : countSentToday(agent.id);
 }
 
 export interface Stop extends SendLimit {
@@ -21,14 +25,14 @@ export interface Stop extends SendLimit {
 export function stopFor(
   { agent, message, messenger }: { agent: Agent; message: StoredMessage; messenger: Messenger },
   sent: SentNow,
-  outreach: Pick<Outreach, 'countSentToday'>,
+  outreach: Counts,
 ): Stop | undefined {
   if (messenger.limit) {
     const limit = messenger.limit(agent, message, sent);
     return limit && { ...limit, until: '' };
   }
   const cap = dmSendCapFor(agent);
-  if (sentTodayBy(agent, messenger, outreach) < cap) return undefined;
+  if (sentTodayBy(agent, outreach) < cap) return undefined;
   const why =
     cap === DM_SEND_DAILY_CAP
       ? '25/day is the ceiling on every account, to keep yours out of spam filters.'

@@ -32,7 +32,7 @@ export interface MessagingOptions {
 export function createMessaging(host: Host, options: MessagingOptions): { handlers: Handlers } {
   const { modules, engine, browser, outreach, recordFeedback, copyText } = options;
   const letters = createLetters(host, { outreach, modules });
-  const delivery = createDelivery(host, { outreach, desk: engine, browser });
+  const delivery = createDelivery(host, { outreach, browser });
   const byHand = createOpenMessage(host, {
     outreach,
     letters,
@@ -63,7 +63,7 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
       ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),
       ...byHand.handlers,
       ...createFinding(host, { outreach, engine, isPaused: options.isPaused }),
-      ...createStanding(host, { outreach, letters, engine }),
+      ...createStanding(host, { outreach, engine }),
     },
   };
 }

@@ -6,7 +6,7 @@ import type { AgentBrowser, UserBrowserSession, UserSessions } from '../browser/
 import type { Engine, OpenComposer, SendOutcome } from '../engine/engine.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
-import { type AnswerOf, type Handler, type Ms, messageOf, quietly } from '../shared/shared.ts';
+import { type AnswerOf, accountOf, type Handler, type Ms, messageOf, quietly } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
 import type { Letter, Letters } from './letters.ts';
@@ -86,7 +86,10 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
       const page = await browser.getPaintingAgentPage();
       host.showAgentBrowser(agent.id, who, { switchTab: true });
       await delivery.confirmLogin(agent, page);
-      const composer = await messenger.openComposer({ ...engine.workFor(agent), page }, message);
+      const composer = await messenger.openComposer(
+        { ...engine.workFor(agent, { way: 'asked' }), page },
+        message,
+      );
       await services.copyText(message.draft);
       host.trackEvent('dm_draft_opened', {
         agent_id: agent.id,
@@ -146,7 +149,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
     const { id: messageId, handle, draft } = message;
     const agentId = agent.id;
     end('dm-sent', messageId);
-    outreach.setStatus(messageId, 'sent', { finalText, conversationUrl });
+    outreach.setStatus(messageId, 'sent', { finalText, conversationUrl, account: accountOf(agent) });
     quietly('a message on file', () => messenger.note?.(agent, message, 'sent'));
     if (finalText !== draft) {
       recordFeedback(agentId, {

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RecordFeedback } from '../generation/generation.ts';
 import type { MessageStep, Outreach } from '../outreach/outreach.ts';
 import {
+  accountOf,
   type Handlers,
   type MessageStatus,
   type OutreachMessage,
@@ -162,7 +163,8 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       if (refusal) return { ok: false, error: refusal };
       endOpenMessage('marked-sent', message.id);
       const finalText = message.final_sent_text ?? message.draft;
-      if (outreach.setStatus(message.id, 'sent', { finalText }) === 0) {
+      const account = agent && accountOf(agent);
+      if (outreach.setStatus(message.id, 'sent', { finalText, account }) === 0) {
         return { ok: false, error: 'Draft not updated' };
       }
       if (agent) quietly('a sent message', () => messenger?.note?.(agent, message, 'sent'));

@@ -1,8 +1,10 @@
 // The messages that wait to be sent, one after the other at a human pace. All of it is one job of the run queue,
 // so no agent works on the page meanwhile. Each message is read again at its turn.
 
-import { RateLimitError } from '../browser/browser.ts';
+import { loginPlatform, RateLimitError } from '../browser/browser.ts';
 import {
+  AGENT_PAUSED,
+  askForRest,
   createPacedQueue,
   type Engine,
   type SendOutcome,
@@ -11,8 +13,10 @@ import {
 } from '../engine/engine.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import {
+  accountOf,
   friendlySendError,
   type MessageStatus,
+  type Ms,
   messageOf,
   type OutreachSendProgress,
   quietly,
@@ -27,13 +31,15 @@ export interface Waiting {
   messageId: number;
   /** It must still be approved at its turn. */
   requireApproval: boolean;
+  /** Since when the user wants this very one out; absent for one of many. */
+  askedAt?: Ms;
 }
 
 export interface SendQueueServices {
   outreach: Outreach;
   letters: Letters;
   delivery: Delivery;
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'isAtWork' | 'workFor'>;
   /** The user no longer sends by hand: the page is needed here. */
   endOpenMessage(reason: string): void;
 }
@@ -108,21 +114,46 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const sent = countsOf(letter);
     const stop = stopFor(letter, sent, outreach);
     if (stop) return refuse(keepForLater(letter, stop));
+    const work = engine.workFor(letter.agent, {
+      askedAt: item.askedAt,
+      forbids: () => (queue.isStopped() ? 'Sending was stopped.' : undefined),
+      onLeaving() {
+        sent.total++;
+        if (letter.message.action_type === 'connection_request') sent.invitations++;
+      },
+    });
+    try {
+      // Before any page is loaded for it.
+      work.gate.ask();
+      const site = loginPlatform(letter.agent.platform);
+      if (site && !item.askedAt) askForRest(outreach.accountBook, site, work.ownAccount);
+    } catch (error) {
+      hold(item, letter, error);
+      return 0;
+    }
 
     const who = letter.messenger.nameOf(letter.message);
     tell({ agentId, messageId, handle, phase: 'sending' });
     log('info', `Sending your DM to ${who}...`, agentId);
     quietly('a message on file', () => outreach.setLastError(messageId));
     host.showAgentBrowser(agentId, who, { switchTab: true });
-    const onLeaving = () => {
-      sent.total++;
-      if (letter.message.action_type === 'connection_request') sent.invitations++;
-    };
-    const outcome = await delivery
-      .deliver(letter, { requireApproval, browser, onLeaving })
-      .catch((error) => enterFailure(letter, error));
+    const outcome = await delivery.deliver(letter, { requireApproval, browser, work }).catch((error) => {
+      if (queue.isStopped()) tell({ agentId, messageId, handle, phase: 'failed' });
+      else if (error.code === 'on-hold') hold(item, letter, error);
+      else enterFailure(letter, error);
+    });
     if (outcome) enter(letter, outcome);
     return letter.messenger.pauseAfter(letter.message);
+  }
+
+  /** It can go out at a better moment, as it is, and so can what else is kept back by the same. */
+  function hold(item: Waiting, letter: Letter, error: unknown): void {
+    const { agentId, messageId } = item;
+    const reason = messageOf(error) === AGENT_PAUSED ? ONE_BY_ONE : messageOf(error);
+    // What holds back one of many may let one pass that the user has asked for.
+    const isAlike = ({ askedAt }: Waiting) => Boolean(askedAt) === Boolean(item.askedAt);
+    const sentence = keepForLater(letter, { reason, until: '' }, isAlike);
+    tell({ agentId, messageId, handle: letter.message.handle, phase: 'failed', error: sentence });
   }
 
   function countsOf({ agent }: Letter): SentNow {
@@ -132,12 +163,18 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   }
 
   /** Messages of other agents go out all the same. */
-  function keepForLater({ agent }: Letter, { reason, onlyInvitations, until }: Stop): string {
+  function keepForLater(
+    { agent }: Letter,
+    { reason, onlyInvitations, until }: Stop,
+    isMeant: (item: Waiting) => boolean = () => true,
+  ): string {
     const isInvitation = ({ messageId }: Waiting) =>
       outreach.getMessage(messageId)?.action_type === 'connection_request';
     const kept =
       1 +
-      queue.withdraw((item) => item.agentId === agent.id && (!onlyInvitations || isInvitation(item))).length;
+      queue.withdraw(
+        (item) => item.agentId === agent.id && isMeant(item) && (!onlyInvitations || isInvitation(item)),
+      ).length;
     const sentence = reason.replace(/\.?$/, '.');
     const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
@@ -148,9 +185,9 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const { finalText, conversationUrl, unconfirmed = false, alreadySent } = outcome;
     const { id: messageId, handle } = message;
     const agentId = agent.id;
-    if (unconfirmed) {
-      outreach.enterSending(messageId, { finalText, conversationUrl, note: unconfirmedNote(messenger) });
-    } else outreach.setStatus(messageId, 'sent', { finalText, conversationUrl });
+    const sent = { finalText, conversationUrl, account: accountOf(agent) };
+    if (unconfirmed) outreach.enterDoubt(messageId, { ...sent, note: unconfirmedNote(messenger) });
+    else outreach.setStatus(messageId, 'sent', sent);
     host.trackEvent('dm_sent', {
       agent_id: agentId,
       platform: agent.platform,
@@ -197,19 +234,24 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
   return {
     /** False when the message waits already. */
     add(item: Waiting): boolean {
+      const waiting = queue.waiting().find(({ messageId }) => messageId === item.messageId);
+      if (waiting) waiting.askedAt = item.askedAt ?? waiting.askedAt;
       if (!queue.add(item)) return false;
       const handle = outreach.getMessage(item.messageId)?.handle;
       tell({ agentId: item.agentId, messageId: item.messageId, handle, phase: 'queued' });
       return true;
     },
     drain,
-    /** The message under way still goes out; gives the number of the others. */
-    cancel: (): number => queue.withdraw().length,
+    /** What no key has sent yet stays here, also the message under way; gives the number of the others. */
+    cancel: (): number => queue.stop().length,
     /** The state of a message before it was taken up, for as long as it is being sent. */
     inHand: (messageId: number): MessageStatus | undefined =>
       queue.inHand()?.messageId === messageId ? statusBefore : undefined,
   };
 }
+
+/** Messages go out only when somebody sends them. */
+const ONE_BY_ONE = 'This agent is paused. Start it again, or send its messages one by one.';
 
 const OTHER_ACCOUNT = 'other-account';
 

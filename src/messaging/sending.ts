@@ -26,7 +26,8 @@ export function createSending(host: Host, services: SendingServices): Handlers {
       if (refusal) return { ok: false, error: refusal };
       const isApproved = message.status === 'approved';
       if (!isApproved && message.status !== 'pending_review') return { ok: false, error: 'Already handled' };
-      queue.add({ agentId, messageId: message.id, requireApproval: requireApproval || isApproved });
+      const askedAt = Date.now();
+      queue.add({ agentId, messageId: message.id, requireApproval: requireApproval || isApproved, askedAt });
       queue.drain();
       return { ok: true };
     }),

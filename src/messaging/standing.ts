@@ -5,16 +5,14 @@ import type { Engine } from '../engine/engine.ts';
 import { dmSendCapFor, type Outreach } from '../outreach/outreach.ts';
 import { type Agent, type Handlers, orRefusal } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import type { Letters } from './letters.ts';
 import { sentTodayBy } from './limits.ts';
 
 export interface StandingServices {
   outreach: Outreach;
-  letters: Letters;
   engine: Pick<Engine, 'stopRun'>;
 }
 
-export function createStanding(host: Host, { outreach, letters, engine }: StandingServices): Handlers {
+export function createStanding(host: Host, { outreach, engine }: StandingServices): Handlers {
   const { linkedinSafety } = outreach;
   const onLinkedIn = (agentId: string): Agent | undefined => {
     const agent = findAgent(host.store, agentId);
@@ -27,7 +25,7 @@ export function createStanding(host: Host, { outreach, letters, engine }: Standi
       const counts = outreach.stats(agentId);
       const writer = onLinkedIn(agentId);
       const safety = writer ? linkedinSafety.status(writer) : null;
-      const sentToday = agent ? sentTodayBy(agent, letters.messengerOf(agent), outreach) : counts.sentToday;
+      const sentToday = agent ? sentTodayBy(agent, outreach) : counts.sentToday;
       const sendCap = safety ? safety.caps.total : agent ? dmSendCapFor(agent) : null;
       return {
         ok: true,

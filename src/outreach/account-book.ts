@@ -26,7 +26,7 @@ export interface Claim {
   target?: string;
   /** So long it is left alone after that; absent: for good. */
   targetRest?: number;
-  /** Only where the site gives everybody a name of their own. */
+  /** Only where the site gives everybody a name of their own. What is written to them alone is another matter than answers. */
   person?: string;
   personRest?: number;
 }
@@ -74,13 +74,14 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
   /** Who answers the post or the person; drafts that only wait are passed over with `onlySent`. */
   function holderOf(claim: Claim, { onlySent = false } = {}): BookEntry | undefined {
-    const { site, account, draftId, target, person, targetRest, personRest } = claim;
+    const { site, account, draftId, kind, target, person, targetRest, personRest } = claim;
     if (!target && !person) return undefined;
     const now = clock();
     return open().get<BookEntry>(HOLDER, {
       site,
       account: accountKey(account),
       draftId,
+      kind,
       target: target || null,
       targetSince: now - (targetRest ?? now),
       person: person ? accountKey(person) : null,
@@ -159,7 +160,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
               kind,
             )
           : open().get<{ n: number }>(
-              `SELECT count(*) n FROM account_book WHERE site = ? AND account = ? AND ${today}`,
+              `SELECT count(*) n FROM account_book WHERE site = ? AND account IN (?, '') AND ${today}`,
               of.site,
               accountKey(of.account),
               midnight,
@@ -232,4 +233,5 @@ const HOLDER = `
   ${SELECT} WHERE site = :site AND target = :target AND at > :targetSince AND ${KEEPS_AWAY}
   UNION ALL
   ${SELECT} WHERE site = :site AND person = :person AND at > :personSince AND ${KEEPS_AWAY}
+    AND (kind = 'message') = (:kind = 'message')
   LIMIT 1`;

@@ -1,6 +1,6 @@
 // What an agent has done today and how many pages it may still load.
 
-import { normHandle, type OutreachStats, todayKey } from '../shared/shared.ts';
+import { type OutreachStats, todayKey } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { DAY, isoTime, localDay } from './values.ts';
 
@@ -32,18 +32,15 @@ export function createCounters({ getDb }: Connection) {
     );
   };
 
-  /** `whose` names the messages by an agent or an account. */
-  const sentToday = (whose: string, key: string) => {
+  const countSentToday = (agentId: string) => {
     const { from, to } = localDay();
     return count(
-      `SELECT count(*) n FROM messages WHERE ${whose} AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
-      key,
+      `SELECT count(*) n FROM messages WHERE agent_id = ? AND sent_at >= ? AND sent_at < ? AND +status = 'sent'`,
+      agentId,
       from,
       to,
     );
   };
-
-  const countSentToday = (agentId: string) => sentToday('agent_id = ?', agentId);
 
   const getDaily = (agentId: string): DailyStats => {
     const date = todayKey();
@@ -103,23 +100,6 @@ export function createCounters({ getDb }: Connection) {
       if (room >= need) return null;
       const lastToLeave = visits[need - room - 1] ?? visits.at(-1);
       return lastToLeave ? isoTime(Date.parse(lastToLeave.at) + windowMs) : null;
-    },
-
-    /**
-     * Instagram only, where the daily limit belongs to the account. `agentIds` are the agents that use
-     * it: their older messages do not name an account.
-     */
-    countSentTodayForAccount(
-      platform: string,
-      account: string | null | undefined,
-      agentIds: string[] = [],
-    ): number {
-      const accountKey = normHandle(account);
-      if (platform !== 'instagram-dm' || !accountKey) return 0;
-      const named = sentToday(`account_key = ? AND +platform = 'instagram-dm'`, accountKey);
-      const unnamed = (agentId: string) =>
-        sentToday(`agent_id = ? AND +platform = 'instagram-dm' AND coalesce(account_key, '') = ''`, agentId);
-      return [...new Set(agentIds)].reduce((sum, agentId) => sum + unnamed(agentId), named);
     },
 
     stats(agentId: string): MessageCounts {

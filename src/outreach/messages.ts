@@ -2,6 +2,7 @@
 // step is allowed from where is for the callers to say; each step is one statement.
 
 import { type MessageActionType, type MessageStatus, normHandle } from '../shared/shared.ts';
+import type { AccountBook } from './account-book.ts';
 import type { Connection } from './connection.ts';
 import { lookupHandle, publicHandle, storageHandle } from './handles.ts';
 import { IS_OPEN } from './schema.ts';
@@ -63,6 +64,14 @@ export interface DraftInput {
   sourceContext?: string | null;
 }
 
+/** A message that may be out. */
+export interface Sending extends SentAs {
+  finalText: string;
+  conversationUrl: string;
+  /** What stands on it until it was seen to arrive. */
+  note: string;
+}
+
 export interface DraftContext {
   draft: string;
   actionType: MessageActionType;
@@ -70,8 +79,51 @@ export interface DraftContext {
   lastError?: string | null;
 }
 
-export function createMessages({ getDb }: Connection) {
+/** How a message went out. */
+export interface SentAs {
+  finalText?: string | null;
+  conversationUrl?: string | null;
+  /** Who wrote it, where the message itself does not say so. */
+  account?: string;
+}
+
+export function createMessages({ getDb }: Connection, book: AccountBook) {
   const change = (sql: string, ...values: (string | number | null)[]) => getDb().run(sql, ...values).changes;
+
+  function getMessage(id: number): StoredMessage | null {
+    const row = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
+    if (!row) return null;
+    return {
+      ...row,
+      storage_handle: row.handle,
+      handle: publicHandle(row.handle, row.platform),
+      accountKey: row.account_key,
+    };
+  }
+
+  /** Whatever is out, or may be, stands in the book of its account as well; gives its place there. */
+  function enterInBook(id: number, { finalText, account }: SentAs): number | undefined {
+    const message = getMessage(id);
+    if (!message) return undefined;
+    const { agent_id: agentId, platform, handle: person, account_key: drafted, draft } = message;
+    const draftId = `message-${id}`;
+    const claim = {
+      site: platform.split('-')[0],
+      account: drafted || account || '',
+      agentId,
+      draftId,
+      kind: 'message' as const,
+      person,
+      // Whether the person may hear from the account again is decided on the messages themselves.
+      personRest: 0,
+    };
+    return book.attemptAt(draftId)?.id ?? book.release(claim, finalText ?? draft);
+  }
+
+  function settle(id: number, sent: SentAs, stage: 'confirmed' | 'unknown'): void {
+    const entry = enterInBook(id, sent);
+    if (entry !== undefined) book.settle(entry, stage, { url: sent.conversationUrl ?? undefined });
+  }
 
   return {
     /** The new message's id. Fails while this agent has another open draft to the person. */
@@ -97,16 +149,7 @@ export function createMessages({ getDb }: Connection) {
       }).id;
     },
 
-    getMessage(id: number): StoredMessage | null {
-      const row = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
-      if (!row) return null;
-      return {
-        ...row,
-        storage_handle: row.handle,
-        handle: publicHandle(row.handle, row.platform),
-        accountKey: row.account_key,
-      };
-    },
+    getMessage,
 
     updateDraft: (id: number, draft: string) =>
       change('UPDATE messages SET draft = ? WHERE id = ?', draft, id),
@@ -127,28 +170,39 @@ export function createMessages({ getDb }: Connection) {
       change('UPDATE messages SET last_error = ? WHERE id = ?', given(note), id);
     },
 
-    setStatus(
-      id: number,
-      status: MessageStatus,
-      sent: { finalText?: string | null; conversationUrl?: string | null } = {},
-    ): number {
+    setStatus(id: number, status: MessageStatus, sent: SentAs = {}): number {
       const text = given(sent.finalText);
       const url = given(sent.conversationUrl);
-      return status === 'sent'
-        ? change(MARK_SENT, text, url, isoTime(), id)
-        : change(SET_STATUS, status, text, url, id);
+      if (status !== 'sent') return change(SET_STATUS, status, text, url, id);
+      return getDb().transaction(() => {
+        settle(id, sent, 'confirmed');
+        return change(MARK_SENT, text, url, isoTime(), id);
+      });
     },
 
     /**
      * Enters a message as sent right before it leaves: whatever cuts the sender off from then on, nobody sends it
-     * again. Gives what takes that back.
+     * again. Gives what takes that back once the site has refused it, for a reason in a word.
      */
-    enterSending(id: number, sent: { finalText: string; conversationUrl: string; note: string }): () => void {
+    enterSending(id: number, sent: Sending): (reason: string) => void {
       const before = getDb().get<MessageRow>('SELECT * FROM messages WHERE id = ?', id);
-      change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);
-      return () => {
-        if (before) getDb().run(TAKE_BACK, pick(before, TAKEN_BACK));
-      };
+      const entry = getDb().transaction(() => {
+        change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);
+        return enterInBook(id, sent);
+      });
+      return (reason) =>
+        getDb().transaction(() => {
+          if (before) getDb().run(TAKE_BACK, pick(before, TAKEN_BACK));
+          if (entry !== undefined) book.settle(entry, 'refused', { reason });
+        });
+    },
+
+    /** It left, and nobody saw it arrive. */
+    enterDoubt(id: number, sent: Sending): void {
+      getDb().transaction(() => {
+        settle(id, sent, 'unknown');
+        change(ENTER_SENDING, sent.finalText, sent.conversationUrl, isoTime(), sent.note, id);
+      });
     },
 
     /** Those that exist, in any order. */

@@ -105,12 +105,26 @@ const enterXReplies: Migration = {
   failed: (error) => console.warn('[outreach-db] replies on X were not taken over:', error.message),
 };
 
+/** What was sent in the last day goes on counting for its account. */
+const enterMessages: Migration = {
+  run(db) {
+    db.run(`
+      INSERT INTO account_book (site, account, agent_id, draft_id, kind, target, person, text, stage, at)
+      SELECT substr(platform, 1, instr(platform, '-') - 1), coalesce(account_key, ''), agent_id,
+        'message-' || id, 'message', '', coalesce(identity_key, replace(handle, 'linkedin:', '')),
+        coalesce(final_sent_text, draft), 'confirmed', unixepoch(sent_at) * 1000
+      FROM messages WHERE status = 'sent' AND unixepoch(sent_at) > unixepoch('now', '-1 day')`);
+  },
+  failed: (error) => console.warn('[outreach-db] messages of today were not taken over:', error.message),
+};
+
 export const migrations = [
   returnFailedSends,
   scopeInstagramPeople,
   rewriteLinkedInPeople,
   separateRedditPeople,
   enterXReplies,
+  enterMessages,
 ];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */

@@ -97,13 +97,14 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const getStore = oneStore(connection);
   const linkedinSafety = createLinkedInSafety(safetyFile(userDataDir));
+  const accountBook = createAccountBook(connection);
   return {
     ...connection,
     /** What leaves the user's accounts, over all agents and all ways out. */
-    accountBook: createAccountBook(connection),
+    accountBook,
     ...createProspects(connection),
     ...createEvaluations(connection),
-    ...createMessages(connection),
+    ...createMessages(connection, accountBook),
     ...createMessageViews(connection),
     ...createCounters(connection),
     ...createResearchCache(connection),

@@ -217,7 +217,6 @@ const LATE_INDEXES = [
   `idx_messages_queue ON messages(${IS_OPEN}) WHERE archived_at IS NULL`,
   'idx_messages_created ON messages(agent_id, created_at)',
   'idx_messages_sent ON messages(agent_id, sent_at, status)',
-  'idx_messages_account_sent ON messages(account_key, sent_at) WHERE account_key IS NOT NULL',
 ];
 
 export function setUpTables(db: Database): void {

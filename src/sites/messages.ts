@@ -36,6 +36,8 @@ export interface ConversationView {
   written: string;
   /** The whole conversation as text: sites change how they draw a message. */
   thread?: string;
+  /** All that the page says, where nothing tells for certain which part of it is the conversation. */
+  around?: string;
   /** What the page says beside the messages. */
   notices?: string;
 }
@@ -54,6 +56,7 @@ const CONFIRM_MS = 20_000;
 const LOOKS = 3;
 /** Letters of a text that is not in every second conversation. */
 const DISTINCT = 20;
+const COMPARED = 80;
 
 /** From the open conversation. `isAnswer`: the two have written to each other before. */
 export async function sendMessage(
@@ -63,24 +66,30 @@ export async function sendMessage(
   { isAnswer = false } = {},
 ): Promise<SentMessage> {
   const { text } = outgoing;
+  let first: ConversationView | undefined;
   for (const [tries, way] of conversation.ways.entries()) {
-    const before = await settledView(page, conversation, { mustBeSure: tries > 0 });
-    if (shows(before, text)) return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
+    const { view: before, isWhole } = await settle(page, conversation);
+    if (isOut(before, text, first)) {
+      return { ...sentAs(page, text), ...(tries === 0 && { alreadySent: true }) };
+    }
+    // The last key left the text in the editor. Another one could bring a second message, if the first shows late.
+    if (tries > 0 && !isWhole) break;
     if (before.messages.length > 0 && !isAnswer) throw knowEachOther(conversation);
+    first ??= before;
     const editor = await fill(page, conversation, before.written, text);
-    await releaseWhole(page, conversation, outgoing, { editor, before });
+    await releaseWhole(page, conversation, outgoing, { editor, before, isAgain: tries > 0 });
     await way(page, editor);
     const outcome = await confirm(page, conversation, text, before);
     if (outcome instanceof SendError) {
       // Sites say the same of other things that went wrong, and a message that has arrived all the same is out.
-      if (await hasArrived(page, conversation, text).catch(() => false)) return sentAs(page, text);
+      if (await hasArrived(page, conversation, text, first).catch(() => false)) return sentAs(page, text);
       throw outcome;
     }
     if (outcome) return outcome;
     await conversation.reload();
   }
-  const after = await settledView(page, conversation, { mustBeSure: true });
-  if (shows(after, text)) return sentAs(page, text);
+  const { view: after } = await settle(page, conversation);
+  if (isOut(after, text, first)) return sentAs(page, text);
   const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
   throw new SendError('the message never left the composer — nothing was sent', 'not-sent', {
@@ -120,20 +129,28 @@ export function watchForMessage(draft: string, count: number) {
   };
 }
 
-/**
- * Older messages load after the editor: once the page has all that it asked for, what is read twice alike is all
- * there is. `mustBeSure`: the text was sent, and a page that goes on loading does not prove that it is missing.
- */
+/** What the conversation shows once nothing more comes. */
 export async function settledView<View extends ConversationView>(
   page: Page,
   conversation: { read(): Promise<View | undefined> },
-  { mustBeSure = false, patienceMs = 10_000 } = {},
+  options?: { patienceMs?: number },
 ): Promise<View> {
-  const isLoaded = await page.waitForNetworkIdle({ idleTime: 800, timeout: patienceMs }).then(
+  return (await settle(page, conversation, options)).view;
+}
+
+/**
+ * Older messages load after the editor: once the page has all that it asked for, what is read twice alike is all
+ * there is. While it goes on loading, as some pages always do, that is not certain, and the view not `isWhole`.
+ */
+async function settle<View extends ConversationView>(
+  page: Page,
+  conversation: { read(): Promise<View | undefined> },
+  { patienceMs = 10_000 } = {},
+): Promise<{ view: View; isWhole: boolean }> {
+  const isWhole = await page.waitForNetworkIdle({ idleTime: 800, timeout: patienceMs }).then(
     () => true,
     () => false,
   );
-  if (mustBeSure && !isLoaded) throw new Error('The conversation went on loading.');
   let last = -1;
   const view = await waitFor(
     async () => {
@@ -145,7 +162,7 @@ export async function settledView<View extends ConversationView>(
     { ms: 15_000, everyMs: 1500 },
   );
   if (!view) throw new SendError('The conversation could not be read. Draft kept.', 'no-composer');
-  return view;
+  return { view, isWhole };
 }
 
 const knowEachOther = ({ person }: Conversation) =>
@@ -188,7 +205,7 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
       await emptyEditor(page, editor);
     } catch {} // the next way has its own editor
   }
-  throw new SendError('could not place the draft in the composer', 'not-inserted');
+  throw notInserted();
 }
 
 /** The last look. What must not go out does not stay in the editor either, where the next Enter would send it. */
@@ -196,21 +213,34 @@ async function releaseWhole(
   page: Page,
   conversation: Conversation,
   outgoing: Outgoing,
-  { editor, before }: { editor: Editor; before: ConversationView },
+  { editor, before, isAgain }: { editor: Editor; before: ConversationView; isAgain: boolean },
 ): Promise<void> {
   try {
     const now = await conversation.read();
     if (now?.messages.length !== before.messages.length) throw knowEachOther(conversation);
-    await outgoing.release();
+    // Some sites draw their editor anew. An empty one would look as if the text had left.
+    if (lettersOf(now.written) !== lettersOf(outgoing.text)) throw notInserted();
+    await outgoing.release().catch((error) => {
+      // The first key did nothing, as was seen.
+      const isOurs = isAgain && error instanceof SendError;
+      throw isOurs ? new SendError(error.message, error.code, { isRefused: true }) : error;
+    });
   } catch (error) {
     await emptyEditor(page, editor).catch(() => {});
     throw error;
   }
 }
 
-async function hasArrived(page: Page, conversation: Conversation, text: string): Promise<boolean> {
+const notInserted = () => new SendError('could not place the draft in the composer', 'not-inserted');
+
+async function hasArrived(
+  page: Page,
+  conversation: Conversation,
+  text: string,
+  before: ConversationView,
+): Promise<boolean> {
   await conversation.reload();
-  return shows(await settledView(page, conversation, { mustBeSure: true }), text);
+  return isOut(await settledView(page, conversation), text, before);
 }
 
 /**
@@ -242,7 +272,7 @@ async function confirm(
         return new SendError(tooMuch.error, 'rate-limited', { isRefused: true });
       }
       hasLeft = !view.written;
-      if (!hasLeft || !(shows(view, text) || says(accepted, view))) return undefined;
+      if (!hasLeft || !(isOut(view, text, before) || says(accepted, view))) return undefined;
       timesSeen++;
       return timesSeen >= (tooMuch ? LOOKS : 1);
     },
@@ -267,11 +297,19 @@ export const shows = ({ messages, thread = '' }: ConversationView, text: string)
   messages.some((message) => isText(withoutStatus(message), text)) ||
   (lettersOf(text).length >= DISTINCT && isText(thread, text));
 
+/** The same, and whether the text has come up on the page since `before`. */
+function isOut(view: ConversationView, text: string, before?: ConversationView): boolean {
+  const wanted = lettersOf(text).toLowerCase().slice(0, COMPARED);
+  const timesIn = ({ around = '' }: ConversationView) => lettersOf(around).toLowerCase().split(wanted).length;
+  const hasComeUp = () => before && wanted.length >= DISTINCT && timesIn(view) > timesIn(before);
+  return shows(view, text) || hasComeUp() === true;
+}
+
 /** By its beginning, since long ones are cut; short ones must be alike, for many begin with "Hi". */
 function isText(message: string, text: string): boolean {
   const [shown, wanted] = [message, text].map((one) => lettersOf(one).toLowerCase());
   if (wanted.length < DISTINCT) return wanted ? shown === wanted : message === text.trim();
-  return shown.includes(wanted.slice(0, 80));
+  return shown.includes(wanted.slice(0, COMPARED));
 }
 
 /** Sites write below a message what became of it. */

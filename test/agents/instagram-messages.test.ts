@@ -167,7 +167,6 @@ test('what the user sends by hand is seen, and all agents of the account share i
     const draft = { agentId, handle, draft: TEXT, accountKey: 'ada', platform: 'instagram-dm' };
     outreach.setStatus(outreach.insertDraft(draft), 'sent');
   }
-  expect(messenger.sentToday?.(agent)).toBe(2);
   await expect(messenger.openComposer(work(), message())).rejects.toThrow(
     'Daily Instagram DM limit (2) reached for @ada.',
   );

@@ -4,11 +4,12 @@ export interface Letter {
   id: number;
   from: string;
   to: string;
+  /** Empty for a picture. */
   text: string;
 }
 
-/** What goes wrong in conversations: the key that sends is lost; the message arrives, and the page never hears of it, or does but never shows it; the site opens the conversation with somebody else. */
-export type ChatTrouble = 'key' | 'answer' | 'message' | 'person';
+/** What goes wrong in conversations: the key that sends is lost; the message arrives, and the page never hears of it, or does but never shows it; the site opens the conversation with somebody else; on Reddit alone, messages stand in elements without a name. */
+export type ChatTrouble = 'key' | 'answer' | 'message' | 'person' | 'unnamed';
 
 export interface Letters {
   all: Letter[];

@@ -21,6 +21,24 @@ test('one at a time, and nothing twice; what is taken out stays out, and what co
   expect(queue.isWorking()).toBe(false);
 });
 
+test('what is in hand hears that it was stopped, unless somebody wants it again', async () => {
+  const queue = createPacedQueue<string>((name) => name);
+  const stopped: boolean[] = [];
+  for (const name of ['ann', 'ben']) queue.add(name);
+  await queue.workOff(async (name) => {
+    if (name === 'ann') {
+      expect(queue.stop()).toEqual(['ben']);
+      queue.add('cleo');
+    }
+    stopped.push(queue.isStopped());
+    if (name === 'ann') queue.add(name);
+    stopped.push(queue.isStopped());
+    return 0;
+  });
+  expect(stopped).toEqual([true, false, false, false]);
+  expect([queue.stop(), queue.isStopped()]).toEqual([[], false]);
+});
+
 test('an error ends the work and loses nothing that waits', async () => {
   const queue = createPacedQueue<number>((id) => id);
   [1, 2].forEach(queue.add);

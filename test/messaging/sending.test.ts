@@ -108,8 +108,8 @@ test('a day has room for so many messages, and other agents go on', async () => 
   expect(lines().join()).toContain("Keeping this agent's remaining drafts for tomorrow.");
 });
 
-test('the user stops between two messages, and sends again at once', async () => {
-  const { ask, draft, site, progress } = messagingOf();
+test('the user stops while a message is typed, and sends others at once', async () => {
+  const { ask, draft, site, progress, outreach } = messagingOf();
   const messageIds = draft(['mila', 'otto', 'pia']);
   await ask('outreach-approve', { agentId: 'a', messageIds });
   site.beforeSending = async () => {
@@ -122,7 +122,111 @@ test('the user stops between two messages, and sends again at once', async () =>
     expect(await ask('outreach-send-now', { agentId: 'a', messageId: messageIds[2] })).toEqual({ ok: true });
   };
   await ask('outreach-send-all', { agentId: 'a' });
-  expect(await progress()).toEqual(['mila sent', 'pia sent']);
+  expect(await progress()).toEqual(['mila failed', 'pia sent']);
+  expect(outreach.getMessage(messageIds[0])).toMatchObject({ status: 'approved', last_error: null });
+  expect(site.received).toEqual(['pia: Hello pia.']);
+
+  // Whoever thinks better of it in time gets what is in hand as well.
+  const [messageId] = messageIds;
+  site.beforeSending = async () => {
+    await ask('outreach-send-cancel', undefined);
+    await ask('outreach-send-now', { agentId: 'a', messageId });
+  };
+  await ask('outreach-send-now', { agentId: 'a', messageId });
+  await vi.waitFor(async () => expect(await progress()).toContain('mila sent'));
+});
+
+const PAUSED = 'Automatic runs are paused for this session. Resume them to send this.';
+const AGENT_PAUSED = 'This agent is paused. Start it again, or send its messages one by one.';
+
+test.each<[string, string, (its: ReturnType<typeof messagingOf>, isOver?: boolean) => unknown]>([
+  [
+    'signs out',
+    'You are signed out of Tarvo AI. Nothing is sent until you sign in again.',
+    ({ pause }, isOver) => (pause.isSignedOut = !isOver),
+  ],
+  ['pauses everything', PAUSED, ({ pause }, isOver) => (pause.isPaused = !isOver)],
+  [
+    'pauses the agent',
+    AGENT_PAUSED,
+    ({ engine }, isOver) => (isOver ? engine.startAgentScheduler('a') : engine.stopAgentScheduler('a')),
+  ],
+])('whoever %s keeps every message that no key has sent yet', async (_what, why, stop) => {
+  const its = messagingOf([writer('a', { schedulerOn: true, scheduleFreqHrs: 24 })]);
+  const { ask, draft, site, progress, outreach } = its;
+  const messageIds = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.beforeSending = () => site.received.length > 0 && stop(its);
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual(['mila sent', `otto ${why} 2 drafts kept.`]);
+  expect(site.received).toEqual(['mila: Hello mila.']);
+  for (const id of messageIds.slice(1)) {
+    expect(outreach.getMessage(id)).toMatchObject({ status: 'approved', last_error: null });
+  }
+  site.beforeSending = () => undefined;
+  stop(its, true);
+  expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 2 });
+  await vi.waitFor(async () => expect(await progress()).toContain('pia sent'));
+  expect(site.received).toHaveLength(3);
+});
+
+test('one message of a paused agent goes out when the user asks for it, and none that he asked for before', async () => {
+  const { ask, draft, site, progress, engine } = messagingOf([writer('a', { schedulerOn: true })]);
+  const [mila, otto] = draft(['mila', 'otto']);
+  engine.stopAgentScheduler('a');
+  await new Promise((next) => setTimeout(next, 2));
+  await ask('outreach-send-now', { agentId: 'a', messageId: mila });
+  expect(await progress()).toEqual(['mila sent']);
+  engine.startAgentScheduler('a');
+  site.beforeSending = async () => {
+    await new Promise((next) => setTimeout(next, 2));
+    engine.stopAgentScheduler('a');
+  };
+  await ask('outreach-send-now', { agentId: 'a', messageId: otto });
+  await vi.waitFor(async () => expect(await progress()).toContain(`otto ${AGENT_PAUSED} 1 draft kept.`));
+  expect(site.received).toEqual(['mila: Hello mila.']);
+});
+
+test('all agents of an account share its day, with what the user sends by hand', async () => {
+  const { ask, draft, progress, site } = messagingOf([
+    writer('a', { twitterHandle: '@Ada' }),
+    writer('b', { dailyProspectGoal: 3 }),
+    writer('c', { dailyProspectGoal: 3, twitterHandle: 'otto' }),
+  ]);
+  const [byHand, ...messageIds] = draft(['mila', 'otto', 'pia']);
+  await ask('outreach-mark-sent', { agentId: 'a', messageId: byHand });
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  await ask('outreach-send-all', { agentId: 'a' });
+  await ask('outreach-send-now', { agentId: 'b', messageId: draft(['rik'], { agentId: 'b' })[0] });
+  await ask('outreach-send-now', { agentId: 'c', messageId: draft(['sam'], { agentId: 'c' })[0] });
+  expect(await progress()).toEqual([
+    'otto sent',
+    'pia sent',
+    'rik Daily DM limit (3) reached. That is your own setting; you can raise it up to 25. 1 draft kept for tomorrow.',
+    'sam sent',
+  ]);
+  expect(site.received).toHaveLength(3);
+  expect(await ask('outreach-stats', { agentId: 'b' })).toMatchObject({ sentToday: 3, remainingSends: 0 });
+});
+
+test('after two messages that nobody saw arrive only those leave that the user asks for', async () => {
+  const { ask, draft, progress, site } = messagingOf();
+  const messageIds = draft(['mila', 'otto', 'pia', 'rik']);
+  await ask('outreach-approve', { agentId: 'a', messageIds });
+  site.afterSending = () => {
+    throw new Error('Target closed');
+  };
+  await ask('outreach-send-all', { agentId: 'a' });
+  expect(await progress()).toEqual([
+    'mila sent',
+    'otto sent',
+    expect.stringMatching(/^pia The last two texts of this account .* 2 drafts kept\.$/),
+  ]);
+  site.afterSending = () => undefined;
+  await ask('outreach-send-now', { agentId: 'a', messageId: messageIds[3] });
+  await vi.waitFor(async () => expect(await progress()).toContain('rik sent'));
+  expect(await ask('outreach-send-all', { agentId: 'a' })).toEqual({ ok: true, queued: 1 });
+  await vi.waitFor(async () => expect(await progress()).toContain('pia sent'));
 });
 
 test('while runs are paused nothing waits for ever', async () => {

@@ -64,12 +64,13 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     restAgentPage() {},
     checkAgentLoginOnPage: async () => ({ required: true, loggedIn: site.isLoggedIn, platform: 'twitter' }),
   } as unknown as AgentBrowser;
-  const pause = { isPaused: false };
+  const pause = { isPaused: false, isSignedOut: false };
   const engine = createEngine(host, {
     modules,
     browser,
     outreach,
-    isPaused: () => pause.isPaused,
+    isPaused: () => pause.isPaused || pause.isSignedOut,
+    isSignedOut: () => pause.isSignedOut,
     activity: { beginRun() {}, finishRun() {}, persistAgentActivity() {} },
     limits: { gapMs: 0 },
   });

@@ -67,22 +67,6 @@ test('the counters of the day begin at local midnight', () => {
   expect(Object.values(stats('nobody')).every((value) => value === 0)).toBe(true);
 });
 
-test('an Instagram account has one daily count for all its agents', () => {
-  const { insertDraft, setStatus, countSentTodayForAccount, getDb } = temporaryOutreach();
-  const send = (agentId: string, handle: string, accountKey: string) =>
-    setStatus(insertDraft({ agentId, handle, accountKey, draft: 'Hi', platform: 'instagram-dm' }), 'sent');
-  send('a', 'one', '@Shop');
-  send('b', 'two', 'shop');
-  send('b', 'three', 'elsewhere');
-  send('a', 'four', 'shop');
-  // Sent before messages named their account.
-  getDb().run("UPDATE messages SET account_key = NULL WHERE identity_key = 'four'");
-  expect(countSentTodayForAccount('instagram-dm', '@SHOP', ['a', 'a', 'b'])).toBe(3);
-  expect(countSentTodayForAccount('instagram-dm', 'shop')).toBe(2);
-  expect(countSentTodayForAccount('twitter-dm', 'shop', ['a'])).toBe(0);
-  expect(countSentTodayForAccount('instagram-dm', '', ['a'])).toBe(0);
-});
-
 test('research is read back while it is young enough', () => {
   const { cacheGet, cacheSet, getDb } = temporaryOutreach();
   at(local(1));

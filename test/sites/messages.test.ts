@@ -91,7 +91,7 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     [
       'a person who takes no messages',
       ({ closed }) => closed.add('mila'),
-      /access is unavailable|may be closed/,
+      /access is unavailable|asks for something|may be closed/,
       0,
     ],
     ['an earlier attempt', ({ letters }) => letters.write('ada', 'mila', TEXT), { alreadySent: true }, 1],
@@ -101,6 +101,11 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     if (outcome instanceof RegExp) await expect(send()).rejects.toThrow(outcome);
     else expect(await send()).toMatchObject(outcome);
     expect(setup.site.letters.to('mila')).toHaveLength(received);
+  });
+
+  test.skipIf(name === 'Instagram')('a picture is part of a conversation as well', async () => {
+    setup.site.letters.write('mila', 'ada', '');
+    await expect(send()).rejects.toThrow('written to each other before');
   });
 
   test('what is held back at the last moment does not stay in the editor', async () => {
@@ -141,6 +146,23 @@ describe.each(Object.entries(sites))('on %s', (name, start) => {
     else await expect(send()).rejects.toMatchObject({ isRefused: true });
     expect(setup.site.letters.all).toHaveLength(hasOtherWay ? 1 : 0);
   });
+});
+
+test.each<[ChatTrouble, string]>([
+  ['unnamed', 'the text of the page shows that a message is out, whatever it stands in'],
+  ['answer', 'a page that goes on loading shows what has arrived'],
+  ['key', 'a page that goes on loading makes no sent message of one that stays in the editor'],
+])('%s: %s', async (trouble) => {
+  await using setup = await openReddit();
+  hurry(setup.page);
+  setup.reddit.trouble.chat = trouble;
+  vi.spyOn(setup.page, 'waitForNetworkIdle').mockRejectedValue(new Error('Still loading.'));
+  const conversation = await reddit.openConversation(setup.page, 'mila', CHAT);
+  const sending = sendMessage(setup.page, conversation, { text: TEXT, release: async () => {} });
+  if (trouble === 'key') await expect(sending).rejects.toMatchObject({ code: 'not-sent', isRefused: true });
+  else expect(await sending).not.toHaveProperty('unconfirmed');
+  expect(setup.reddit.letters.to('mila')).toHaveLength(trouble === 'key' ? 0 : 1);
+  expect((await conversation.read())?.written).toBe('');
 });
 
 test('Reddit says when somebody writes too much, and people may say the same', async () => {

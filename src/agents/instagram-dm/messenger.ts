@@ -4,12 +4,12 @@
 import type { Page } from 'puppeteer-core';
 import type { Messenger, PageWork } from '../../engine/engine.ts';
 import { dmSendCapFor, instagramDraftAccountMatches, type StoredMessage } from '../../outreach/outreach.ts';
-import { type Agent, type InstagramDmConfig, instagramHandle, readSettings } from '../../shared/shared.ts';
+import { type InstagramDmConfig, instagramHandle, readSettings } from '../../shared/shared.ts';
 import { instagram, SendError, sendMessage, watchForMessage } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { say } from '../common/common.ts';
 import { validDraft } from './draft-rules.ts';
-import { isReply, openForMessage, otherAccount, rulesFor, snapshotOf } from './opening.ts';
+import { isReply, openForMessage, rulesFor, snapshotOf } from './opening.ts';
 import type { InstagramDmServices, InstagramDmWork } from './settings.ts';
 import { kind } from './state.ts';
 
@@ -19,23 +19,9 @@ export function createMessenger(
   { outreach, store }: InstagramDmServices,
   complete: Complete,
 ): Messenger<InstagramDmConfig> {
-  function sentToday({ id, instagramHandle: handle }: Agent): number {
-    const account = instagramHandle(handle);
-    if (!account) return outreach.countSentToday(id);
-    const agents = store
-      .loadAgents()
-      .filter((one) => one.platform === kind.platform && instagramHandle(one.instagramHandle) === account);
-    return outreach.countSentTodayForAccount(
-      kind.platform,
-      account,
-      agents.map((one) => one.id),
-    );
-  }
-
   return {
     nameOf: ({ handle }) => kind.nameOf(handle),
     profileUrl: ({ handle }) => instagram.profileUrl(handle),
-    sentToday,
     pauseAfter: () => 45_000 + Math.random() * 75_000,
 
     refusal(agent, message, byHand) {
@@ -55,7 +41,7 @@ export function createMessenger(
 
     async send(incomplete, message, outgoing) {
       const work = complete(incomplete);
-      const { page, account } = work;
+      const { page } = work;
       const { conversation, chat } = await openForMessage(work, message);
       return sendMessage(
         page,
@@ -63,8 +49,6 @@ export function createMessenger(
         {
           text: outgoing.text,
           async release() {
-            const { actual } = await instagram.verifyLoggedInHandle(page, account, { patienceMs: 0 });
-            if (actual && actual !== account) throw otherAccount(actual, account);
             const now = await conversation.read();
             if (now?.fingerprint !== chat.fingerprint) {
               throw new SendError('The Instagram conversation changed. Draft kept.', 'changed');
@@ -81,8 +65,9 @@ export function createMessenger(
       const { agentId, account } = work;
       const agent = findAgent(store, agentId);
       const cap = agent ? dmSendCapFor(agent) : 0;
+      const sentToday = outreach.accountBook.sentToday({ site: 'instagram', account }, 'message');
       // One that is out already is only looked after.
-      if (agent && message.status !== 'sent' && sentToday(agent) >= cap) {
+      if (agent && message.status !== 'sent' && sentToday >= cap) {
         throw new SendError(`Daily Instagram DM limit (${cap}) reached for @${account}.`, 'limit');
       }
       if (message.status !== 'sent' && outreach.wasWrittenTo(message)) {

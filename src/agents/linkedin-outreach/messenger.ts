@@ -63,23 +63,18 @@ export function createMessenger({
         ? `LinkedIn connection notes must be 1 to ${linkedin.MOST_IN_NOTE} characters`
         : undefined,
 
-    send: (work, message, { text, release }) =>
+    send: (work, message, outgoing) =>
       heedLinkedIn(account, async () => {
         const url = profileOf(message);
-        const outgoing = {
-          text,
-          async release() {
-            await confirmSender(work);
-            await release();
-          },
-        };
         if (isInvitation(message)) {
           return linkedin.sendInvitation(work.page, url, outgoing).catch((error) => {
             if (error instanceof SendError && error.code === 'connected') turnIntoMessage(message);
             throw error;
           });
         }
-        return sendMessage(work.page, await linkedin.openConversation(work.page, url), outgoing);
+        const conversation = await linkedin.openConversation(work.page, url);
+        await confirmSender(work);
+        return sendMessage(work.page, conversation, outgoing);
       }),
 
     openComposer: (work, message) =>

@@ -38,13 +38,7 @@ export function createMessenger({ outreach, stateFileOf }: MessengerServices): M
       }
       const conversation = await reddit.openConversation(work.page, message.handle, address);
       await confirmSender(work);
-      return sendMessage(work.page, conversation, {
-        text: outgoing.text,
-        async release() {
-          await confirmSender(work);
-          await outgoing.release();
-        },
-      });
+      return sendMessage(work.page, conversation, outgoing);
     },
 
     async openComposer(work, message) {

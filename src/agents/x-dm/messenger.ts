@@ -62,13 +62,11 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
 
     async send(work, message, outgoing) {
       const { page, persona } = work;
-      const account = normHandle(persona.twitterHandle);
       await open(work, message);
       return sendMessage(page, x.conversationWith(page, message.handle), {
         text: outgoing.text,
         async release() {
-          await confirmAccount(page, account);
-          if (obstacle(account, message)) {
+          if (obstacle(normHandle(persona.twitterHandle), message)) {
             throw new SendError(
               'Messaging access or relationship approval changed. Draft kept.',
               'relationship',

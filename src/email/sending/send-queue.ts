@@ -38,8 +38,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   let isDraining = false;
   /** The next one leaves no earlier, also when the queue was empty in between. */
   let restsUntil = 0;
-  /** What was in hand when the user stopped. */
-  let stoppedId: string | undefined;
   let underWay: Promise<unknown> | undefined;
   const resting = new Map<string, { login: string; until: number }>();
 
@@ -77,7 +75,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
 
   /** Gives the pause after it. */
   async function sendNext(entry: Waiting): Promise<number> {
-    stoppedId = undefined;
     const { agentId, messageId } = entry;
     const message = db.getMessage(messageId);
     if (message?.status !== 'approved') return 0;
@@ -160,10 +157,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   }
 
   /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
-  function cancel(): number {
-    stoppedId = queue.inHand()?.messageId;
-    return queue.withdraw().length;
-  }
+  const cancel = (): number => queue.stop().length;
 
   return {
     cancel,
@@ -174,7 +168,6 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     /** False when it waits already or is being sent. */
     add(entry: Waiting): boolean {
-      if (stoppedId === entry.messageId) stoppedId = undefined;
       const waiting = queue.waiting().find(({ messageId }) => messageId === entry.messageId);
       if (waiting && entry.isAsked) waiting.isAsked = true;
       return queue.add(entry);
@@ -195,7 +188,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
     heldBack: (message: AddressedEmail): string | undefined =>
-      stoppedId ? 'Sending was stopped.' : heldBack(message, queue.inHand()?.isAsked),
+      queue.isStopped() ? 'Sending was stopped.' : heldBack(message, queue.inHand()?.isAsked),
     /** Pauses included. */
     isSending: () => isDraining,
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */

@@ -21,12 +21,11 @@ import type { PageWork } from '../work.ts';
 import { confirmAccount } from './account.ts';
 import type { Outlet } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';
+import { askForRest, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
 /** The account answers the post or the person already; for whoever hears of a refusal. */
 export const ALREADY_ANSWERED = 'already-answered';
-/** Nothing leaves the account for a while, as when its last texts were not seen to arrive. */
-export const ACCOUNT_RESTS = 'account-rests';
 /** Only a person may say that in their own name. */
 export const LEFT_TO_USER = 'left-to-user';
 const UNCONFIRMED = 'unconfirmed';
@@ -61,8 +60,7 @@ export async function bringOut<Config, Own extends AgentState>(
     const earlier = await findEarlier(work, outlet, item, { claim, books });
     if (earlier) return earlier;
     const { way } = work.gate;
-    const rest = way === 'run' || way === 'planned' ? work.book.restsUntil(outlet.site, account) : 0;
-    if (rest > 0) throw new SendError(restsUntil(rest), ACCOUNT_RESTS);
+    if (way === 'run' || way === 'planned') askForRest(work.book, outlet.site, account);
     if (work.book.holderOf(claim, { onlySent: way !== 'run' })) throw alreadyAnswered(claim);
     work.gate.ask(item.type);
     if (way === 'run' && isLeftToUser(work, item)) {
@@ -316,9 +314,6 @@ const doubtful = (error: string, reason = UNCONFIRMED): PublishResult => ({
 
 const writtenAs = (then: string, now: string) =>
   `This was written as "${then}", but the agent writes as "${now}" now. Write it anew.`;
-const timeOf = (at: Ms) => new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
-const restsUntil = (until: Ms) =>
-  `The last two texts of this account were not seen to arrive, so it rests until ${timeOf(until)}. Look there whether they stand.`;
 const mayTurnUp = (at: Ms, free: Ms) =>
   `It was sent at ${timeOf(at)} and may still turn up. Look there first; from ${timeOf(free)} on you can send it again.`;
 const MAY_BE_OUT = 'It may be out all the same: look there before you send it again.';

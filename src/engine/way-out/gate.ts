@@ -1,7 +1,7 @@
 // The one gate before the key that sends. Whatever forbids an agent to write in the user's name is asked here, for
 // replies, posts and messages alike: much can happen between the moment when a text was wanted and the key.
 
-import type { Agent, DraftType } from '../../shared/shared.ts';
+import type { Agent, DraftType, Ms } from '../../shared/shared.ts';
 import { SendError } from '../../sites/sites.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { DailyCap } from '../agent-services.ts';
@@ -15,6 +15,8 @@ export type Way = 'run' | 'planned' | 'asked' | 'trial';
 export interface GateOptions {
   /** Absent: `planned`, which is held back by most. */
   way?: Way;
+  /** Of a planned text: since when the user wants this very one out. Only what they forbid after that holds it back. */
+  askedAt?: Ms;
   /** What else forbids it at that moment, as a sentence; nobody may want this text any more. */
   forbids?(): string | undefined;
   /** The key that sends comes next: from here on the text may be out. */
@@ -43,7 +45,7 @@ export interface GateServices {
 export type OpenGate = (agent: Agent, options?: GateOptions) => Gate;
 
 export function createGate({ store }: Pick<Host, 'store'>, services: GateServices): OpenGate {
-  return (agent, { way = 'planned', forbids, onLeaving = () => {} } = {}) => {
+  return (agent, { way = 'planned', askedAt = 0, forbids, onLeaving = () => {} } = {}) => {
     // A trial describes an agent that the user still sets up.
     const isStored = findAgent(store, agent.id) !== undefined;
     const isWaitedFor = way === 'asked' || way === 'trial';
@@ -58,8 +60,8 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
       if (isStored && services.isStopRequested(agent.id))
         throw later('The agent was stopped before this was sent.');
       if (!now) return;
-      if (way === 'planned' && now.pausedAt) throw later(AGENT_PAUSED);
-      if (way === 'planned' && (now.rateLimitedUntil ?? 0) > Date.now()) {
+      if (way === 'planned' && (now.pausedAt ?? 0) > askedAt) throw later(AGENT_PAUSED);
+      if (way === 'planned' && !askedAt && (now.rateLimitedUntil ?? 0) > Date.now()) {
         throw new SendError('The site asked this agent to rest.', 'rate-limited');
       }
       const cap = type && services.dailyCapFor(now, { type });

@@ -1,7 +1,7 @@
 // How a text leaves an account of the user: the gate before the key that sends, and the one way through it.
 
 export { confirmAccount } from './account.ts';
-export { ACCOUNT_RESTS, ALREADY_ANSWERED, bringOut, LEFT_TO_USER } from './bring-out.ts';
+export { ALREADY_ANSWERED, bringOut, LEFT_TO_USER } from './bring-out.ts';
 export { claimTarget } from './claims.ts';
 export { adoptStates } from './earlier.ts';
 export {
@@ -17,4 +17,5 @@ export {
 } from './gate.ts';
 export type { Answered, Outlet, Sent } from './outlet.ts';
 export { ownTexts } from './own-texts.ts';
+export { ACCOUNT_RESTS, askForRest } from './rest.ts';
 export { isLeftToUser } from './review.ts';

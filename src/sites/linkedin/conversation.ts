@@ -105,10 +105,11 @@ function readChat(editor: Element, parts: typeof PARTS): ConversationView {
   const textOf = (element: Element) => element.textContent.trim();
   const around = editor.closest(parts.around) ?? document.body;
   const events = [...around.querySelectorAll(parts.messages)].filter(
-    (event) => !event.parentElement?.closest(parts.messages),
+    (event) =>
+      !event.parentElement?.closest(parts.messages) && (textOf(event) || event.querySelector('img, video')),
   );
   return {
-    messages: events.map((event) => textOf(event.querySelector(parts.said) ?? event)).filter(Boolean),
+    messages: events.map((event) => textOf(event.querySelector(parts.said) ?? event)),
     written: textOf(editor),
   };
 }

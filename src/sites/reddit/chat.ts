@@ -121,9 +121,10 @@ function room(dom: Dom, composers: string, messages: string) {
     written: composer && dom.isVisible(composer) ? composer.value.trim() : null,
     messages: dom
       .findAll(messages)
-      .map((message) => dom.allText(message))
-      .filter(Boolean),
+      .filter((message) => dom.allText(message) || dom.find('img, video', message))
+      .map((message) => dom.allText(message)),
     notices: dom.allText(document.body, `${messages}, ${composers}`),
+    around: dom.allText(document.body, composers),
   };
 }
 

@@ -132,7 +132,8 @@ function chat(dom: Dom, composers: string, headers: string, threads: string): Ch
   return {
     hasComposer: composer !== null && isShown(composer) && !composer.matches(isOff),
     written: (composer instanceof HTMLTextAreaElement ? composer.value : dom.linesOf(composer)).trim(),
-    messages: messages.filter(Boolean),
+    // A picture says something as well.
+    messages,
     thread: thread ? dom.allText(thread, composers).slice(0, 20_000) : '',
     people: paths.flatMap((path) => /^\/(\w+)\/*$/.exec(path)?.[1].toLowerCase() ?? []),
     isClosed:

@@ -31,10 +31,10 @@ export class ChatRoom extends HTMLElement {
       ${isClosed ? `<p>${CLOSED[person.length % CLOSED.length](person)}</p>` : '<rs-message-composer></rs-message-composer>'}`;
     const list = root.querySelector('.timeline') as HTMLElement;
     const add = ({ id, from, text }: Said) => {
-      const event = document.createElement('rs-timeline-event');
+      const event = document.createElement(trouble === 'unnamed' ? 'div' : 'rs-timeline-event');
       event.dataset.id = `${id}`;
       event.className = from === name ? 'bubble own' : 'bubble';
-      event.textContent = text;
+      event.append(text || new Image(90, 60));
       list.append(event);
     };
     messages.forEach(add);
@@ -46,7 +46,7 @@ export class ChatRoom extends HTMLElement {
         const notice = document.createElement('p');
         notice.textContent = await answer.text();
         root.append(notice);
-      } else if (!trouble) add(await answer.json());
+      } else if (!trouble || trouble === 'unnamed') add(await answer.json());
     });
   }
 }

@@ -44,7 +44,7 @@ export async function drawChat(host: HTMLElement): Promise<void> {
     bubble.className = from === settings.name ? 'bubble own' : 'bubble';
     const words = document.createElement('span');
     words.dataset.testid = `message-text-${id}`;
-    words.textContent = text;
+    words.append(text || new Image(90, 60));
     const status = document.createElement('div');
     status.textContent = from === settings.name ? 'Seen' : '';
     bubble.append(words, status);
