@@ -103,9 +103,9 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       const { linkedinSafety } = outreach;
       const state = linkedinSafety.load();
       linkedinSafety.save({ ...state, sendsToday: 0, invitationsToday: 0, agents: {}, sendEvents: [] });
-      outreach
-        .getDb()
-        .run("UPDATE messages SET sent_at = '2026-01-01T00:00:00.000Z' WHERE sent_at IS NOT NULL");
+      const db = outreach.getDb();
+      db.run("UPDATE messages SET sent_at = '2026-01-01T00:00:00.000Z' WHERE sent_at IS NOT NULL");
+      db.run('UPDATE account_book SET at = 0');
       outreach.close();
     },
     /** What the agent would have drafted; gives the message's id. */
