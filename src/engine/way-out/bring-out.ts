@@ -21,7 +21,7 @@ import type { PageWork } from '../work.ts';
 import { confirmAccount } from './account.ts';
 import type { Outlet } from './outlet.ts';
 import { ownTexts } from './own-texts.ts';
-import { askForRest, timeOf } from './rest.ts';
+import { ACCOUNT_RESTS, askForRest, timeOf } from './rest.ts';
 import { isLeftToUser } from './review.ts';
 
 /** The account answers the post or the person already; for whoever hears of a refusal. */
