@@ -9,6 +9,11 @@ export interface Comparison {
   goal?: number;
 }
 
+/** What a side leaves behind is ended before the next one begins, and takes no part in its time. */
+interface Lasting {
+  end?(): unknown;
+}
+
 /**
  * A quarter of the rounds is faster than the time given: whatever else the machine does only adds to it, and
  * meets both sides, since they take turns.
@@ -24,8 +29,11 @@ export async function compared(
   for (let round = 0; round < warmUp + rounds; round++) {
     for (const [side, ask] of [ours, theirs].entries()) {
       const start = performance.now();
-      for (let i = 0; i < times; i++) await ask();
-      if (round >= warmUp) taken[side].push((performance.now() - start) / times);
+      let last: unknown;
+      for (let i = 0; i < times; i++) last = await ask();
+      const took = (performance.now() - start) / times;
+      if (round >= warmUp) taken[side].push(took);
+      await (last as Lasting | undefined)?.end?.();
     }
   }
   const [own, bare] = taken.map((values) => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]);

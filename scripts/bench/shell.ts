@@ -13,17 +13,20 @@ import { findBrowser, openWindow, rootSwitches } from '../../src/platform/platfo
 import { freePort } from '../../test/doubles/port.ts';
 import { compared } from '../compared.ts';
 import { signInBeforehand } from '../sandbox/sign-in.ts';
+import { liveForAYear } from '../year.ts';
 import type { Measurement } from './bench.ts';
 
 const root = join(import.meta.dirname, '../..');
 /** The agents' browser starts after the window. */
 const SETTLED_MS = 15_000;
 const REST_MS = 10_000;
+/** Old files are brought up to date half a minute after the start. */
+const UPKEEP_MS = 40_000;
 
 export async function bench(): Promise<Measurement[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-bench-'));
   try {
-    return [...(await measureStart(folder)), await measureRoundTrip(folder)];
+    return [...(await measureStart(folder)), ...(await measureYear(folder)), await measureRoundTrip(folder)];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
   }
@@ -35,9 +38,9 @@ async function measureStart(folder: string): Promise<Measurement[]> {
   const held = join(folder, 'held');
   const launch = await compared(
     'from the start to a usable main page, beside an empty window',
-    async () => (await startApplication(userDataDir, held)).end(),
-    async () => (await startBare(folder)).end(),
-    { rounds: 5, goal: 2 },
+    () => startApplication(userDataDir, held),
+    () => startBare(folder),
+    { rounds: 5, goal: 1.7 },
   );
 
   const app = await startApplication(userDataDir, held);
@@ -63,13 +66,37 @@ async function measureStart(folder: string): Promise<Measurement[]> {
       ratio: load[0],
       detail: `beside ${load[1].toFixed(2)}`,
     },
-    {
-      name: 'longest time that anything held the main thread, in 50 ms',
-      ratio: longest / 50,
-      goal: 1,
-      detail: `${longest.toFixed(0)} ms`,
-    },
+    heldFor('longest time that anything held the main thread, in 50 ms', longest),
   ];
+}
+
+const heldFor = (name: string, ms: number): Measurement => ({
+  name,
+  ratio: ms / 50,
+  goal: 1,
+  detail: `${ms.toFixed(0)} ms`,
+});
+
+/** The second start, since the first one brings the files of earlier versions up to date. */
+async function measureYear(folder: string): Promise<Measurement[]> {
+  const userDataDir = join(folder, 'year');
+  await signInBeforehand(userDataDir);
+  liveForAYear(userDataDir);
+  const held = join(folder, 'year-held');
+  const stay = async () => {
+    const app = await startApplication(userDataDir, held);
+    await wait(UPKEEP_MS);
+    await app.end();
+  };
+  await stay();
+  const launch = await compared(
+    'the same with 30 agents and a year of history',
+    () => startApplication(userDataDir, held),
+    () => startBare(folder),
+    { rounds: 5, goal: 1.7 },
+  );
+  await stay();
+  return [launch, heldFor('what held the main thread then, in 50 ms', Number(readFileSync(held, 'utf8')))];
 }
 
 interface Running {

@@ -30,7 +30,7 @@ import {
 } from '../platform/platform.ts';
 import { type Handlers, messageOf } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
-import { createStore, type Host } from '../store/store.ts';
+import { createStore, type Host, shortenOldLogs } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
 import { agentServices } from './agent-services.ts';
 import { agentRequests, type SessionPause } from './agents.ts';
@@ -255,6 +255,13 @@ export async function compose(surroundings: Surroundings) {
         const drafts = `${archived} sent/skipped draft${archived === 1 ? '' : 's'}`;
         host.sendLog({ level: 'info', msg: `Tidied outreach queue — archived ${drafts}.` });
       },
+    },
+    {
+      name: 'old logs',
+      at: '45 3 * * *',
+      firstAfter: 30_000,
+      run: () =>
+        shortenOldLogs(store.loadAgents().map(({ id, platform }) => store.getStateFile(id, platform))),
     },
     { name: 'vision', at: '30 3 * * *', firstAfter: 0, run: () => sweepVisionCache(visionCacheDir(store)) },
   ];

@@ -1,0 +1,48 @@
+// States of agents that have not worked since logs were kept short: reading one whole takes longer than the main
+// thread may be held, so another thread shortens it, once.
+
+import { renameSync, rmSync, statSync } from 'node:fs';
+import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads';
+import { type AgentState, leaveTrace } from '../shared/shared.ts';
+import { fileStamp, readJson, writeJson } from './json-file.ts';
+import { shortenLog } from './state-log.ts';
+
+const LONG = 1024 * 1024;
+
+interface Shortened {
+  file: string;
+  /** Of the file when it was read. */
+  stamp: string;
+}
+
+const shortOf = (file: string) => `${file}.short`;
+
+/** Resolves when it is done. Never fails. */
+export async function shortenOldLogs(stateFiles: string[]): Promise<void> {
+  const long = stateFiles.filter((file) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > LONG);
+  if (long.length === 0) return;
+  const worker = new Worker(new URL(import.meta.url), { workerData: { shorten: long } });
+  worker.unref();
+  await new Promise<void>((resolve) => {
+    worker.on('message', ({ file, stamp }: Shortened) => {
+      // Its agent may have worked meanwhile.
+      if (fileStamp(file) === stamp) renameSync(shortOf(file), file);
+      else rmSync(shortOf(file), { force: true });
+    });
+    worker.on('error', (error) => leaveTrace('old logs', error));
+    worker.on('exit', () => resolve());
+  });
+}
+
+if (!isMainThread && Array.isArray(workerData?.shorten)) {
+  for (const file of workerData.shorten as string[]) {
+    const stamp = fileStamp(file);
+    const state = readJson<AgentState>(file);
+    if (!Array.isArray(state?.log)) continue;
+    const { length } = state.log;
+    shortenLog(file, state);
+    if (state.log.length === length) continue;
+    writeJson(shortOf(file), state);
+    parentPort?.postMessage({ file, stamp } satisfies Shortened);
+  }
+}
