@@ -4,6 +4,7 @@ export * from './activity-entry.ts';
 export * from './ai-providers.ts';
 export * from './base-url.ts';
 export * from './clamp-int.ts';
+export * from './context-snapshot.ts';
 export * from './csv-row.ts';
 export * from './day.ts';
 export * from './discovery.ts';

@@ -109,6 +109,8 @@ async function open(emails: EmailQueueItem[], answers: Answers = {}, clock?: num
   });
   await main.send('init', initial([profile]));
   await main.click('nav button::-p-text(Outreach)');
+  await main.click('.campaign-card .open');
+  await main.click('[role=tab]::-p-text(Review queue)');
   if (emails.length > 0) await main.page.waitForSelector('.mail-row');
   return { change };
 }

@@ -1,6 +1,6 @@
 // What campaigns are made of, whoever makes them: the pages, an import, or a program outside.
 
-import type { Agent, ContextSnapshot, EmailSource, ResearchSchedule } from '../../shared/shared.ts';
+import type { EmailSource, ResearchSchedule } from '../../shared/shared.ts';
 
 export const DISCOVERY_SOURCE_IDS: readonly EmailSource[] = [
   'google-local',
@@ -20,28 +20,6 @@ export function inResearchWindow(now: Date, schedule: Partial<ResearchSchedule> 
   if (!Number.isFinite(start + end) || start === end) return true;
   const minute = now.getHours() * 60 + now.getMinutes();
   return start < end ? start <= minute && minute < end : minute >= start || minute < end;
-}
-
-/** The business profile as it is now. */
-export function agentContextSnapshot(agent: Agent | null | undefined): ContextSnapshot | null {
-  if (!agent) return null;
-  return {
-    version: 1,
-    agentId: agent.id,
-    businessName: agent.personaName || '',
-    businessDescription: agent.productDesc || '',
-    productUrl: agent.productUrl || '',
-    proofPoints: agent.proofPoints || '',
-    offer: agent.offer || '',
-    voiceProfile: agent.generatedPersona || agent.personaBio || '',
-    signature: agent.signature || '',
-    contactQualityRules: agent.contactQualityRules || '',
-    goodEmailExample: agent.goodEmailExample || '',
-    badEmailExample: agent.badEmailExample || '',
-    allowRoleAddresses: agent.allowRoleAddresses === true,
-    defaultTone: agent.emailTone || 'warm and direct',
-    capturedAt: new Date().toISOString(),
-  };
 }
 
 /** The known ones, each once; null when it is no list. */

@@ -4,6 +4,7 @@ import type { RunOptions } from '../../engine/engine.ts';
 import {
   type Agent,
   type AnswerOf,
+  agentContextSnapshot,
   type CampaignOverview,
   clampInt,
   type EmailCampaign,
@@ -13,7 +14,6 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { CampaignChange, EmailStore } from '../store/store.ts';
-import { agentContextSnapshot } from './campaign-rules.ts';
 import { startingSettings } from './campaign-settings.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';

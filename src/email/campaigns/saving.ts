@@ -1,15 +1,15 @@
 // What is stored of a campaign when somebody saves it: whatever the save does not speak of stays as it is.
 
-import type {
-  Agent,
-  CampaignInput,
-  CampaignSettings,
-  CampaignStatus,
-  EmailSequenceStep,
-  ListMeta,
+import {
+  type Agent,
+  agentContextSnapshot,
+  type CampaignInput,
+  type CampaignSettings,
+  type CampaignStatus,
+  type EmailSequenceStep,
+  type ListMeta,
 } from '../../shared/shared.ts';
 import type { NewCampaign, StoredCampaign } from '../store/store.ts';
-import { agentContextSnapshot } from './campaign-rules.ts';
 import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { MOST_STEPS, readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';

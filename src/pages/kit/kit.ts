@@ -20,6 +20,8 @@
 // `workButton` stays busy while its request runs, `keyField` masks a stored key; `tabs`, `menuButton`, `emptyState`,
 // `stepper`, `listInput`, `choiceCards` and the like are templates.
 //
+// `textField`, `checkField` and `choiceField` are controls bound to the values of a `Form`.
+//
 // `providerCard` asks for a language model and tries it out, with a `newDraft` for each of the `PROVIDERS`.
 //
 // `createChat` is a conversation with the model; `addProposal` puts something into it that the user takes or leaves.
@@ -57,6 +59,15 @@ export { type ChoiceCard, choiceCards } from './cards.ts';
 export { type Chat, type ChatAnswer, type ChatCard, createChat } from './chat/chat.ts';
 export { addListCard, addProposal } from './chat/decision-card.ts';
 export { COMMAND_KEY, isCommand } from './command-key.ts';
+export {
+  type CheckField,
+  checkField,
+  choiceField,
+  type Form,
+  type TextField,
+  textField,
+  textInput,
+} from './fields.ts';
 export { ageText, dayText, localFormat, numberText, timeOfDay, timeZoneMark } from './format.ts';
 export { appLogo, type IconName, icon, signed } from './icon.ts';
 export { inPlace } from './in-place.ts';

@@ -10,6 +10,8 @@ export interface MenuItem {
   id?: string;
   danger?: boolean;
   disabled?: boolean;
+  /** Such as the reason why it is disabled. */
+  tip?: string;
   /** At the right end, such as a dot for something new. */
   mark?: unknown;
   run(): unknown;
@@ -95,6 +97,7 @@ function drawItem(item: MenuItem | 'line') {
     id=${item.id ?? nothing}
     class=${item.danger ? 'danger' : ''}
     ?disabled=${item.disabled}
+    data-tip=${item.tip ?? nothing}
     @click=${(event: MouseEvent) => isMeant(event) && choose(item)}
   >${item.icon ? icon(item.icon) : nothing}<span class="cut">${item.label}</span>${item.mark ?? nothing}</button>`;
 }

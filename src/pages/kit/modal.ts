@@ -8,6 +8,8 @@ export interface ModalOptions {
   id: string;
   /** A function where it follows what the user chooses. */
   title: string | (() => string);
+  /** What it belongs to, in small letters above the title. */
+  kicker?: string;
   /** A second line under the title. */
   subtitle?: string | (() => string);
   body(): unknown;
@@ -28,7 +30,7 @@ export interface ModalOptions {
 }
 
 export function openModal(options: ModalOptions): Overlay {
-  const { id, title, subtitle, body, tools, actions, size = '' } = options;
+  const { id, title, kicker, subtitle, body, tools, actions, size = '' } = options;
   const { guarded, sticky, mustChoose, onClose } = options;
   let dirty = false;
   const modal = openOverlay({
@@ -41,7 +43,7 @@ export function openModal(options: ModalOptions): Overlay {
     template:
       () => html`<section class="modal ${size}" role="dialog" aria-modal="true" aria-labelledby="${id}-title" tabindex="-1">
       <header>
-        <h2 id="${id}-title">${textOf(title)}${subtitle ? html`<small>${textOf(subtitle)}</small>` : nothing}</h2>
+        <h2 id="${id}-title">${kicker ? html`<span class="kicker">${kicker}</span>` : nothing}${textOf(title)}${subtitle ? html`<small>${textOf(subtitle)}</small>` : nothing}</h2>
         ${tools?.() ?? nothing}
         ${
           mustChoose

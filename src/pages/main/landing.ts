@@ -2,14 +2,17 @@
 
 import { platformFacts } from '../../shared/shared.ts';
 import { showActionsPane } from './actions/actions.ts';
+import { openOutreachProfileModal } from './business-profile/business-profile.ts';
 import { openEmailOutreachTab } from './emails/emails.ts';
 import { state } from './state.ts';
 
 export function startLanding(): void {
   tarvo.onInit(({ openOutreachAgentId, openActionsAgentId }) => {
     const outreach = state.agentsMap.get(openOutreachAgentId ?? '')?.platform;
-    if (outreach === 'email-outreach') openEmailOutreachTab(openOutreachAgentId ?? undefined);
-    else if (openOutreachAgentId && platformFacts(outreach)?.purpose === 'message') {
+    if (outreach === 'email-outreach') {
+      openEmailOutreachTab(openOutreachAgentId ?? undefined);
+      setTimeout(openOutreachProfileModal);
+    } else if (openOutreachAgentId && platformFacts(outreach)?.purpose === 'message') {
       showActionsPane(openOutreachAgentId);
     } else if (openActionsAgentId && state.agentsMap.has(openActionsAgentId)) {
       showActionsPane(openActionsAgentId);

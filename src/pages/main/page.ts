@@ -11,6 +11,8 @@ import { analyticsTab, startAnalytics } from './analytics/analytics.ts';
 import { setAutomationMenu, startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
+import { startBusinessProfile } from './business-profile/business-profile.ts';
+import { startCampaigns } from './campaigns/campaigns.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
 import { emailSource, startEmails } from './emails/emails.ts';
 import { startEvents } from './events.ts';
@@ -59,6 +61,8 @@ for (const start of [
   startMailboxes,
   startEmails,
   startOutreach,
+  startBusinessProfile,
+  startCampaigns,
   startLearnings,
   startAnalytics,
   startSidebar,

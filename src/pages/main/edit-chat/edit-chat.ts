@@ -24,9 +24,15 @@ export function editWithAiItem(agent: LiveAgent): MenuItem {
 /** The one conversation that is kept. */
 let kept: { agentId: string; chat: Chat } | undefined;
 
-/** `fresh` begins a new conversation. */
-export function openAiEditModal(agent: LiveAgent, { fresh = false } = {}): void {
-  const { id, platform } = agent;
+interface EditOptions {
+  /** Begins a new conversation. */
+  fresh?: boolean;
+  /** Where an agent without a set-up of its own is changed by hand. */
+  byHand?(): void;
+}
+
+export function openAiEditModal(agent: LiveAgent, { fresh = false, byHand }: EditOptions = {}): void {
+  const { id } = agent;
   const texts = editTexts(agent);
   if (fresh || kept?.agentId !== id) kept = { agentId: id, chat: startChat(agent, texts) };
   const { chat } = kept;
@@ -34,11 +40,12 @@ export function openAiEditModal(agent: LiveAgent, { fresh = false } = {}): void 
   const startOver = async () => {
     const question = 'Start a new conversation? This clears the current chat.';
     if (await confirmDialog(question, { danger: true, yes: 'New chat' }))
-      openAiEditModal(agent, { fresh: true });
+      openAiEditModal(agent, { fresh: true, byHand });
   };
   const editByHand = () => {
     modal.close();
-    tarvo.openOnboarding(id);
+    if (byHand) byHand();
+    else tarvo.openOnboarding(id);
   };
   const modal = openModal({
     id: 'ai-edit-modal',
@@ -46,7 +53,7 @@ export function openAiEditModal(agent: LiveAgent, { fresh = false } = {}): void 
     size: 'wide',
     sticky: true,
     tools: () => html`<button class="button small" @click=${startOver}>New chat</button>
-      ${platform === 'email-outreach' ? '' : html`<button class="button small" @click=${editByHand}>Edit manually</button>`}`,
+      <button class="button small" @click=${editByHand}>Edit manually</button>`,
     body: () => html`<p class="about">${texts.subtitle}</p>${chat.view()}`,
   });
   chat.focus();

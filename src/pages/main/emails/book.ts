@@ -12,19 +12,22 @@ import { primeLearningMode } from '../learnings/learnings.ts';
 import { state } from '../state.ts';
 import type { EmailFilter } from './order.ts';
 
+type Standing = 'not yet' | 'failed' | 'known';
+
 export const book = {
   /** Whose campaigns and e-mails are shown. */
   agentId: null as string | null,
   /** The open campaign; null: all of them. */
   campaignId: null as string | null,
   campaigns: [] as CampaignOverview[],
+  campaignsStanding: 'not yet' as Standing,
   /** Of all campaigns, newest first. */
   emails: new Map<string, EmailQueueItem>(),
   stats: null as EmailStats | null,
   sequence: null as SequenceOverview | null,
   filter: 'all' as EmailFilter,
   /** Whether the e-mails were read, at least once. */
-  standing: 'not yet' as 'not yet' | 'failed' | 'known',
+  standing: 'not yet' as Standing,
   /** So many are read; the user may ask for more. */
   limit: 200,
 };

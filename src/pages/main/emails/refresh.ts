@@ -22,9 +22,13 @@ export async function readCampaigns(): Promise<void> {
   const { agentId } = book;
   if (!agentId) return;
   const answer = await answerTo(tarvo.listEmailCampaigns({ agentId }));
-  if (read !== reads || !answer.ok) return;
-  book.campaigns = answer.campaigns;
-  if (!book.campaigns.some(({ id }) => id === book.campaignId)) book.campaignId = null;
+  if (read !== reads) return;
+  if (answer.ok) {
+    book.campaigns = answer.campaigns;
+    if (!book.campaigns.some(({ id }) => id === book.campaignId)) book.campaignId = null;
+  }
+  if (answer.ok || book.campaignsStanding !== 'known')
+    book.campaignsStanding = answer.ok ? 'known' : 'failed';
   emailChanged(null);
 }
 
@@ -51,7 +55,7 @@ export async function showEmailAgent(): Promise<void> {
   const shown = [wanted, book.agentId].find((id) => id && ids.includes(id)) ?? ids[0] ?? null;
   wanted = undefined;
   if (shown !== book.agentId) {
-    Object.assign(book, { agentId: shown, campaignId: null, campaigns: [] });
+    Object.assign(book, { agentId: shown, campaignId: null, campaigns: [], campaignsStanding: 'not yet' });
     forgetEmails();
   }
   await refreshEmails();

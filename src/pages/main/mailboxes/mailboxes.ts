@@ -4,11 +4,13 @@ export {
   inboxStatusLabel,
   isProtected,
   mailboxes,
+  mailboxesKnown,
   nameOf as mailboxName,
   onMailboxes,
   onMailboxStored,
   readMailboxes,
   startMailboxes,
 } from './accounts.ts';
+export { eoAccountOptions } from './choices.ts';
 export { openMailboxes } from './modal.ts';
 export { openEmailSuppression } from './suppression.ts';

@@ -1,86 +1,68 @@
-// The Outreach tab: the e-mail workspace.
+// The Outreach tab: the e-mail workspace. It shows its home, or one campaign.
 
 import { html } from 'lit-html';
-import { emptyState, region, tabs } from '../../kit/kit.ts';
+import { region } from '../../kit/kit.ts';
+import {
+  campaignHome,
+  campaignWorkspace,
+  initEmailOutreachTab,
+  onPlaceChange,
+} from '../campaigns/campaigns.ts';
 import {
   emailAgents,
   emailBook,
-  emailOverview,
-  emailQueue,
-  emailsInView,
-  emailTools,
-  inboxNotice,
   onEmailsChange,
-  sendingLine,
-  showCampaign,
+  selectedEmailCampaign,
   showEmailAgent,
 } from '../emails/emails.ts';
 import { openEmailSuppression, openMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
+import { onAgentsChange, state } from '../state.ts';
 import { type MainTab, tabHeader } from '../tabs.ts';
 import './outreach.css';
-
-type View = 'overview' | 'review';
-
-let view: View = 'review';
 
 export const outreachTab: MainTab = {
   key: 'outreach',
   label: 'Outreach',
   icon: 'send',
   mark: () => html`<span class="badge">Beta</span>`,
-  content: () => html`
-    ${tabHeader(
-      'Outreach',
-      '',
-      html`<span class="outreach-tools">
-        <button class="button" @click=${openMailboxes}>Sending accounts</button>
-        <button class="button" @click=${openEmailSuppression}>Suppression list</button>
-      </span>`,
-    )}
-    ${workspace()}`,
+  content: () => workspace(),
   shown() {
     readMailboxes();
-    showEmailAgent();
+    initEmailOutreachTab();
   },
 };
 
-export function startOutreach(): void {
-  onEmailsChange((id) => {
-    if (!id) campaignBar.draw();
-  });
-}
+/** What the tab was drawn with. */
+let shownId: string | undefined;
 
 const workspace = region(() => {
-  if (emailAgents().length === 0) {
-    return emptyState({
-      icon: 'send',
-      title: 'Set up your Business Profile first.',
-      text: 'Campaign drafts will appear here after your Business Profile is ready.',
-    });
-  }
-  return html`${campaignBar()} ${inboxNotice()} ${sendingLine()} ${view === 'overview' ? emailOverview() : emailQueue()}`;
+  shownId = selectedEmailCampaign()?.id;
+  if (shownId) return campaignWorkspace();
+  return html`${tabHeader(
+    'Outreach',
+    '',
+    html`<span class="outreach-tools">
+      <button class="button" @click=${openMailboxes}>Sending accounts</button>
+      <button class="button" @click=${openEmailSuppression}>Suppression list</button>
+    </span>`,
+  )}
+  ${campaignHome()}`;
 });
 
-const campaignBar = region(() => {
-  const { campaigns, campaignId } = emailBook;
-  const choose = (event: Event) => showCampaign((event.target as HTMLSelectElement).value || null);
-  return html`<div class="campaign-bar">
-      <select class="select" aria-label="Campaign" @change=${choose}>
-        <option value="" ?selected=${campaignId === null}>All campaigns</option>
-        ${campaigns.map(({ id, name }) => html`<option value=${id} ?selected=${id === campaignId}>${name}</option>`)}
-      </select>
-      ${emailTools()}
-    </div>
-    ${tabs<View>({
-      label: 'What to show of the campaign',
-      selected: view,
-      select(chosen) {
-        view = chosen;
-        workspace.draw();
-      },
-      tabs: [
-        { key: 'overview', label: 'Overview' },
-        { key: 'review', label: 'Review queue', count: emailsInView().length || undefined },
-      ],
-    })}`;
-});
+export function startOutreach(): void {
+  const follow = () => {
+    if (selectedEmailCampaign()?.id === shownId) return;
+    workspace.draw();
+    document.getElementById('tab-outreach')?.scrollTo(0, 0);
+  };
+  onPlaceChange(follow);
+  onEmailsChange((id) => {
+    if (!id) follow();
+  });
+  // The profile may come and go while the tab is shown: through another program, or from the other page.
+  onAgentsChange(() => {
+    const ids = emailAgents().map(({ id }) => id);
+    const isRight = emailBook.agentId ? ids.includes(emailBook.agentId) : ids.length === 0;
+    if (state.tab === 'outreach' && !isRight) showEmailAgent();
+  });
+}

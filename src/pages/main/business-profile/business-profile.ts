@@ -1,0 +1,16 @@
+// The business profile: what every e-mail campaign knows of the company that it writes for. It is the first agent that
+// writes e-mails, and never runs by itself.
+
+import { startAiModel } from './ai-model.ts';
+import { startProfileCard } from './card.ts';
+
+export { aiModelRow, refreshOutreachAiModelLabels } from './ai-model.ts';
+export { profileCard } from './card.ts';
+export { openOutreachProfileModal } from './modal.ts';
+export { outreachProfileDisplayName, profileText } from './name.ts';
+export { outreachProfile } from './profile.ts';
+
+export function startBusinessProfile(): void {
+  startAiModel();
+  startProfileCard();
+}

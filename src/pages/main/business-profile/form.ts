@@ -1,0 +1,62 @@
+// The business profile as the user fills it in. Values in, values out.
+
+import type { Agent, ProfileFields } from '../../../shared/shared.ts';
+import { NO_NAME, outreachProfileDisplayName } from './name.ts';
+
+export type ProfileForm = Required<Omit<ProfileFields, 'emailAccountId'>> & { emailAccountId: string };
+
+const USUAL_TONE = 'warm and direct';
+/** Less says nothing about a business. */
+const LEAST_DESCRIPTION = 20;
+
+export function profileForm(profile?: Agent): ProfileForm {
+  const name = outreachProfileDisplayName(profile?.personaName);
+  return {
+    businessName: name === NO_NAME ? '' : name,
+    productUrl: profile?.productUrl ?? '',
+    businessDescription: profile?.productDesc || profile?.personaBio || '',
+    proofPoints: profile?.proofPoints ?? '',
+    offer: profile?.offer ?? '',
+    voiceProfile: profile?.generatedPersona ?? '',
+    icpDescription: profile?.icpDescription ?? '',
+    messageGoal: profile?.messageGoal ?? '',
+    emailTone: profile?.emailTone || USUAL_TONE,
+    signature: profile?.signature ?? '',
+    emailAccountId: profile?.emailAccountId ?? '',
+    contactQualityRules: profile?.contactQualityRules ?? '',
+    allowRoleAddresses: profile?.allowRoleAddresses === true,
+    goodEmailExample: profile?.goodEmailExample ?? '',
+    badEmailExample: profile?.badEmailExample ?? '',
+  };
+}
+
+/** What was read from the company's site. The rest of the form it knows nothing of. */
+export function fromSite(found: Partial<ProfileFields>, address: string): Partial<ProfileForm> {
+  return {
+    businessName: found.businessName ?? '',
+    businessDescription: found.businessDescription ?? '',
+    productUrl: found.productUrl || address,
+    proofPoints: found.proofPoints ?? '',
+    offer: found.offer ?? '',
+    voiceProfile: found.voiceProfile ?? '',
+    emailTone: found.emailTone || USUAL_TONE,
+    contactQualityRules: found.contactQualityRules ?? '',
+    allowRoleAddresses: found.allowRoleAddresses === true,
+  };
+}
+
+/** As it is stored. */
+export function fieldsOf(form: ProfileForm): ProfileFields {
+  const trimmed = Object.entries(form).map(([name, value]) => [
+    name,
+    typeof value === 'string' ? value.trim() : value,
+  ]);
+  return { ...Object.fromEntries(trimmed), emailAccountId: form.emailAccountId || null };
+}
+
+/** Why it cannot be saved; empty when it can. */
+export function problemOf({ businessName, businessDescription }: ProfileForm): string {
+  return businessName.trim() && businessDescription.trim().length >= LEAST_DESCRIPTION
+    ? ''
+    : 'Add a business name and a more detailed description.';
+}

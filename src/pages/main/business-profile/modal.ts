@@ -1,0 +1,166 @@
+// Where the user sets up the business profile, from his web site or by hand, and changes it later.
+
+import { html, nothing } from 'lit-html';
+import { answerTo } from '../../../shared/shared.ts';
+import { icon, type Overlay, openModal, showSimpleToast, textField, workButton } from '../../kit/kit.ts';
+import { emailBook, refreshEmails } from '../emails/emails.ts';
+import { mailboxes, mailboxesKnown, onMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
+import { readAgents } from '../state.ts';
+import { deleteOutreachProfile, mayDelete, NEEDED } from './deleting.ts';
+import { profileFields, SITE_EXAMPLE } from './fields.ts';
+import { fieldsOf, fromSite, type ProfileForm, problemOf, profileForm } from './form.ts';
+import { outreachProfile } from './profile.ts';
+import './business-profile.css';
+
+let modal: Overlay | undefined;
+
+onMailboxes(() => modal?.draw());
+
+export function openOutreachProfileModal(): void {
+  const profile = outreachProfile();
+  const form = {
+    name: 'profile',
+    values: profileForm(profile),
+    change(changes: Partial<ProfileForm>) {
+      Object.assign(form.values, changes);
+      draw();
+    },
+  };
+  const site = {
+    name: 'site',
+    values: { address: form.values.productUrl },
+    change(changes: { address?: string }) {
+      Object.assign(site.values, changes);
+      draw();
+    },
+  };
+  let step: 'site' | 'review' = profile ? 'review' : 'site';
+  let error = '';
+  const draw = () => opened.draw();
+
+  function setOutreachProfileReviewStep(showReview: boolean): void {
+    step = showReview ? 'review' : 'site';
+    error = '';
+    draw();
+    opened.element.querySelector('.modal')?.scrollTo(0, 0);
+    opened.element.querySelector<HTMLElement>('[autofocus]')?.focus({ preventScroll: true });
+  }
+
+  function enterByHand(): void {
+    const productUrl = site.values.address.trim();
+    if (productUrl) form.change({ productUrl });
+    setOutreachProfileReviewStep(true);
+  }
+
+  function fail(text: string): void {
+    error = text;
+    draw();
+  }
+
+  async function analyze(): Promise<void> {
+    const address = site.values.address.trim();
+    if (!address) return fail('Enter your product website first.');
+    fail('');
+    const answer = await answerTo(tarvo.analyzeOutreachProfile({ url: address }));
+    if (!answer.ok) {
+      if (step === 'site') fail(answer.error || 'Could not analyze that website.');
+      return;
+    }
+    const found = fromSite(answer.profile, address);
+    // Whoever went on by hand meanwhile keeps what he wrote.
+    const written = step === 'review' ? Object.entries(form.values).filter(([, value]) => value) : [];
+    Object.assign(form.values, found, Object.fromEntries(written));
+    tarvo.trackEvent({
+      event: 'outreach_profile_generation_reviewed',
+      properties: { has_proof_points: Boolean(answer.profile.proofPoints) },
+    });
+    if (step === 'site') setOutreachProfileReviewStep(true);
+    else draw();
+  }
+
+  async function save(): Promise<void> {
+    const problem = problemOf(form.values);
+    fail(problem);
+    if (problem) return;
+    // One that was removed meanwhile is nobody's default.
+    const isGone =
+      mailboxesKnown() === 'known' && !mailboxes().some(({ id }) => id === form.values.emailAccountId);
+    if (isGone) form.values.emailAccountId = '';
+    const answer = await answerTo(tarvo.saveOutreachProfile(fieldsOf(form.values)));
+    if (!answer.ok) return fail(answer.error || 'Could not save the profile.');
+    emailBook.agentId = answer.profile.id;
+    opened.close();
+    showSimpleToast('Business Profile saved.');
+    await readAgents();
+    await refreshEmails();
+  }
+
+  async function remove(): Promise<void> {
+    if (await deleteOutreachProfile()) opened.close();
+  }
+
+  const title = () => {
+    if (profile) return 'Edit Business Profile';
+    return step === 'site' ? 'Set up Business Profile' : 'Review Business Profile';
+  };
+  const count = () => (profile ? 'Manual edit' : step === 'site' ? 'Step 1 of 2' : 'Step 2 of 2');
+
+  const buttons = () => html`
+    ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
+    ${
+      profile
+        ? html`<button class="button danger quiet" ?disabled=${!mayDelete()} data-tip=${mayDelete() ? 'Delete this Business Profile' : NEEDED} @click=${remove}>Delete profile</button>`
+        : nothing
+    }
+    <span class="aside"></span>
+    <button class="button quiet" @click=${() => opened.close()}>Cancel</button>
+    ${
+      step === 'site'
+        ? html`<button class="button" @click=${enterByHand}>Enter manually</button>
+            ${workButton({ label: 'Analyze website →', waiting: 'Reading website…', look: 'primary', run: analyze })}`
+        : html`${profile ? nothing : html`<button class="button" @click=${() => setOutreachProfileReviewStep(false)}>Back</button>`}
+            ${workButton({ label: 'Save Business Profile', waiting: 'Saving…', look: 'primary', run: save })}`
+    }`;
+
+  const opened: Overlay = openModal({
+    id: 'eo-profile-modal',
+    kicker: 'Outreach foundation',
+    title,
+    subtitle: 'Shared business context for every outreach campaign.',
+    size: 'wide',
+    sticky: true,
+    guarded: true,
+    tools: () => html`<span class="step-count">${count()}</span>`,
+    body: () =>
+      step === 'review'
+        ? profileFields(form)
+        : html`<form
+            class="from-site"
+            @submit=${(event: Event) => {
+              event.preventDefault();
+              opened.element.querySelector<HTMLElement>('footer .primary')?.click();
+            }}
+          >
+            ${icon('sparkle')}
+            <h3>Start with your website</h3>
+            <p class="dim">Tarvo AI will read the public site and prepare your business description, proof points, offer, voice, and outreach defaults for review.</p>
+            ${textField(site, {
+              label: 'Product website',
+              name: 'address',
+              placeholder: SITE_EXAMPLE,
+              first: true,
+              hint: 'Profile generation is included with Tarvo AI. It does not use your model or API credits.',
+            })}
+          </form>`,
+    actions: buttons,
+    onClose() {
+      if (modal === opened) modal = undefined;
+    },
+  });
+  modal = opened;
+  readMailboxes();
+  tarvo.trackEvent({
+    event: profile ? 'outreach_profile_edit_opened' : 'outreach_profile_setup_started',
+    properties: {},
+  });
+}

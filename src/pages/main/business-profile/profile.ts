@@ -1,0 +1,8 @@
+// Which agent is the business profile.
+
+import type { LiveAgent } from '../../../shared/shared.ts';
+import { emailAgents } from '../emails/emails.ts';
+
+export function outreachProfile(): LiveAgent | undefined {
+  return emailAgents()[0];
+}

@@ -1,0 +1,57 @@
+// What can be done with a campaign as a whole, from its card and from its workspace.
+
+import { answerTo, type CampaignOverview } from '../../../shared/shared.ts';
+import { confirmDialog, icon, type MenuItem, menuButton, showSimpleToast } from '../../kit/kit.ts';
+import { emailActionError, emailBook, readCampaigns } from '../emails/emails.ts';
+import { openCampaignAiEditModal } from './ai-edit.ts';
+import { storeCampaign } from './edits.ts';
+import { openEmailCampaign, showEmailCampaignHome } from './place.ts';
+
+const scope = (campaignId: string) => ({ agentId: emailBook.agentId ?? '', campaignId });
+
+export async function setRunning({ id, source }: CampaignOverview, isRunning: boolean): Promise<void> {
+  if (!(await storeCampaign({ id, status: isRunning ? 'active' : 'paused' }))) return;
+  tarvo.trackEvent({
+    event: isRunning ? 'outreach_campaign_resumed' : 'outreach_campaign_paused',
+    properties: { campaign_id: id, source_mode: source || 'organic' },
+  });
+  await readCampaigns();
+}
+
+export async function duplicateEmailCampaign({ id }: CampaignOverview): Promise<void> {
+  const answer = await answerTo(tarvo.duplicateEmailCampaign(scope(id)));
+  if (!answer.ok) return emailActionError(answer);
+  showSimpleToast('Campaign duplicated and paused.');
+  await readCampaigns();
+  await openEmailCampaign(answer.id);
+}
+
+export async function deleteEmailCampaign({ id, name }: CampaignOverview): Promise<void> {
+  const question = `Delete “${name}”? Automation stops immediately. Its sent history remains preserved.`;
+  if (!(await confirmDialog(question, { yes: 'Delete', danger: true }))) return;
+  const answer = await answerTo(tarvo.deleteEmailCampaign(scope(id)));
+  if (!answer.ok) return emailActionError(answer);
+  showSimpleToast('Campaign deleted.');
+  if (emailBook.campaignId === id) showEmailCampaignHome();
+  await readCampaigns();
+}
+
+/** `more` stands above what every campaign has. */
+export function campaignMenu(campaign: CampaignOverview, label: string, more: MenuItem[] = []) {
+  return menuButton(`campaign-${campaign.id}`, {
+    content: icon('more'),
+    label,
+    look: 'icon-button quiet small',
+    items: () => [
+      ...more,
+      { label: 'Edit with AI', icon: 'sparkle', run: () => openCampaignAiEditModal(campaign.id) },
+      {
+        label: 'Edit manually',
+        icon: 'sliders',
+        run: () => openEmailCampaign(campaign.id, 'settings'),
+      },
+      { label: 'Duplicate', icon: 'copy', run: () => duplicateEmailCampaign(campaign) },
+      { label: 'Delete', icon: 'trash', danger: true, run: () => deleteEmailCampaign(campaign) },
+    ],
+  });
+}

@@ -1,0 +1,50 @@
+// E-mail campaigns in the Outreach tab: its home shows them all, the workspace one of them, with everything that can be
+// changed about it. Their e-mails are drawn by `emails/`; what campaigns need that work through a list of the user's
+// own comes in with `setListWork`.
+
+import { refreshOutreachAiModelLabels } from '../business-profile/business-profile.ts';
+import { onEmailsChange, selectedEmailCampaign } from '../emails/emails.ts';
+import { onMailboxes } from '../mailboxes/mailboxes.ts';
+import { onAgentsChange } from '../state.ts';
+import { onCampaignEdit } from './edits.ts';
+import { campaignGrid, campaignHome, invitation } from './home.ts';
+import { onPlaceChange, place } from './place.ts';
+import { followProspects, prospectsTab } from './prospects.ts';
+import { campaignHead, campaignTabs, campaignWorkspace, emailCampaignDetails } from './workspace.ts';
+
+export { type ListWork, setListWork } from './lists.ts';
+export {
+  initEmailOutreachTab,
+  onPlaceChange,
+  openEmailCampaign,
+  setEmailWorkspaceView,
+  showEmailCampaignHome,
+} from './place.ts';
+export { campaignHome, campaignWorkspace };
+
+export function startCampaigns(): void {
+  onEmailsChange((id) => {
+    if (id) return;
+    const parts = selectedEmailCampaign()
+      ? [campaignHead, campaignTabs, emailCampaignDetails, prospectsTab]
+      : [campaignGrid, invitation];
+    for (const part of parts) part.draw();
+    followProspects();
+  });
+  onPlaceChange(() => {
+    campaignWorkspace.draw();
+    followProspects();
+    if (place.view === 'settings' && selectedEmailCampaign()) refreshOutreachAiModelLabels();
+  });
+  onCampaignEdit(() => emailCampaignDetails.draw());
+  onMailboxes(() => {
+    campaignHead.draw();
+    emailCampaignDetails.draw();
+  });
+  // The profile may have changed, and campaigns keep what it was.
+  onAgentsChange(() => {
+    emailCampaignDetails.draw();
+    invitation.draw();
+    campaignGrid.draw();
+  });
+}

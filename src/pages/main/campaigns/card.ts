@@ -1,0 +1,63 @@
+// A campaign on the home of the tab. A click anywhere but on its buttons opens it.
+
+import { html } from 'lit-html';
+import type { CampaignOverview } from '../../../shared/shared.ts';
+import { workButton } from '../../kit/kit.ts';
+import { fmtEoWhen } from '../emails/emails.ts';
+import { campaignMenu, setRunning } from './actions.ts';
+import { openEmailCampaign } from './place.ts';
+import './card.css';
+
+const SOURCES: Record<string, string> = { mcp: 'Connected list', csv: 'Uploaded list' };
+
+export function sourceLabel({ source }: Pick<CampaignOverview, 'source'>): string {
+  return SOURCES[source] ?? 'Open web';
+}
+
+export function statusPill({ status, failed }: Pick<CampaignOverview, 'status' | 'failed'>) {
+  if (failed > 0) return html`<span class="badge waiting">Needs attention</span>`;
+  if (status === 'active') return html`<span class="badge good">Running</span>`;
+  return html`<span class="badge status-word">${status}</span>`;
+}
+
+export function campaignCard(campaign: CampaignOverview) {
+  const { id, name, goal, status, failed = 0 } = campaign;
+  const isActive = status === 'active';
+  const open = (event: MouseEvent) => {
+    if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
+  };
+  const text = goal || 'No campaign goal yet';
+  return html`<article class="card campaign-card" @click=${open}>
+    <header>
+      <span class="dim">${sourceLabel(campaign)}</span>
+      ${statusPill(campaign)} ${campaignMenu(campaign, `Manage ${name}`)}
+    </header>
+    <h3><button class="open cut" data-tip=${name}>${name}</button></h3>
+    <p class="cut" data-tip=${text}>${text}</p>
+    <dl>${counts(campaign).map(
+      ([count, label, look]) =>
+        html`<div class=${count > 0 ? look : ''}><dd>${count}</dd><dt>${label}</dt></div>`,
+    )}</dl>
+    <footer>
+      ${
+        failed > 0
+          ? html`<span class="failed">${failed} e-mail${failed === 1 ? '' : 's'} failed</span>`
+          : html`<span>${campaign.next_activity ? `Next send ${fmtEoWhen(campaign.next_activity)}` : 'Open campaign →'}</span>`
+      }
+      ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
+    </footer>
+  </article>`;
+}
+
+/** What waits for the user is the only one with a colour. */
+const counts = ({
+  researched = 0,
+  awaiting_review = 0,
+  scheduled = 0,
+  sent = 0,
+}: CampaignOverview): [number, string, string][] => [
+  [researched, 'researched', ''],
+  [awaiting_review, 'to review', 'waits'],
+  [scheduled, 'scheduled', ''],
+  [sent, 'sent', ''],
+];

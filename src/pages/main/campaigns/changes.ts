@@ -1,0 +1,112 @@
+// What each card of a campaign sends when it is saved: its own fields and nothing else, since others change meanwhile.
+// Values in, values out; a sentence says what is still missing.
+
+import {
+  type CampaignInput,
+  type CampaignOverview,
+  type CampaignStep,
+  clampInt,
+  type EmailSequenceStep,
+  type ResearchSchedule,
+} from '../../../shared/shared.ts';
+import { EO_DISCOVERY_SOURCES } from './discovery.ts';
+import { type CampaignForm, type Card, type SequenceForm, USUAL_SEQUENCE, USUAL_TONE } from './form.ts';
+
+type Change = (
+  form: CampaignForm,
+  campaign: Pick<CampaignOverview, 'source' | 'steps'>,
+) => CampaignInput | string;
+
+/** Those who make up the list are known. */
+export function isList({ source }: Pick<CampaignOverview, 'source'>): boolean {
+  return source === 'csv' || source === 'mcp';
+}
+
+const LEAST_AUDIENCE = 20;
+
+/** Nothing and 0 mean the usual number. */
+const count = (typed: string, usual: number, most: number, least = 1) =>
+  clampInt(Number(typed) || usual, usual, least, most);
+
+const HINTS = [
+  'initial cold email',
+  'gentle bump, reference the first email briefly',
+  'last check-in, offer to close the loop, no pressure',
+];
+
+/** `stored` are those that the campaign has: what was agreed on for one of them in words stays. */
+export function sequenceSteps(
+  { hasSecond, secondWait, hasThird, thirdWait }: SequenceForm,
+  stored: readonly Pick<CampaignStep, 'prompt_hint'>[] = [],
+): EmailSequenceStep[] {
+  const days = (typed: string, usual: string) => count(typed, Number(usual), 30);
+  const step = (index: number, waitDays: number) => {
+    const agreed = stored[index]?.prompt_hint;
+    return { waitDays, promptHint: agreed && !HINTS.includes(agreed) ? agreed : HINTS[index] };
+  };
+  return [
+    step(0, 0),
+    ...(hasSecond ? [step(1, days(secondWait, USUAL_SEQUENCE.secondWait))] : []),
+    ...(hasThird ? [step(2, days(thirdWait, USUAL_SEQUENCE.thirdWait))] : []),
+  ];
+}
+
+export const searchesOf = ({ searches }: Pick<CampaignForm, 'searches'>): string[] =>
+  searches.map((search) => search.trim()).filter(Boolean);
+
+/** As the campaign looks for people, in the order in which the sources are shown. */
+export const sourcesOf = ({ sources }: Pick<CampaignForm, 'sources'>) =>
+  EO_DISCOVERY_SOURCES.map(({ id }) => id).filter((id) => sources.includes(id));
+
+export const CHANGES: Record<Card, Change> = {
+  sequence: (form, { steps }) => ({ steps: sequenceSteps(form, steps) }),
+
+  sending({ recipientTimezone, sendWindowStart, sendWindowEnd, startDate }) {
+    if (!sendWindowStart || !sendWindowEnd || sendWindowStart >= sendWindowEnd) {
+      return 'Choose a send window whose end is after its start.';
+    }
+    return { settings: { recipientTimezone, sendWindowStart, sendWindowEnd, startDate: startDate || null } };
+  },
+
+  research({ isResearched, researchStart, researchEnd, quota, interval, batch }) {
+    if (!researchStart || !researchEnd) return 'Pick a start and end time for the window.';
+    const researchSchedule: ResearchSchedule = {
+      enabled: isResearched,
+      windowStart: researchStart,
+      windowEnd: researchEnd,
+      timezone: 'local',
+      intervalMinutes: count(interval, 30, 1440, 5),
+      batchSize: count(batch, 1, 25),
+    };
+    return { settings: { dailyProspectQuota: count(quota, 10, 100), researchSchedule } };
+  },
+
+  strategy(form, campaign) {
+    const [name, goal, audience] = [form.name.trim(), form.goal.trim(), form.audience.trim()];
+    if (!name || !goal) return 'Add a campaign name and goal.';
+    if (!isList(campaign) && audience.length < LEAST_AUDIENCE) {
+      return 'Describe the audience in a bit more detail.';
+    }
+    const settings = {
+      icpDescription: audience,
+      messageGoal: goal,
+      offer: form.offer.trim(),
+      emailTone: form.tone.trim() || USUAL_TONE,
+      allowRoleAddresses: form.allowRoleAddresses,
+    };
+    if (isList(campaign)) {
+      const { contextBrief, personalize } = form;
+      return { name, goal, settings, listMeta: { contextBrief: contextBrief.trim() || null, personalize } };
+    }
+    const discoverySources = sourcesOf(form);
+    const localSearchQueries = searchesOf(form);
+    if (discoverySources.length === 0) return 'Pick at least one place to look for prospects.';
+    if (discoverySources.includes('google-local') && localSearchQueries.length === 0) {
+      return 'Add at least one Google business search.';
+    }
+    return { name, goal, settings: { ...settings, discoverySources, localSearchQueries } };
+  },
+
+  account: ({ emailAccountId }) =>
+    emailAccountId ? { settings: { emailAccountId } } : 'Pick a sending account first.',
+};

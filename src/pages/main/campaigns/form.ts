@@ -1,0 +1,107 @@
+// A campaign as the user changes it: every field of its tabs, as text where he types. Values in, values out.
+
+import type { Agent, CampaignOverview, EmailSource } from '../../../shared/shared.ts';
+
+export interface SequenceForm {
+  hasSecond: boolean;
+  secondWait: string;
+  hasThird: boolean;
+  thirdWait: string;
+}
+
+export interface CampaignForm extends SequenceForm {
+  recipientTimezone: boolean;
+  sendWindowStart: string;
+  sendWindowEnd: string;
+  startDate: string;
+
+  isResearched: boolean;
+  researchStart: string;
+  researchEnd: string;
+  quota: string;
+  interval: string;
+  batch: string;
+
+  name: string;
+  goal: string;
+  audience: string;
+  offer: string;
+  tone: string;
+  sources: EmailSource[];
+  searches: string[];
+  allowRoleAddresses: boolean;
+  contextBrief: string;
+  personalize: boolean;
+
+  emailAccountId: string;
+}
+
+/** What each button saves. */
+export const CARDS = {
+  sequence: ['hasSecond', 'secondWait', 'hasThird', 'thirdWait'],
+  sending: ['recipientTimezone', 'sendWindowStart', 'sendWindowEnd', 'startDate'],
+  research: ['isResearched', 'researchStart', 'researchEnd', 'quota', 'interval', 'batch'],
+  strategy: [
+    'name',
+    'goal',
+    'audience',
+    'offer',
+    'tone',
+    'sources',
+    'searches',
+    'allowRoleAddresses',
+    'contextBrief',
+    'personalize',
+  ],
+  account: ['emailAccountId'],
+} as const satisfies Record<string, readonly (keyof CampaignForm)[]>;
+
+export type Card = keyof typeof CARDS;
+
+export const USUAL_TONE = 'warm and direct';
+export const USUAL_SEQUENCE: SequenceForm = {
+  hasSecond: true,
+  secondWait: '3',
+  hasThird: true,
+  thirdWait: '7',
+};
+
+/** What the campaign itself does not say comes from the profile. */
+export function storedForm(campaign: CampaignOverview, profile?: Agent): CampaignForm {
+  const { settings, listMeta } = campaign;
+  const { researchSchedule } = settings ?? {};
+  const [, second, third] = campaign.steps.filter(({ enabled }) => enabled);
+  return {
+    hasSecond: second !== undefined,
+    secondWait: String(second?.wait_days || USUAL_SEQUENCE.secondWait),
+    hasThird: third !== undefined,
+    thirdWait: String(third?.wait_days || USUAL_SEQUENCE.thirdWait),
+
+    recipientTimezone: settings?.recipientTimezone !== false,
+    sendWindowStart: settings?.sendWindowStart || '09:00',
+    sendWindowEnd: settings?.sendWindowEnd || '16:00',
+    startDate: settings?.startDate ?? '',
+
+    isResearched: researchSchedule?.enabled !== false,
+    researchStart: researchSchedule?.windowStart || '02:00',
+    researchEnd: researchSchedule?.windowEnd || '07:00',
+    quota: String(settings?.dailyProspectQuota || 10),
+    interval: String(researchSchedule?.intervalMinutes || 30),
+    batch: String(researchSchedule?.batchSize || 3),
+
+    name: campaign.name,
+    goal: campaign.goal ?? '',
+    audience: settings?.icpDescription ?? '',
+    offer: settings?.offer ?? '',
+    tone: settings?.emailTone || campaign.contextSnapshot?.defaultTone || USUAL_TONE,
+    sources: filled(settings?.discoverySources) ?? profile?.discoverySources ?? [],
+    searches: filled(settings?.localSearchQueries) ?? profile?.localSearchQueries ?? [],
+    allowRoleAddresses: settings?.allowRoleAddresses === true,
+    contextBrief: listMeta?.contextBrief ?? '',
+    personalize: listMeta?.personalize !== false,
+
+    emailAccountId: settings?.emailAccountId ?? '',
+  };
+}
+
+const filled = <T>(list: T[] | null | undefined): T[] | undefined => (list?.length ? list : undefined);

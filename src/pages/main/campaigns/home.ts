@@ -1,0 +1,64 @@
+// The home of the Outreach tab: for whom campaigns write, a new one, and how those that run are getting on.
+
+import { html } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
+import { outreachProfile, profileCard } from '../business-profile/business-profile.ts';
+import { emailBook, readCampaigns, sendingLine } from '../emails/emails.ts';
+import { campaignCard } from './card.ts';
+import { openPathChooser } from './chooser.ts';
+import './home.css';
+
+export const campaignHome = region(
+  () => html`<div class="campaign-home">
+    <div class="foundation">${profileCard()} ${invitation()}</div>
+    ${sendingLine()}
+    ${campaignGrid()}
+  </div>`,
+);
+
+export const invitation = region(() => {
+  const hasProfile = outreachProfile() !== undefined;
+  return html`<section class="card invitation" aria-labelledby="campaign-invitation">
+    <span class="kicker">Campaign workspace</span>
+    <h2 id="campaign-invitation">Turn business context into focused outreach campaigns.</h2>
+    <p>Your Business Profile supplies reusable context, proof points, voice, and contact rules. Every campaign controls its own audience, goal, sequence, and timing.</p>
+    <button
+      class="button primary"
+      ?disabled=${!hasProfile}
+      data-tip=${hasProfile ? '' : 'Set up your Business Profile first'}
+      @click=${openPathChooser}
+    >Create campaign →</button>
+  </section>`;
+});
+
+export const campaignGrid = region(() => {
+  const { campaigns } = emailBook;
+  return html`<section aria-labelledby="campaigns">
+    <header><h2 id="campaigns">Campaigns</h2><span class="dim">${campaigns.length} total</span></header>
+    ${
+      campaigns.length > 0
+        ? html`<div class="campaign-grid">${repeat(campaigns, ({ id }) => id, campaignCard)}</div>`
+        : instead()
+    }
+  </section>`;
+});
+
+function instead() {
+  if (!outreachProfile()) {
+    return emptyState({
+      icon: 'send',
+      title: 'Set up your Business Profile first.',
+      text: 'Then create campaigns to find prospects or work through a list.',
+    });
+  }
+  if (emailBook.campaignsStanding === 'not yet') return loadingState();
+  if (emailBook.campaignsStanding === 'failed') {
+    return failedState('The campaigns could not be read.', readCampaigns);
+  }
+  return emptyState({
+    icon: 'send',
+    title: 'No campaigns yet.',
+    text: 'Create a campaign, then choose whether Tarvo should find prospects or work from your existing list.',
+  });
+}

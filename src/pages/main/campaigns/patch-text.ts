@@ -1,0 +1,45 @@
+// A proposed change of a campaign, in words.
+
+import type { EmailSequenceStep } from '../../../shared/shared.ts';
+import { EO_DISCOVERY_SOURCES } from './discovery.ts';
+
+export const PATCH_LABELS: Record<string, string> = {
+  name: 'Campaign name',
+  goal: 'Goal',
+  audience: 'Audience',
+  offer: 'Offer',
+  tone: 'Tone',
+  discoverySources: 'Research sources',
+  localSearchQueries: 'Searches',
+  allowRoleAddresses: 'Generic inbox fallback',
+  dailyProspectQuota: 'Nightly prospect quota',
+  researchSchedule: 'Research schedule',
+  recipientTimezone: 'Recipient timezone',
+  sendWindowStart: 'Send window start',
+  sendWindowEnd: 'Send window end',
+  startDate: 'Start date',
+  steps: 'Email sequence',
+  emailAccountId: 'Sending account',
+};
+
+/** As the user knows it, but for the names of mailboxes. What a model proposes may have any form. */
+export function valueText(field: string, value: unknown): string {
+  if (value === null || value === '') return 'none';
+  if (typeof value === 'boolean') return value ? 'on' : 'off';
+  if (field === 'steps' && Array.isArray(value)) {
+    const lines = (value as Partial<EmailSequenceStep>[]).map(
+      (step, index) =>
+        `${index + 1}. ${index === 0 ? 'at once' : `after ${step?.waitDays ?? 1} days`}: ${step?.promptHint ?? ''}`,
+    );
+    return lines.join('\n');
+  }
+  if (field === 'researchSchedule' && typeof value === 'object') {
+    const { enabled, windowStart = '02:00', windowEnd = '07:00' } = value as Record<string, unknown>;
+    return enabled === false ? 'off' : `${windowStart} to ${windowEnd}`;
+  }
+  if (Array.isArray(value) && value.every((one) => typeof one === 'string')) {
+    const labelOf = (id: string) => EO_DISCOVERY_SOURCES.find((source) => source.id === id)?.label ?? id;
+    return value.map(labelOf).join(', ');
+  }
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}

@@ -1,0 +1,60 @@
+// Where in the Outreach tab the user is: on its home, or in one of the six views of a campaign.
+
+import { emailBook, selectedEmailCampaign, showCampaign, showEmailAgent } from '../emails/emails.ts';
+
+export type WorkspaceView = 'overview' | 'prospects' | 'review' | 'sequence' | 'schedule' | 'settings';
+
+export const place = { view: 'overview' as WorkspaceView };
+
+const listeners: (() => void)[] = [];
+
+/** Called when the user has gone somewhere else within the tab. */
+export function onPlaceChange(listener: () => void): void {
+  listeners.push(listener);
+}
+
+function placeChanged(): void {
+  for (const listener of listeners) listener();
+}
+
+export function setEmailWorkspaceView(view: WorkspaceView): void {
+  place.view = view;
+  placeChanged();
+}
+
+/** One that is gone by now is not opened. */
+export async function openEmailCampaign(campaignId: string, view: WorkspaceView = 'overview'): Promise<void> {
+  const campaign = emailBook.campaigns.find(({ id }) => id === campaignId);
+  if (!campaign) return;
+  place.view = view;
+  const reading = showCampaign(campaignId);
+  placeChanged();
+  tarvo.trackEvent({
+    event: 'outreach_campaign_opened',
+    properties: { campaign_id: campaignId, source_mode: campaign.source || 'organic' },
+  });
+  await reading;
+}
+
+export function showEmailCampaignHome(): void {
+  if (selectedEmailCampaign()) showCampaign(null);
+  placeChanged();
+  homeShown();
+}
+
+/** Unless the user has opened a campaign meanwhile. */
+function homeShown(): void {
+  if (selectedEmailCampaign() || !emailBook.agentId) return;
+  tarvo.trackEvent({
+    event: 'outreach_tab_viewed',
+    properties: { has_campaigns: emailBook.campaigns.length > 0 },
+  });
+}
+
+/** Whenever the tab is shown, whatever was open in it before. */
+export async function initEmailOutreachTab(): Promise<void> {
+  emailBook.campaignId = null;
+  placeChanged();
+  await showEmailAgent();
+  homeShown();
+}

@@ -1,0 +1,132 @@
+// What a campaign is about, where its people come from, and which mailbox it sends from.
+
+import { html, nothing } from 'lit-html';
+import { agentContextSnapshot, type CampaignOverview, hasDrifted } from '../../../shared/shared.ts';
+import {
+  checkField,
+  choiceField,
+  confirmDialog,
+  showSimpleToast,
+  textField,
+  workButton,
+} from '../../kit/kit.ts';
+import { aiModelRow, outreachProfileDisplayName } from '../business-profile/business-profile.ts';
+import { eoAccountOptions, mailboxes, mailboxesKnown, openMailboxes } from '../mailboxes/mailboxes.ts';
+import { isList } from './changes.ts';
+import { campaignForm, changedElsewhere, liveProfile, storeCampaign } from './edits.ts';
+import { canUndoPlan, rethinkPlan, undoPlan } from './rethinking.ts';
+import { saveButton } from './save-button.ts';
+import { eoSourcePicker } from './sources.ts';
+
+export function settingsTab(campaign: CampaignOverview) {
+  return html`${aiModelRow()} ${drift(campaign)} ${strategy(campaign)} ${account(campaign)} ${snapshot(campaign)}`;
+}
+
+function drift(campaign: CampaignOverview) {
+  if (!hasDrifted(campaign.contextSnapshot, liveProfile())) return nothing;
+  return html`<div class="banner waiting">
+    <p>Your Business Profile changed after this campaign launched.</p>
+    ${workButton({ label: 'Review & update snapshot', look: 'small', run: () => updateSnapshot(campaign.id) })}
+  </div>`;
+}
+
+async function updateSnapshot(id: string): Promise<void> {
+  const question = 'Update this campaign to use the current Business Profile for future drafts?';
+  const profile = (await confirmDialog(question, { yes: 'Update' })) && liveProfile();
+  if (!profile) return;
+  const contextSnapshot = agentContextSnapshot(profile);
+  if (await changedElsewhere(id, () => storeCampaign({ id, contextSnapshot }))) {
+    showSimpleToast('Campaign context snapshot updated.');
+  }
+}
+
+function strategy(campaign: CampaignOverview) {
+  const form = campaignForm(campaign);
+  return html`<section class="card campaign-form">
+    <h2>Campaign strategy</h2>
+    ${textField(form, { label: 'Campaign name', name: 'name', longest: 80 })}
+    ${textField(form, { label: 'Goal', name: 'goal', rows: 2 })}
+    ${textField(form, {
+      label: 'Audience',
+      name: 'audience',
+      rows: 3,
+      hint: isList(campaign)
+        ? 'Optional. Your uploaded list already defines who gets emailed; this only sharpens the writing.'
+        : undefined,
+    })}
+    <div class="pair">
+      ${textField(form, { label: 'Offer or angle', name: 'offer', rows: 2 })}
+      ${textField(form, { label: 'Tone', name: 'tone' })}
+    </div>
+    ${isList(campaign) ? uploaded(campaign) : openWeb(campaign)}
+    ${checkField(form, {
+      label: 'Allow generic inboxes such as hello@ or info@ only as a last resort',
+      name: 'allowRoleAddresses',
+      look: 'check',
+    })}
+    <footer>${saveButton(campaign, 'strategy', 'Save campaign')}</footer>
+  </section>`;
+}
+
+function openWeb(campaign: CampaignOverview) {
+  const { contactStrategy, researchPlanSummary } = campaign.settings ?? {};
+  const how =
+    contactStrategy ||
+    researchPlanSummary ||
+    'Research visits each company website and looks for a named decision-maker, public email, and phone number.';
+  return html`<header>
+      <div><h3>Where we look</h3><p class="dim">${how}</p></div>
+      ${canUndoPlan(campaign) ? workButton({ label: 'Undo', look: 'small quiet', run: () => undoPlan(campaign.id) }) : nothing}
+      ${workButton({ label: 'Ask AI to rethink', waiting: 'Thinking...', look: 'small', run: () => rethinkPlan(campaign) })}
+    </header>
+    ${eoSourcePicker(campaignForm(campaign), { add: 'Add search' })}`;
+}
+
+function uploaded(campaign: CampaignOverview) {
+  const { fileName, listType, rowCount } = campaign.listMeta ?? {};
+  const kind = listType === 'contact' ? 'Contact list' : 'Company list';
+  const about = [fileName || 'Imported list', kind, rowCount !== undefined && `${rowCount} rows`];
+  const form = campaignForm(campaign);
+  return html`<header>
+      <div>
+        <h3>Your uploaded list</h3>
+        <p class="dim">${about.filter(Boolean).join(' · ')}. Prospects come from this file, so there are no research sources to choose.</p>
+      </div>
+    </header>
+    ${textField(form, {
+      label: 'Campaign brief',
+      name: 'contextBrief',
+      rows: 3,
+      hint: 'Extra context every draft may draw on. Never contradicted or exceeded.',
+    })}
+    ${checkField(form, { label: 'Research each row and personalize its email', name: 'personalize' })}`;
+}
+
+function account(campaign: CampaignOverview) {
+  const wanted = campaign.settings?.emailAccountId;
+  const all = mailboxes();
+  const isGone = mailboxesKnown() === 'known' && wanted && !all.some(({ id }) => id === wanted);
+  return html`<section class="card campaign-form">
+    <h2>Sending account</h2>
+    <p class="dim">Every email in this campaign sends from this mailbox. Change it any time; drafts already sent keep their original sender.</p>
+    ${isGone ? html`<p class="remark waiting">This campaign points at a mailbox that no longer exists. Pick another one.</p>` : nothing}
+    ${
+      mailboxesKnown() === 'known' && all.length === 0
+        ? html`<p class="remark waiting">No sending account connected yet. Add one from Sending accounts in the Outreach header.</p>`
+        : nothing
+    }
+    ${choiceField(campaignForm(campaign), { label: 'Send from', name: 'emailAccountId', options: eoAccountOptions() })}
+    <footer>
+      <button class="button quiet" @click=${openMailboxes}>Sending accounts</button>
+      ${saveButton(campaign, 'account', 'Save sending account')}
+    </footer>
+  </section>`;
+}
+
+function snapshot({ contextSnapshot }: CampaignOverview) {
+  return html`<section class="card campaign-form">
+    <h2>Business Profile snapshot</h2>
+    <p><b>${outreachProfileDisplayName(contextSnapshot?.businessName)}</b></p>
+    <p class="dim">Captured when this campaign launched. Future profile edits will not silently change a running campaign.</p>
+  </section>`;
+}

@@ -1,0 +1,29 @@
+// How somebody of a campaign can be reached, and how far it has come with him. Values in, values out.
+
+import type { CampaignProspect } from '../../../shared/shared.ts';
+
+export function contactQuality({
+  email,
+  phone,
+  email_method: method,
+}: Pick<CampaignProspect, 'email' | 'phone' | 'email_method'>): string {
+  if (method === 'pattern') return 'Generic inbox';
+  if (method === 'pattern-name') return 'Best-guess personal email';
+  if (email) return 'Public email';
+  return phone ? 'Phone found' : 'Research only';
+}
+
+const PROTECTIONS: Record<string, string> = {
+  replied: 'Replied',
+  unsubscribed: 'Unsubscribed',
+  bounced: 'Bounced',
+  held: 'Follow-ups paused',
+};
+
+export function standing({
+  replyProtection,
+  campaign_status: status,
+}: Pick<CampaignProspect, 'replyProtection' | 'campaign_status'>): string {
+  const [first, ...rest] = (status || 'researched').replaceAll('_', ' ');
+  return PROTECTIONS[replyProtection?.kind ?? ''] ?? first.toUpperCase() + rest.join('');
+}

@@ -1,0 +1,144 @@
+// What the user has chosen so far for a campaign that is being made.
+
+import type { CampaignInput, EmailSource, LiveAgent, ResearchPlan } from '../../../../shared/shared.ts';
+import { todayKey } from '../../../../shared/shared.ts';
+import { searchesOf, sequenceSteps, sourcesOf } from '../changes.ts';
+import type { Reasons } from '../discovery.ts';
+import { type CampaignForm, USUAL_SEQUENCE, USUAL_TONE } from '../form.ts';
+
+export type WizardForm = Omit<
+  CampaignForm,
+  | 'audience'
+  | 'contextBrief'
+  | 'personalize'
+  | 'isResearched'
+  | 'researchStart'
+  | 'researchEnd'
+  | 'quota'
+  | 'interval'
+  | 'batch'
+>;
+
+export interface Wizard {
+  /** 1 to 5. */
+  step: number;
+  values: WizardForm;
+  /** Undefined until the first answer. */
+  plan?: ResearchPlan;
+  reasons: Reasons;
+  /** Ticked or cleared by hand: no recommendation changes them. */
+  touched: Set<EmailSource>;
+  /** Under way. */
+  planning?: Promise<void>;
+  /** How far the plan is. */
+  status: { text: string; look: 'thinking' | 'good' | 'bad' | '' };
+  error: string;
+  /** A request runs on which the next step depends. */
+  isBusy: boolean;
+}
+
+export const LAST_STEP = 5;
+
+type Kept = Pick<
+  WizardForm,
+  keyof typeof USUAL_SEQUENCE | 'recipientTimezone' | 'sendWindowStart' | 'sendWindowEnd'
+>;
+
+/** Whoever makes several campaigns finds these as he left them. */
+let kept: Kept = {
+  ...USUAL_SEQUENCE,
+  recipientTimezone: true,
+  sendWindowStart: '09:00',
+  sendWindowEnd: '16:00',
+};
+
+export function keepHabits({
+  hasSecond,
+  secondWait,
+  hasThird,
+  thirdWait,
+  recipientTimezone,
+  sendWindowStart,
+  sendWindowEnd,
+}: WizardForm): void {
+  kept = {
+    hasSecond,
+    secondWait,
+    hasThird,
+    thirdWait,
+    recipientTimezone,
+    sendWindowStart,
+    sendWindowEnd,
+  };
+}
+
+export function newWizard(profile: LiveAgent): Wizard {
+  return {
+    step: 1,
+    values: {
+      ...kept,
+      name: '',
+      goal: '',
+      offer: '',
+      tone: profile.emailTone || USUAL_TONE,
+      sources: [],
+      searches: [],
+      allowRoleAddresses: profile.allowRoleAddresses === true,
+      emailAccountId: profile.emailAccountId ?? '',
+      startDate: todayKey(Date.now()),
+    },
+    reasons: {},
+    touched: new Set(),
+    status: { text: '', look: '' },
+    error: '',
+    isBusy: false,
+  };
+}
+
+/** What is missing before the step can be left; empty when nothing is. */
+export function missingIn({ step, values }: Pick<Wizard, 'step' | 'values'>): string {
+  if (step === 1 && !(values.name.trim() && values.goal.trim())) return 'Add a campaign name and goal.';
+  if (step === 2) {
+    const sources = sourcesOf(values);
+    if (sources.length === 0) return 'Pick at least one research source.';
+    if (sources.includes('google-local') && searchesOf(values).length === 0) {
+      return 'Add a Google business search, such as "laundromats in Boston".';
+    }
+  }
+  if (step === 4 && !values.emailAccountId) {
+    return 'Connect and select a sending account before launching.';
+  }
+  return '';
+}
+
+export function campaignOf({ values, plan }: Wizard, profile: LiveAgent): CampaignInput {
+  const [name, goal] = [values.name.trim(), values.goal.trim()];
+  const steps = sequenceSteps(values);
+  return {
+    name,
+    goal,
+    source: 'organic',
+    steps,
+    settings: {
+      sourceMode: 'organic',
+      icpDescription:
+        plan?.summary || profile.icpDescription || profile.icpProfile?.expandedDescription || '',
+      messageGoal: goal,
+      offer: values.offer.trim(),
+      emailTone: values.tone,
+      discoverySources: sourcesOf(values),
+      localSearchQueries: searchesOf(values),
+      researchPlanSummary: plan?.summary ?? '',
+      contactStrategy: plan?.contactStrategy ?? '',
+      allowRoleAddresses: values.allowRoleAddresses,
+      emailAccountId: values.emailAccountId,
+      recipientTimezone: values.recipientTimezone,
+      sendWindowStart: values.sendWindowStart,
+      sendWindowEnd: values.sendWindowEnd,
+      startDate: values.startDate || null,
+      researchSchedule: { enabled: true, windowStart: '02:00', windowEnd: '07:00', timezone: 'local' },
+      dailyProspectQuota: 10,
+      sequenceLength: steps.length,
+    },
+  };
+}

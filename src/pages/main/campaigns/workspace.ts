@@ -1,0 +1,95 @@
+// One campaign, with everything about it in six views.
+
+import { html, nothing } from 'lit-html';
+import { icon, region, tabs } from '../../kit/kit.ts';
+import {
+  emailOverview,
+  emailQueue,
+  emailTools,
+  inboxNotice,
+  selectedEmailCampaign,
+  sendingLine,
+} from '../emails/emails.ts';
+import { mailboxes, mailboxName } from '../mailboxes/mailboxes.ts';
+import { campaignMenu } from './actions.ts';
+import { sourceLabel, statusPill } from './card.ts';
+import { listWork } from './lists.ts';
+import { place, setEmailWorkspaceView, showEmailCampaignHome, type WorkspaceView } from './place.ts';
+import { prospectsTab } from './prospects.ts';
+import { scheduleTab } from './schedule.ts';
+import { sequenceTab } from './sequence.ts';
+import { settingsTab } from './settings.ts';
+import './workspace.css';
+
+export const campaignWorkspace = region(
+  () => html`<div class="campaign-workspace">
+    ${campaignHead()} ${inboxNotice()} ${campaignTabs()} ${sendingLine()} ${shown()}
+  </div>`,
+);
+
+export const campaignHead = region(() => {
+  const campaign = selectedEmailCampaign();
+  if (!campaign) return nothing;
+  const { name, settings } = campaign;
+  const account = mailboxes().find(({ id }) => id === settings?.emailAccountId);
+  const from = account && `from ${account.from_email || mailboxName(account)}`;
+  const work = listWork();
+  return html`<header class="campaign-head">
+    <button class="back" @click=${showEmailCampaignHome}>${icon('left')}Campaigns</button>
+    <div>
+      <h1 class="cut" data-tip=${name}>${name || 'Campaign'}</h1>
+      ${statusPill(campaign)}
+      <span class="cut about">${[sourceLabel(campaign), from].filter(Boolean).join(' · ')}</span>
+      <span class="tools">
+        ${emailTools()}
+        ${campaignMenu(
+          campaign,
+          'Manage campaign',
+          work
+            ? [
+                {
+                  label: 'Upload a new list',
+                  icon: 'file',
+                  tip: 'Imports a CSV as its own new campaign',
+                  run: work.importList,
+                },
+              ]
+            : [],
+        )}
+      </span>
+    </div>
+  </header>`;
+});
+
+export const campaignTabs = region(() => {
+  const { researched = 0, awaiting_review: waiting = 0 } = selectedEmailCampaign() ?? {};
+  return tabs<WorkspaceView>({
+    label: 'What to show of the campaign',
+    selected: place.view,
+    select: setEmailWorkspaceView,
+    tabs: [
+      { key: 'overview', label: 'Overview' },
+      { key: 'prospects', label: 'Prospects', count: researched || undefined },
+      { key: 'review', label: 'Review queue', count: waiting || undefined },
+      { key: 'sequence', label: 'Sequence' },
+      { key: 'schedule', label: 'Schedule' },
+      { key: 'settings', label: 'Settings' },
+    ],
+  });
+});
+
+function shown() {
+  if (place.view === 'overview') return emailOverview();
+  if (place.view === 'review') return emailQueue();
+  return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
+}
+
+/** What the user can change about it. */
+export const emailCampaignDetails = region(() => {
+  const campaign = selectedEmailCampaign();
+  if (!campaign) return nothing;
+  const content = { sequence: sequenceTab, schedule: scheduleTab, settings: settingsTab }[
+    place.view as string
+  ];
+  return html`<div class="campaign-details">${content?.(campaign) ?? nothing}</div>`;
+});

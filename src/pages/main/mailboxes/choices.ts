@@ -1,0 +1,17 @@
+// Mailboxes to choose from, as a campaign or the business profile asks for one.
+
+import { mailboxes, nameOf } from './accounts.ts';
+
+type Choice = [value: string, text: string];
+
+export function eoAccountOptions(): Choice[] {
+  const all = mailboxes();
+  if (all.length === 0) return [['', 'No sending account connected yet']];
+  return [
+    ['', 'Choose a sending account'],
+    ...all.map((account): Choice => {
+      const isVerified = account.verified_at !== null;
+      return [account.id, `${nameOf(account)}${isVerified ? '' : ' (needs verification)'}`];
+    }),
+  ];
+}

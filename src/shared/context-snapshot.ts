@@ -1,0 +1,44 @@
+// The business profile as a campaign keeps it: later edits leave the campaign alone until the user wants them there.
+
+import type { Agent } from './records/records.ts';
+import type { ContextSnapshot } from './requests/requests.ts';
+
+/** The business profile as it is now. */
+export function agentContextSnapshot(agent: Agent): ContextSnapshot {
+  return {
+    version: 1,
+    agentId: agent.id,
+    businessName: agent.personaName || '',
+    businessDescription: agent.productDesc || '',
+    productUrl: agent.productUrl || '',
+    proofPoints: agent.proofPoints || '',
+    offer: agent.offer || '',
+    voiceProfile: agent.generatedPersona || agent.personaBio || '',
+    signature: agent.signature || '',
+    contactQualityRules: agent.contactQualityRules || '',
+    goodEmailExample: agent.goodEmailExample || '',
+    badEmailExample: agent.badEmailExample || '',
+    allowRoleAddresses: agent.allowRoleAddresses === true,
+    defaultTone: agent.emailTone || 'warm and direct',
+    capturedAt: new Date().toISOString(),
+  };
+}
+
+/** Whether e-mails would be written from other facts if the campaign began now. */
+export function hasDrifted(snapshot: ContextSnapshot | null, agent: Agent | undefined): boolean {
+  if (!snapshot?.capturedAt || !agent) return false;
+  const now = agentContextSnapshot(agent);
+  const compared = [
+    'businessName',
+    'businessDescription',
+    'voiceProfile',
+    'proofPoints',
+    'offer',
+    'signature',
+    'contactQualityRules',
+    'goodEmailExample',
+    'badEmailExample',
+    'allowRoleAddresses',
+  ] as const;
+  return compared.some((name) => (snapshot[name] || '') !== (now[name] || ''));
+}

@@ -1,0 +1,420 @@
+import { afterAll, afterEach, describe, expect, test } from 'vitest';
+import { CHANGES, sequenceSteps } from '../../src/pages/main/campaigns/changes.ts';
+import { type CampaignForm, type Card, storedForm } from '../../src/pages/main/campaigns/form.ts';
+import { valueText } from '../../src/pages/main/campaigns/patch-text.ts';
+import { contactQuality, standing } from '../../src/pages/main/campaigns/standing.ts';
+import { applyPlan } from '../../src/pages/main/campaigns/wizard/plan.ts';
+import { missingIn, newWizard } from '../../src/pages/main/campaigns/wizard/state.ts';
+import type { CampaignInput, CampaignOverview, CampaignStep, ResearchPlan } from '../../src/shared/shared.ts';
+import { initial } from './agents.ts';
+import { campaign, email, mailbox, profile } from './emails.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const step = (wait_days: number, prompt_hint: string | null = null) =>
+  ({ wait_days, prompt_hint, enabled: 1 }) as CampaignStep;
+
+describe('each card of a campaign sends its own fields', () => {
+  const filled: Partial<CampaignForm> = {
+    name: ' Dentists ',
+    goal: 'A call',
+    audience: 'Dentists with two chairs',
+    sources: ['github', 'product-hunt'],
+  };
+  const save = (
+    card: Card,
+    changes: Partial<CampaignForm>,
+    source: CampaignOverview['source'] = 'organic',
+  ) => {
+    const stored = campaign('c1', { source });
+    return CHANGES[card]({ ...storedForm(stored), ...changes }, stored);
+  };
+
+  test.each<[Card, Partial<CampaignForm>, string | CampaignInput]>([
+    [
+      'sending',
+      { sendWindowStart: '16:00', sendWindowEnd: '09:00' },
+      'Choose a send window whose end is after its start.',
+    ],
+    ['sending', { sendWindowStart: '' }, 'Choose a send window whose end is after its start.'],
+    ['research', { researchEnd: '' }, 'Pick a start and end time for the window.'],
+    ['strategy', { ...filled, name: ' ' }, 'Add a campaign name and goal.'],
+    ['strategy', { ...filled, audience: 'Dentists' }, 'Describe the audience in a bit more detail.'],
+    ['strategy', { ...filled, sources: [] }, 'Pick at least one place to look for prospects.'],
+    [
+      'strategy',
+      { ...filled, sources: ['google-local'], searches: [' '] },
+      'Add at least one Google business search.',
+    ],
+    ['account', {}, 'Pick a sending account first.'],
+    [
+      'research',
+      { researchStart: '22:00', researchEnd: '06:00', quota: '900', interval: '', batch: '' },
+      {
+        settings: {
+          dailyProspectQuota: 100,
+          researchSchedule: {
+            enabled: true,
+            windowStart: '22:00',
+            windowEnd: '06:00',
+            timezone: 'local',
+            intervalMinutes: 30,
+            batchSize: 1,
+          },
+        },
+      },
+    ],
+    [
+      'strategy',
+      filled,
+      {
+        name: 'Dentists',
+        goal: 'A call',
+        settings: {
+          icpDescription: 'Dentists with two chairs',
+          messageGoal: 'A call',
+          offer: '',
+          emailTone: 'warm and direct',
+          allowRoleAddresses: false,
+          discoverySources: ['product-hunt', 'github'],
+          localSearchQueries: [],
+        },
+      },
+    ],
+  ])('%s with %o', (card, changes, sent) => {
+    expect(save(card, changes)).toEqual(sent);
+  });
+
+  test('a list says itself who gets the e-mails', () => {
+    expect(save('strategy', { ...filled, audience: '', sources: [] }, 'csv')).toMatchObject({
+      listMeta: { contextBrief: null, personalize: true },
+    });
+  });
+});
+
+test('a sequence keeps what was agreed on in words, and its usual pauses', () => {
+  const form = { hasSecond: false, secondWait: '', hasThird: true, thirdWait: '' };
+  expect(sequenceSteps(form).map(({ waitDays }) => waitDays)).toEqual([0, 7]);
+  const both = { hasSecond: true, secondWait: '', hasThird: true, thirdWait: '90' };
+  const stored = [step(0), step(3, 'ask about the waiting list'), step(7, 'initial cold email')];
+  expect(sequenceSteps(both, stored)).toEqual([
+    { waitDays: 0, promptHint: 'initial cold email' },
+    { waitDays: 3, promptHint: 'ask about the waiting list' },
+    { waitDays: 30, promptHint: 'last check-in, offer to close the loop, no pressure' },
+  ]);
+  // Without the first follow-up, the other one takes its place.
+  expect(storedForm(campaign('c1', { steps: [step(0), step(7)] }))).toMatchObject({
+    hasSecond: true,
+    secondWait: '7',
+    hasThird: false,
+  });
+});
+
+test('a recommendation leaves alone what the user chose himself', () => {
+  const wizard = newWizard(profile);
+  wizard.values.sources = ['hacker-news'];
+  wizard.touched = new Set(['hacker-news', 'product-hunt']);
+  const plan: ResearchPlan = {
+    summary: 'Dentists',
+    sources: [
+      { id: 'google-local', reason: '' },
+      { id: 'product-hunt', reason: 'They launch there' },
+    ],
+    localSearchQueries: [],
+    contactStrategy: '',
+  };
+  applyPlan(wizard, plan);
+  expect(wizard.values.sources).toEqual(['hacker-news', 'google-local']);
+  expect(wizard.reasons).toEqual({ 'product-hunt': 'They launch there' });
+  expect(missingIn({ ...wizard, step: 2 })).toMatch(/^Add a Google business search/);
+});
+
+test.each([
+  ['pattern', 'a@b.example', null, 'Generic inbox'],
+  ['pattern-name', 'a@b.example', null, 'Best-guess personal email'],
+  ['scraped', 'a@b.example', null, 'Public email'],
+  [null, null, '+49 1', 'Phone found'],
+  [null, null, null, 'Research only'],
+])('a contact found by %s (%s, %s) is "%s"', (email_method, address, phone, text) => {
+  expect(contactQuality({ email_method, email: address, phone })).toBe(text);
+});
+
+test('whoever may not be written to for another reason keeps his standing', () => {
+  const protection = (kind: 'manual' | 'held') => ({ kind, reason: '', updated_at: '' });
+  expect(standing({ campaign_status: 'no_email', replyProtection: protection('manual') })).toBe('No email');
+  expect(standing({ campaign_status: 'drafted', replyProtection: protection('held') })).toBe(
+    'Follow-ups paused',
+  );
+});
+
+test.each([
+  ['discoverySources', ['google-local', 'github'], 'Google business search, GitHub'],
+  ['allowRoleAddresses', false, 'off'],
+  ['startDate', null, 'none'],
+  ['researchSchedule', { enabled: true, windowStart: '22:00' }, '22:00 to 07:00'],
+  [
+    'steps',
+    [
+      { waitDays: 0, promptHint: 'hello' },
+      { waitDays: 2, promptHint: 'again' },
+    ],
+    '1. at once: hello\n2. after 2 days: again',
+  ],
+  ['unheard', { of: 1 }, '{"of":1}'],
+])('a proposed %s is told in words', (field, value, text) => {
+  expect(valueText(field, value)).toBe(text);
+});
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main?.close());
+
+/** The workspace with these campaigns, which behave as the main process keeps them. */
+async function open(campaigns: CampaignOverview[], answers: Answers = {}) {
+  main = await pages.open('main', {
+    answers: {
+      getAgents: [profile],
+      listEmailAccounts: { ok: true, accounts: [mailbox('maya')] },
+      listEmailCampaigns: () => ({ ok: true, campaigns: structuredClone(campaigns) }),
+      getEmailQueue: { ok: true, messages: [email('a')] },
+      saveEmailCampaign({ campaign: { id = 'new', settings, steps, name, goal, status } }) {
+        const stored = campaigns.find((one) => one.id === id);
+        if (!stored) campaigns.push(campaign(id, { name }));
+        else {
+          Object.assign(stored, {
+            name: name ?? stored.name,
+            goal: goal ?? stored.goal,
+            status: status ?? stored.status,
+            settings: { ...stored.settings, ...settings },
+            steps: steps?.map(({ waitDays }) => step(waitDays)) ?? stored.steps,
+          });
+        }
+        return { ok: true, id };
+      },
+      ...answers,
+    },
+  });
+  await main.send('init', initial([profile]));
+  await main.click('nav button::-p-text(Outreach)');
+}
+
+const openCampaign = async (view: string) => {
+  await main.click('.campaign-card .open');
+  await main.click(`.campaign-workspace [role=tab]::-p-text(${view})`);
+};
+const value = (id: string) => main.page.$eval(id, (one) => (one as HTMLInputElement).value);
+const updated = () => main.send('outreach-email-updated', { agentId: 'profile' });
+
+test('whoever works in a campaign is left alone while e-mails go out', async () => {
+  const campaigns = [
+    campaign('c1', {
+      goal: 'A call',
+      settings: {
+        sourceMode: 'organic',
+        icpDescription: 'Dentists with two chairs',
+        discoverySources: ['github'],
+      },
+    }),
+  ];
+  await open(campaigns);
+  await openCampaign('Settings');
+  await main.page.type('#campaign-offer', 'A trial');
+  campaigns[0].sent = 5;
+  campaigns[0].goal = 'A visit';
+  await updated();
+  await main.page.waitForFunction(
+    () => (document.querySelector('#campaign-goal') as HTMLInputElement).value === 'A visit',
+  );
+  await main.page.keyboard.type(' month');
+  expect(await value('#campaign-offer')).toBe('A trial month');
+
+  // A refusal takes nothing away, and neither does a look at another view.
+  const { saveEmailCampaign } = main.answers;
+  main.answers.saveEmailCampaign = { ok: false, error: 'Campaign not found' };
+  await main.click('button::-p-text(Save campaign)');
+  await main.reads('.toast', 'Campaign not found');
+  main.answers.saveEmailCampaign = saveEmailCampaign;
+  await main.click('[role=tab]::-p-text(Sequence)');
+  await main.click('[role=tab]::-p-text(Settings)');
+  await main.click('button.primary::-p-text(Save campaign)');
+  await main.reads('.toast', 'Campaign saved.');
+  const [, { campaign: sent }] = await main.called('saveEmailCampaign', 2);
+  expect(sent).toMatchObject({ id: 'c1', settings: { offer: 'A trial month' } });
+  expect(sent.settings).not.toHaveProperty('researchSchedule');
+  await main.page.waitForSelector('button:not(.primary)::-p-text(Save campaign)');
+});
+
+test('the tab begins with its home, and a card opens without its buttons', async () => {
+  await open([campaign('c1', { failed: 1 }), campaign('c2', { source: 'csv' })]);
+  await main.reads('.campaign-card .badge', 'Needs attention');
+  await main.page.focus('.campaign-card footer button');
+  await main.page.keyboard.press('Enter');
+  await main.reads('.campaign-card footer button', 'Resume');
+  expect(await main.called('saveEmailCampaign')).toMatchObject([
+    { campaign: { id: 'c1', status: 'paused' } },
+  ]);
+  await main.page.waitForSelector('.campaign-home');
+
+  await main.page.click('.campaign-card:nth-child(2) dl');
+  await main.reads('.campaign-head h1', 'Campaign c2');
+  expect(await main.page.$('.email-tools button::-p-text(Find prospects)')).toBeNull();
+  await main.click('nav button::-p-text(Agents)');
+  await main.click('nav button::-p-text(Outreach)');
+  await main.page.waitForSelector('.campaign-home');
+});
+
+test('a campaign that somebody else deletes leaves its workspace', async () => {
+  const campaigns = [campaign('c1')];
+  await open(campaigns);
+  await openCampaign('Schedule');
+  campaigns.pop();
+  await updated();
+  await main.reads('.campaign-home .notice h2', 'No campaigns yet.');
+});
+
+test('campaigns that cannot be read are not taken for none', async () => {
+  await open([], { listEmailCampaigns: { ok: false, error: 'Locked', campaigns: [] } });
+  await main.reads('.campaign-home .notice p', 'The campaigns could not be read.');
+  main.answers.listEmailCampaigns = { ok: true, campaigns: [campaign('c1')] };
+  await main.click('.campaign-home .notice button');
+  await main.page.waitForSelector('.campaign-card');
+});
+
+test('the model chooses new sources, and one step back undoes it', async () => {
+  const settings = {
+    sourceMode: 'organic' as const,
+    icpDescription: 'Dentists with two chairs',
+    discoverySources: ['github' as const],
+  };
+  const campaigns = [campaign('c1', { goal: 'A call', settings })];
+  await open(campaigns, { recommendEmailResearchPlan: { ok: false, error: 'No answer' } });
+  await openCampaign('Settings');
+  await main.page.type('#campaign-offer', 'A trial');
+  await main.click('button::-p-text(Ask AI to rethink)');
+  await main.reads('.toast', 'No answer');
+  main.answers.recommendEmailResearchPlan = {
+    ok: true,
+    plan: {
+      summary: 'Practices in Kiel',
+      sources: [{ id: 'google-local', reason: '' }],
+      localSearchQueries: ['dentists in Kiel'],
+      contactStrategy: 'Read the imprint.',
+    },
+  };
+  await main.click('button::-p-text(Ask AI to rethink)');
+  await main.page.waitForSelector('#campaign-searches input');
+  expect(await value('#campaign-audience')).toBe('Practices in Kiel');
+  expect(await value('#campaign-offer')).toBe('A trial');
+  await main.click('.campaign-form button::-p-text(Undo)');
+  await main.page.waitForFunction(() => !document.querySelector('#campaign-searches'));
+  expect(await value('#campaign-audience')).toBe('Dentists with two chairs');
+});
+
+test('a change that was talked about holds over what was typed before, for its own fields', async () => {
+  const campaigns = [campaign('c1', { goal: 'A call', settings: { sourceMode: 'organic' } })];
+  await open(campaigns, {
+    emailCampaignEditChat: { ok: true, reply: 'Like this?', patch: { goal: 'A visit' }, quickReplies: [] },
+    applyEmailCampaignPatch: { ok: false, error: 'Invalid campaign change' },
+  });
+  await openCampaign('Settings');
+  await main.page.type('#campaign-goal', ', soon');
+  await main.page.type('#campaign-offer', 'A trial');
+  const propose = async () => {
+    await main.page.waitForSelector('#campaign-ai-edit-modal textarea:enabled');
+    await main.page.type('#campaign-ai-edit-modal textarea', 'A visit');
+    await main.page.keyboard.press('Enter');
+    await main.click('.chat-card button::-p-text(Apply change)');
+  };
+  await main.click('[aria-label="Manage campaign"]');
+  await main.click('[role=menuitem]::-p-text(Edit with AI)');
+  await propose();
+  await main.reads('.chat-card .outcome', 'Invalid campaign change');
+  main.answers.applyEmailCampaignPatch = () => {
+    campaigns[0].goal = 'A visit';
+    return { ok: true, campaign: campaigns[0] };
+  };
+  await propose();
+  await main.reads('.chat-card:last-of-type .outcome.good', '✓ Applied');
+  expect(await value('#campaign-goal')).toBe('A visit');
+  expect(await value('#campaign-offer')).toBe('A trial');
+});
+
+describe('a new campaign', () => {
+  const next = () => main.page.click('#campaign-wizard footer .primary');
+  const at = (text: string) => main.reads('#campaign-wizard h2', new RegExp(text));
+  const error = '#campaign-wizard footer .error';
+
+  async function begin(): Promise<void> {
+    await main.click('button::-p-text(Create campaign)');
+    await main.click('.campaign-paths button');
+    await at('Campaign goal');
+    await next();
+    await main.reads(error, 'Add a campaign name and goal.');
+    await main.page.type('#wizard-name', 'Dentists');
+    await main.page.type('#wizard-goal', 'A call');
+  }
+
+  test('waits for the plan, and is launched once', async () => {
+    const { promise, resolve } =
+      Promise.withResolvers<Awaited<ReturnType<typeof tarvo.recommendEmailResearchPlan>>>();
+    const campaigns: CampaignOverview[] = [];
+    await open(campaigns, { recommendEmailResearchPlan: () => promise });
+    await begin();
+    await next();
+    await at('Audience and angle');
+    await main.click('#wizard-github');
+    await next();
+    await main.page.waitForSelector('#campaign-wizard footer .primary:disabled');
+    resolve({
+      ok: true,
+      plan: {
+        summary: 'Dentists in Kiel',
+        sources: [{ id: 'product-hunt', reason: 'They launch there' }],
+        localSearchQueries: [],
+        contactStrategy: '',
+      },
+    });
+    await at('Email sequence');
+    await main.click('#wizard-hasThird');
+    await next();
+    await at('Sending schedule');
+    // Whoever clicks twice has not read the last step.
+    await main.page.click('#campaign-wizard footer .primary', { count: 2 });
+    await at('Review and launch');
+    await main.reads('.summary dl', /Product Hunt, GitHub.*2 emails.*maya@northwind\.example/);
+    expect(main.count('saveEmailCampaign')).toBe(0);
+
+    await next();
+    await main.reads('.campaign-head h1', 'Dentists');
+    const [{ agentId, campaign: sent }] = await main.called('saveEmailCampaign');
+    expect(agentId).toBe('profile');
+    expect(sent).toMatchObject({
+      name: 'Dentists',
+      source: 'organic',
+      steps: [{ waitDays: 0 }, { waitDays: 3 }],
+      settings: {
+        icpDescription: 'Dentists in Kiel',
+        discoverySources: ['product-hunt', 'github'],
+        emailAccountId: 'maya',
+        sequenceLength: 2,
+      },
+    });
+  });
+
+  test('can be made without the model, but not without a mailbox', async () => {
+    await open([], {
+      recommendEmailResearchPlan: { ok: false, error: 'No answer' },
+      listEmailAccounts: { ok: true, accounts: [] },
+    });
+    await begin();
+    await next();
+    await main.reads('.plan-status', /^Could not reach the model/);
+    await next();
+    await at('Email sequence');
+    await next();
+    await at('Sending schedule');
+    await next();
+    await main.reads(error, 'Connect and select a sending account before launching.');
+  });
+});
