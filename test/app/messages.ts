@@ -108,8 +108,14 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       db.run('UPDATE account_book SET at = 0');
       outreach.close();
     },
-    /** What the agent would have drafted; gives the message's id. */
-    draft(agentId: Writer, handle: string, draft: string, actionType?: MessageActionType): number {
+    /** What the agent, or another one of its kind, would have drafted; gives the message's id. */
+    draft(
+      agentId: Writer,
+      handle: string,
+      draft: string,
+      actionType?: MessageActionType,
+      by: string = agentId,
+    ): number {
       const outreach = openOutreach(userDataDir);
       const platform = WRITERS[agentId];
       const profileUrl = agentId === 'linkedin' ? linkedinProfileUrl(handle) : undefined;
@@ -117,7 +123,14 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       if (agentId === 'instagram') {
         instagram.people.set(handle, { bio: 'Draws.', followers: '40', isPrivate: false });
       }
-      const id = outreach.insertDraft({ agentId, handle, platform, draft, actionType, accountKey: 'ada' });
+      const id = outreach.insertDraft({
+        agentId: by,
+        handle,
+        platform,
+        draft,
+        actionType,
+        accountKey: 'ada',
+      });
       outreach.close();
       return id;
     },

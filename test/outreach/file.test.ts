@@ -68,6 +68,15 @@ test('people and messages of the first version read as those of X', () => {
   expect(indexes).toHaveLength(3);
 });
 
+test('what an earlier version sent today goes on counting, for any account where it names none', () => {
+  const sentAt = new Date().toISOString();
+  const folder = oldFile(`
+    INSERT INTO messages (agent_id, handle, draft, status, sent_at) VALUES
+      ('a', 'alice', 'Hi', 'sent', '${sentAt}'), ('a', 'bob', 'Hi', 'sent', '2025-01-01T00:00:00.000Z');`);
+  const { accountBook } = temporaryOutreach(folder);
+  expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'message')).toBe(1);
+});
+
 test('failed sends go back to review once in the life of a file', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = oldFile(`

@@ -110,6 +110,44 @@ test('a sent message keeps what is known of it and clears what no longer counts'
   expect(setStatus(id + 1, 'sent')).toBe(0);
 });
 
+test('whatever may have reached a person counts for its account, once, until the site refuses it', () => {
+  const outreach = temporaryOutreach();
+  const { insertDraft, enterSending, enterDoubt, setStatus, accountBook } = outreach;
+  const sent = {
+    finalText: 'Hi',
+    conversationUrl: 'https://x.com/i/chat/1',
+    note: 'Who knows',
+    account: '@Shop',
+  };
+  const today = (account = 'shop', site = 'twitter') => accountBook.sentToday({ site, account }, 'message');
+  const [alice, bob, cleo] = ['alice', 'bob', 'cleo'].map((handle) =>
+    insertDraft({ agentId: 'a', handle, draft: 'Hi' }),
+  );
+  const takeBack = enterSending(alice, sent);
+  expect(today()).toBe(1);
+  takeBack('rate-limited');
+  expect(today()).toBe(0);
+  enterSending(alice, sent);
+  setStatus(alice, 'sent', sent);
+  enterSending(bob, sent);
+  enterDoubt(bob, sent);
+  expect([today(), today('home')]).toEqual([2, 0]);
+  // Nobody knows whose it was.
+  setStatus(cleo, 'sent');
+  expect([today(), today('home')]).toEqual([3, 1]);
+
+  // The draft names its account, and people are answered in public all the same.
+  const on = { platform: 'instagram-dm', accountKey: 'studio', agentId: 'a', draft: 'Hi' };
+  setStatus(insertDraft({ ...on, handle: 'alice' }), 'sent', sent);
+  expect(today('studio', 'instagram')).toBe(1);
+  const claim = { site: 'instagram', account: 'studio', agentId: 'b', draftId: 'x', person: 'alice' };
+  expect(accountBook.holderOf({ ...claim, kind: 'reply' })).toBeUndefined();
+  expect(accountBook.holderOf({ ...claim, kind: 'message' })).toMatchObject({
+    stage: 'confirmed',
+    text: 'Hi',
+  });
+});
+
 test('a redraft must be reviewed again', () => {
   const { insertDraft, setStatus, replaceDraftContext, updateDraft, getMessage } = temporaryOutreach();
   const id = insertDraft({ agentId: 'a', handle: 'alice', draft: 'Hi' });
