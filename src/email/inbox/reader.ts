@@ -1,6 +1,5 @@
 // What the readers of mailboxes share: the sync that they serve, and how they make text of what came.
 
-import { simpleParser } from 'mailparser';
 import addressParser from 'nodemailer/lib/addressparser';
 import type { InboundMessage } from './message.ts';
 import type { SentIndex } from './sent-messages.ts';
@@ -47,6 +46,7 @@ export async function decodePart({ type, charset, encoding }: Part, bytes: Buffe
     `Content-Transfer-Encoding: ${word(encoding) ?? '8bit'}`,
   ];
   const entity = Buffer.concat([Buffer.from(`${head.join('\r\n')}\r\n\r\n`), bytes]);
+  const { simpleParser } = await import('mailparser');
   const { text, html } = await simpleParser(entity, { ...TEXT, skipHtmlToText: true });
   return (type === 'text/html' ? html : text) || '';
 }
@@ -55,6 +55,7 @@ export async function decodePart({ type, charset, encoding }: Part, bytes: Buffe
 export async function textOfHtml(html: string): Promise<string> {
   const body = html.slice(Math.max(0, html.search(/<body\b/i)));
   const own = body.slice(0, Math.min(startOfQuote(body), LONGEST_HTML));
+  const { simpleParser } = await import('mailparser');
   const { text } = await simpleParser(`Content-Type: text/html; charset=utf-8\r\n\r\n${own}`, TEXT);
   return text ?? '';
 }

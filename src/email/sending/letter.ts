@@ -1,7 +1,6 @@
 // An e-mail as it leaves. Names and subjects come from strangers and from models: each stays inside its header, and
 // there is never more than one recipient.
 
-import MailComposer from 'nodemailer/lib/mail-composer';
 import { emailFooter } from '../../shared/shared.ts';
 import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
 
@@ -64,7 +63,8 @@ export function writeLetter(
 }
 
 /** The whole message as it goes over the line. */
-export function composeLetter({ gmailThreadId: _, ...letter }: Letter): Promise<Buffer> {
+export async function composeLetter({ gmailThreadId: _, ...letter }: Letter): Promise<Buffer> {
+  const { default: MailComposer } = await import('nodemailer/lib/mail-composer');
   const composer = new MailComposer({ ...letter, disableFileAccess: true, disableUrlAccess: true });
   return composer.compile().build();
 }

@@ -2,7 +2,7 @@
 // in which the text is handed over nothing can have left; after it, only the server's answer tells.
 
 import { Readable } from 'node:stream';
-import SMTPConnection from 'nodemailer/lib/smtp-connection';
+import type SMTPConnection from 'nodemailer/lib/smtp-connection';
 import { tlsOfPort } from '../../shared/shared.ts';
 
 export interface SmtpLogin {
@@ -24,7 +24,7 @@ export interface Submission {
   signal: AbortSignal;
 }
 
-type Connection = InstanceType<typeof SMTPConnection>;
+type Connection = SMTPConnection;
 
 const CONNECT_MS = 20_000;
 /** For every step but the server's examination of the text, which may take long. */
@@ -70,6 +70,8 @@ async function loggedIn<T>(
   signal?.throwIfAborted();
   const { host, port, username: user, password: pass } = login;
   const secure = tlsOfPort(port) ?? login.secure;
+  const { default: SMTPConnection } = await import('nodemailer/lib/smtp-connection');
+  signal?.throwIfAborted();
   const connection = new SMTPConnection({
     host,
     port,

@@ -1,7 +1,9 @@
 // The connection to a mail server. The login travels encrypted or not at all, and a server can neither fill the
-// memory nor keep a sync waiting for ever.
+// memory nor keep a sync waiting for ever. Libraries for e-mail are loaded with the first e-mail: they take as long
+// as all the rest of a start.
 
-import { ImapFlow } from 'imapflow';
+import { createRequire } from 'node:module';
+import type { ImapFlow } from 'imapflow';
 import type { StoredEmailAccount } from '../../store/store.ts';
 
 /** What a mailbox's row says about reading it. */
@@ -18,10 +20,14 @@ export type ImapAccount = Pick<
   | 'inbox_folders_json'
 >;
 
+const load = createRequire(import.meta.url);
+
 export type DecryptSecret = (record: { secret_enc: string | null }) => string;
 
 export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
   if (!account.imap_host) throw new Error('Add an IMAP host to connect the inbox.');
+  // At once: whoever disconnects the inbox meanwhile has to find a connection to end.
+  const { ImapFlow } = load('imapflow') as typeof import('imapflow');
   const secure = Boolean(account.imap_secure);
   return new ImapFlow({
     host: account.imap_host,

@@ -1,7 +1,6 @@
 // Reads one mail of a mailbox, and of that only what tells whether and how somebody answered us.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
-import { simpleParser } from 'mailparser';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import { type InboundMessage, norm, threadOf } from '../message.ts';
 import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
@@ -33,6 +32,7 @@ export async function normalize(
   }
 
   const readable = `Subject: ${field('subject') ?? ''}\r\nDate: ${field('date') ?? ''}\r\n\r\n`;
+  const { simpleParser } = await import('mailparser');
   const { subject = '', date } = await simpleParser(readable);
   const messageId = field('message-id');
   const message: InboundMessage = {
