@@ -36,7 +36,7 @@ export const text = (unset = '', more?: More): SettingFacts<string> => ({ kind: 
 export const list = <Entry extends string = string>(
   unset: Entry[] = [],
   more?: More,
-): SettingFacts<Entry[]> => ({
+): SettingFacts<([Entry] extends [never] ? string : Entry)[]> => ({
   kind: 'list',
   unset,
   ...more,
@@ -66,20 +66,19 @@ export const data = <Value>(unset: Value, more?: More): SettingFacts<Value> => (
 });
 
 /** Read by others than runs. */
-export const aside = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
-  ...setting,
-  run: 'no',
-});
+export const aside = <Value>(setting: SettingFacts<Value>) => marked(setting, 'no');
 /** Says who the agent speaks as. */
-export const persona = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
-  ...setting,
-  run: 'persona',
-});
+export const persona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'persona');
 /** The same, and needed among the other settings too. */
-export const alsoPersona = <Value>(setting: SettingFacts<Value>): SettingFacts<Value> => ({
-  ...setting,
-  run: 'both',
-});
+export const alsoPersona = <Value>(setting: SettingFacts<Value>) => marked(setting, 'both');
+
+/** The type of a run's configuration follows from the mark. */
+function marked<Value, const Run extends 'no' | 'persona' | 'both'>(
+  setting: SettingFacts<Value>,
+  run: Run,
+): SettingFacts<Value> & { run: Run } {
+  return { ...setting, run };
+}
 
 /** The value that counts for the agent. A list is a new one each time, for the receiver to change. */
 export function valueFor<Value>(setting: SettingFacts<Value>, agent: Agent, name: string): Value {

@@ -1,13 +1,7 @@
 // What can be set about each kind of agent: one description for the set-up of an agent, for what is stored
 // and for what a run reads. A new setting is one entry in the file of its site.
 
-import type {
-  Agent,
-  AgentSettings,
-  ContextPersona,
-  PlatformConfigs,
-  PlatformKey,
-} from '../records/records.ts';
+import type { Agent, AgentSettings, ContextPersona, PlatformKey } from '../records/records.ts';
 import { emailOutreach } from './email.ts';
 import { facebook, facebookSkill } from './facebook.ts';
 import { instagram, instagramSkill } from './instagram.ts';
@@ -19,6 +13,7 @@ import type { Skill } from './question.ts';
 import { redditDm, redditDmSkill } from './reddit-dm.ts';
 import { redditPost, redditPostSkill } from './reddit-post.ts';
 import { redditReply, redditReplySkill } from './reddit-reply.ts';
+import type { RunOf } from './run-config.ts';
 import { type SettingFacts, valueFor } from './setting.ts';
 import { threadsPost, threadsPostSkill, threadsReply, threadsReplySkill } from './threads.ts';
 import { xFeed, xPost, xPostSkill, xReply, xReplySkill } from './x.ts';
@@ -36,23 +31,11 @@ export type {
   StepTexts,
 } from './question.ts';
 export { PROPOSED_TONES } from './replies.ts';
+export type * from './run-config.ts';
 export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 
-/** What a run reads as it stands on the agent. E-mail and LinkedIn sources have one name, but two meanings. */
-type RunName<Key extends PlatformKey> = Exclude<
-  keyof PlatformConfigs[Key] & keyof AgentSettings,
-  Key extends 'linkedin-outreach' ? 'discoverySources' : never
->;
-
-/** The part of a run's configuration that comes from the agent's own settings. */
-export type RunSettings<Key extends PlatformKey> = Pick<PlatformConfigs[Key], RunName<Key>>;
-
-/** Each setting that runs read has to be here, with a value of the right type. */
-type Described = {
-  [Key in PlatformKey]: { [Name in RunName<Key>]-?: SettingFacts<PlatformConfigs[Key][Name]> } & {
-    [Name in keyof AgentSettings]?: SettingFacts;
-  };
-};
+/** Every setting of an agent that is described here is one that an agent can have. */
+type Described = Record<PlatformKey, { [Name in keyof AgentSettings]?: SettingFacts }>;
 
 export const SETTINGS = {
   twitter: xFeed,
@@ -73,6 +56,9 @@ export const SETTINGS = {
   'reddit-dm': redditDm,
   'email-outreach': emailOutreach,
 } satisfies Described;
+
+/** The part of a run's configuration that comes from the agent's own settings. */
+export type RunSettings<Key extends PlatformKey> = RunOf<(typeof SETTINGS)[Key]>;
 
 /** What users can give an agent, in the order in which it is offered. */
 export const SKILLS = {
