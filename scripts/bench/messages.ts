@@ -91,7 +91,6 @@ function messagingOn(userDataDir: string, outreach: Outreach) {
     outreach,
     recordFeedback: record,
     copyText: async () => {},
-    isPaused: () => false,
   });
   return <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
     (handlers[channel] as Handler<C>)(payload, { via: 'app' }) as AnswerOf<C>;

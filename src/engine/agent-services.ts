@@ -6,6 +6,7 @@ import type { RecordFeedback } from '../generation/generation.ts';
 import type { Agent, DailyLimit, DraftType, Handlers } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
+import type { Engine } from './engine.ts';
 import type { PublishItem, PublishResult } from './publication.ts';
 import type { RunQueue } from './queue.ts';
 import type { NewDraft, WorkDesk } from './work.ts';
@@ -35,6 +36,8 @@ export interface AgentTools extends RunQueue, WorkDesk {
   /** The user wants this agent to stop. */
   isStopRequested(agentId: string): boolean;
   startAgentScheduler: Automations['start'];
+  /** A run that the user asked for, at once or after what is going on. */
+  searchNow: Engine['searchNow'];
   checkAgentLoginOnPage: AgentBrowser['checkAgentLoginOnPage'];
   recordFeedback: RecordFeedback;
   drafts: DraftDesk;

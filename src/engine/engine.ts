@@ -10,6 +10,7 @@ import {
   type DraftType,
   draftsCap,
   type Handlers,
+  type IpcResult,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
@@ -27,6 +28,8 @@ import { type BusyReason, createQueue, QUEUE_LIMITS, type QueueLimits, type RunQ
 import { createRateLimits } from './rate-limit.ts';
 import { restoreSchedulers } from './restore.ts';
 import { createRun, RUN_LIMITS, type RunLimits, type RunServices } from './run.ts';
+import type { RunOptions } from './run-options.ts';
+import { searchNow } from './search-now.ts';
 import { createUserSessions, LONGEST_SESSION_MS } from './user-session.ts';
 import { settlesWithin } from './watchdog.ts';
 import { adoptStates, claimTarget, createGate } from './way-out/way-out.ts';
@@ -56,7 +59,7 @@ export type * from './publication.ts';
 export type { BusyReason, Deferred, JobFailure, JobOptions, RunAnswer, RunQueue } from './queue.ts';
 export { usedUpQuota } from './quota.ts';
 export type * from './run-options.ts';
-export { type SearchingServices, searchNow } from './search-now.ts';
+export { peopleWanted } from './search-now.ts';
 export type { SharedPage } from './turn.ts';
 export {
   ACCOUNT_RESTS,
@@ -123,6 +126,8 @@ export interface Engine
   claimTarget(agent: Agent, draft: NewDraft): boolean;
   /** Claims the agent for work beside its runs; gives what lets it go again. */
   holdAgent(agentId: string): () => void;
+  /** A run that the user asked for, at once or after what is going on. */
+  searchNow(agentId: string, options: RunOptions): IpcResult;
   /** Why a run of the agent would be refused now. */
   busyReason(agentId: string): BusyReason | undefined;
   /** A run or other work holds the agent, or any agent when none is named. */
@@ -279,6 +284,8 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
         if (!atWork.isHeld(agentId) && !atWork.activeRun(agentId)) atWork.forgetStop(agentId);
       };
     },
+    searchNow: (agentId, options) =>
+      searchNow(host, { queue, isAtWork: atWork.isHeld, isPaused }, agentId, options),
     busyReason: queue.busyReason,
     isAtWork: atWork.isHeld,
     stopRun(agentId) {

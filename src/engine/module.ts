@@ -190,6 +190,8 @@ export interface OutreachAgent<Config> {
   draftedToday(agentId: string): number;
   /** Drafts that hold the next run back; 0 while there is work that needs no new draft. */
   waitingForReview?(agentId: string): number;
+  /** Why there is no room for people whom the user asks for; absent: there always is. */
+  fullQueue?(agent: Agent): string | undefined;
   /** Finds one person and drafts to them, for a trial; a refusal says where it looked in vain. */
   findOne(work: PageWork<Config>): Promise<IpcResult<{ messageId: string | number }, FruitlessSearch>>;
   /** Another text for a message that `findOne` drafted. */

@@ -2,8 +2,7 @@
 
 import type { IpcResult } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import type { Engine } from './engine.ts';
-import type { BusyReason } from './queue.ts';
+import type { BusyReason, createQueue } from './queue.ts';
 import type { RunOptions } from './run-options.ts';
 
 /** What the user asked for would be lost without a word. */
@@ -13,28 +12,34 @@ const BUSY: Record<BusyReason, string> = {
 };
 
 export interface SearchingServices {
-  engine: Pick<Engine, 'enqueueAgentRun' | 'isAtWork' | 'busyReason' | 'queue'>;
+  queue: Pick<ReturnType<typeof createQueue>, 'enqueueAgentRun' | 'busyReason' | 'state'>;
+  isAtWork(): boolean;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
+}
+
+/** From 1 up to `most`; `usual` when there is no number. */
+export function peopleWanted(count: unknown, usual: number, most: number): number {
+  return Math.min(Math.max(Math.round(Number(count)) || usual, 1), most);
 }
 
 /** Puts the run into the queue and answers at once. */
 export function searchNow(
   { sendLog }: Pick<Host, 'sendLog'>,
-  { engine, isPaused }: SearchingServices,
+  { queue, isAtWork, isPaused }: SearchingServices,
   agentId: string,
   options: RunOptions,
 ): IpcResult {
   // The queue would refuse the run without a word.
   if (isPaused()) return { ok: false, error: 'Runs are paused. Resume them, then search again.' };
   // Who is at work or waits already is refused by the queue, which tells the log itself.
-  const busy = engine.busyReason(agentId);
+  const busy = queue.busyReason(agentId);
   if (!busy) {
-    const { running, queued } = engine.queue();
-    const isFree = !running && queued === 0 && !engine.isAtWork();
+    const { running, queued } = queue.state();
+    const isFree = !running && queued === 0 && !isAtWork();
     const when = isFree ? 'starting now' : 'starts as soon as the current run finishes';
     sendLog({ level: 'info', msg: `Prospect search queued — ${when}.`, agentId });
   }
-  void engine.enqueueAgentRun(agentId, { ...options, force: true });
+  void queue.enqueueAgentRun(agentId, { ...options, force: true });
   return busy ? { ok: false, error: BUSY[busy] } : { ok: true };
 }

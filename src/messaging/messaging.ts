@@ -23,8 +23,6 @@ export interface MessagingOptions {
   browser: AgentBrowser;
   outreach: Outreach;
   recordFeedback: RecordFeedback;
-  /** Automation waits until the user resumes it. */
-  isPaused(): boolean;
   /** Puts a text on the user's clipboard. */
   copyText(text: string): Promise<void>;
 }
@@ -62,7 +60,7 @@ export function createMessaging(host: Host, options: MessagingOptions): { handle
       }),
       ...createSending(host, { outreach, letters, queue, isLegacy: browser.legacy }),
       ...byHand.handlers,
-      ...createFinding(host, { outreach, engine, isPaused: options.isPaused }),
+      ...createFinding(host, options),
       ...createStanding(host, { outreach, engine }),
     },
   };

@@ -47,18 +47,5 @@ export function createStanding(host: Host, { outreach, engine }: StandingService
       host.trackEvent('dm_stop_clicked', { agent_id: agentId, was_running: wasRunning });
       return { ok: true, wasRunning };
     },
-
-    'linkedin-safety-status': orRefusal((wish) => ({
-      ...linkedinSafety.status(onLinkedIn(wish?.agentId) ?? {}),
-      ok: true,
-    })),
-
-    'linkedin-safety-resume': orRefusal(({ agentId }) => {
-      const agent = onLinkedIn(agentId);
-      if (!agent) return { ok: false, error: 'LinkedIn outreach agent not found' };
-      linkedinSafety.resume();
-      host.trackEvent('linkedin_safety_resumed', { agent_id: agentId });
-      return { ...linkedinSafety.status(agent), ok: true };
-    }),
   };
 }

@@ -6,7 +6,7 @@ import { createBacklog, createCalendar } from '../backlog/backlog.ts';
 import { createBrowser } from '../browser/browser.ts';
 import { createBuilder, createTrials } from '../builder/builder.ts';
 import { createEmail } from '../email/email.ts';
-import { createActivity, createEngine, searchNow, type TimedJob } from '../engine/engine.ts';
+import { createActivity, createEngine, type TimedJob } from '../engine/engine.ts';
 import {
   createCompanyWriter,
   createGithubRequests,
@@ -148,7 +148,7 @@ export async function compose(surroundings: Surroundings) {
     buildAgentContext: (...agent) => engine.buildAgentContext(...agent),
     enqueueAgentRun: (...run) => engine.enqueueAgentRun(...run),
     busyReason: (agentId) => engine.busyReason(agentId),
-    searchNow: (...run) => searchNow(host, { engine, isPaused }, ...run),
+    searchNow: (...run) => engine.searchNow(...run),
   });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { ...email, outreach, chooseSavePath: saving.chooseSavePath });
@@ -224,7 +224,6 @@ export async function compose(surroundings: Surroundings) {
       browser,
       outreach,
       recordFeedback: learning.record,
-      isPaused,
       copyText: async (text) => pages?.window()?.clipboard.writeText(text),
     }).handlers,
     createCalendar(host, { activity, outreach, emails: email.emailOutreachDb }),

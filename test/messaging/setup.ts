@@ -82,7 +82,6 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     browser,
     outreach,
     recordFeedback: recordFeedback as never,
-    isPaused: () => pause.isPaused,
     copyText: async (text) => void copied.push(text),
   });
   const ask = async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
@@ -94,6 +93,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     outreach,
     site,
     messenger,
+    module,
     engine,
     browser,
     pause,

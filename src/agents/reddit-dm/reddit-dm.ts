@@ -8,6 +8,7 @@ import { activeBatch, closeBatch } from './batch.ts';
 import { findOne, runCycle } from './cycle.ts';
 import { createMessenger } from './messenger.ts';
 import { knownProfile } from './qualifying.ts';
+import { threadRequests } from './requests.ts';
 import { goOnWithThreads, unfinishedThread } from './resuming.ts';
 import { type RedditDmServices, type RedditDmWork, settings } from './settings.ts';
 import { kind, loadState, type State, saveState } from './state.ts';
@@ -65,6 +66,9 @@ export function createRedditDm(services: RedditDmServices): AgentModule<RedditDm
       giveUp: (_, stateFile) => closeBatch(stateFile),
     },
     messenger: createMessenger({ outreach, stateFileOf }),
-    services: (tools) => ({ jobs: [goOnWithThreads(tools, services, (agentId) => atWork.get(agentId))] }),
+    services: (tools) => ({
+      jobs: [goOnWithThreads(tools, services, (agentId) => atWork.get(agentId))],
+      handlers: threadRequests(tools, services),
+    }),
   };
 }
