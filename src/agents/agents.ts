@@ -11,7 +11,7 @@ import { createInstagramDm } from './instagram-dm/instagram-dm.ts';
 import { createLinkedInComment } from './linkedin-comment/linkedin-comment.ts';
 import { createLinkedInOutreach } from './linkedin-outreach/linkedin-outreach.ts';
 import { createLinkedInPost } from './linkedin-post/linkedin-post.ts';
-import { createOwnPosts } from './own-posts/own-posts.ts';
+import { watchOwnPosts } from './own-posts/own-posts.ts';
 import { createRedditDm } from './reddit-dm/reddit-dm.ts';
 import { createRedditPost } from './reddit-post/reddit-post.ts';
 import { createRedditReply } from './reddit-reply/reddit-reply.ts';
@@ -26,19 +26,17 @@ export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
 }
 
 export function createAgents({ chatFor, research, outreach, store }: AgentsOptions): AgentModules {
-  const ownPosts = createOwnPosts();
   const xFeed = createX({
     chat: chatFor('x'),
     research,
     ledger: outreach.getStore,
-    mayAnswer: ownPosts.mayAnswer,
     preparing: createReplyGate({ outreach, store }),
   });
-  const threads = createThreads({ chat: chatFor('threads'), research, mayAnswer: ownPosts.mayAnswer });
+  const threads = createThreads({ chat: chatFor('threads'), research });
   const account = outreach.linkedinSafety;
   const prospecting = { chat: chatFor('direct-message'), outreach, readSite: readStrangersSite };
   // One watch over the user's posts serves both sites.
-  const x = { ...xFeed, services: (tools: AgentTools) => ownPosts.begin(tools, { twitter: xFeed, threads }) };
+  const x = { ...xFeed, services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }) };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
     'reddit-post': createRedditPost({ chat: chatFor('reddit') }),

@@ -89,11 +89,11 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       drafts.forget(agentId);
       items.forget(agentId);
     },
-    async publishNow(agent, item) {
+    async publishNow(agent, item, options) {
       if (!underWay.add(agent.id, item.id)) return ALREADY_POSTING;
       try {
         // While automation is paused only what the user asks for comes this far.
-        return await bringOut(agent, item, { browser, isAsked: isPaused() });
+        return await bringOut(agent, item, { ...options, browser, isAsked: isPaused() });
       } finally {
         underWay.delete(agent.id, item.id);
       }

@@ -16,7 +16,6 @@ const FINAL = new Set([
   'login_required',
   'other-account',
   'withheld',
-  'nurture_stopped',
   'already-answered',
   'manual_owner_reply',
   'suppressed',

@@ -54,8 +54,15 @@ export interface DraftDesk {
   pendingReplyCount(agentId: string): number;
   /** Undefined where nothing limits the agent, or nobody can tell. */
   dailyCapFor(agent: Agent, item: { type: DraftType }): DailyCap | undefined;
-  /** Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. */
-  publishNow(agent: Agent, item: PublishItem): Promise<PublishResult>;
+  /**
+   * Publishes at once, within the agent's limits and with all records kept. Belongs into a job of the queue. `forbids`
+   * says right before the text is sent why nobody wants it any more.
+   */
+  publishNow(
+    agent: Agent,
+    item: PublishItem,
+    options?: { forbids?(): string | undefined },
+  ): Promise<PublishResult>;
 }
 
 /** How many texts of a kind went out today, of how many. */

@@ -1,7 +1,7 @@
 // The watch over the user's own posts, with agents of a store and a model that answers what the test says.
 
 import { vi } from 'vitest';
-import { createOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
+import { watchOwnPosts } from '../../src/agents/own-posts/own-posts.ts';
 import { createThreads } from '../../src/agents/threads/threads.ts';
 import { createX } from '../../src/agents/x/x.ts';
 import { createReplyGate } from '../../src/agents/x-dm/x-dm.ts';
@@ -12,6 +12,7 @@ import {
   type NewDraft,
   type PageWork,
 } from '../../src/engine/engine.ts';
+import type { GateOptions } from '../../src/engine/way-out/way-out.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
 import {
   type Agent,
@@ -55,19 +56,18 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
     ledger: outreach.getStore,
   };
-  const ownPosts = createOwnPosts();
   const preparing = createReplyGate({ outreach, store });
-  const x = createX({ ...services, mayAnswer: ownPosts.mayAnswer, preparing });
-  const threads = createThreads({ ...services, mayAnswer: ownPosts.mayAnswer });
+  const x = createX({ ...services, preparing });
+  const threads = createThreads(services);
   const module = platform === 'twitter-reply' ? x : threads;
 
-  const workFor = (agent: Agent) => {
+  const workFor = (agent: Agent, options?: GateOptions) => {
     const { persona, config } = module.settings(agent, {});
     const stateFile = store.getStateFile(agent.id, agent.platform);
     return {
       page,
       agentId: agent.id,
-      ...wayOut(agent, { module, book: outreach.accountBook, stateFile }),
+      ...wayOut(agent, { module, book: outreach.accountBook, stateFile }, options),
       emit: () => {},
       stateFile,
       memoryFile: store.getMemoryFile(agent.id),
@@ -82,7 +82,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     /** The application ends before an answer has its turn. */
     quits: false,
   };
-  const { jobs: timed = [], handlers = {} } = ownPosts.begin(
+  const { jobs: timed = [], handlers = {} } = watchOwnPosts(
     {
       host,
       isPaused: () => false,
@@ -103,9 +103,9 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
           return true;
         },
         dailyCapFor: () => undefined,
-        async publishNow(agent: Agent, item: NewDraft) {
+        async publishNow(agent: Agent, item: NewDraft, options: GateOptions) {
           user.before();
-          return bringOut(workFor(agent) as never, module as AgentModule, item);
+          return bringOut(workFor(agent, options) as never, module as AgentModule, item);
         },
       },
     } as unknown as AgentTools,

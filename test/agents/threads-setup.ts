@@ -26,7 +26,6 @@ export function threadsAgent(
       createThreads({
         chat,
         research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => source },
-        mayAnswer: async () => undefined,
       }),
     answers: {
       pick: '{"pick": 0, "reason": "She asks."}',

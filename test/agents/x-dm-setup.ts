@@ -61,7 +61,6 @@ export function xFinder(
       replies = createX({
         chat,
         ledger: outreach.getStore,
-        mayAnswer: async () => undefined,
         research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
         preparing: createReplyGate({ outreach, store }),
       });

@@ -35,7 +35,6 @@ export function xAgent(
         chat,
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
         ledger: outreach.getStore,
-        mayAnswer: async () => undefined,
         preparing: createReplyGate({ outreach, store: { loadAgents: () => [] } }),
       }),
     answers: {

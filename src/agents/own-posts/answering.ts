@@ -3,9 +3,17 @@
 
 import type { AgentTools, NewDraft, PageWork } from '../../engine/engine.ts';
 import { delicateParts } from '../../generation/generation.ts';
-import { type Agent, draftsCap, messageOf, normHandle, type OwnedPostRecord } from '../../shared/shared.ts';
+import {
+  type Agent,
+  accountOn,
+  draftsCap,
+  messageOf,
+  normHandle,
+  type OwnedPostRecord,
+  watchedSite,
+} from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
-import type { PostBook, WatchingModules } from './books.ts';
+import { isTaken } from '../common/common.ts';
 import { markSeen } from './records.ts';
 import {
   addNeedsYou,
@@ -16,6 +24,7 @@ import {
   rankReplies,
 } from './screening.ts';
 import { EXCLUDED, NEEDS_YOU } from './texts.ts';
+import type { WatchedPosts, WatchingModules } from './watched-posts.ts';
 
 /** An answer that goes out without the user's review. */
 export interface Answer {
@@ -26,7 +35,7 @@ export interface Answer {
 
 interface Watch {
   agent: Agent;
-  book: PostBook;
+  watched: WatchedPosts;
   exclusions: ExclusionContext;
 }
 
@@ -55,7 +64,11 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
         if (budget.left <= 0 || work.config.shouldStop?.()) break;
         const flag = decide(watch, post, reply);
         if (flag === 'settled') continue;
-        if (!hasRoom(watch)) break;
+        if (isAnswered(work, watch, post, reply)) {
+          passOver(watch, post, reply);
+          continue;
+        }
+        if (!hasRoom(work, watch)) break;
         budget.left--;
         if (!(await isUnanswered(work, watch, post, reply))) continue;
         const text = await write(work, watch, conversation, reply);
@@ -72,13 +85,13 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
   };
 
   function settle(
-    { book }: Watch,
+    { watched }: Watch,
     post: OwnedPostRecord,
     { id }: Candidate,
     disposition: string,
     more: (record: OwnedPostRecord) => void = () => {},
   ): void {
-    book.update(post, (record) => {
+    watched.update(post, (record) => {
       markSeen(record, id, disposition);
       more(record);
     });
@@ -98,9 +111,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     post: OwnedPostRecord,
     reply: Candidate,
   ): 'asks_for_commitment' | 'settled' | undefined {
-    const { agent, book, exclusions } = watch;
+    const { agent, watched, exclusions } = watch;
     const { platform } = post;
-    const record = book.posts().find(({ postId }) => postId === post.postId) ?? post;
+    const record = watched.posts().find(({ postId }) => postId === post.postId) ?? post;
     const verdict = classifyReply(reply, record, exclusions);
     if (verdict.action === 'answer') return verdict.flag;
     const { reason } = verdict;
@@ -124,9 +137,24 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     return 'settled';
   }
 
+  /** By whichever agent of the account; several can watch the same posts. */
+  function isAnswered(work: PageWork, watch: Watch, post: OwnedPostRecord, reply: Candidate): boolean {
+    const outlet = modules[post.platform].outlets?.reply;
+    const { id: draftId, context } = itemOf(watch, post, reply, { text: '', unreadBecause: '' });
+    return outlet !== undefined && isTaken(work, outlet, context, post.account, draftId);
+  }
+
+  function passOver(watch: Watch, post: OwnedPostRecord, reply: Candidate): void {
+    settle(watch, post, reply, 'not_queued');
+    const why = 'already queued, already answered, or this account replied to them in the last 7 days';
+    say(watch.agent, `Skipped @${reply.author}: ${why}.`);
+  }
+
   /** Before any page is loaded for the reply. */
-  function hasRoom({ agent, exclusions }: Watch): boolean {
+  function hasRoom({ book }: PageWork, { agent, exclusions }: Watch): boolean {
     if (exclusions.automatic) {
+      const site = watchedSite(agent) ?? 'twitter';
+      if (book.restsUntil(site, accountOn(site, agent)) > 0) return false;
       const cap = drafts.dailyCapFor(agent, { type: 'reply' });
       if (!cap?.reached) return true;
       say(
@@ -172,9 +200,9 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     { post, thread }: Conversation,
     reply: Candidate,
   ): Promise<string> {
-    const { agent, book } = watch;
+    const { agent, watched } = watch;
     const { author, text: postText } = reply;
-    const known = book.posts().find(({ postId }) => postId === post.postId) ?? post;
+    const known = watched.posts().find(({ postId }) => postId === post.postId) ?? post;
     const ownedPostContext = { postText: known.postText, threadContext: thread };
     const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
     try {
@@ -199,11 +227,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       });
       say(agent, `Queued a reply to @${author} on your post for review.`);
       track('reply_drafted', { platform: post.platform });
-    } else {
-      settle(watch, post, reply, 'not_queued');
-      const why = 'already queued, already answered, or this account replied to them in the last 7 days';
-      say(agent, `Skipped @${author}: ${why}.`);
-    }
+    } else passOver(watch, post, reply);
   }
 }
 

@@ -7,7 +7,6 @@ import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
 import { confirmAccount, isSensitiveTopic } from '../common/common.ts';
 import { type Answer, createAnswering } from './answering.ts';
-import { bookOf, type PostBook, type WatchingModules } from './books.ts';
 import {
   applyCheck,
   dueRecords,
@@ -18,6 +17,7 @@ import {
 } from './records.ts';
 import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
 import { count, stopText } from './texts.ts';
+import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
 /** Of one agent's look, over all its posts: each reply costs a page and a call of the model. */
@@ -42,11 +42,11 @@ export function createCheck(
     const site = agent && watchedSite(agent);
     // Much can have changed since the check was asked for.
     if (!agent || !site || watchProblem(agent)) return { answers: [] };
-    const book = bookOf(host.store, modules, agent);
+    const watched = watchedPosts(host.store, modules, agent);
     const account = accountOn(site, agent);
-    book.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
+    watched.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
     // The user switched the watch off, and on again.
-    book.change(({ ownedPosts }) => watchAgain(ownedPosts));
+    watched.change(({ ownedPosts }) => watchAgain(ownedPosts));
 
     const exclusions: ExclusionContext = {
       automatic: agent.approvalMode !== 'manual',
@@ -55,14 +55,14 @@ export function createCheck(
       isSensitive: isSensitiveTopic,
     };
     const look = async (work: PageWork) => {
-      await scanProfile(work, agent, site, book);
+      await scanProfile(work, agent, site, watched);
       // Every answer would be refused, after it was written.
       await confirmAccount(work, site, account);
-      const { due, expired } = dueRecords(book.posts());
+      const { due, expired } = dueRecords(watched.posts());
       const ids = new Set(expired.map(({ postId }) => postId));
-      const old = expired.length > 0 ? book.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
+      const old = expired.length > 0 ? watched.stop('age_72h', ({ postId }) => ids.has(postId)) : 0;
       if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
-      return readPosts(work, { agent, book, exclusions }, due);
+      return readPosts(work, { agent, watched, exclusions }, due);
     };
     const found = await tools.withPage(agent, look, { shouldStop: () => tools.isStopRequested(agentId) });
     if (found.posts === 0) return found;
@@ -79,7 +79,7 @@ export function createCheck(
 
   async function readPosts(
     work: PageWork,
-    { agent, book, exclusions }: { agent: Agent; book: PostBook; exclusions: ExclusionContext },
+    { agent, watched, exclusions }: { agent: Agent; watched: WatchedPosts; exclusions: ExclusionContext },
     due: OwnedPostRecord[],
   ) {
     const answers: Answer[] = [];
@@ -90,7 +90,7 @@ export function createCheck(
       const outcome = unlessLocked(await ownPosts.inspectOwnedPost(work.page, post), post);
       track('monitor_checked', { platform: post.platform, outcome: outcome.kind });
       if (outcome.kind !== 'ok') {
-        book.update(post, (record) => {
+        watched.update(post, (record) => {
           if (record.status !== 'active') return;
           applyCheck(record, outcome);
           if (record.stopReason) say(agent, `Stopped monitoring a post: ${stopText(record.stopReason)}.`);
@@ -100,7 +100,7 @@ export function createCheck(
       tellUnknown(agent, post, outcome.unknownParent);
       const postText = outcome.thread.at(-1)?.text ?? '';
       let partition = partitionReplies(outcome.replies, post);
-      book.update(post, (record) => {
+      watched.update(post, (record) => {
         // Profiles show the beginning of long posts.
         if (postText.length > record.postText.length) record.postText = postText;
         clearAnsweredNeedsYou(record, outcome.replies);
@@ -115,11 +115,11 @@ export function createCheck(
       answers.push(
         ...(await answering.answerAll(
           work,
-          { agent, book, exclusions },
+          { agent, watched, exclusions },
           { post, partition, budget, ...outcome },
         )),
       );
-      book.update(post, (record) => {
+      watched.update(post, (record) => {
         if (record.status === 'active')
           applyCheck(record, { kind: 'ok', newReplyIds: partition.newReplyIds });
       });
@@ -131,7 +131,7 @@ export function createCheck(
     { page }: PageWork,
     agent: Agent,
     platform: ownPosts.OwnPostSite,
-    book: PostBook,
+    watched: WatchedPosts,
   ): Promise<void> {
     const account = accountOn(platform, agent);
     const profile = await ownPosts.readProfilePosts(page, { platform, handle: account });
@@ -143,7 +143,7 @@ export function createCheck(
     }
     const posts = ownPosts.pickProfilePosts(profile.rows, { platform, handle: account });
     let added = 0;
-    book.change((state) => {
+    watched.change((state) => {
       const records = posts.map((post) => makeRecord({ ...post, platform, account, replyAgentId: agent.id }));
       added = records.filter((record) => registerPost(state, record)).length;
       return added > 0;

@@ -4,43 +4,28 @@
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
 import { type Agent, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
-import { bookOf, type WatchingModules } from './books.ts';
 import { createCheck } from './check.ts';
-import { createGate, type OwnPostGate } from './gate.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
 import { count, LEFT_OUT, stopText } from './texts.ts';
+import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
 /** A profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * 60_000;
 
-export interface OwnPosts {
-  /** For publications. Until `begin` was called, no answer goes out that the user has not read. */
-  mayAnswer: OwnPostGate;
-  begin(tools: AgentTools, modules: WatchingModules): AgentServices;
-}
-
-export function createOwnPosts(): OwnPosts {
-  let gate: OwnPostGate = createGate(() => 'could_not_verify');
+export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
+  const runOnce = createRound(tools, modules, createAnswerPublishing(tools, modules));
   return {
-    mayAnswer: (page, item) => gate(page, item),
-    begin(tools, modules) {
-      const publishing = createAnswerPublishing(tools, modules);
-      gate = createGate(publishing.blockerOf);
-      const runOnce = createRound(tools, modules, publishing.publishAll);
-      return {
-        jobs: [{ name: 'owned-post', at: '*/20 * * * *', firstAfter: 120_000, run: runOnce }],
-        handlers: createStatusRequests(tools, modules),
-      };
-    },
+    jobs: [{ name: 'owned-post', at: '*/20 * * * *', firstAfter: 120_000, run: runOnce }],
+    handlers: createStatusRequests(tools, modules),
   };
 }
 
 function createRound(
   tools: AgentTools,
   modules: WatchingModules,
-  publishAll: ReturnType<typeof createAnswerPublishing>['publishAll'],
+  publishAll: ReturnType<typeof createAnswerPublishing>,
 ): () => Promise<void> {
   const { host, isPaused } = tools;
   const { store } = host;
@@ -94,7 +79,7 @@ function createRound(
 
   /** The user switched it off. */
   function stopAll(agent: Agent): void {
-    const stopped = bookOf(store, modules, agent).stop('disabled');
+    const stopped = watchedPosts(store, modules, agent).stop('disabled');
     if (stopped === 0) return;
     say(agent, `Stopped watching ${count(stopped, 'post')} for replies: ${stopText('disabled')}.`);
     host.trackEvent('owned_post_monitor_stopped', { reason: 'disabled', count: stopped });

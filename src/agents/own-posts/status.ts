@@ -10,8 +10,8 @@ import {
   type OwnPostsStatus,
 } from '../../shared/shared.ts';
 import { findAgent } from '../../store/store.ts';
-import { bookOf, type WatchingModules } from './books.ts';
 import { stopText } from './texts.ts';
+import { type WatchingModules, watchedPosts } from './watched-posts.ts';
 import { watchProblem } from './watching.ts';
 
 const LONGEST_TEXT = 280;
@@ -20,7 +20,7 @@ const NO_AGENT = { ok: false, error: 'Agent not found' } as const;
 
 export function createStatusRequests({ host }: AgentTools, modules: WatchingModules): Handlers {
   const { store } = host;
-  const books = (agent: Agent) => bookOf(store, modules, agent);
+  const watchedBy = (agent: Agent) => watchedPosts(store, modules, agent);
 
   /** Requests never fail, but answer why. */
   function withAgent<T extends object>(agentId: string, answer: (agent: Agent) => T) {
@@ -35,7 +35,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
   return {
     'stop-owned-post': ({ agentId, postId }) =>
       withAgent(agentId, (agent) => {
-        const stopped = books(agent).stop('manual', (record) => record.postId === String(postId));
+        const stopped = watchedBy(agent).stop('manual', (record) => record.postId === String(postId));
         if (stopped === 0) return { ok: false as const, error: 'That post is not being watched.' };
         host.trackEvent('owned_post_monitor_stopped', { reason: 'manual', count: 1 });
         return { ok: true as const };
@@ -44,7 +44,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
     'dismiss-owned-post-needs-you': ({ agentId, replyId }) =>
       withAgent(agentId, (agent) => {
         let isFound = false;
-        books(agent).change(({ ownedPosts }) => {
+        watchedBy(agent).change(({ ownedPosts }) => {
           for (const record of ownedPosts) {
             const left = record.needsYou.filter(({ id }) => id !== String(replyId));
             isFound ||= left.length < record.needsYou.length;
@@ -60,7 +60,7 @@ export function createStatusRequests({ host }: AgentTools, modules: WatchingModu
   };
 
   function statusOf(agent: Agent): OwnPostsStatus {
-    const records = books(agent).posts();
+    const records = watchedBy(agent).posts();
     const active = records
       .filter(({ status }) => status === 'active')
       .sort((one, other) => other.publishedAt - one.publishedAt);

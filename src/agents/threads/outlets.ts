@@ -4,7 +4,7 @@ import { type AgentModule, ALREADY_ANSWERED } from '../../engine/engine.ts';
 import type { DraftContext, ThreadsConfig } from '../../shared/shared.ts';
 import { ownPosts, SendError, threads } from '../../sites/sites.ts';
 import { ANSWERED_PERSON_REST_MS, aboutPost, aboutReply, postMemory } from '../common/common.ts';
-import type { OwnPostGate } from '../own-posts/gate.ts';
+import { isForOwnPost } from '../own-posts/last-look.ts';
 import { enterTarget, type State } from './state.ts';
 
 /** One reply to a post, and one to its author in a week. */
@@ -17,45 +17,39 @@ export const ANSWERS = {
   }),
 } as const;
 
-export function createOutlets(
-  mayAnswer: OwnPostGate,
-): Required<NonNullable<AgentModule<ThreadsConfig, State>['outlets']>> {
-  return {
-    reply: {
-      ...ANSWERS,
-      async send({ page }, item, outgoing, handle) {
-        const { postUrl = '', sourceType } = item.context;
-        const refusal = await mayAnswer(page, item);
-        if (refusal) throw new SendError(refusal.error ?? '', refusal.reason ?? 'withheld');
-        await threads.executeReply(page, postUrl, outgoing, async () => {
-          // Of the answers below the user's own posts that was asked already.
-          if (sourceType === 'owned-post-reply') return;
-          if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle })) {
-            throw new SendError('You have answered there already.', ALREADY_ANSWERED);
-          }
-        });
-        return undefined;
-      },
-      find: ({ page }, { context }, { account: handle, text, since }) =>
-        ownPosts.findOwnReply(page, context.postUrl ?? '', { platform: 'threads', handle, text, since }),
-
-      enter: (state, { context: { postUrl, author } }, at) =>
-        enterTarget(state, { id: threads.postId(postUrl), author }, at),
-      earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
-      entry: aboutReply,
+export const outlets: Required<NonNullable<AgentModule<ThreadsConfig, State>['outlets']>> = {
+  reply: {
+    ...ANSWERS,
+    async send({ page }, item, outgoing, handle) {
+      const { postUrl = '' } = item.context;
+      const hasLooked = await isForOwnPost(page, item.context);
+      await threads.executeReply(page, postUrl, outgoing, async () => {
+        if (hasLooked) return;
+        if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle })) {
+          throw new SendError('You have answered there already.', ALREADY_ANSWERED);
+        }
+      });
+      return undefined;
     },
+    find: ({ page }, { context }, { account: handle, text, since }) =>
+      ownPosts.findOwnReply(page, context.postUrl ?? '', { platform: 'threads', handle, text, since }),
 
-    post: {
-      ...postMemory,
-      site: 'threads',
-      async send({ page }, _item, outgoing) {
-        await threads.openHome(page);
-        await threads.executePost(page, outgoing);
-        return undefined;
-      },
-      find: ({ page }, _item, { account: handle, text, since }) =>
-        ownPosts.findOwnPost(page, { platform: 'threads', handle, text, since }),
-      entry: (item, { postUrl }) => ({ ...aboutPost(item), post: item.content, url: postUrl }),
+    enter: (state, { context: { postUrl, author } }, at) =>
+      enterTarget(state, { id: threads.postId(postUrl), author }, at),
+    earlier: ({ repliedPostIds: targets, interactedUsersAt: people }) => ({ targets, people }),
+    entry: aboutReply,
+  },
+
+  post: {
+    ...postMemory,
+    site: 'threads',
+    async send({ page }, _item, outgoing) {
+      await threads.openHome(page);
+      await threads.executePost(page, outgoing);
+      return undefined;
     },
-  };
-}
+    find: ({ page }, _item, { account: handle, text, since }) =>
+      ownPosts.findOwnPost(page, { platform: 'threads', handle, text, since }),
+    entry: (item, { postUrl }) => ({ ...aboutPost(item), post: item.content, url: postUrl }),
+  },
+};

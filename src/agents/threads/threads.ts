@@ -4,20 +4,16 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import type { OwnPostGate } from '../own-posts/gate.ts';
 import { lookAt } from './answering.ts';
 import { runCycle } from './cycle.ts';
 import { findPosts } from './discovery.ts';
-import { createOutlets } from './outlets.ts';
+import { outlets } from './outlets.ts';
 import { settings, type ThreadsServices } from './settings.ts';
 import { enterTarget, loadState, type State, saveState } from './state.ts';
 import { writePosts } from './writing-posts.ts';
 import { writeReply } from './writing-replies.ts';
 
-export function createThreads({
-  mayAnswer,
-  ...services
-}: ThreadsServices & { mayAnswer: OwnPostGate }): AgentModule<ThreadsConfig, State> {
+export function createThreads(services: ThreadsServices): AgentModule<ThreadsConfig, State> {
   const module: AgentModule<ThreadsConfig, State> = {
     settings,
     loadState,
@@ -44,7 +40,7 @@ export function createThreads({
     posts: {
       write: (work, subject, versions) => writePosts({ ...work, ...services }, subject, versions),
     },
-    outlets: createOutlets(mayAnswer),
+    outlets,
   };
   return module;
 }

@@ -16,7 +16,7 @@ import {
   postMemory,
   say,
 } from '../common/common.ts';
-import type { OwnPostGate } from '../own-posts/gate.ts';
+import { isForOwnPost } from '../own-posts/last-look.ts';
 import type { ReplyGate } from '../x-dm/reply-gate.ts';
 import type { XServices, XWork } from './settings.ts';
 import { enterTarget, type State } from './state.ts';
@@ -24,7 +24,6 @@ import { enterTarget, type State } from './state.ts';
 type Sending = Pick<XWork, 'page' | 'emit'>;
 
 export interface Gates {
-  mayAnswer: OwnPostGate;
   preparing: ReplyGate;
 }
 
@@ -40,7 +39,7 @@ export const ANSWERS = {
 
 export function createOutlets(
   { ledger }: Pick<XServices, 'ledger'>,
-  { mayAnswer, preparing }: Gates,
+  { preparing }: Gates,
 ): Required<NonNullable<AgentModule<XConfig, State>['outlets']>> {
   return {
     reply: {
@@ -48,14 +47,13 @@ export function createOutlets(
 
       async send(work, item, outgoing) {
         const { page, agentId } = work;
-        const { tweetUrl: url = '', relationship, sourceType } = item.context;
+        const { tweetUrl: url = '', relationship } = item.context;
         const expectReason = () => {
           const reason = preparing.refusal(agentId, item);
           if (reason) throw new SendError(reason, 'withheld');
         };
         expectReason();
-        const refusal = await mayAnswer(page, item);
-        if (refusal) throw new SendError(refusal.error ?? '', refusal.reason ?? 'withheld');
+        const hasLooked = await isForOwnPost(page, item.context);
         const before = await findAccount(work, 'reply');
         const own = meteredPage(page, {
           store: ledger(),
@@ -65,8 +63,7 @@ export function createOutlets(
         });
         const look = async () => {
           if (relationship) await confirmTarget(own, item);
-          // Of the answers below the user's own posts that was asked already.
-          if (sourceType === 'owned-post-reply') return;
+          if (hasLooked) return;
           const asked = { platform: 'twitter', postUrl: url, handle: before.handle } as const;
           if (await ownPosts.hasAnswered(page, asked)) {
             throw new SendError('You have answered there already.', ALREADY_ANSWERED);

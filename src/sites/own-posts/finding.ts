@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import { type Iso, type Ms, normHandle } from '../../shared/shared.ts';
 import type { OwnPostSite } from './addresses.ts';
 import { pickProfilePosts } from './profile.ts';
-import { readConversation, readProfilePosts } from './reading.ts';
+import { MOST_LOOKS, readConversation, readProfilePosts } from './reading.ts';
 
 const COMPARED = 60;
 
@@ -38,7 +38,7 @@ export async function findOwnReply(
   sought: Sought,
 ): Promise<FoundPost | undefined> {
   if (!normHandle(sought.handle)) throw new Error('Nobody knows whose reply it is.');
-  const { rows, rateLimited } = await readConversation(page, sought.platform, postUrl);
+  const { rows, rateLimited } = await readConversation(page, sought.platform, postUrl, MOST_LOOKS);
   if (rateLimited || rows.length === 0) throw new Error('The conversation cannot be read.');
   const found = rows.find(
     ({ author, text, datetime }) =>

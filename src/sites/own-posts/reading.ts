@@ -23,6 +23,8 @@ export type ProfileRead = { kind: 'ok'; rows: PostRow[] } | { kind: 'failed'; re
 
 /** Answers and older posts appear below the fold only when somebody scrolls there. */
 const SCROLL_PIXELS = 1400;
+/** Where the user's own answer is looked for, it can stand among many others. */
+export const MOST_LOOKS = 6;
 const MOST_SCROLLS = 5;
 
 const scrollOn: Action<[pixels: number], void> = {
@@ -51,28 +53,41 @@ export async function hasAnswered(
   return false;
 }
 
-async function readTwice(page: Page, site: OwnPostSite, url: string): Promise<[PageRead, PageRead]> {
+/** Twice at least, and up to `most` times as long as more and more comes. */
+async function readAlong(page: Page, site: OwnPostSite, url: string, most = 2): Promise<PageRead[]> {
   const navigate = site === 'threads' ? navigateThreads : navigateX;
   const read = readers[site];
   await navigate(page, url);
   await pause(4000);
   // The page of a login has no posts, as that of a deleted one.
   if (page.url().includes('/login')) throw new Error('not_logged_in');
-  const first = await read(page);
-  await actOnPage(page, scrollOn, SCROLL_PIXELS);
-  await pause(2000);
-  return [first, await read(page)];
+  const reads = [await read(page)];
+  const known = new Set(reads[0].rows.map(({ url }) => url));
+  for (let isMore = true; isMore && reads.length < most; ) {
+    await actOnPage(page, scrollOn, SCROLL_PIXELS);
+    await pause(2000);
+    const next = await read(page);
+    reads.push(next);
+    isMore = next.rows.some(({ url }) => !known.has(url));
+    for (const { url } of next.rows) known.add(url);
+  }
+  return reads;
 }
 
-export async function readConversation(page: Page, site: OwnPostSite, postUrl: string): Promise<PageRead> {
-  const [first, second] = await readTwice(page, site, postUrl);
-  const nameless = [...first.rows, ...second.rows].filter(({ url }) => !url);
+export async function readConversation(
+  page: Page,
+  site: OwnPostSite,
+  postUrl: string,
+  most?: number,
+): Promise<PageRead> {
+  const reads = await readAlong(page, site, postUrl, most);
+  const nameless = reads.flatMap(({ rows }) => rows.filter(({ url }) => !url));
   return {
     // Last, so that they count as replies which cannot be found again.
-    rows: [...mergePasses(first.rows, second.rows), ...nameless],
-    unavailable: first.unavailable && second.unavailable,
-    locked: first.locked || second.locked,
-    rateLimited: first.rateLimited || second.rateLimited,
+    rows: [...reads.map(({ rows }) => rows).reduce(mergePasses), ...nameless],
+    unavailable: reads.every(({ unavailable }) => unavailable),
+    locked: reads.some(({ locked }) => locked),
+    rateLimited: reads.some(({ rateLimited }) => rateLimited),
   };
 }
 
@@ -100,7 +115,7 @@ export async function inspectReply(
   const { platform, replyUrl, replyId, postId, ownHandle } = reply;
   if (!replyUrl || !replyId) return { kind: 'failed', reason: 'no_reply_url' };
   return orFailed(async () => {
-    const read = await readConversation(page, platform, replyUrl);
+    const read = await readConversation(page, platform, replyUrl, MOST_LOOKS);
     return interpretReplyThread(platform, read, { replyId, postId, ownHandle });
   });
 }
@@ -113,7 +128,7 @@ export async function readProfilePosts(
   const name = normHandle(handle);
   if (!name) return failed('no_handle');
   return orFailed(async () => {
-    const [first, second] = await readTwice(page, platform, profileAddress(platform, name));
+    const [first, second] = await readAlong(page, platform, profileAddress(platform, name));
     if (first.rateLimited || second.rateLimited) return failed('rate_limited');
     const rows = [...first.rows, ...second.rows];
     if (rows.length === 0) return failed(first.unavailable ? 'profile_unavailable' : 'no_rows');

@@ -53,13 +53,7 @@ export function failedPlansBanner(agent: LiveAgent) {
 }
 
 /** Trying again would fail again. */
-const DECIDED = new Set([
-  'already-answered',
-  'manual_owner_reply',
-  'suppressed',
-  'nurture_stopped',
-  'withheld',
-]);
+const DECIDED = new Set(['already-answered', 'manual_owner_reply', 'suppressed', 'withheld']);
 
 function mend({ id: agentId, platform }: LiveAgent, { id: itemId, reason = '' }: ScheduledItem) {
   if (DECIDED.has(reason)) {

@@ -13,13 +13,13 @@ import type { ownPosts } from '../../sites/sites.ts';
 import type { Store } from '../../store/store.ts';
 import { isSamePost, type StopReason, stopRecord } from './records.ts';
 
-export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers'>;
+export type WatchingModule = Pick<AgentModule, 'loadState' | 'saveState' | 'answers' | 'outlets'>;
 export type WatchingModules = Record<ownPosts.OwnPostSite, WatchingModule>;
 
 type State = AgentState & { ownedPosts: OwnedPostRecord[] };
 export type PostKey = Pick<OwnedPostRecord, 'platform' | 'postId'>;
 
-export interface PostBook {
+export interface WatchedPosts {
   posts(): OwnedPostRecord[];
   /** Nothing is written when `change` says false. */
   change(change: (state: State) => unknown): void;
@@ -29,22 +29,22 @@ export interface PostBook {
   stop(reason: StopReason, which?: (record: OwnedPostRecord) => boolean): number;
 }
 
-export function bookOf(
+export function watchedPosts(
   store: Pick<Store, 'getStateFile'>,
   modules: WatchingModules,
   agent: Pick<Agent, 'id' | 'platform'>,
-): PostBook {
+): WatchedPosts {
   const module = modules[watchedSite(agent) ?? 'twitter'];
   const file = store.getStateFile(agent.id, agent.platform);
   const load = () => module.loadState(file) as State;
-  const book: PostBook = {
+  const watched: WatchedPosts = {
     posts: () => load().ownedPosts,
     change(change) {
       const state = load();
       if (change(state) !== false) module.saveState(file, state);
     },
     update(post, change) {
-      book.change(({ ownedPosts }) => {
+      watched.change(({ ownedPosts }) => {
         const record = ownedPosts.find((known) => isSamePost(known, post));
         if (record) change(record);
         return record !== undefined;
@@ -52,7 +52,7 @@ export function bookOf(
     },
     stop(reason, which = () => true) {
       let stopped = 0;
-      book.change(({ ownedPosts }) => {
+      watched.change(({ ownedPosts }) => {
         const active = ownedPosts.filter((record) => record.status === 'active' && which(record));
         const now: Ms = Date.now();
         for (const record of active) stopRecord(record, reason, now);
@@ -62,5 +62,5 @@ export function bookOf(
       return stopped;
     },
   };
-  return book;
+  return watched;
 }

@@ -1,0 +1,30 @@
+// The last look before somebody below the user's own post is answered. Drafts wait for a long time: meanwhile the
+// user may have answered by hand, or the reply may be gone.
+
+import type { Page } from 'puppeteer-core';
+import type { DraftContext } from '../../shared/shared.ts';
+import { ownPosts, SendError } from '../../sites/sites.ts';
+
+/** Why an answer is of no use any more, in a word: the user gave it. */
+export const ANSWERED_BY_HAND = 'manual_owner_reply';
+
+/** Throws when the answer must not go out. False for a text of any other kind, which is not looked at. */
+export async function isForOwnPost(page: Page, context: DraftContext): Promise<boolean> {
+  if (context.sourceType !== 'owned-post-reply') return false;
+  const seen = await ownPosts.inspectReply(page, {
+    platform: context.ownedPostPlatform ?? 'twitter',
+    replyUrl: context.ownedReplyUrl || context.tweetUrl || context.postUrl,
+    replyId: context.ownedReplyId,
+    postId: context.ownedPostId ?? '',
+    ownHandle: context.ownedPostAccount ?? '',
+  });
+  if (seen.kind === 'unavailable') {
+    throw new SendError('That reply is no longer visible on your post.', 'reply_unavailable');
+  }
+  if (seen.kind !== 'ok') throw new SendError(UNSURE, 'could_not_verify');
+  if (seen.ownerReplied)
+    throw new SendError('You already replied to this person yourself.', ANSWERED_BY_HAND);
+  return true;
+}
+
+const UNSURE = 'Could not confirm that reply still answers your post and is unanswered. Try again later.';
