@@ -114,6 +114,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
 
   return {
     store,
+    /** Another agent watches the same posts. */
+    double: () => store.saveAgents(store.loadAgents().flatMap((agent) => [agent, { ...agent, id: 'b' }])),
     prompts,
     answers,
     kept,

@@ -86,6 +86,39 @@ test.each(['x', 'threads'] as const)(
   },
 );
 
+test('two agents that watch the same posts give one answer to each person', async () => {
+  const { site, answered } = begin('threads');
+  const watch = watchPosts(site);
+  watch.double();
+  await watch.check();
+  expect(answered().map(({ to }) => to)).toEqual(['otto', 'pia']);
+  expect(watch.prompts).toHaveLength(2);
+});
+
+test('where the user has answered among many others nobody does it for them', async () => {
+  const { site, feed, by, answered } = begin('x');
+  for (const place of Array(30).keys()) feed.post(`p${place}`, `Place ${place}, hello.`, by('otto').id);
+  feed.post('ada', 'By hand.', by('otto').id);
+  await watchPosts(site).check();
+  expect(answered()).toEqual([
+    { text: 'By hand.', to: 'otto' },
+    { text: ANSWER, to: 'pia' },
+  ]);
+});
+
+test('an answer that nobody saw arrive is not written again', async () => {
+  const { site, feed, answered } = begin('threads');
+  const watch = watchPosts(site);
+  feed.trouble = { loses: 'post' };
+  await watch.check();
+  const asked = watch.prompts.length;
+  feed.trouble = {};
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 45 * 60_000);
+  await watch.check();
+  expect([watch.prompts.length, answered()]).toEqual([asked, []]);
+  expect(Object.values(watch.posts()[0].seenReplyIds).map(({ d }) => d)).toContain('unconfirmed');
+});
+
 test('an agent in review mode keeps its answers for the user, who can change his mind', async () => {
   const { site, by, answered, feed } = begin('threads');
   const watch = watchPosts(site, { approvalMode: 'manual' });
