@@ -3,6 +3,7 @@
 
 import { answerInterview } from '../../test/doubles/interview.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
+import { answerForCampaigns } from './campaigns.ts';
 import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
 import { answerForInstagram } from './instagram.ts';
@@ -20,6 +21,7 @@ export function answer(request: ModelRequest): string {
   if (/joke/i.test(user))
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
+    answerForCampaigns(request) ??
     answerForLinkedInPeople(request) ??
     answerForRedditors(request) ??
     answerForInstagramPeople(request) ??

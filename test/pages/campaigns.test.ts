@@ -296,7 +296,7 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   main.answers.recommendEmailResearchPlan = {
     ok: true,
     plan: {
-      summary: 'Practices in Kiel',
+      summary: 'Dental practices in Kiel',
       sources: [{ id: 'google-local', reason: '' }],
       localSearchQueries: ['dentists in Kiel'],
       contactStrategy: 'Read the imprint.',
@@ -304,11 +304,22 @@ test('the model chooses new sources, and one step back undoes it', async () => {
   };
   await main.click('button::-p-text(Ask AI to rethink)');
   await main.page.waitForSelector('#campaign-searches input');
-  expect(await value('#campaign-audience')).toBe('Practices in Kiel');
+  expect(await value('#campaign-audience')).toBe('Dental practices in Kiel');
   expect(await value('#campaign-offer')).toBe('A trial');
-  await main.click('.campaign-form button::-p-text(Undo)');
-  await main.page.waitForFunction(() => !document.querySelector('#campaign-searches'));
-  expect(await value('#campaign-audience')).toBe('Dentists with two chairs');
+  // What is saved by hand afterwards is not taken back with it.
+  const undo = '.campaign-form button::-p-text(Undo)';
+  await main.page.type('#campaign-searches input', ' am Main');
+  await main.click('button::-p-text(Save campaign)');
+  await main.reads('.toast', 'Campaign saved.');
+  expect(await main.page.$(undo)).toBeNull();
+  await main.click('button::-p-text(Ask AI to rethink)');
+  await main.click(undo);
+  await main.page.waitForFunction(
+    () =>
+      (document.querySelector('#campaign-searches input') as HTMLInputElement).value ===
+      'dentists in Kiel am Main',
+  );
+  expect(await value('#campaign-offer')).toBe('A trial');
 });
 
 test('a change that was talked about holds over what was typed before, for its own fields', async () => {

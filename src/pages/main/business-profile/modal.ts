@@ -5,7 +5,7 @@ import { answerTo } from '../../../shared/shared.ts';
 import { icon, type Overlay, openModal, showSimpleToast, textField, workButton } from '../../kit/kit.ts';
 import { emailBook, refreshEmails } from '../emails/emails.ts';
 import { mailboxes, mailboxesKnown, onMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
-import { readAgents } from '../state.ts';
+import { onAgentsChange, readAgents } from '../state.ts';
 import { deleteOutreachProfile, mayDelete, NEEDED } from './deleting.ts';
 import { profileFields, SITE_EXAMPLE } from './fields.ts';
 import { fieldsOf, fromSite, type ProfileForm, problemOf, profileForm } from './form.ts';
@@ -15,14 +15,19 @@ import './business-profile.css';
 let modal: Overlay | undefined;
 
 onMailboxes(() => modal?.draw());
+onAgentsChange(() => modal?.draw());
 
 export function openOutreachProfileModal(): void {
   const profile = outreachProfile();
+  let typed: Partial<ProfileForm> = {};
   const form = {
     name: 'profile',
-    values: profileForm(profile),
+    /** What the user has not touched is as it is stored now: others change the profile, too. */
+    get values(): ProfileForm {
+      return { ...profileForm(outreachProfile() ?? profile), ...typed };
+    },
     change(changes: Partial<ProfileForm>) {
-      Object.assign(form.values, changes);
+      typed = { ...typed, ...changes };
       draw();
     },
   };
@@ -68,8 +73,8 @@ export function openOutreachProfileModal(): void {
     }
     const found = fromSite(answer.profile, address);
     // Whoever went on by hand meanwhile keeps what he wrote.
-    const written = step === 'review' ? Object.entries(form.values).filter(([, value]) => value) : [];
-    Object.assign(form.values, found, Object.fromEntries(written));
+    const written = step === 'review' ? Object.entries(typed).filter(([, value]) => value) : [];
+    form.change({ ...found, ...Object.fromEntries(written) });
     tarvo.trackEvent({
       event: 'outreach_profile_generation_reviewed',
       properties: { has_proof_points: Boolean(answer.profile.proofPoints) },
@@ -79,14 +84,15 @@ export function openOutreachProfileModal(): void {
   }
 
   async function save(): Promise<void> {
-    const problem = problemOf(form.values);
+    const { values } = form;
+    const problem = problemOf(values);
     fail(problem);
     if (problem) return;
     // One that was removed meanwhile is nobody's default.
     const isGone =
-      mailboxesKnown() === 'known' && !mailboxes().some(({ id }) => id === form.values.emailAccountId);
-    if (isGone) form.values.emailAccountId = '';
-    const answer = await answerTo(tarvo.saveOutreachProfile(fieldsOf(form.values)));
+      mailboxesKnown() === 'known' && !mailboxes().some(({ id }) => id === values.emailAccountId);
+    const fields = fieldsOf({ ...values, ...(isGone && { emailAccountId: '' }) });
+    const answer = await answerTo(tarvo.saveOutreachProfile(fields));
     if (!answer.ok) return fail(answer.error || 'Could not save the profile.');
     emailBook.agentId = answer.profile.id;
     opened.close();

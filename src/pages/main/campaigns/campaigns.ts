@@ -10,7 +10,13 @@ import { onCampaignEdit } from './edits.ts';
 import { campaignGrid, campaignHome, invitation } from './home.ts';
 import { onPlaceChange, place } from './place.ts';
 import { followProspects, prospectsTab } from './prospects.ts';
-import { campaignHead, campaignTabs, campaignWorkspace, emailCampaignDetails } from './workspace.ts';
+import {
+  beginning,
+  campaignHead,
+  campaignTabs,
+  campaignWorkspace,
+  emailCampaignDetails,
+} from './workspace.ts';
 
 export { type ListWork, setListWork } from './lists.ts';
 export {
@@ -26,7 +32,7 @@ export function startCampaigns(): void {
   onEmailsChange((id) => {
     if (id) return;
     const parts = selectedEmailCampaign()
-      ? [campaignHead, campaignTabs, emailCampaignDetails, prospectsTab]
+      ? [campaignHead, campaignTabs, beginning, emailCampaignDetails, prospectsTab]
       : [campaignGrid, invitation];
     for (const part of parts) part.draw();
     followProspects();

@@ -34,16 +34,22 @@ const HINTS = [
   'last check-in, offer to close the loop, no pressure',
 ];
 
+/** What an e-mail shall be about, where that was said in words. */
+export function agreedOn(step: Pick<CampaignStep, 'prompt_hint'> | undefined): string | undefined {
+  const hint = step?.prompt_hint;
+  return hint && !HINTS.includes(hint) ? hint : undefined;
+}
+
 /** `stored` are those that the campaign has: what was agreed on for one of them in words stays. */
 export function sequenceSteps(
   { hasSecond, secondWait, hasThird, thirdWait }: SequenceForm,
   stored: readonly Pick<CampaignStep, 'prompt_hint'>[] = [],
 ): EmailSequenceStep[] {
   const days = (typed: string, usual: string) => count(typed, Number(usual), 30);
-  const step = (index: number, waitDays: number) => {
-    const agreed = stored[index]?.prompt_hint;
-    return { waitDays, promptHint: agreed && !HINTS.includes(agreed) ? agreed : HINTS[index] };
-  };
+  const step = (index: number, waitDays: number) => ({
+    waitDays,
+    promptHint: agreedOn(stored[index]) ?? HINTS[index],
+  });
   return [
     step(0, 0),
     ...(hasSecond ? [step(1, days(secondWait, USUAL_SEQUENCE.secondWait))] : []),

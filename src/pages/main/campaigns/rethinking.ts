@@ -9,11 +9,12 @@ type Plan = Pick<
   'icpDescription' | 'researchPlanSummary' | 'contactStrategy' | 'discoverySources' | 'localSearchQueries'
 >;
 
-/** What each campaign had before. */
-const before = new Map<string, Plan>();
+/** What each campaign had before, and what the model put in its place. */
+const changed = new Map<string, { before: Plan; after: Plan }>();
 
-export function canUndoPlan({ id }: CampaignOverview): boolean {
-  return before.has(id);
+/** Whatever the user has saved since is his own. */
+export function canUndoPlan({ id, settings }: CampaignOverview): boolean {
+  return JSON.stringify(planOf(settings)) === JSON.stringify(changed.get(id)?.after);
 }
 
 export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
@@ -23,19 +24,21 @@ export async function rethinkPlan(campaign: CampaignOverview): Promise<void> {
   const answer = await answerTo(tarvo.recommendEmailResearchPlan({ agentId, campaignGoal }));
   if (!answer.ok) return emailActionError(answer);
   const { summary, contactStrategy, sources, localSearchQueries } = answer.plan;
+  const [before, after] = [
+    planOf(settings),
+    planOf({
+      sourceMode: 'organic',
+      // Without a word about the audience, it stays who it is.
+      icpDescription: summary || settings?.icpDescription,
+      researchPlanSummary: summary,
+      contactStrategy,
+      discoverySources: sources.map((source) => source.id),
+      localSearchQueries,
+    }),
+  ];
   const isStored = await changedElsewhere(id, async () => {
-    const isDone = await storeCampaign({
-      id,
-      settings: {
-        // Without a word about the audience, it stays who it is.
-        ...(summary && { icpDescription: summary }),
-        researchPlanSummary: summary,
-        contactStrategy,
-        discoverySources: sources.map((source) => source.id),
-        localSearchQueries: localSearchQueries ?? [],
-      },
-    });
-    if (isDone) before.set(id, planOf(settings));
+    const isDone = await storeCampaign({ id, settings: after });
+    if (isDone) changed.set(id, { before, after });
     return isDone;
   });
   if (!isStored) return;
@@ -54,7 +57,7 @@ const planOf = (settings: CampaignSettings | null): Plan => ({
 });
 
 export async function undoPlan(id: string): Promise<void> {
-  const settings = before.get(id);
+  const settings = changed.get(id)?.before;
   if (!settings) return;
-  await changedElsewhere(id, async () => (await storeCampaign({ id, settings })) && before.delete(id));
+  await changedElsewhere(id, async () => (await storeCampaign({ id, settings })) && changed.delete(id));
 }

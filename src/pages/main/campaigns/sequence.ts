@@ -3,6 +3,7 @@
 import { html } from 'lit-html';
 import type { CampaignOverview } from '../../../shared/shared.ts';
 import { type Form, textInput } from '../../kit/kit.ts';
+import { agreedOn } from './changes.ts';
 import { campaignForm } from './edits.ts';
 import type { SequenceForm } from './form.ts';
 import { saveButton } from './save-button.ts';
@@ -40,13 +41,13 @@ export function sequenceRows<Values extends SequenceForm>(
 }
 
 export function sequenceTab(campaign: CampaignOverview) {
-  const { length } = campaign.steps.filter(({ enabled }) => enabled);
+  const steps = campaign.steps.filter(({ enabled }) => enabled);
   return html`<section class="card campaign-form">
-    <h2>${length || 1}-email sequence</h2>
+    <h2>${steps.length || 1}-email sequence</h2>
     ${sequenceRows(campaignForm(campaign), [
-      ['Initial email', 'Personalized first touch'],
-      ['Follow-up 1', 'Gentle bump after the first email'],
-      ['Follow-up 2', 'Close the loop without pressure'],
+      ['Initial email', agreedOn(steps[0]) ?? 'Personalized first touch'],
+      ['Follow-up 1', agreedOn(steps[1]) ?? 'Gentle bump after the first email'],
+      ['Follow-up 2', agreedOn(steps[2]) ?? 'Close the loop without pressure'],
     ])}
     <footer>
       <small>Changes apply to future drafts; already-sent messages remain unchanged.</small>

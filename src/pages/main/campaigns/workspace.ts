@@ -1,7 +1,7 @@
 // One campaign, with everything about it in six views.
 
 import { html, nothing } from 'lit-html';
-import { icon, region, tabs } from '../../kit/kit.ts';
+import { emptyState, icon, region, tabs } from '../../kit/kit.ts';
 import {
   emailOverview,
   emailQueue,
@@ -79,10 +79,23 @@ export const campaignTabs = region(() => {
 });
 
 function shown() {
-  if (place.view === 'overview') return emailOverview();
+  if (place.view === 'overview') return html`${emailOverview()} ${beginning()}`;
   if (place.view === 'review') return emailQueue();
   return place.view === 'prospects' ? prospectsTab() : emailCampaignDetails();
 }
+
+/** A campaign that has found nobody yet says when it will begin. */
+export const beginning = region(() => {
+  const { researched = 0, status, source, settings } = selectedEmailCampaign() ?? {};
+  const { enabled = true, windowStart = '02:00', windowEnd = '07:00' } = settings?.researchSchedule ?? {};
+  if (researched > 0 || status !== 'active' || source !== 'organic') return nothing;
+  const when = enabled ? `The agent looks for them from ${windowStart} to ${windowEnd}, or at once` : 'Begin';
+  return emptyState({
+    icon: 'search',
+    title: 'No researched prospects yet.',
+    text: `${when} with "Find prospects".`,
+  });
+});
 
 /** What the user can change about it. */
 export const emailCampaignDetails = region(() => {

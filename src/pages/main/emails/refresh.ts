@@ -14,15 +14,23 @@ export async function refreshEmails(): Promise<void> {
   await Promise.all([readEmails(), readCampaigns()]);
 }
 
-let reads = 0;
+let reading = Promise.resolve();
+
+/** Of several answers under way only the last one counts, and all who asked get it. */
+export function readCampaigns(): Promise<void> {
+  const read: Promise<void> = askForCampaigns(() => reading === read).then(() =>
+    reading === read ? undefined : reading,
+  );
+  reading = read;
+  return read;
+}
 
 /** Where none can be read, the page keeps those it knows. */
-export async function readCampaigns(): Promise<void> {
-  const read = ++reads;
+async function askForCampaigns(isLast: () => boolean): Promise<void> {
   const { agentId } = book;
   if (!agentId) return;
   const answer = await answerTo(tarvo.listEmailCampaigns({ agentId }));
-  if (read !== reads) return;
+  if (!isLast()) return;
   if (answer.ok) {
     book.campaigns = answer.campaigns;
     if (!book.campaigns.some(({ id }) => id === book.campaignId)) book.campaignId = null;

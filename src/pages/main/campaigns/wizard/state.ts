@@ -39,44 +39,22 @@ export interface Wizard {
 
 export const LAST_STEP = 5;
 
-type Kept = Pick<
-  WizardForm,
-  keyof typeof USUAL_SEQUENCE | 'recipientTimezone' | 'sendWindowStart' | 'sendWindowEnd'
->;
+/** Whoever makes several campaigns finds its sequence and its hours as he left them. */
+let last: Partial<WizardForm> = {};
 
-/** Whoever makes several campaigns finds these as he left them. */
-let kept: Kept = {
-  ...USUAL_SEQUENCE,
-  recipientTimezone: true,
-  sendWindowStart: '09:00',
-  sendWindowEnd: '16:00',
-};
-
-export function keepHabits({
-  hasSecond,
-  secondWait,
-  hasThird,
-  thirdWait,
-  recipientTimezone,
-  sendWindowStart,
-  sendWindowEnd,
-}: WizardForm): void {
-  kept = {
-    hasSecond,
-    secondWait,
-    hasThird,
-    thirdWait,
-    recipientTimezone,
-    sendWindowStart,
-    sendWindowEnd,
-  };
+export function keepHabits(values: WizardForm): void {
+  last = values;
 }
 
 export function newWizard(profile: LiveAgent): Wizard {
   return {
     step: 1,
     values: {
-      ...kept,
+      ...USUAL_SEQUENCE,
+      recipientTimezone: true,
+      sendWindowStart: '09:00',
+      sendWindowEnd: '16:00',
+      ...last,
       name: '',
       goal: '',
       offer: '',
