@@ -6,15 +6,7 @@ import type { PageBudget, SocialRelationship } from '../../outreach/outreach.ts'
 import { type InstagramCandidate, messageOf } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
-import {
-  doubt,
-  draftMessage,
-  earlierContact,
-  fileDraft,
-  judge,
-  noteUnread,
-  type Verdict,
-} from '../prospecting/prospecting.ts';
+import { approach, doubt, judge, noteUnread, type Verdict } from '../prospecting/prospecting.ts';
 import { isOwnAccount } from './account.ts';
 import { enterConversation, forgetConversation } from './conversation.ts';
 import { refusalOf } from './discovery.ts';
@@ -149,7 +141,7 @@ async function decide(
   research: Research,
   conversation: SocialRelationship,
 ): Promise<Verdict> {
-  const { config, outreach, account, agentId } = work;
+  const { outreach, account, agentId } = work;
   const { candidate, profile, posts } = research;
   const { handle, source, postUrl } = candidate;
   const { state, fingerprint, latestInboundText } = conversation;
@@ -177,27 +169,14 @@ async function decide(
     dmOpen: true,
     profileUrl,
   });
-  if (score < config.minFitScore) {
-    say(work, `@${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`);
-    judge(work, handle, 'low_score', score);
-    return 'next';
-  }
-  say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
-
-  const crossAgentWarning = earlierContact(work, handle);
-  const draft = await draftMessage(work, { handle, score, outcome: 'draft_invalid' }, () =>
-    generateDm(work, { ...research, conversation, reasoning, hook }),
-  );
-  if (typeof draft === 'string') return draft;
   const actionType = isReply ? 'dm_reply' : 'direct_message';
   const sourceUrl = postUrl ?? posts[0]?.url;
-  return fileDraft(work, {
-    ...draft,
+  return approach(work, {
     handle,
-    score,
-    reasoning,
+    fit,
+    write: () => generateDm(work, { ...research, conversation, reasoning, hook }),
+    outcome: 'draft_invalid',
     more: {
-      crossAgentWarning,
       actionType,
       profileUrl,
       sourceUrl,

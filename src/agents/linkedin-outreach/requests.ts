@@ -26,7 +26,7 @@ export function fullQueue(outreach: Pick<Outreach, 'stats'>, agent: Agent): stri
 }
 
 export function linkedinRequests(
-  { host: { trackEvent }, searchNow }: Pick<AgentTools, 'host' | 'searchNow'>,
+  { host, searchNow }: Pick<AgentTools, 'host' | 'searchNow'>,
   { outreach, store }: RequestServices,
 ): Handlers {
   const { linkedinSafety } = outreach;
@@ -54,7 +54,7 @@ export function linkedinRequests(
       if (!linkedin.normalizePeopleSearchUrl(String(url ?? ''))) {
         return { ok: false, error: 'That is not a LinkedIn people-search URL.' };
       }
-      trackEvent('dm_find_prospects_clicked', {
+      host.trackEvent('dm_find_prospects_clicked', {
         agent_id: agentId,
         platform: agent.platform,
         count_requested: Number(count) || 1,
@@ -92,7 +92,7 @@ export function linkedinRequests(
       const agent = agentOf(agentId);
       if (!agent) return { ok: false, error: 'LinkedIn outreach agent not found' };
       linkedinSafety.resume();
-      trackEvent('linkedin_safety_resumed', { agent_id: agentId });
+      host.trackEvent('linkedin_safety_resumed', { agent_id: agentId });
       return { ...linkedinSafety.status(agent), ok: true };
     }),
   };

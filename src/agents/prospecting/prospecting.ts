@@ -2,8 +2,9 @@
 // on, how well somebody fits, what the message says, and how it is kept for the user. What a site's people look
 // like, and where they are found, each agent knows itself; `x-dm` is the example.
 
-export { type Draft, draftMessage, unlessModelFails } from './drafting.ts';
-export { earlierContact, fileDraft, type NewMessage } from './filing.ts';
+export { approach } from './deciding.ts';
+export { unlessModelFails } from './drafting.ts';
+export { fileDraft } from './filing.ts';
 export { askForFit, type Fit, fitScale } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
 export { createFilter, isOpen, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';

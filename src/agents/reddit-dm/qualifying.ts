@@ -7,16 +7,7 @@ import { hasSecurityThreat } from '../../generation/generation.ts';
 import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { rest, say } from '../common/common.ts';
-import {
-  doubt,
-  draftMessage,
-  earlierContact,
-  fileDraft,
-  judge,
-  noteUnread,
-  readWebsite,
-  type Verdict,
-} from '../prospecting/prospecting.ts';
+import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
 import { noteFor } from './batch.ts';
 import type { Pages } from './pages.ts';
 import { dossier, scoreProspect } from './research.ts';
@@ -45,9 +36,9 @@ export async function qualify(
   const { username: handle, hook, hookRole, source, sourceType, sourceUrl, sourceContext } = candidate;
   const person = { handle, platform: 'reddit-dm', displayName: handle };
   const isStopped = () => config.shouldStop?.() === true;
-  const leave = (outcome: string, line: string, score?: number) => {
+  const leave = (outcome: string, line: string) => {
     say(work, line);
-    judge(work, handle, outcome, score);
+    judge(work, handle, outcome);
     return 'next' as const;
   };
 
@@ -96,27 +87,14 @@ export async function qualify(
     dmOpen: true,
     profile: { ...profile, hook, hookRole, source, sourceUrl, sourceContext },
   });
-  if (score < config.minFitScore) {
-    const line = `u/${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`;
-    return leave('low_score', line, score);
-  }
-  say(work, `u/${handle}: ${score}/100 — good fit. ${reasoning}`);
-
-  const crossAgentWarning = earlierContact(work, handle);
-  if (isStopped()) return 'stop';
+  if (score >= config.minFitScore && isStopped()) return 'stop';
   const note = noteFor(loadState(stateFile).batch, candidate);
-  const draft = await draftMessage(work, { handle, score }, () =>
-    writeTo(work, { ...candidate, profile, reasoning, note }),
-  );
-  if (typeof draft === 'string') return draft;
-  return fileDraft(work, {
-    ...draft,
+  return approach(work, {
     handle,
-    score,
-    reasoning,
+    fit,
+    write: () => writeTo(work, { ...candidate, profile, reasoning, note }),
     entry: { sourceUrl },
     more: {
-      crossAgentWarning,
       actionType: 'direct_message',
       profileUrl: reddit.profileUrl(handle),
       sourceType: sourceType ?? source,

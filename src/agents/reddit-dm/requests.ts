@@ -12,7 +12,7 @@ const NO_THREAD =
 const LONGEST_NOTE = 1000;
 
 export function threadRequests(
-  { host: { trackEvent }, searchNow }: Pick<AgentTools, 'host' | 'searchNow'>,
+  { host, searchNow }: Pick<AgentTools, 'host' | 'searchNow'>,
   { outreach, store }: { outreach: Outreach; store: Store },
 ): Handlers {
   /** Where it led the last time, else where it leads now; the browser opens one that leads nowhere. */
@@ -42,7 +42,7 @@ export function threadRequests(
           requested: batchCount,
         }),
       );
-      trackEvent('dm_source_from_thread_clicked', {
+      host.trackEvent('dm_source_from_thread_clicked', {
         agent_id: agentId,
         count_requested: batchCount,
         has_note: batchNote !== undefined,

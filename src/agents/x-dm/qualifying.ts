@@ -6,16 +6,7 @@ import { isXSuppressed, type PageBudget } from '../../outreach/outreach.ts';
 import type { x as site } from '../../sites/sites.ts';
 import { x } from '../../sites/sites.ts';
 import { type MeteredPage, rest, say } from '../common/common.ts';
-import {
-  doubt,
-  draftMessage,
-  earlierContact,
-  fileDraft,
-  judge,
-  noteUnread,
-  readWebsite,
-  type Verdict,
-} from '../prospecting/prospecting.ts';
+import { approach, doubt, judge, noteUnread, readWebsite, type Verdict } from '../prospecting/prospecting.ts';
 import type { Candidate } from './candidates.ts';
 import { beginGettingToKnow, mayGetToKnow, profileKey } from './getting-to-know.ts';
 import { dossier, scoreProspect } from './research.ts';
@@ -65,25 +56,12 @@ export async function qualify(work: CountedWork, candidate: Candidate, budget: P
     websiteSummary: siteSummary,
     profile: { ...profile, sourceTweet: post?.text, sourceTweetUrl: post?.url },
   });
-  if (score < config.minFitScore) {
-    say(work, `@${handle}: ${score}/100 — below threshold (${config.minFitScore}). ${reasoning}`);
-    judge(work, handle, 'low_score', score);
-    return 'next';
-  }
-  say(work, `@${handle}: ${score}/100 — good fit. ${reasoning}`);
-
-  const crossAgentWarning = earlierContact(work, handle);
-  const draft = await draftMessage(work, { handle, score }, () =>
-    writeTo(work, { handle, profile, post: post?.text, reasoning }),
-  );
-  if (typeof draft === 'string') return draft;
-  if (isOffLimits(work, handle)) return 'next';
-  return fileDraft(work, {
-    ...draft,
+  return approach(work, {
     handle,
-    score,
-    reasoning,
-    more: { crossAgentWarning, sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
+    fit,
+    write: () => writeTo(work, { handle, profile, post: post?.text, reasoning }),
+    isRuledOut: () => isOffLimits(work, handle),
+    more: { sourceTweetUrl: post?.url, profileUrl: x.profileUrl(handle) },
     alsoEnter: (messageId) => {
       if (!dmOpen) beginGettingToKnow(work, handle, messageId);
     },

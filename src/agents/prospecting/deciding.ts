@@ -1,0 +1,40 @@
+// The last steps with a person whose fit is known: a message for whoever fits, and a line for the user on everybody.
+
+import type { OutreachConfig } from '../../shared/shared.ts';
+import { say } from '../common/common.ts';
+import { draftMessage } from './drafting.ts';
+import { earlierContact, fileDraft, type NewMessage } from './filing.ts';
+import type { Fit } from './fit.ts';
+import { judge } from './known.ts';
+import type { Verdict } from './taking-on.ts';
+import type { Prospecting } from './work.ts';
+
+export interface Approached extends Omit<NewMessage, 'text' | 'score' | 'reasoning'> {
+  fit: Pick<Fit, 'score' | 'reasoning'>;
+  /** As `writeMessage` gives it. */
+  write(): Promise<string | undefined>;
+  /** How somebody is remembered for whom there are no words. */
+  outcome?: string;
+  /** Asked again once the words are there. Absent: nobody can have been ruled out meanwhile. */
+  isRuledOut?(): boolean;
+}
+
+export async function approach(
+  work: Prospecting<OutreachConfig & { agentNames: Record<string, string> }>,
+  { fit: { score, reasoning }, write, outcome, isRuledOut, ...message }: Approached,
+): Promise<Verdict> {
+  const { handle, more } = message;
+  const { minFitScore } = work.config;
+  const who = work.kind.nameOf(handle);
+  if (score < minFitScore) {
+    say(work, `${who}: ${score}/100 — below threshold (${minFitScore}). ${reasoning}`);
+    judge(work, handle, 'low_score', score);
+    return 'next';
+  }
+  say(work, `${who}: ${score}/100 — good fit. ${reasoning}`);
+  const crossAgentWarning = earlierContact(work, handle);
+  const draft = await draftMessage(work, { handle, score, outcome }, write);
+  if (typeof draft === 'string') return draft;
+  if (isRuledOut?.()) return 'next';
+  return fileDraft(work, { ...message, ...draft, score, reasoning, more: { ...more, crossAgentWarning } });
+}
