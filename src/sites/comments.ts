@@ -2,6 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import type { SiteAccount } from '../browser/browser.ts';
 import { SendError } from './outgoing.ts';
 import { type Action, actOnPage } from './page-functions.ts';
 import { waitFor } from './polling.ts';
@@ -12,23 +13,29 @@ const LATE_MS = 3000;
 
 type Look = () => Promise<boolean>;
 
-/** Who comments; empty where nobody can tell. */
-export interface Commenter {
-  name: string;
-  /** Nothing is written where there are too many comments to find one of theirs among them. */
+/** How the site shows who is logged in, and whether somebody of that name is among the comments that it shows. */
+export interface OwnComments {
+  readAccount(page: Page): Promise<SiteAccount | undefined>;
+  hasCommentBy(page: Page, name: string): Promise<boolean>;
+}
+
+export interface CommentOptions {
+  /** Nothing is written where nobody can tell whether the user has commented: among very many, theirs stays unseen. */
   mustBeSure?: boolean;
 }
 
-/** Throws when the user has commented there by hand, which `hasCommented` sees among the comments that are shown. */
+/** Throws when the user has commented there by hand. */
 export async function demandNoComment(
   page: Page,
-  { name, mustBeSure = false }: Commenter,
-  hasCommented: Look,
+  { readAccount, hasCommentBy }: OwnComments,
+  { mustBeSure = false }: CommentOptions,
 ): Promise<void> {
-  const isThere = name === '' ? false : await unfoldUntil(page, hasCommented);
+  // The site's menu comes after the post.
+  const own = await waitFor(() => readAccount(page).catch(() => undefined), { ms: LATE_MS });
+  const isThere = own && (await unfoldUntil(page, () => hasCommentBy(page, own.name)));
   if (isThere) throw new SendError('You have commented there already.', 'already-answered');
   if (isThere === undefined && mustBeSure) {
-    throw new SendError('There are too many comments to see whether you have answered there.', 'unverified');
+    throw new SendError('The site does not show whether you have commented there already.', 'unverified');
   }
 }
 

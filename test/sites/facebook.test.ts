@@ -40,7 +40,7 @@ beforeEach(async () => {
 const address = ({ id }: Post) => `${GROUP}/posts/${id}/`;
 const comments = () => setup.facebook.by('ada').map(({ text, parent }) => ({ text, parent }));
 const send = (text = TEXT, release = async () => {}, url = address(posts[0])) =>
-  facebook.executeComment(setup.page, url, { text, release }, { name: '' });
+  facebook.executeComment(setup.page, url, { text, release });
 
 test('groups, searches, the home feed and reels are read, also what comes while scrolling', async () => {
   const { page } = setup;

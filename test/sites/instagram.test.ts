@@ -39,12 +39,8 @@ beforeEach(async () => {
 const address = ({ id }: Post) => `https://www.instagram.com/p/${id}/`;
 const comments = () => setup.instagram.by('ada').map(({ text, parent }) => ({ text, parent }));
 
-function send(
-  text = TEXT,
-  release = async () => {},
-  own: { name: string; mustBeSure?: boolean } = { name: '' },
-) {
-  return instagram.executeComment(setup.page, address(first), { text, release }, own);
+function send(text = TEXT, release = async () => {}) {
+  return instagram.executeComment(setup.page, address(first), { text, release }, { mustBeSure: true });
 }
 
 test('hashtags, profiles and posts are read', async () => {
@@ -100,17 +96,17 @@ test('a comment stands below the post as one text, whatever the box makes of it'
   expect(comments()).toEqual([written]);
   expect(await instagram.findComment(setup.page, address(first), TEXT)).toBe(true);
   setup.instagram.trouble.takesAtOnce = 5;
+  setup.instagram.delete(setup.instagram.by('ada')[0]);
   await setup.page.reload();
   await send('One line, typed.');
-  expect(comments()).toEqual([written, { text: 'One line, typed.', parent: first.id }]);
+  expect(comments()).toEqual([{ text: 'One line, typed.', parent: first.id }]);
 });
 
 test('who has commented by hand is seen also among folded comments', async () => {
   for (const place of Array(9).keys()) setup.instagram.post('otto', `Comment ${place} for @ada`, first.id);
-  const own = { name: 'ada', mustBeSure: true };
-  await send('The first one.', undefined, own);
+  await send('The first one.');
   await setup.page.goto('about:blank');
-  await expect(send(TEXT, undefined, own)).rejects.toMatchObject({ code: 'already-answered' });
+  await expect(send()).rejects.toMatchObject({ code: 'already-answered' });
   expect(comments()).toHaveLength(1);
 });
 

@@ -36,8 +36,7 @@ const written = () => setup.linkedin.by('ada').map(({ text, parent }) => ({ text
 const TEXT = 'Ask for money first.';
 const LONG = 'Ask for money first.\n\nThen build “it” — if anybody pays…\n\n#founders #sales';
 const outgoing = (text = TEXT, release = async () => {}) => ({ text, release });
-const comment = (on: Post, text?: string) =>
-  site.executeComment(setup.page, address(on), outgoing(text), { name: '' });
+const comment = (on: Post, text?: string) => site.executeComment(setup.page, address(on), outgoing(text));
 
 function picture(): string {
   const file = join(temporaryFolder(), 'picture.png');
@@ -118,9 +117,7 @@ test('what must not go out is not sent and does not stay in the editor', async (
   });
   await site.openFeed(setup.page);
   await expect(site.executePost(setup.page, refuse)).rejects.toThrow('No.');
-  await expect(site.executeComment(setup.page, address(posts[0]), refuse, { name: '' })).rejects.toThrow(
-    'No.',
-  );
+  await expect(site.executeComment(setup.page, address(posts[0]), refuse)).rejects.toThrow('No.');
   const texts = await setup.page.$$eval('.ql-editor', (all) => all.map(({ textContent }) => textContent));
   expect(texts).toEqual(['']);
   expect(written()).toEqual([]);

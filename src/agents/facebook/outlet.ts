@@ -13,10 +13,10 @@ export const outlet: Outlet<FacebookConfig, State> = {
   isAnybody: true,
   answers: (context) => ({ target: keyOf(context) }),
 
-  async send({ page, gate }, { context }, outgoing, account) {
+  async send({ page, gate }, { context }, outgoing) {
     // Among very many comments the user's own can stay unseen, which they themselves may risk.
-    const own = { name: account, mustBeSure: gate.way === 'run' };
-    await facebook.executeComment(page, context.postUrl ?? '', outgoing, own);
+    const mustBeSure = gate.way === 'run';
+    await facebook.executeComment(page, context.postUrl ?? '', outgoing, { mustBeSure });
     return {};
   },
   find: async ({ page }, { context }, { text }) =>

@@ -42,9 +42,11 @@ export function createOutlet(
 
   return {
     ...ANSWERS,
-    async send(work, { context }, outgoing, name) {
-      const own = { name, mustBeSure: work.gate.way === 'run' };
-      await onPage(work, () => instagram.executeComment(work.page, context.postUrl ?? '', outgoing, own));
+    async send(work, { context }, outgoing) {
+      const mustBeSure = work.gate.way === 'run';
+      await onPage(work, () =>
+        instagram.executeComment(work.page, context.postUrl ?? '', outgoing, { mustBeSure }),
+      );
       return {};
     },
     find: (work, { context }, { text }) =>

@@ -24,7 +24,7 @@ export const createOutlet = ({
   ...ANSWERS,
   hasFullNames: true,
 
-  async send(work, { context }, outgoing, name) {
+  async send(work, { context }, outgoing) {
     const { page, gate } = work;
     const { authorSlug, postUrl = '', postText } = context;
     // The person may have been listed after the comment was written.
@@ -40,8 +40,8 @@ export const createOutlet = ({
         await outgoing.release();
       },
     };
-    const own = { name, mustBeSure: gate.way === 'run' };
-    await onLinkedIn(account, work, () => linkedin.executeComment(page, postUrl, checked, own));
+    const mustBeSure = gate.way === 'run';
+    await onLinkedIn(account, work, () => linkedin.executeComment(page, postUrl, checked, { mustBeSure }));
     return {};
   },
   find: (work, { context }, { text }) =>

@@ -4,16 +4,17 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, readEditor, type WritingWay } from '../editor.ts';
 import { lettersOf, plainCharacters } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
+import { readAccount } from './account.ts';
 import { permalinkOf } from './addresses.ts';
 import { openBox, openComments, submit } from './comment-box.ts';
 import { isLoginPage, open } from './navigation.ts';
-import { readComment, showsCommentBy } from './shown-comment.ts';
+import { hasCommentBy, readComment } from './shown-comment.ts';
 
 const LOAD_MS = 30_000;
 const CONFIRM_MS = 12_000;
@@ -23,12 +24,12 @@ export async function executeComment(
   page: Page,
   url: string,
   outgoing: Outgoing,
-  own: Commenter,
+  options: CommentOptions = {},
 ): Promise<void> {
   await openPost(page, url);
-  if (own.name) await openComments(page);
-  await demandNoComment(page, own, () => showsCommentBy(page, own.name));
+  // Reels show comments only beside their box.
   const box = await openBox(page);
+  await demandNoComment(page, { readAccount, hasCommentBy }, options);
   const text = plainCharacters(outgoing.text, { dashes: true });
   // Here the key for a line break sends.
   const ways: WritingWay[] = text.includes('\n') ? ['paste'] : ['insert', 'type', 'paste'];

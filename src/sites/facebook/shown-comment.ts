@@ -20,7 +20,7 @@ export async function readComment(page: Page, text: string): Promise<ShownCommen
 }
 
 /** Whether somebody of that name has commented. Names are not unique: better none than a second one. */
-export function showsCommentBy(page: Page, name: string): Promise<boolean> {
+export function hasCommentBy(page: Page, name: string): Promise<boolean> {
   return readPage(
     page,
     (dom, name) => {

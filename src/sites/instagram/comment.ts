@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { RateLimitError, showsTarget } from '../../browser/browser.ts';
 import { messageOf } from '../../shared/shared.ts';
-import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { lettersOf, plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
@@ -25,10 +25,10 @@ export async function executeComment(
   page: Page,
   url: string,
   outgoing: Outgoing,
-  own: Commenter,
+  options: CommentOptions = {},
 ): Promise<void> {
   await show(page, url);
-  await demandNoComment(page, own, () => readPage(page, hasCommentBy, own.name));
+  await demandNoComment(page, { readAccount, hasCommentBy }, options);
   const box = await openBox(page);
   const text = plainCharacters(outgoing.text, { dashes: true });
   try {
@@ -58,8 +58,10 @@ export async function findComment(page: Page, url: string, text: string): Promis
   return isAmongComments(page, () => showsComment(page, plain));
 }
 
+const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);
+
 /** What stands beside a time was said by whoever is named first there. */
-function hasCommentBy(dom: Dom, own: string): boolean {
+function isAmongAuthors(dom: Dom, own: string): boolean {
   const authorOf = (time: Element): string | undefined => {
     for (let around = time.parentElement; around; around = around.parentElement) {
       const links = dom.findAll('a[href]', around) as HTMLAnchorElement[];

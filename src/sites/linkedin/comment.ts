@@ -2,13 +2,14 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { type Commenter, demandNoComment, isAmongComments } from '../comments.ts';
+import { type CommentOptions, demandNoComment, isAmongComments } from '../comments.ts';
 import { type Editor, emptyEditor, fillEditor, focusEditor, readEditor } from '../editor.ts';
 import { plainCharacters, pressShortcut } from '../keyboard.ts';
 import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, findElement, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { showsText } from '../shown-text.ts';
+import { readAccount } from './account.ts';
 import { demandLogin, navigate } from './navigation.ts';
 
 const EDITORS = [
@@ -26,11 +27,11 @@ export async function executeComment(
   page: Page,
   postUrl: string,
   outgoing: Outgoing,
-  own: Commenter,
+  options: CommentOptions = {},
 ): Promise<void> {
   await navigate(page, postUrl, { settleMs: 3500 });
   demandLogin(page);
-  await demandNoComment(page, own, () => readPage(page, hasCommentBy, own.name));
+  await demandNoComment(page, { readAccount, hasCommentBy }, options);
   const editor = await openCommentBox(page);
   try {
     // The site takes nothing that arrives at once.
@@ -66,8 +67,10 @@ export async function findComment(page: Page, postUrl: string, text: string): Pr
   return isAmongComments(page, () => showsText(page, text, 0));
 }
 
+const hasCommentBy = (page: Page, name: string) => readPage(page, isAmongAuthors, name);
+
 /** Names are not unique: better none than a second one. */
-function hasCommentBy(dom: Dom, own: string): boolean {
+function isAmongAuthors(dom: Dom, own: string): boolean {
   const authors = dom.findAll(
     ':is([class*="comments-comment-entity"], [class*="comments-comment-item"]) a[href*="/in/"]',
   );
