@@ -9,7 +9,8 @@ import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
 import { buildPages } from '../../scripts/pages.mjs';
-import type { Tarvo } from '../../src/shared/shared.ts';
+import type { Agent, AgentState, Tarvo } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
 import { pressButton } from '../account-service/press-button.ts';
 import { freePort } from '../doubles/port.ts';
 import { writeProgram } from '../platform/temporary.ts';
@@ -37,6 +38,13 @@ export function temporaryUserData(files: Record<string, object> = {}): string {
   }
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
   return folder;
+}
+
+/** All that an agent remembers; pages get of it what they show. */
+export function stateOf(userDataDir: string, { id, platform }: Pick<Agent, 'id' | 'platform'>): AgentState {
+  const secrets = { available: false, seal: String, open: String };
+  const file = createStore({ userDataDir, secrets }).getStateFile(id, platform);
+  return JSON.parse(readFileSync(file, 'utf8'));
 }
 
 /** The program alone, for starts that open no window. */

@@ -13,7 +13,7 @@ import { serveSites } from '../doubles/sites.ts';
 import { createThreads } from '../doubles/threads/threads.ts';
 import { createX } from '../doubles/x/x.ts';
 import { temporaryFolder } from '../store/temporary.ts';
-import { temporaryUserData } from './application.ts';
+import { stateOf, temporaryUserData } from './application.ts';
 import { startLoggedIn } from './logged-in.ts';
 
 const POSTS = `
@@ -117,7 +117,7 @@ test('each kind of agent on X and Threads does its own part, and no two answer t
 });
 
 test('a reply that the user approved goes out once, and its author is left alone from then on', async () => {
-  const { x, run, ask } = await start([
+  const { x, run, ask, userDataDir } = await start([
     { id: 'careful', platform: 'twitter-reply', approvalMode: 'manual' } as Agent,
     { id: 'quick', platform: 'twitter-reply' },
   ]);
@@ -136,12 +136,14 @@ test('a reply that the user approved goes out once, and its author is left alone
   expect(await publish()).toMatchObject({ ok: true });
   await publish();
   expect(written(x)).toEqual(['Ask for money first. (to otto)', 'Ask for money first. (to mila)']);
-  const [{ state }] = await ask('getAgents');
-  expect(state).toMatchObject({ twitterReplyCount: 1, interactedUsers: ['mila'] });
+  expect(stateOf(userDataDir, { id: 'careful', platform: 'twitter-reply' })).toMatchObject({
+    twitterReplyCount: 1,
+    interactedUsers: ['mila'],
+  });
 });
 
 test('on LinkedIn a post has its picture, and a comment that the user approved stands below its post once', async () => {
-  const { linkedin, run, ask } = await start([
+  const { linkedin, run, ask, userDataDir } = await start([
     {
       id: 'lp',
       platform: 'linkedin-post',
@@ -167,8 +169,7 @@ test('on LinkedIn a post has its picture, and a comment that the user approved s
   expect(await ask('executeBacklogItem', { agentId: 'lc', item: draft })).toMatchObject({ ok: true });
   await ask('executeBacklogItem', { agentId: 'lc', item: draft });
   expect(written(linkedin)).toEqual(['Invoices are letters.', 'Ask for money first. (to mila)']);
-  const agents = await ask('getAgents');
-  expect(agents.find(({ id }: Agent) => id === 'lc').state).toMatchObject({
+  expect(stateOf(userDataDir, { id: 'lc', platform: 'linkedin-comment' })).toMatchObject({
     commentCount: 1,
     interactedProfiles: { mila: { name: 'Mila' } },
   });
@@ -207,7 +208,7 @@ test.each(['auto', 'manual'] as const)(
   'on Facebook agents comment in groups, search results and below reels once (%s)',
   async (approvalMode) => {
     const agent = { platform: 'facebook', approvalMode, keywords: [] as string[] } as const;
-    const { facebook, run, ask } = await start([
+    const { facebook, run, ask, userDataDir } = await start([
       { ...agent, id: 'group', facebookGroups: ['https://www.facebook.com/groups/77/'] } as Agent,
       { ...agent, id: 'search', keywords: ['tax adviser'] } as Agent,
       { ...agent, id: 'reels', keywords: ['paper bags'], includeReels: true } as Agent,
@@ -224,7 +225,7 @@ test.each(['auto', 'manual'] as const)(
     }
     expect(written(facebook)).toEqual(comments);
     const agents: Agent[] = await ask('getAgents');
-    expect(agents.map(({ state }) => state)).toMatchObject(
+    expect(agents.map((agent) => stateOf(userDataDir, agent))).toMatchObject(
       comments.map(() => ({ commentCount: 1, log: [{ comment: 'Ask for money first.' }] })),
     );
   },

@@ -1,14 +1,14 @@
 import { writeFileSync } from 'node:fs';
 import { setTimeout as later } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { Agent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
+import type { Agent, OnboardingConfig, OutreachMessage, RedditDmState } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { postUrl } from '../doubles/reddit/content.ts';
 import { createReddit } from '../doubles/reddit/reddit.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { temporaryUserData } from './application.ts';
+import { stateOf, temporaryUserData } from './application.ts';
 import { startLoggedIn } from './logged-in.ts';
 import { messageIn } from './messages.ts';
 
@@ -93,9 +93,9 @@ test('a thread that the user names is worked through, however often the applicat
     await app.kill();
     app = await start();
   }
-  const { ask, drafts, output } = app;
-  const batch = async () => (await ask('getAgents'))[0].state.batch;
-  await vi.waitFor(async () => expect(await batch()).toMatchObject({ status: 'done', researched: 11 }), {
+  const { ask, drafts, output, userDataDir } = app;
+  const batch = () => (stateOf(userDataDir, { id: 'finder', platform: 'reddit-dm' }) as RedditDmState).batch;
+  await vi.waitFor(() => expect(batch()).toMatchObject({ status: 'done', researched: 11 }), {
     timeout: 90_000,
     interval: 200,
   });

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { stateOf } from './application.ts';
 import { REPLY, startOnReddit, threadAbout } from './on-reddit.ts';
 
 test('an agent answers on Reddit once, tells so everywhere, and rests when the site asks for it', async () => {
-  const { reddit, ask } = await startOnReddit();
+  const { reddit, ask, userDataDir } = await startOnReddit();
   const run = () => ask('runNow', { agentId: 'a', waitUntilComplete: true });
   const replies = () =>
     reddit.posts.flatMap(({ comments }) => comments.filter(({ author }) => author === 'ada'));
@@ -11,7 +12,8 @@ test('an agent answers on Reddit once, tells so everywhere, and rests when the s
   const bea = comments.find(({ author }) => author === 'bea');
   expect(replies()).toMatchObject([{ text: REPLY, parent: bea?.id }]);
   const log = [{ reply: REPLY, model: 'qwen3:14b' }];
-  expect(await ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1, log } }]);
+  expect(await ask('getAgents')).toMatchObject([{ state: { redditReplyCount: 1 } }]);
+  expect(stateOf(userDataDir, { id: 'a', platform: 'reddit-reply' })).toMatchObject({ log });
   expect(await ask('getAnalyticsActions', {})).toMatchObject([
     { agentId: 'a', recipient: 'u/bea', content: REPLY },
   ]);

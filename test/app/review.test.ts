@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import type { LearnedRule } from '../../src/shared/shared.ts';
+import { type LearnedRule, todayKey } from '../../src/shared/shared.ts';
 import type { ModelRequest } from '../doubles/llm.ts';
 import { PATIENCE } from './application.ts';
 import { RULE, startOnReddit, threadAbout } from './on-reddit.ts';
 
 const NEXT_YEAR = `${new Date().getFullYear() + 1}-12-01T09:30`;
+const NEXT_WEEK = `${todayKey(Date.now() + 7 * 24 * 3_600_000)}T09:30`;
 const POST = { title: 'Late invoices', body: 'What worked for you?', flair: '', rationale: 'Common' };
 
 test('the user reads what agents wrote, and what goes out is what was approved', async () => {
@@ -105,6 +106,9 @@ test('the user reads what agents wrote, and what goes out is what was approved',
   await shows(POST.body);
   await press('s');
   await page.locator('.schedule-panel input').fill(NEXT_YEAR);
+  await click('.schedule-panel ::-p-text(Schedule post)');
+  await page.locator('.toast ::-p-text(holds until)').wait(); // by then it would be refused
+  await page.locator('.schedule-panel input').fill(NEXT_WEEK);
   await click('.schedule-panel ::-p-text(Schedule post)');
   const [item] = await vi.waitFor(async () => {
     const items = await app.ask('getScheduledItems', 'p');
