@@ -15,7 +15,7 @@ import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
 import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
-export { readStrangersSite } from './plain-read.ts';
+export { fetchStrangersPage, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 export type { VoiceInput } from './voice-prompt.ts';

@@ -1,9 +1,11 @@
 // Reads a page as a program would: for sites that the browser cannot show.
 
+import { lookup } from 'node:dns';
 import { request as plainRequest } from 'node:http';
 import { request as secureRequest } from 'node:https';
+import type { LookupFunction } from 'node:net';
 import { extractFromHtml, hasContent, type PageFacts } from './html.ts';
-import { leadsInside } from './network.ts';
+import { isInsideAddress, leadsInside } from './network.ts';
 
 export const NOTHING_READABLE = 'no readable content';
 export const LEADS_INSIDE = 'the site leads to an address inside your own network';
@@ -20,6 +22,13 @@ export interface PlainReading {
   userAgent: string;
   /** Whether a redirect may not be followed. */
   isForbidden(url: string): Promise<boolean>;
+  headers?: Record<string, string>;
+  /** 5 when absent. */
+  redirects?: number;
+  /** What stands on the page of an error counts, too. */
+  anyStatus?: boolean;
+  /** In place of the system's own. */
+  lookup?: LookupFunction;
 }
 
 /** What a stranger's site says, as text. Throws when it leads inside, or to a connection that others can read. */
@@ -27,14 +36,36 @@ export async function readStrangersSite(
   url: string,
   isInside?: (address: string) => boolean,
 ): Promise<string> {
-  const isForbidden = async (next: string) => !/^https:/i.test(next) || (await leadsInside(next, isInside));
-  if (await isForbidden(url)) throw new Error(LEADS_INSIDE);
-  const { title, description, bodyText } = await scrapeSiteViaHttp(url, {
-    userAgent: RESEARCH_UA,
-    isForbidden,
-  });
+  const { title, description, bodyText } = await scrapeSiteViaHttp(url, await asStranger(url, isInside));
   return [title, description, bodyText].filter(Boolean).join('. ');
 }
+
+/** The same page as it was sent, whatever its status. At most half a megabyte of it, and what came of it if it breaks off. */
+export async function fetchStrangersPage(
+  url: string,
+  {
+    isInside,
+    ...more
+  }: { isInside?: (address: string) => boolean } & Pick<PlainReading, 'headers' | 'redirects'> = {},
+): Promise<string> {
+  return fetchPageHtml(url, { ...(await asStranger(url, isInside)), ...more, anyStatus: true });
+}
+
+async function asStranger(url: string, isInside = isInsideAddress): Promise<PlainReading> {
+  const isForbidden = async (next: string) => !/^https:/i.test(next) || (await leadsInside(next, isInside));
+  if (await isForbidden(url)) throw new Error(LEADS_INSIDE);
+  return { userAgent: RESEARCH_UA, isForbidden, lookup: outside(isInside) };
+}
+
+/** A name can lead elsewhere by the time that it is connected to. */
+const outside =
+  (isInside: (address: string) => boolean): LookupFunction =>
+  (host, options, done) =>
+    lookup(host, { ...options, all: true }, (error, found) => {
+      if (error) return done(error, '');
+      if (found.some(({ address }) => isInside(address))) return done(new Error(LEADS_INSIDE), '');
+      return options.all ? done(null, found) : done(null, found[0].address, found[0].family);
+    });
 
 export async function scrapeSiteViaHttp(url: string, reading: PlainReading): Promise<PageFacts> {
   const facts = extractFromHtml(await fetchPageHtml(url, reading));
@@ -45,9 +76,9 @@ export async function scrapeSiteViaHttp(url: string, reading: PlainReading): Pro
 async function fetchPageHtml(
   url: string,
   reading: PlainReading,
-  redirects = MOST_REDIRECTS,
+  redirects = reading.redirects ?? MOST_REDIRECTS,
 ): Promise<string> {
-  const answer = await load(url, reading.userAgent);
+  const answer = await load(url, reading);
   if (!('location' in answer)) return answer.html;
   if (redirects === 0) throw new Error('too many redirects');
   const next = new URL(answer.location, url).href;
@@ -55,18 +86,19 @@ async function fetchPageHtml(
   return fetchPageHtml(next, reading, redirects - 1);
 }
 
-function load(url: string, userAgent: string): Promise<{ location: string } | { html: string }> {
+function load(url: string, reading: PlainReading): Promise<{ location: string } | { html: string }> {
   return new Promise((resolve, reject) => {
-    const headers = { 'user-agent': userAgent, 'accept-language': 'en-US,en;q=0.9' };
+    const { userAgent, anyStatus, lookup } = reading;
+    const headers = { 'user-agent': userAgent, 'accept-language': 'en-US,en;q=0.9', ...reading.headers };
     const send = /^https:/i.test(url) ? secureRequest : plainRequest;
-    const request = send(url, { headers, timeout: TIMEOUT_MS }, (response) => {
+    const request = send(url, { headers, timeout: TIMEOUT_MS, lookup }, (response) => {
       const { statusCode: status = 0, headers: answered } = response;
       if (status >= 301 && status <= 308 && answered.location) {
         response.destroy();
         resolve({ location: answered.location });
         return;
       }
-      if (status >= 400) {
+      if (status >= 400 && !anyStatus) {
         response.destroy();
         reject(new Error(`HTTP ${status}`));
         return;

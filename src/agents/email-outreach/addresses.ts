@@ -1,0 +1,81 @@
+// Whether an address that was found or guessed may be written to.
+
+import { resolveMx } from 'node:dns/promises';
+
+export type EmailMethod = 'mailto' | 'scraped' | 'pattern' | 'pattern-name' | 'enrichment' | 'csv';
+
+export interface EmailCandidate {
+  email: string;
+  method: EmailMethod;
+  /** 0 to 1: how likely it reaches the right person; 0.5 when absent. */
+  confidence?: number;
+  /** The path of the page that shows it. */
+  foundOn?: string | null;
+}
+
+export interface VerifiedEmail {
+  email: string;
+  confidence: number;
+  method: EmailMethod;
+  /** Somebody reads it, but nobody knows who. */
+  isRole: boolean;
+  /** Who looked it up. */
+  provider?: string;
+}
+
+export const ROLE_LOCALPARTS = new Set(
+  'hello hi contact info support admin sales billing office help team founder founders enquiries inquiries general webmaster postmaster abuse'.split(
+    ' ',
+  ),
+);
+
+export const EMAIL_SYNTAX = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+
+/** Their mailboxes are gone tomorrow. */
+const DISPOSABLE_DOMAINS = new Set(
+  '10minutemail.com dispostable.com fakeinbox.com getnada.com guerrillamail.com maildrop.cc mailinator.com mintemail.com mohmal.com sharklasers.com temp-mail.org tempmail.com throwawaymail.com trashmail.com yopmail.com'.split(
+    ' ',
+  ),
+);
+
+const LEAST_CONFIDENCE = 0.3;
+const ROLE_PENALTY = 0.2;
+const NO_MAIL_PENALTY = 0.3;
+const DNS_MS = 3_000;
+
+export const isRoleAddress = (email: string): boolean =>
+  ROLE_LOCALPARTS.has(email.trim().toLowerCase().split('@')[0]);
+
+/** Null when it is not worth a try. */
+export async function verifyEmail(
+  candidate: EmailCandidate,
+  takesMail: (domain: string) => Promise<boolean | null> = hasMx,
+): Promise<VerifiedEmail | null> {
+  const email = candidate.email.trim().toLowerCase();
+  const domain = email.slice(email.indexOf('@') + 1);
+  if (!EMAIL_SYNTAX.test(email) || DISPOSABLE_DOMAINS.has(domain)) return null;
+  const { method } = candidate;
+  const isRole = isRoleAddress(email);
+  let confidence = candidate.confidence ?? 0.5;
+  if (isRole) confidence -= ROLE_PENALTY;
+  if (method !== 'pattern' && (await takesMail(domain)) === false) confidence -= NO_MAIL_PENALTY;
+  // Of 0.9 - 0.3 - 0.3, slightly less than 0.3 is left.
+  confidence = Math.round(confidence * 100) / 100;
+  return confidence < LEAST_CONFIDENCE ? null : { email, confidence, method, isRole };
+}
+
+/** Whether a domain takes mail; null when nobody can tell now. */
+export async function hasMx(domain: string, look = resolveMx): Promise<boolean | null> {
+  const { promise: late, resolve: giveUp } = Promise.withResolvers<null>();
+  const timer = setTimeout(giveUp, DNS_MS, null);
+  const answer = look(domain).then(
+    // A single nameless host says that the domain takes none.
+    (hosts) => hosts.some(({ exchange }) => exchange !== '' && exchange !== '.'),
+    ({ code }) => (['ENODATA', 'ENOTFOUND'].includes(code) ? false : null),
+  );
+  try {
+    return await Promise.race([answer, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,79 @@
+// What sources find, what is learned about it on the way, and what the functions that learn it are given.
+
+import type { LlmChat } from '../../generation/generation.ts';
+import type {
+  CommonConfig,
+  EmailOutreachConfig,
+  EmailOutreachState,
+  EmailSource,
+  EmailSourceCursors,
+  EmitAgentEvent,
+} from '../../shared/shared.ts';
+import type { EmailCandidate } from './addresses.ts';
+
+export type EmailConfig = CommonConfig & EmailOutreachConfig;
+
+/** A business or a person, as a source or a list names it. */
+export interface ProspectCandidate {
+  /** Every key under which it may turn up again, such as `domain:acme.com`. Who shares one is the same. */
+  identityKeys: string[];
+  source: EmailSource | 'csv-list';
+  name: string | null;
+  company: string | null;
+  /** In lower case, without a leading "www." */
+  domain: string | null;
+  siteUrl: string | null;
+  /** The page where it was found. */
+  sourceUrl: string | null;
+  /** How it was found, in short lines. */
+  evidence: string;
+  phone?: string | null;
+  location?: string | null;
+  /** A GitHub owner's public address. */
+  knownEmail?: string | null;
+  /** Of Product Hunt: leads to the product's own site. */
+  phOutbound?: string | null;
+
+  title?: string | null;
+  research?: CandidateResearch;
+}
+
+export interface CandidateResearch {
+  personEvidence?: { url: string | null; text: string }[];
+  linkedinUrl?: string;
+  personObservations?: string[];
+  /** Why this address, as a sentence for the user. */
+  emailChoice?: string;
+  /** What the user's list says besides. */
+  signals?: unknown;
+}
+
+/** What the pages of a company tell. */
+export interface SiteContacts {
+  /** Those on the company's own domain first. */
+  emails: EmailCandidate[];
+  phone: string | null;
+  ownerName: string | null;
+  aboutExcerpt: string;
+}
+
+export interface ResearchContext {
+  config: EmailConfig;
+  chat: LlmChat;
+  /** A page as it was sent. Rejects when it does not come, or leads into the user's own network. */
+  httpsGetText(url: string, headers?: Record<string, string>, redirects?: number): Promise<string>;
+  /** Null when there is nothing young enough; an empty text says that somebody looked in vain. */
+  cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
+  cacheSet(key: string, value: unknown): void;
+}
+
+export interface DiscoveryContext extends ResearchContext {
+  /** The campaign's own cursors: a source moves its own on. */
+  state: EmailOutreachState & { perSourceOffsets: EmailSourceCursors };
+  budget: { pagesLeft: number };
+  /** Enters a page that was loaded. */
+  bumpPages(): void;
+  /** Asked last: false for whom the agent has met already. */
+  accept(candidate: ProspectCandidate): boolean;
+  emit: EmitAgentEvent;
+}

@@ -1,0 +1,52 @@
+import { createServer, globalAgent } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { fetchStrangersPage } from '../../src/generation/generation.ts';
+import { makeCertificate } from '../doubles/certificate.ts';
+
+const certificate = makeCertificate('localhost');
+const server = createServer(certificate, ({ url = '', headers }, answer) => {
+  const left = Number(/^\/hop\/(\d+)/.exec(url)?.[1] ?? 0);
+  if (left > 0) return void answer.writeHead(302, { location: `/hop/${left - 1}` }).end();
+  if (url === '/plain') return void answer.writeHead(301, { location: `http://localhost:${port}/` }).end();
+  if (url === '/endless') {
+    const more = setInterval(() => answer.write('x'.repeat(100_000)), 1);
+    return void answer.on('close', () => clearInterval(more));
+  }
+  answer.writeHead(url === '/gone' ? 404 : 200).end(`${url} ${headers.accept}`);
+});
+let port = 0;
+const trusted = globalAgent.options.ca;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, resolve));
+  port = (server.address() as AddressInfo).port;
+  globalAgent.options.ca = certificate.cert;
+});
+afterAll(() => {
+  globalAgent.options.ca = trusted;
+  server.closeAllConnections();
+  server.close();
+});
+
+const read = (path: string, more: Parameters<typeof fetchStrangersPage>[1] = {}) =>
+  fetchStrangersPage(`https://localhost:${port}${path}`, { isInside: () => false, ...more });
+
+it('gives what a page says, whatever its status, and no more than half a megabyte', async () => {
+  expect(await read('/gone', { headers: { accept: 'text/plain' } })).toBe('/gone text/plain');
+  expect((await read('/endless')).length).toBeGreaterThan(500_000);
+});
+
+it('follows so many redirects and no more', async () => {
+  expect(await read('/hop/5')).toContain('/hop/0');
+  await expect(read('/hop/6')).rejects.toThrow('too many redirects');
+  await expect(read('/hop/3', { redirects: 2 })).rejects.toThrow('too many redirects');
+});
+
+it('never leads inside, not even where a name changes its address after it was looked at', async () => {
+  await expect(fetchStrangersPage(`https://localhost:${port}/`)).rejects.toThrow('inside your own network');
+  await expect(read('/plain')).rejects.toThrow('inside your own network');
+  globalAgent.destroy(); // a connection that stands already needs no address
+  let looks = 0;
+  await expect(read('/', { isInside: () => ++looks > 1 })).rejects.toThrow('inside your own network');
+});
