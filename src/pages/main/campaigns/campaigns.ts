@@ -9,7 +9,7 @@ import { onAgentsChange } from '../state.ts';
 import { onCampaignEdit } from './edits.ts';
 import { campaignGrid, campaignHome, invitation } from './home.ts';
 import { onPlaceChange, place } from './place.ts';
-import { followProspects, prospectsTab } from './prospects.ts';
+import { followProspects, prospectsTab, refreshCampaignProspects } from './prospects.ts';
 import {
   beginning,
   campaignHead,
@@ -39,8 +39,9 @@ export function startCampaigns(): void {
   });
   onPlaceChange(() => {
     campaignWorkspace.draw();
-    followProspects();
-    if (place.view === 'settings' && selectedEmailCampaign()) refreshOutreachAiModelLabels();
+    if (!selectedEmailCampaign()) return;
+    if (place.view === 'prospects') refreshCampaignProspects();
+    if (place.view === 'settings') refreshOutreachAiModelLabels();
   });
   onCampaignEdit(() => emailCampaignDetails.draw());
   onMailboxes(() => {

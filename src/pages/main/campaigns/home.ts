@@ -1,6 +1,6 @@
 // The home of the Outreach tab: for whom campaigns write, a new one, and how those that run are getting on.
 
-import { html } from 'lit-html';
+import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
 import { outreachProfile, profileCard } from '../business-profile/business-profile.ts';
@@ -26,7 +26,7 @@ export const invitation = region(() => {
     <button
       class="button primary"
       ?disabled=${!hasProfile}
-      data-tip=${hasProfile ? '' : 'Set up your Business Profile first'}
+      data-tip=${hasProfile ? nothing : 'Set up your Business Profile first'}
       @click=${openPathChooser}
     >Create campaign →</button>
   </section>`;

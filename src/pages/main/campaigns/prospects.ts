@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type CampaignOverview, type CampaignProspect } from '../../../shared/shared.ts';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
-import { fmtEoWhen, selectedEmailCampaign } from '../emails/emails.ts';
+import { emailBook, fmtEoWhen, selectedEmailCampaign } from '../emails/emails.ts';
 import { listWork } from './lists.ts';
 import { place } from './place.ts';
 import { contactQuality, standing } from './standing.ts';
@@ -45,14 +45,14 @@ function row(one: CampaignProspect) {
     ${cell(name || company || domain || 'Prospect', where)}
     ${cell(email || phone || 'No usable contact found', contactQuality(one))}
     <td>
-      <span class="badge ${protection ? 'waiting' : ''}">${standing(one)}</span>
+      <span class="badge ${protection ? (protection.kind === 'replied' ? 'good' : 'waiting') : ''}">${standing(one)}</span>
       ${protection ? html`<small>${protection.reason}${since}</small>` : nothing}
     </td>
   </tr>`;
 }
 
 const markOf = ({ id, researched, drafted, sent }: CampaignOverview) =>
-  `${id} ${researched} ${drafted} ${sent}`;
+  [id, researched, drafted, sent, emailBook.stats?.replied].join(' ');
 
 export async function refreshCampaignProspects(): Promise<void> {
   const campaign = selectedEmailCampaign();

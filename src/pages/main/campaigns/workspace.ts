@@ -38,7 +38,7 @@ export const campaignHead = region(() => {
     <button class="back" @click=${showEmailCampaignHome}>${icon('left')}Campaigns</button>
     <div>
       <h1 class="cut" data-tip=${name}>${name || 'Campaign'}</h1>
-      ${statusPill(campaign)}
+      ${statusPill({ ...campaign, failed: 0 })}
       <span class="cut about">${[sourceLabel(campaign), from].filter(Boolean).join(' · ')}</span>
       <span class="tools">
         ${emailTools()}
