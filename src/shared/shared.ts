@@ -16,6 +16,7 @@ export * from './learning.ts';
 export * from './linkedin-limits.ts';
 export * from './or-refusal.ts';
 export * from './own-posts.ts';
+export * from './phone-number.ts';
 export * from './platforms.ts';
 export * from './quietly.ts';
 export type * from './records/records.ts';

@@ -3,6 +3,7 @@
 
 export { readArticle } from './article.ts';
 export * as facebook from './facebook/facebook.ts';
+export * as google from './google/google.ts';
 export { type NewsItem, newsSearchUrl, readNews } from './google/google.ts';
 export * as instagram from './instagram/instagram.ts';
 export * as linkedin from './linkedin/linkedin.ts';

@@ -1,6 +1,6 @@
 // What sources find, what is learned about it on the way, and what the functions that learn it are given.
 
-import type { LlmChat } from '../../generation/generation.ts';
+import type { LlmChat, WebSearch } from '../../generation/generation.ts';
 import type {
   CommonConfig,
   EmailOutreachConfig,
@@ -57,14 +57,23 @@ export interface SiteContacts {
   aboutExcerpt: string;
 }
 
+/** What every function that looks somebody up is given. */
 export interface ResearchContext {
   config: EmailConfig;
   chat: LlmChat;
+  emit: EmitAgentEvent;
+  /** One for the whole application, which keeps the pace. */
+  search: WebSearch;
   /** A page as it was sent. Rejects when it does not come, or leads into the user's own network. */
   httpsGetText(url: string, headers?: Record<string, string>, redirects?: number): Promise<string>;
   /** Null when there is nothing young enough; an empty text says that somebody looked in vain. */
   cacheGet<T = unknown>(key: string, maxAgeDays: number): T | null;
   cacheSet(key: string, value: unknown): void;
+  /**
+   * Told when a site, a service or the model did not answer. Whoever was not found after that may be found another
+   * day: it is no verdict, and nothing is entered about them for good.
+   */
+  unanswered(): void;
 }
 
 export interface DiscoveryContext extends ResearchContext {
@@ -75,5 +84,4 @@ export interface DiscoveryContext extends ResearchContext {
   bumpPages(): void;
   /** Asked last: false for whom the agent has met already. */
   accept(candidate: ProspectCandidate): boolean;
-  emit: EmitAgentEvent;
 }

@@ -15,7 +15,8 @@ import { buildIcpPrompts, readIcpProfile } from './ideal-customer.ts';
 import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
-export { fetchStrangersPage, readStrangersSite } from './plain-read.ts';
+export { attributesOf, readableText, readMarkup, visibleText } from './markup.ts';
+export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';
 export type { VoiceInput } from './voice-prompt.ts';

@@ -17,6 +17,8 @@ const RESEARCH_UA =
 const MOST_REDIRECTS = 5;
 const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
+/** A page can also come a letter at a time. */
+const LONGEST_MS = 60_000;
 
 export interface PlainReading {
   userAgent: string;
@@ -25,8 +27,10 @@ export interface PlainReading {
   headers?: Record<string, string>;
   /** 5 when absent. */
   redirects?: number;
-  /** What stands on the page of an error counts, too. */
+  /** What stands on the page of an error counts, too, but for what a site in trouble says. */
   anyStatus?: boolean;
+  /** 60 seconds when absent. */
+  timeoutMs?: number;
   /** In place of the system's own. */
   lookup?: LookupFunction;
 }
@@ -40,7 +44,10 @@ export async function readStrangersSite(
   return [title, description, bodyText].filter(Boolean).join('. ');
 }
 
-/** The same page as it was sent, whatever its status. At most half a megabyte of it, and what came of it if it breaks off. */
+/**
+ * The same page as it was sent, also when it says that there is none. At most half a megabyte of it, and what came of it
+ * if it breaks off. Throws when the site has no time or does not work.
+ */
 export async function fetchStrangersPage(
   url: string,
   {
@@ -49,6 +56,18 @@ export async function fetchStrangersPage(
   }: { isInside?: (address: string) => boolean } & Pick<PlainReading, 'headers' | 'redirects'> = {},
 ): Promise<string> {
   return fetchPageHtml(url, { ...(await asStranger(url, isInside)), ...more, anyStatus: true });
+}
+
+/** Where a stranger's link leads, one step on, without going there; null when it leads to a page. Throws for an error. */
+export async function linkTarget(
+  url: string,
+  {
+    isInside,
+    ...more
+  }: { isInside?: (address: string) => boolean } & Pick<PlainReading, 'headers' | 'timeoutMs'> = {},
+): Promise<string | null> {
+  const answer = await load(url, { ...(await asStranger(url, isInside)), ...more });
+  return 'location' in answer ? (URL.parse(answer.location, url)?.href ?? null) : null;
 }
 
 async function asStranger(url: string, isInside = isInsideAddress): Promise<PlainReading> {
@@ -88,7 +107,7 @@ async function fetchPageHtml(
 
 function load(url: string, reading: PlainReading): Promise<{ location: string } | { html: string }> {
   return new Promise((resolve, reject) => {
-    const { userAgent, anyStatus, lookup } = reading;
+    const { userAgent, anyStatus, lookup, timeoutMs = LONGEST_MS } = reading;
     const headers = { 'user-agent': userAgent, 'accept-language': 'en-US,en;q=0.9', ...reading.headers };
     const send = /^https:/i.test(url) ? secureRequest : plainRequest;
     const request = send(url, { headers, timeout: TIMEOUT_MS, lookup }, (response) => {
@@ -98,7 +117,7 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
         resolve({ location: answered.location });
         return;
       }
-      if (status >= 400 && !anyStatus) {
+      if (status >= 400 && !(anyStatus && !isTrouble(status))) {
         response.destroy();
         reject(new Error(`HTTP ${status}`));
         return;
@@ -119,9 +138,14 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
     });
     request.on('timeout', () => request.destroy(new Error('request timeout')));
     request.on('error', reject);
+    const late = setTimeout(() => request.destroy(new Error('request timeout')), timeoutMs);
+    request.on('close', () => clearTimeout(late));
     request.end();
   });
 }
+
+/** What the page then says is about the trouble, and not about the site. */
+const isTrouble = (status: number) => status === 429 || (status >= 500 && status < 600);
 
 /** Older sites in other languages name their encoding in the header or at the top of the page. */
 function decode(html: Buffer, contentType = ''): string {

@@ -1,6 +1,10 @@
-// Google: its search for news.
+// Google: its search for news, and when it shows something else than what was asked for.
 
+import type { Page } from 'puppeteer-core';
+import { RateLimitError } from '../../browser/browser.ts';
 import type { Dom } from '../page-functions.ts';
+
+export { type MapsCard, mapsSearchUrl, scrapeMapsCards, scrollMapsList } from './maps.ts';
 
 export interface NewsItem {
   title: string;
@@ -9,10 +13,23 @@ export interface NewsItem {
   text: string;
 }
 
-export function newsSearchUrl(query: string, since: 'day' | 'week'): string {
-  const period = since === 'day' ? 'qdr:d' : 'qdr:w';
-  return `https://www.google.com/search?${new URLSearchParams({ q: query, tbm: 'nws', tbs: period })}`;
+/** Of any time when nothing is said. */
+export function newsSearchUrl(query: string, since?: 'day' | 'week'): string {
+  const more: Record<string, string> = since ? { tbs: since === 'day' ? 'qdr:d' : 'qdr:w' } : { num: '10' };
+  return `https://www.google.com/search?${new URLSearchParams({ q: query, tbm: 'nws', ...more })}`;
 }
+
+/** Throws `RateLimitError` when Google takes the browser for a robot. */
+export function checkForCaptcha(page: Pick<Page, 'url'>): void {
+  const url = page.url();
+  if (/^https?:\/\/([\w-]+\.)*google\.[\w.]+\/sorry/i.test(url) || /recaptcha/i.test(url)) {
+    throw new RateLimitError('google-local', 'Google served a captcha page — backing off');
+  }
+}
+
+/** Europeans are asked about cookies first, once for each browser, and see nothing before they have answered. */
+export const asksForConsent = (page: Pick<Page, 'url'>): boolean =>
+  /^https:\/\/consent\.google\.[\w.]+\//.test(page.url());
 
 /** The articles on a page of results, best first. */
 export function readNews(dom: Dom): NewsItem[] {

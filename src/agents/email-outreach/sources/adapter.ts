@@ -1,0 +1,36 @@
+// What every source is, and what several of them need.
+
+import type { Page } from 'puppeteer-core';
+import type { EmailSource, EmailSourceCursors } from '../../../shared/shared.ts';
+import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
+
+export interface DiscoveryAdapter {
+  id: EmailSource;
+  /** For the log. */
+  label: string;
+  /** It drives the agents' shared page, which others get null for. */
+  needsPage: boolean;
+  /** Only whom the context accepted. Throws `RateLimitError` when the site asks for a rest. */
+  discover(page: Page | null, context: DiscoveryContext): Promise<ProspectCandidate[]>;
+}
+
+/** The whole list has its turn, one a run, also when it changes in between. */
+export function nextOf<T>({ state }: DiscoveryContext, cursor: keyof EmailSourceCursors, list: T[]): T {
+  return list[state.perSourceOffsets[cursor]++ % list.length];
+}
+
+const MOST_KEYWORDS = 12;
+
+export const keywordsOf = ({ config }: DiscoveryContext): string[] =>
+  (config.icpProfile?.searchKeywords ?? []).slice(0, MOST_KEYWORDS);
+
+/** Searches are asked for again after six hours. */
+export const SEARCH_DAYS = 0.25;
+
+/** Of what a service answered. Empty for whatever is no text. */
+export const textIn = (value: unknown, most?: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, most) : '';
+
+/** Evidence is a line for each thing known. */
+export const lines = (...parts: (string | false | null | undefined)[]): string =>
+  parts.filter(Boolean).join('\n');

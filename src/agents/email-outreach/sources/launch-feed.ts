@@ -1,0 +1,67 @@
+// The feed of launches as Product Hunt writes it: Atom, with the markup of each entry inside as text.
+
+import { domainOf } from './own-site.ts';
+
+export interface Launch {
+  slug: string;
+  phUrl: string;
+  name: string;
+  tagline: string;
+  maker: string;
+  /** Leads to the product's own site. */
+  outbound: string | null;
+}
+
+const SITE = 'https://www.producthunt.com';
+
+export function readLaunches(feed: string): Launch[] {
+  return feed
+    .split('<entry>')
+    .slice(1)
+    .flatMap((part) => readLaunch(part.split('</entry>', 1)[0]) ?? []);
+}
+
+function readLaunch(entry: string): Launch | undefined {
+  const name = plain(contentOf(entry, 'title'));
+  const page = tagsOf(entry, 'link').find((tag) => /\brel="alternate"/i.test(tag));
+  const link = decode(hrefOf(page)).split('?', 1)[0];
+  const postId = /Post\/(\d+)/.exec(contentOf(entry, 'id'))?.[1];
+  const phUrl = link || (postId && `${SITE}/posts/${postId}`);
+  if (!name || !phUrl) return undefined;
+  const content = decode(contentOf(entry, 'content'));
+  const outbound = tagsOf(content, 'a')
+    .map((tag) => decode(hrefOf(tag)))
+    .find((href) => domainOf(href) === 'producthunt.com' && URL.parse(href)?.pathname.startsWith('/r/p/'));
+  return {
+    slug: link ? link.replace(/^https?:\/\/[^/]+\/((products|posts)\/)?/i, '') : `post-${postId}`,
+    phUrl,
+    name,
+    tagline: plain(contentOf(content, 'p')),
+    maker: plain(contentOf(entry, 'name')),
+    outbound: outbound ?? null,
+  };
+}
+
+/** What stands in the first element of this name. */
+function contentOf(markup: string, name: string): string {
+  const start = new RegExp(`<${name}(?:\\s[^<>]*)?>`, 'i').exec(markup);
+  if (!start) return '';
+  const from = start.index + start[0].length;
+  const length = markup.slice(from).search(new RegExp(`</${name}\\s*>`, 'i'));
+  return length < 0 ? '' : markup.slice(from, from + length);
+}
+
+const tagsOf = (markup: string, name: string): string[] =>
+  markup.match(new RegExp(`<${name}\\s[^<>]*>`, 'gi')) ?? [];
+
+const hrefOf = (tag = '') => /\bhref="([^"]*)"/i.exec(tag)?.[1] ?? '';
+
+const MARKS: Record<string, string> = { lt: '<', gt: '>', quot: '"', '#39': "'" };
+
+const decode = (text: string) =>
+  text.replace(/&(lt|gt|quot|#39);/g, (_, name) => MARKS[name]).replaceAll('&amp;', '&');
+
+const plain = (markup: string) =>
+  decode(markup.replace(/<[^<>]*>/g, ' '))
+    .replace(/\s+/g, ' ')
+    .trim();

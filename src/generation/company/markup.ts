@@ -1,0 +1,143 @@
+// The markup of web pages, taken apart. Goes through a page once, whatever it holds: half a megabyte of broken markup
+// must not hold anything up.
+
+/** A text and the tag after it. */
+export interface Piece {
+  /** With a space for the tag itself. */
+  text: string;
+  /** In lower case; absent when no tag follows. */
+  tag?: string;
+  isEnd: boolean;
+  /** The whole tag, but for its last sign. */
+  markup: string;
+  /** What stands in an element that holds no markup, such as a script. */
+  raw: string;
+  /** Where the reading goes on. */
+  at: number;
+}
+
+/** What stands in them is no markup. */
+const RAW = ['script', 'style', 'title', 'textarea'];
+
+export function* readMarkup(html: string): Generator<Piece> {
+  const lower = html.toLowerCase();
+  for (let at = 0; at < html.length; ) {
+    const open = html.indexOf('<', at);
+    const text = html.slice(at, open < 0 ? undefined : open);
+    const none = { isEnd: false, markup: '', raw: '' };
+    const last = { ...none, text, at: html.length };
+    if (open < 0) return yield last;
+    if (lower.startsWith('<!--', open)) {
+      const end = lower.indexOf('-->', open + 4);
+      if (end < 0) return yield last;
+      at = end + 3;
+      yield { ...none, text, at };
+      continue;
+    }
+    const [, slash, tag] = /^<(\/?)([a-z][^\s/>]*)/.exec(lower.slice(open, open + 40)) ?? [];
+    if (!tag) {
+      at = open + 1;
+      yield { ...none, text: `${text}<`, at };
+      continue;
+    }
+    const end = endOfTag(html, open);
+    if (end < 0) return yield last;
+    at = end + 1;
+    const piece = { ...none, text: `${text} `, tag, isEnd: slash === '/', markup: html.slice(open, end), at };
+    if (piece.isEnd || !RAW.includes(tag)) {
+      yield piece;
+      continue;
+    }
+    const closes = lower.indexOf(`</${tag}`, at);
+    if (closes < 0) return yield { ...last, text: piece.text };
+    yield { ...piece, raw: html.slice(at, closes), at: closes };
+    at = closes;
+  }
+}
+
+/** What people can read on a page, with single spaces. Signs that are written by their names stay so. */
+export function visibleText(html: string): string {
+  let all = '';
+  for (const { text, tag, raw } of readMarkup(html)) {
+    all += text;
+    if (tag === 'title' || tag === 'textarea') all += raw;
+  }
+  return all.replace(/\s+/g, ' ').trim();
+}
+
+/** The same, as people read it. */
+export const readableText = (html: string): string => plain(visibleText(html));
+
+/** No quoted value in a tag is worth looking further for. */
+const LONGEST_VALUE = 2_000;
+
+/** The `>` that ends a tag; one inside a quoted value does not. */
+function endOfTag(html: string, open: number): number {
+  for (let at = open + 1, quote = ''; at < html.length && at < open + LONGEST_VALUE; at++) {
+    const mark = html[at];
+    if (quote) {
+      if (mark === quote) quote = '';
+    } else if (mark === '>') return at;
+    else if ((mark === '"' || mark === "'") && html[at - 1] === '=') quote = mark;
+  }
+  return html.indexOf('>', open);
+}
+
+export function attributesOf(tag: string): Record<string, string | undefined> {
+  const found = tag.matchAll(/([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g);
+  return Object.fromEntries(
+    [...found].map(([, key, ...values]) => [key.toLowerCase(), values.find(Boolean) ?? '']),
+  );
+}
+
+const NAMED: Record<string, string> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: ' ',
+  szlig: 'ß',
+  euro: '€',
+  pound: '£',
+  ndash: '–',
+  mdash: '—',
+  lsquo: '‘',
+  rsquo: '’',
+  ldquo: '“',
+  rdquo: '”',
+  hellip: '…',
+  aelig: 'æ',
+  AElig: 'Æ',
+  oslash: 'ø',
+  Oslash: 'Ø',
+  copy: '©',
+  reg: '®',
+  trade: '™',
+};
+const ACCENTS: Record<string, string> = {
+  grave: '\u0300',
+  acute: '\u0301',
+  circ: '\u0302',
+  tilde: '\u0303',
+  uml: '\u0308',
+  ring: '\u030a',
+  caron: '\u030c',
+  cedil: '\u0327',
+};
+
+export function plain(markup: string): string {
+  return markup
+    .replace(/&(#x[\da-f]{1,6}|#\d{1,7}|\w{2,8});/gi, (_, name: string) => characterOf(name) ?? ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+}
+
+function characterOf(name: string): string | undefined {
+  if (name.startsWith('#')) {
+    const code = Number(name.slice(1).replace(/^x/i, '0x'));
+    return code > 0 && code < 0x11_00_00 ? String.fromCodePoint(code) : undefined;
+  }
+  const accent = ACCENTS[name.slice(1)];
+  return accent ? (name[0] + accent).normalize('NFC') : NAMED[name];
+}

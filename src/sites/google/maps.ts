@@ -1,0 +1,101 @@
+// Google Maps: its search, and the businesses that it lists.
+
+import type { Page } from 'puppeteer-core';
+import { withCdpTimeout } from '../../browser/browser.ts';
+import { northAmericanNumber } from '../../shared/shared.ts';
+import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+
+export interface MapsCard {
+  name: string;
+  /** Where Google shows the business. */
+  placeUrl: string;
+  /** Its own site, or what it names as such. */
+  siteUrl: string | null;
+  phone: string | null;
+  /** As it is shown, with the number of reviews. */
+  rating: string | null;
+  /** Empty when there is none. */
+  category: string;
+  /** The first lines. */
+  snippet: string;
+}
+
+interface ShownCard {
+  label: string;
+  placeUrl: string;
+  website: string | null;
+  text: string;
+}
+
+const READ_MS = 10_000;
+const MOST_CARDS = 40;
+const SNIPPET_LINES = 6;
+const LONGEST_SNIPPET = 300;
+const LONGEST_CATEGORY = 60;
+
+export const mapsSearchUrl = (query: string) =>
+  `https://www.google.com/maps/search/${encodeURIComponent(query)}`;
+
+/** Those that the list shows by now. */
+export async function scrapeMapsCards(page: Page): Promise<MapsCard[]> {
+  const cards = await withCdpTimeout(() => readPage(page, readCards, MOST_CARDS), READ_MS, 'read page');
+  return cards.flatMap((card) => cardOf(card) ?? []);
+}
+
+/** The list loads more when its end comes into sight. */
+export const scrollMapsList = (page: Page) =>
+  withCdpTimeout(() => actOnPage(page, scrollList), READ_MS, 'scroll list');
+
+const scrollList: Action<[], void> = {
+  scrolls: true,
+  run(dom) {
+    const list = dom.find('[role="feed"]');
+    list?.scrollBy(0, 2 * list.clientHeight);
+  },
+};
+
+function readCards(dom: Dom, most: number): ShownCard[] {
+  const links = dom.findAll('a[href*="/maps/place/"]').slice(0, most) as HTMLAnchorElement[];
+  return links.flatMap((link) => {
+    const card = (link.closest('[jsaction]') ?? link).parentElement;
+    if (!card) return [];
+    const website = dom.find('a[data-value="Website"], a[aria-label^="Website"]', card);
+    return {
+      label: link.getAttribute('aria-label')?.trim() ?? '',
+      placeUrl: link.href,
+      website: (website as HTMLAnchorElement | null)?.href ?? null,
+      text: dom.linesOf(card),
+    };
+  });
+}
+
+function cardOf({ label, placeUrl, website, text }: ShownCard): MapsCard | undefined {
+  const lines = text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const name = label || lines[0];
+  if (!name || lines.length === 0) return undefined;
+  const phone = lines.map(northAmericanNumber).find(Boolean) ?? null;
+  const isCategory = (line: string) =>
+    line !== name &&
+    line.length < LONGEST_CATEGORY &&
+    /^\p{Lu}\p{Ll}/u.test(line) &&
+    !(phone && line.includes(phone));
+  return {
+    name,
+    placeUrl,
+    siteUrl: behindRedirect(website),
+    phone,
+    rating: lines.find((line) => /^\d[.,]\d\(\d/.test(line.replace(/\s/g, ''))) ?? null,
+    category: lines.find(isCategory) ?? '',
+    snippet: lines.slice(0, SNIPPET_LINES).join(' · ').slice(0, LONGEST_SNIPPET),
+  };
+}
+
+/** Some links lead through Google. */
+function behindRedirect(address: string | null): string | null {
+  const url = URL.parse(address ?? '');
+  const isGoogles = /^(.+\.)?google\.[a-z.]+$/.test(url?.hostname ?? '') && url?.pathname === '/url';
+  return (isGoogles && url?.searchParams.get('q')) || address || null;
+}
