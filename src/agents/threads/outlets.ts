@@ -1,6 +1,6 @@
 // How posts and replies get out on Threads. The site confirms neither: whether a text stands there shows on its page.
 
-import { type AgentModule, ALREADY_ANSWERED } from '../../engine/engine.ts';
+import { type AgentModule, ALREADY_ANSWERED, confirmAccount } from '../../engine/engine.ts';
 import type { DraftContext, ThreadsConfig } from '../../shared/shared.ts';
 import { ownPosts, SendError, threads } from '../../sites/sites.ts';
 import { ANSWERED_PERSON_REST_MS, aboutPost, aboutReply, postMemory } from '../common/common.ts';
@@ -20,11 +20,14 @@ export const ANSWERS = {
 export const outlets: Required<NonNullable<AgentModule<ThreadsConfig, State>['outlets']>> = {
   reply: {
     ...ANSWERS,
-    async send({ page }, item, outgoing, handle) {
+    async send(work, item, outgoing) {
+      const { page } = work;
       const { postUrl = '' } = item.context;
       const hasLooked = await isForOwnPost(page, item.context);
       await threads.executeReply(page, postUrl, outgoing, async () => {
         if (hasLooked) return;
+        // What the page before this one showed may be nobody.
+        const handle = await confirmAccount(work, 'threads', work.ownAccount);
         if (await ownPosts.hasAnswered(page, { platform: 'threads', postUrl, handle })) {
           throw new SendError('You have answered there already.', ALREADY_ANSWERED);
         }

@@ -2,7 +2,8 @@
 // of it.
 
 import type { Page } from 'puppeteer-core';
-import { type Dom, readPage } from '../page-functions.ts';
+import type { Dom } from '../page-functions.ts';
+import { readSettled } from '../settled.ts';
 
 export interface ShownComment {
   /** How often the page shows how the text begins, outside of the post and of every editor. */
@@ -15,13 +16,13 @@ export interface ShownComment {
 const REFUSED = /^(couldn.t|could not|unable to) (post|comment)|^try again/i;
 
 export async function readComment(page: Page, text: string): Promise<ShownComment> {
-  const { notices, ...shown } = await readPage(page, readShown, text);
+  const { notices, ...shown } = await readSettled(page, readShown, text);
   return { ...shown, isRefused: notices.some((notice) => REFUSED.test(notice)) };
 }
 
 /** Whether somebody of that name has commented. Names are not unique: better none than a second one. */
 export function hasCommentBy(page: Page, name: string): Promise<boolean> {
-  return readPage(
+  return readSettled(
     page,
     (dom, name) => {
       // Other posts can be shown behind the one that was opened.
