@@ -11,6 +11,9 @@ import { type CampaignServices, campaignRequests } from './campaigns/requests.ts
 import { campaignResearch, type ResearchServices } from './campaigns/research.ts';
 import { suggestionRequests } from './campaigns/suggestions.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
+import { type BriefServices, briefRequests } from './lists/brief.ts';
+import { importRequests } from './lists/import.ts';
+import { pushRequests } from './lists/push.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
 import { type ProfileServices, profileRequests } from './profile/profile.ts';
 import { suppressionRequests } from './review/never-written.ts';
@@ -28,6 +31,7 @@ export interface EmailServices
     Pick<InboxServices, 'openAddress' | 'env'>,
     Pick<CampaignServices, 'searchNow'>,
     Omit<ResearchServices, 'db'>,
+    BriefServices,
     ProfileServices {
   secrets: SecretBox;
 }
@@ -57,6 +61,9 @@ export function createEmail(host: Host, services: EmailServices) {
     campaignRequests(host, { ...services, db, stopCampaign }),
     campaignEditing(host, { ...services, db }),
     suggestionRequests(host, services),
+    importRequests(host, { ...services, db, defaultSendingAccountId: sending.defaultSendingAccountId }),
+    briefRequests(host, services),
+    pushRequests(host, { db, defaultSendingAccountId: sending.defaultSendingAccountId }),
     listRowRequests(host, { db, stopCampaign }),
   ];
   const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs, campaignResearch(host, { ...services, db })];

@@ -1,9 +1,8 @@
 // What the shell asks of the run engine, and what pages see of the agents' day.
 
-import { setImmediate as nextTask } from 'node:timers/promises';
 import type { Engine } from '../engine/engine.ts';
 import { type Agent, type AgentState, type LiveAgent, type LiveState, todayKey } from '../shared/shared.ts';
-import { fileStamp, type Store } from '../store/store.ts';
+import { fileStamp, inTurns, type Store } from '../store/store.ts';
 
 export type Automation = Pick<
   Engine,
@@ -17,9 +16,6 @@ export type Automation = Pick<
   | 'releaseRuns'
   | 'catchUp'
 >;
-
-/** States can take a while to read: other work gets its turn in between. */
-const LONGEST_TURN_MS = 15;
 
 export function createLiveAgents(store: Store, automation: Automation) {
   const known = new Map<string, { version: string; state: LiveState }>();
@@ -37,13 +33,7 @@ export function createLiveAgents(store: Store, automation: Automation) {
   return {
     stateOf,
     async all(): Promise<LiveAgent[]> {
-      let began = performance.now();
-      for (const agent of store.loadAgents()) {
-        stateOf(agent);
-        if (performance.now() - began < LONGEST_TURN_MS) continue;
-        await nextTask();
-        began = performance.now();
-      }
+      await inTurns(store.loadAgents(), stateOf);
       // Read afresh, since much can have changed meanwhile.
       return store.loadAgents().map((agent) => ({
         ...agent,

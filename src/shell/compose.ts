@@ -140,6 +140,7 @@ export async function compose(surroundings: Surroundings) {
     openAddress,
     isPaused,
     isSignedOut: () => isSignedOut,
+    pickFiles: async (options) => (await pages?.window()?.pickFiles(options)) ?? [],
     chat: models.chatFor('email'),
     llm: models.llm,
     scrapeSite,

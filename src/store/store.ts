@@ -35,6 +35,7 @@ export {
   type LogInput,
   type Session,
 } from './host.ts';
+export { inTurns } from './in-turns.ts';
 export {
   fileStamp,
   keepAside,

@@ -1,6 +1,7 @@
 // Which column of a list holds what, and what one row says then.
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
+import { isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
 
 /** No address is longer, and a cell can hold millions of characters. */
 export const EMAIL_RE = /^(?=\S{1,320}$)[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
@@ -132,4 +133,17 @@ export function applyMapping(row: string[], headers: string[], mapping: ColumnMa
     location: value('location'),
     signals: signals.join('\n') || null,
   };
+}
+
+/** As the list keeps it; where no website is given, the address may tell the company's. */
+export function mapCsvRow(
+  row: string[],
+  headers: string[],
+  mapping: ColumnMapping,
+  rowIndex: number,
+): ListRowInput {
+  const { website, ...mapped } = applyMapping(row, headers, mapping);
+  const host = mapped.contactEmail?.split('@')[1];
+  const ofAddress = host && !isFreeMailDomain(host) ? host : null;
+  return { rowIndex, ...mapped, domain: normDomain(website ?? ofAddress) || null };
 }

@@ -5,6 +5,7 @@ import type { BuildAgentContext } from '../../engine/engine.ts';
 import type { LlmChat } from '../../generation/generation.ts';
 import { answerTo, type Handlers, type IpcResult, type PayloadOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
+import { withoutFence } from '../without-fence.ts';
 
 export interface PolishingServices {
   chat: LlmChat;
@@ -55,11 +56,3 @@ Hard rules:
 - Keep the greeting and any sign-off where they are.
 - Plain text only: no markdown, no commentary, no quotation marks around the result.
 - Reply with only the edited email body.`;
-
-/** Some models wrap whatever they return in a block of code. */
-const withoutFence = (answer: string) =>
-  answer
-    .trim()
-    .replace(/^```[^\n]*\n/, '')
-    .replace(/```$/, '')
-    .trim();

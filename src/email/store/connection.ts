@@ -3,6 +3,7 @@
 
 import { join } from 'node:path';
 import { type Database, keepDatabase } from '../../store/store.ts';
+import { settleInterruptedLists } from './new-lists.ts';
 import { setUpTables } from './schema.ts';
 import { settleInterruptedSends } from './upgrades.ts';
 
@@ -30,8 +31,11 @@ export function createConnection(file: string, readOnly: boolean): Connection {
   return {
     getDb() {
       const db = getDb();
-      // Only before the first operation can no e-mail of this process be on its way.
-      if (!isSettled) settleInterruptedSends(db);
+      // Only before the first operation has this process nothing under way itself.
+      if (!isSettled) {
+        settleInterruptedSends(db);
+        settleInterruptedLists(db);
+      }
       isSettled = true;
       return db;
     },

@@ -278,6 +278,7 @@ const LATE_INDEXES = [
   'idx_list_rows_identity ON list_rows(identity_key) WHERE deleted_at IS NULL',
   'idx_list_rows_external ON list_rows(external_source, external_ref) WHERE deleted_at IS NULL',
   'idx_list_rows_order ON list_rows(campaign_id, row_index) WHERE deleted_at IS NULL',
+  `idx_list_rows_claimed ON list_rows(id) WHERE status = 'processing'`,
   'idx_list_rows_email ON list_rows(contact_email) WHERE deleted_at IS NULL',
   'idx_list_rows_linkedin ON list_rows(linkedin_url COLLATE NOCASE) WHERE deleted_at IS NULL',
   'idx_list_rows_name ON list_rows(contact_name COLLATE NOCASE) WHERE deleted_at IS NULL',

@@ -13,6 +13,7 @@ import { createInbox } from './inbox.ts';
 import { createListDuplicates } from './list-duplicates.ts';
 import { createListRows } from './list-rows.ts';
 import { createMessages } from './messages.ts';
+import { createNewLists } from './new-lists.ts';
 import { createProspects } from './prospects.ts';
 import { createProtection } from './protection.ts';
 import { createQueue } from './queue.ts';
@@ -52,10 +53,12 @@ export type EmailStore = ReturnType<typeof openEmailStore>;
 export function openEmailStore(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
   const protection = createProtection(connection);
+  const campaigns = createCampaigns(connection, protection);
+  const listRows = createListRows(connection);
   return {
     ...connection,
     ...protection,
-    ...createCampaigns(connection, protection),
+    ...campaigns,
     ...createAccounts(connection),
     ...createProspects(connection),
     ...createSuppression(connection),
@@ -64,7 +67,8 @@ export function openEmailStore(userDataDir?: string, { readOnly = false } = {}) 
     ...createQueue(connection, protection),
     ...createFollowUps(connection),
     ...createHistory(connection),
-    ...createListRows(connection),
+    ...listRows,
+    ...createNewLists(connection, { ...campaigns, ...listRows }),
     ...createListDuplicates(connection),
     ...createResearchCache(connection),
     ...createCounters(connection),

@@ -101,7 +101,7 @@ export interface PushedList {
     status: ListRowStatus;
     reason: string;
   }[];
-  processing: { active: true; dailyProspectQuota: number; researchSchedule: ResearchSchedule };
+  processing: { active: boolean; dailyProspectQuota: number; researchSchedule: ResearchSchedule };
 }
 
 export interface CsvError {

@@ -6,11 +6,10 @@ import { MAILBOX } from './mailbox.ts';
 const store = openEmailStore(process.argv[2]);
 const agentId = `run${process.pid}`;
 const accountId = store.saveAccount(MAILBOX);
-const rows = Array.from({ length: 20 }, (_, rowIndex) => ({ rowIndex, company: 'Pots' }));
+const rows = Array.from({ length: 120 }, (_, rowIndex) => ({ rowIndex, company: 'Pots' }));
 
 for (let round = 1; ; round++) {
-  const campaignId = store.createCampaign({ agentId, name: 'Potters', source: 'csv' });
-  store.insertListRows(campaignId, agentId, rows);
+  const campaignId = await store.createList({ agentId, name: 'Potters', source: 'csv' }, rows);
   const email = `p${process.pid}-${round}@pots.example`;
   const prospectId = store.upsertProspect({ email });
   const id = store.insertDraft({

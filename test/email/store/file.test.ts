@@ -91,7 +91,11 @@ test('a kill at any moment leaves campaigns with all their steps, lists with all
     const campaigns = store.campaignOverview(`run${writer.pid}`);
     expect(campaigns.length).toBeGreaterThanOrEqual(finished);
     expect(new Set(campaigns.map(({ steps }) => steps.length))).toEqual(new Set([3]));
-    for (const { id } of campaigns) expect([0, 20]).toContain(store.listRowFunnel(id).total);
+    for (const { id } of campaigns) expect(store.listRowFunnel(id).total).toBe(120);
+    const rows = store.getDb().get('SELECT count(*) n FROM list_rows WHERE deleted_at IS NULL');
+    expect(rows).toEqual({
+      n: 120 * store.getDb().all('SELECT 1 FROM campaigns WHERE deleted_at IS NULL').length,
+    });
     // Every answer that was noted as read was also acted upon.
     const [read] = store.getDb().all<{ n: number }>('SELECT count(*) n FROM inbox_events');
     const [stopped] = store

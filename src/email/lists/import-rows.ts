@@ -1,0 +1,95 @@
+// What an import makes of the rows of a file. None is left out: one that cannot be worked on says why, and the user
+// can mend it.
+
+import { ANONYMOUS_ROW, type ColumnMapping, csvRowKey, type ListType } from '../../shared/shared.ts';
+import { inTurns } from '../../store/store.ts';
+import type { EmailStore, ListRowInput } from '../store/store.ts';
+import type { ParsedCsv } from './csv.ts';
+import { EMAIL_RE, mapCsvRow } from './csv-map.ts';
+
+export interface ChosenColumns {
+  mapping: ColumnMapping;
+  listType: ListType;
+}
+
+type Rows = Pick<ParsedCsv, 'headers' | 'rows'>;
+
+/** Each row as the chosen columns tell it. */
+async function eachRow({ headers, rows }: Rows, mapping: ColumnMapping, take: (row: ListRowInput) => void) {
+  let index = 0;
+  await inTurns(rows, (row) => take(mapCsvRow(row, headers, mapping, index++)));
+}
+
+const hasNoCompany = ({ domain, company }: ListRowInput) => !domain && !company;
+const isAddress = (email: string | null | undefined): email is string => EMAIL_RE.test(email ?? '');
+
+/** Tells whether a row with the same key came before; rows without any key are all different. */
+function createRepeats() {
+  const seen = new Set<string>();
+  return (row: ListRowInput) => {
+    const key = csvRowKey(row, EMAIL_RE);
+    const isRepeated = key !== ANONYMOUS_ROW && seen.has(key);
+    seen.add(key);
+    return isRepeated;
+  };
+}
+
+/** A row can count in several places; `importable` are those without any problem. */
+export async function countProblems(
+  file: Rows,
+  { mapping, listType }: ChosenColumns,
+  db: Pick<EmailStore, 'isSuppressed' | 'anyAgentEmailed'>,
+) {
+  const counts = {
+    total: file.rows.length,
+    importable: 0,
+    missingDomain: 0,
+    missingName: 0,
+    invalidEmail: 0,
+    duplicatesInFile: 0,
+    alreadyEmailed: 0,
+    suppressed: 0,
+  };
+  const isRepeated = createRepeats();
+  await eachRow(file, mapping, (row) => {
+    const { contactEmail: email } = row;
+    const isSuppressed = isAddress(email) && db.isSuppressed(email) !== null;
+    const problems = {
+      missingDomain: listType === 'company' && hasNoCompany(row),
+      missingName: listType === 'contact' && !row.contactName,
+      invalidEmail: Boolean(email) && !isAddress(email),
+      duplicatesInFile: isRepeated(row),
+      suppressed: isSuppressed,
+      alreadyEmailed: isAddress(email) && !isSuppressed && db.anyAgentEmailed(email) !== null,
+    };
+    const found = Object.entries(problems).filter(([, isSo]) => isSo);
+    for (const [name] of found) counts[name as keyof typeof problems]++;
+    if (found.length === 0) counts.importable++;
+  });
+  return counts;
+}
+
+/** With their state where they need no work. */
+export async function rowsToImport(
+  file: Rows,
+  { mapping, listType }: ChosenColumns,
+): Promise<ListRowInput[]> {
+  const rows: ListRowInput[] = [];
+  const isRepeated = createRepeats();
+  const outcomeOf = (row: ListRowInput): Pick<ListRowInput, 'status' | 'failReason'> => {
+    if (listType === 'company' && hasNoCompany(row)) {
+      return { status: 'no_domain', failReason: 'No company website or name in this row' };
+    }
+    if (listType === 'contact' && !row.contactName) {
+      return { status: 'failed', failReason: 'No contact name in this row' };
+    }
+    return isRepeated(row)
+      ? { status: 'duplicate', failReason: 'Duplicate of another row in this file' }
+      : {};
+  };
+  await eachRow(file, mapping, (mapped) => {
+    const row = isAddress(mapped.contactEmail) ? mapped : { ...mapped, contactEmail: null };
+    rows.push({ ...row, ...outcomeOf(row) });
+  });
+  return rows;
+}

@@ -1,0 +1,167 @@
+// A file of the user's becomes a campaign: it is read, its columns are matched, and its rows are taken over. Between the
+// steps it is kept here, so that thousands of rows need not travel through the window.
+
+import { basename } from 'node:path';
+import {
+  type Agent,
+  type AnswerOf,
+  agentContextSnapshot,
+  answerTo,
+  type Handlers,
+  type ImportedCampaign,
+  type PayloadOf,
+} from '../../shared/shared.ts';
+import { findAgent, type Host, isoTime } from '../../store/store.ts';
+import { objectionTo } from '../campaigns/saving.ts';
+import { MOST_STEPS, readSteps } from '../campaigns/sequence.ts';
+import { readCampaignSettings } from '../campaigns/settings-reader.ts';
+import type { EmailStore, NewCampaign } from '../store/store.ts';
+import type { ParsedCsv } from './csv.ts';
+import { guessListType, suggestMapping } from './csv-map.ts';
+import { countProblems, rowsToImport } from './import-rows.ts';
+import { readAside } from './reading.ts';
+
+export interface ImportServices {
+  db: EmailStore;
+  /** Paths of the files that the user chose; none when he changed his mind. */
+  pickFiles(options: { extensions: string[]; multiple?: boolean }): Promise<string[]>;
+  defaultSendingAccountId(agent: Agent): string | null;
+}
+
+interface HeldImport extends Pick<ParsedCsv, 'headers' | 'rows'> {
+  fileName: string;
+  at: number;
+}
+
+const KEPT_MS = 30 * 60_000;
+const SAMPLE_ROWS = 10;
+const SHOWN_ERRORS = 3;
+const EXPIRED = { ok: false, error: 'File expired — please pick it again' } as const;
+
+export function importRequests(host: Host, services: ImportServices): Handlers {
+  const { db, pickFiles, defaultSendingAccountId } = services;
+  /** By the path of the file. */
+  const csvImports = new Map<string, HeldImport>();
+
+  async function parse(): Promise<AnswerOf<'email-csv-parse'>> {
+    const [filePath] = await pickFiles({ extensions: ['csv', 'tsv', 'txt'] });
+    if (!filePath) return { ok: false, cancelled: true, errors: [] };
+    host.trackEvent('outreach_list_import_started');
+    const { headers, rows, errors } = await readAside('readList', filePath);
+    if (rows.length === 0) return { ok: false, error: errors[0]?.msg ?? 'No data rows found', errors };
+
+    const at = Date.now();
+    for (const [path, held] of csvImports) if (at - held.at > KEPT_MS) csvImports.delete(path);
+    const fileName = basename(filePath);
+    csvImports.set(filePath, { fileName, headers, rows, at });
+    const sampleRows = rows.slice(0, SAMPLE_ROWS);
+    const suggestedMapping = suggestMapping(headers, sampleRows);
+    return {
+      ok: true,
+      filePath,
+      fileName,
+      headers,
+      rowCount: rows.length,
+      sampleRows,
+      suggestedMapping,
+      listTypeGuess: guessListType(suggestedMapping),
+      errors: errors.slice(0, SHOWN_ERRORS),
+    };
+  }
+
+  async function validate(payload: PayloadOf<'email-csv-validate'>): Promise<AnswerOf<'email-csv-validate'>> {
+    const held = csvImports.get(payload.filePath);
+    return held ? { ok: true, ...(await countProblems(held, payload, db)) } : EXPIRED;
+  }
+
+  async function takeOver(payload: PayloadOf<'email-csv-import'>): Promise<AnswerOf<'email-csv-import'>> {
+    const { agentId, filePath, listType, campaign } = payload;
+    const held = csvImports.get(filePath);
+    if (!held) return EXPIRED;
+    const agent = findAgent(host.store, agentId);
+    if (agent?.platform !== 'email-outreach') return { ok: false, error: 'Agent not found' };
+    const { emailAccountId } = campaign;
+    const error = objectionTo({ settings: { emailAccountId } }, false, (id) => db.getAccount(id) !== null);
+    if (error) return { ok: false, error };
+
+    // Whoever asks twice imports once.
+    csvImports.delete(filePath);
+    try {
+      const rows = await rowsToImport(held, payload);
+      const described = describe(agent, held, payload);
+      const campaignId = await db.createList(described, rows);
+      const flagged = rows.filter(({ status }) => status).length;
+      const about = {
+        agent_id: agentId,
+        campaign_id: campaignId,
+        sequence_length: described.settings.sequenceLength,
+      };
+      host.trackEvent('outreach_campaign_created', { ...about, source_mode: 'csv' });
+      host.trackEvent('outreach_list_imported', {
+        ...about,
+        row_count_bucket: bucketOf(rows.length),
+        list_type: listType,
+        flagged_count: flagged,
+      });
+      host.emit('outreach-email-updated', { agentId });
+      return { ok: true, campaignId, imported: rows.length, flagged };
+    } catch (error) {
+      csvImports.set(filePath, held);
+      throw error;
+    }
+  }
+
+  /** What the user left open comes from his business profile. */
+  function describe(
+    agent: Agent,
+    { fileName, rows }: HeldImport,
+    { listType, mapping, campaign }: PayloadOf<'email-csv-import'>,
+  ) {
+    const given = Array.isArray(campaign.steps) ? campaign.steps : undefined;
+    const planned = agent.emailSequence ?? [];
+    const { emailAccountId, recipientTimezone, sendWindowStart, sendWindowEnd, startDate } = campaign;
+    const listContext = textOf(campaign.listContext);
+    return {
+      agentId: agent.id,
+      name: textOf(campaign.name) ?? fileName.replace(/\.\w+$/, ''),
+      goal: listContext ?? agent.messageGoal ?? null,
+      source: 'csv',
+      templateJson: campaign.templateJson,
+      steps: readSteps(given?.length ? given : planned),
+      contextSnapshot: agentContextSnapshot(agent),
+      settings: {
+        sourceMode: 'csv',
+        recipientTimezone: true,
+        sendWindowStart: '09:00',
+        sendWindowEnd: '16:00',
+        startDate: null,
+        ...readCampaignSettings({ recipientTimezone, sendWindowStart, sendWindowEnd, startDate }),
+        listType,
+        emailAccountId: emailAccountId || defaultSendingAccountId(agent),
+        sequenceLength: Math.min((given ?? planned).length || MOST_STEPS, MOST_STEPS),
+      },
+      listMeta: {
+        fileName,
+        listType,
+        columnMap: mapping,
+        importedAt: isoTime(),
+        rowCount: rows.length,
+        listContext,
+        contextBrief: textOf(campaign.contextBrief),
+        personalize: campaign.personalize !== false,
+        contextFiles: campaign.contextFiles ?? [],
+      },
+    } satisfies NewCampaign;
+  }
+
+  return {
+    'email-csv-parse': () => answerTo(parse()),
+    'email-csv-validate': (payload) => answerTo(validate(payload)),
+    'email-csv-import': (payload) => answerTo(takeOver(payload)),
+  };
+}
+
+const textOf = (text: ImportedCampaign['name'] | null) => text?.trim() || null;
+
+const bucketOf = (rows: number) =>
+  rows <= 25 ? '1-25' : rows <= 100 ? '26-100' : rows <= 500 ? '101-500' : '500+';

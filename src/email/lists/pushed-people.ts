@@ -1,0 +1,125 @@
+// People as programs outside hand them over. Each is brought into the form of a list's row; what cannot be used is kept
+// as well, with the reason.
+
+import { given, type ResearchSchedule } from '../../shared/shared.ts';
+import { researchSchedule } from '../campaigns/settings-reader.ts';
+import { isFreeMailDomain, type ListRowInput } from '../store/store.ts';
+
+export const EMAIL_RE = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+const FREE_MAIL = /(?:gmail|outlook|hotmail|yahoo|icloud|protonmail)\./i;
+const MOST_PEOPLE = 500;
+const LONGEST_SIGNALS = 4_000;
+
+/** With every key by which the person may be known already, the surest first. */
+export type PushedRow = ListRowInput & { identityKeys: string[] };
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export function normalizePeople(people: unknown): PushedRow[] {
+  if (!Array.isArray(people) || people.length === 0) {
+    throw new Error('people must contain at least one person');
+  }
+  if (people.length > MOST_PEOPLE) throw new Error('people may contain at most 500 entries per call');
+  return people.map(normalizePerson);
+}
+
+export function normalizePerson(person: unknown, rowIndex: number): PushedRow {
+  if (!isRecord(person)) {
+    const raw = person as object;
+    return { rowIndex, raw, identityKeys: [], status: 'failed', failReason: 'Person must be an object' };
+  }
+  const text = (value: unknown, longest: number) => given.text(value, longest) || null;
+  const contactEmail = text(person.email ?? person.contactEmail, 320)?.toLowerCase() ?? null;
+  const row: ListRowInput = {
+    rowIndex,
+    raw: person,
+    source: text(person.source, 80)?.toLowerCase() ?? 'mcp',
+    externalRef: text(person.externalId ?? person.externalRef, 300),
+    company: text(person.company, 300),
+    domain: hostOf(given.text(person.domain ?? person.website, 500)) || domainOf(contactEmail),
+    contactName: text(person.name ?? person.contactName, 300),
+    contactEmail,
+    title: text(person.title, 300),
+    linkedinUrl: profileOf(given.text(person.linkedinUrl ?? person.linkedinURL, 2_000)),
+    signals: signalsIn(person.signals),
+    location: text(person.location, 500),
+  };
+  const failReason = objectionTo(row);
+  const keys = identityKeys(row);
+  return {
+    ...row,
+    identityKeys: keys,
+    identityKey: keys[0] ?? `row:${rowIndex}`,
+    ...(failReason && { status: 'failed', failReason }),
+  };
+}
+
+function objectionTo({ contactEmail, contactName, domain, company, linkedinUrl }: ListRowInput) {
+  if (contactEmail && !EMAIL_RE.test(contactEmail)) return 'Invalid email address';
+  if (!contactName) return 'Person name is required';
+  return contactEmail || domain || company || linkedinUrl
+    ? undefined
+    : 'Add an email, company, domain, or LinkedIn URL';
+}
+
+export function identityKeys(row: Omit<ListRowInput, 'rowIndex'>): string[] {
+  const { source, externalRef, contactEmail, linkedinUrl, contactName } = row;
+  const organisation = row.domain || row.company;
+  const keys = [
+    source && externalRef && `x:${source}:${externalRef.toLowerCase()}`,
+    contactEmail && EMAIL_RE.test(contactEmail) && `e:${contactEmail.toLowerCase()}`,
+    linkedinUrl && `l:${linkedinUrl}`,
+    contactName && organisation && `n:${contactName.toLowerCase()}|o:${organisation.toLowerCase()}`,
+  ];
+  return [...new Set(keys.filter((key) => typeof key === 'string' && key !== ''))] as string[];
+}
+
+const withScheme = (address: string) => (/^https?:\/\//i.test(address) ? address : `https://${address}`);
+
+function hostOf(address: string): string {
+  if (!address) return '';
+  const host = URL.parse(withScheme(address))?.hostname;
+  return (host ?? address.replace(/^https?:\/\//i, '').replace(/\/.*$/, '')).replace(/^www\./i, '');
+}
+
+/** That of a large mail provider says nothing about the company. */
+function domainOf(email: string | null): string | null {
+  const domain = email?.split('@')[1];
+  return domain && !FREE_MAIL.test(email as string) && !isFreeMailDomain(domain) ? domain : null;
+}
+
+function profileOf(address: string): string | null {
+  const url = address ? URL.parse(withScheme(address)) : null;
+  if (!url) return null;
+  url.hash = '';
+  url.search = '';
+  return url.href.replace(/\/$/, '').toLowerCase();
+}
+
+function signalsIn(value: unknown): string | null {
+  if (value === null || value === undefined) return null;
+  const isText = typeof value === 'string';
+  return given.text(isText ? value : JSON.stringify(value), LONGEST_SIGNALS) || null;
+}
+
+/** When the people are worked on, and how many of them; throws what is wrong, as a sentence. */
+export function schedule(input: Record<string, unknown> = {}) {
+  const whole = (name: string, fallback: number, least: number, most: number) => {
+    const value = Number(input[name] ?? fallback);
+    if (!Number.isInteger(value) || value < least || value > most) {
+      throw new Error(`${name} must be between ${least} and ${most}`);
+    }
+    return value;
+  };
+  const intervalMinutes = whole('intervalMinutes', 30, 5, 1440);
+  const batchSize = whole('batchSize', 1, 1, 25);
+  const dailyProspectQuota = whole('dailyProspectQuota', 10, 1, 100);
+  const { windowStart, windowEnd } = input;
+  const hours = researchSchedule({ windowStart, windowEnd });
+  if (!hours) throw new Error('windowStart and windowEnd must use 24-hour HH:MM format');
+  return {
+    researchSchedule: { ...hours, enabled: true, intervalMinutes, batchSize } satisfies ResearchSchedule,
+    dailyProspectQuota,
+  };
+}
