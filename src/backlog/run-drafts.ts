@@ -19,7 +19,7 @@ import type { ScheduledItems } from './lists.ts';
 const LONGEST_SEARCH_MS = 10 * 60_000;
 
 export interface RunDraftServices {
-  engine: Pick<Engine, 'enqueueBrowserJob' | 'claimTarget'>;
+  engine: Pick<Engine, 'enqueueBrowserJob' | 'claimTarget' | 'holdPlannedRun'>;
   browser: Pick<AgentBrowser, 'setTaskVisible'>;
   items: ScheduledItems;
   generateOneItem: GenerateOne;
@@ -107,8 +107,11 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
       if (!agent) return AGENT_NOT_FOUND;
       const name = `"${agent.personaName || agentId}" (${agent.platform})`;
       host.calLog(`generate-run-draft → discovering + drafting for ${name}`, agentId);
+      const giveBack = runId ? engine.holdPlannedRun(agentId, runId) : () => {};
+      if (!giveBack) return HAS_BEGUN;
       const task = () => draft(agent, runId, scheduledAt);
-      return answers(agent) ? inView(agentId, task) : task();
+      const written = answers(agent) ? inView(agentId, task) : task();
+      return written.finally(giveBack);
     },
   };
 }
@@ -116,6 +119,7 @@ export function createRunDrafts(host: Host, services: RunDraftServices): Handler
 const answers = ({ platform }: Agent) => platformFacts(platform)?.purpose === 'reply';
 
 const AGENT_NOT_FOUND = { ok: false, error: 'Agent not found' } as const;
+const HAS_BEGUN = { ok: false, error: 'This run has begun already.' } as const;
 const NO_POSTS =
   'Didn’t find any suitable posts to reply to. Expand your search criteria (more hashtags/keywords) or try again after some time.';
 const NOTHING_FOUND = 'No suitable target or content found. Try again.';

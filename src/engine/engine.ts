@@ -114,7 +114,10 @@ export interface Engine
   extends RunQueue,
     UserSessions,
     WorkDesk,
-    Pick<Automations, 'catchUp' | 'live' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'> {
+    Pick<
+      Automations,
+      'catchUp' | 'live' | 'holdPlannedRun' | 'forgetAgent' | 'getCatalog' | 'validateOperations' | 'jobs'
+    > {
   buildAgentContext: BuildAgentContext;
   loadAgentState(agent: Pick<Agent, 'id' | 'platform'>): AgentState;
   /** Keeps a post out of the agent's later searches. Never fails. */
@@ -306,6 +309,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
 
     catchUp: automations.catchUp,
     live: automations.live,
+    holdPlannedRun: automations.holdPlannedRun,
     forgetAgent: automations.forgetAgent,
     startAgentScheduler: automations.start,
     stopAgentScheduler: automations.pause,

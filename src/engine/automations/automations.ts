@@ -47,6 +47,12 @@ export interface Automations {
   /** What this process knows: on only while the clock is really watched. */
   live(agentId: string): { schedulerOn: boolean; nextRunAt: Ms | null };
 
+  /**
+   * Keeps a planned run from beginning while a text is written that shall take its place. Gives what lets it go again;
+   * undefined when it has begun.
+   */
+  holdPlannedRun(agentId: string, runId: string): (() => void) | undefined;
+
   /** Every agent's schedules, or those of one. */
   getCatalog: ReadCatalog;
   /** Changes nothing; throws what is wrong with a proposal, as a sentence for the user. */
@@ -113,6 +119,7 @@ export function createAutomations(
     pause,
     catchUp,
     live,
+    holdPlannedRun: oneOffRuns.hold,
     forgetAgent(agentId) {
       forgetRuns(store, agentId);
       refreshPowerBlocker();

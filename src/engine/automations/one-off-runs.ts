@@ -17,14 +17,21 @@ const LATE_MS = MINUTE_MS;
 export interface OneOffServices {
   enqueueAgentRun: RunQueue['enqueueAgentRun'];
   lastRun(agentId: string): RunSummary | undefined;
+  /** Ends the agent's run, or takes it out of the queue. */
+  stopRun(agentId: string): unknown;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
 }
 
-export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPaused }: OneOffServices) {
+export function createOneOffRuns(
+  host: Host,
+  { enqueueAgentRun, lastRun, stopRun, isPaused }: OneOffServices,
+) {
   const { store } = host;
   const startedAt = Date.now();
   let isFirstLook = true;
+  /** Somebody writes a text that shall take their place. */
+  const held = new Set<string>();
 
   function announce(agentId: string, message: string): void {
     host.calLog(message, agentId);
@@ -86,7 +93,9 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
 
     const now = Date.now();
     const all = loadRuns(store);
-    const due = entries(all).filter(({ run }) => run.status === 'scheduled' && run.runAt <= now);
+    const due = entries(all).filter(
+      ({ run }) => run.status === 'scheduled' && run.runAt <= now && !held.has(run.id),
+    );
     if (due.length === 0) return;
     const missed = missedRuns(
       due.map(({ run }) => run),
@@ -121,6 +130,17 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     }
   }
 
+  /** Whoever takes a run away also ends it. */
+  function endIfFired(agentId: string, runId: string): void {
+    if (findFired(agentId, runId)) stopRun(agentId);
+  }
+
+  function hold(agentId: string, runId: string): (() => void) | undefined {
+    if (findFired(agentId, runId)) return undefined;
+    held.add(runId);
+    return () => void held.delete(runId);
+  }
+
   const nameOf = (agentId: string) => `"${findAgent(store, agentId)?.personaName || agentId}"`;
 
   const handlers: Handlers = {
@@ -135,6 +155,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     },
 
     'cancel-scheduled-run'({ agentId, id, reason }) {
+      endIfFired(agentId, id);
       if (runsOf(store, agentId).some((run) => run.id === id)) {
         changeRuns(store, agentId, (runs) => runs.filter((run) => run.id !== id));
       }
@@ -147,6 +168,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     },
 
     'reschedule-scheduled-run'({ agentId, id, runAt }) {
+      endIfFired(agentId, id);
       // One that has run before begins anew.
       const afresh = {
         firedAt: undefined,
@@ -169,7 +191,7 @@ export function createOneOffRuns(host: Host, { enqueueAgentRun, lastRun, isPause
     },
   };
 
-  return { fireDueRuns, handlers };
+  return { fireDueRuns, hold, handlers };
 }
 
 const NOT_FOUND = { ok: false, error: 'Run not found' } as const;

@@ -171,8 +171,8 @@ test('run now does not wait for a busy agent; a failure of the queue is noted', 
   expect(enqueueAgentRun).toHaveBeenCalledWith('a', { force: true, triggerType: 'calendar_manual' });
 });
 
-test('a run that was moved or cancelled while its agent was at work is left alone', async () => {
-  const { ask, runs, fireRuns, enqueueAgentRun } = automations(NOW, [agent()], {
+test('a run that is moved or cancelled while its agent is at work ends, and nothing more is noted of it', async () => {
+  const { ask, runs, fireRuns, enqueueAgentRun, stopRun } = automations(NOW, [agent()], {
     a: [planned('10:00'), planned('10:05')],
   });
   const { promise, resolve } = Promise.withResolvers<{ ok: true }>();
@@ -180,9 +180,24 @@ test('a run that was moved or cancelled while its agent was at work is left alon
   await fireRuns(NOW);
   await ask('reschedule-scheduled-run', { agentId: 'a', id: '10:00', runAt: at('2027-01-08T15:00') });
   await ask('cancel-scheduled-run', { agentId: 'a', id: '10:05' });
+  expect(stopRun.mock.calls).toEqual([['a'], ['a']]);
   resolve({ ok: true });
   await fireRuns('2027-01-08T10:30');
   expect(runs()).toMatchObject([{ status: 'scheduled', runAt: at('2027-01-08T15:00') }]);
+});
+
+test('a run in whose place a text is written does not begin meanwhile, and comes back when there is none', async () => {
+  const { scheduler, fireRuns, runs, enqueueAgentRun } = automations(NOW, [agent()], {
+    a: [planned('10:11')],
+  });
+  const giveBack = scheduler.holdPlannedRun('a', '10:11');
+  await fireRuns('2027-01-08T10:12');
+  expect(runs()).toMatchObject([{ status: 'scheduled' }]);
+  giveBack?.();
+  enqueueAgentRun.mockReturnValue(new Promise(() => {}));
+  await fireRuns('2027-01-08T10:13');
+  expect(runs()).toMatchObject([{ status: 'fired' }]);
+  expect(scheduler.holdPlannedRun('a', '10:11')).toBeUndefined();
 });
 
 test('runs that the end of the application cut off are closed; paused automation fires nothing', async () => {
