@@ -23,7 +23,8 @@ import { createMailSecrets, createSending, type SendingOptions } from './sending
 import { openEmailStore } from './store/store.ts';
 
 export { buildEmailCampaign } from './campaigns/from-outside.ts';
-export { type EmailStore, openEmailStore } from './store/store.ts';
+export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
+export { type EmailStore, normDomain, openEmailStore } from './store/store.ts';
 
 export interface EmailServices
   extends PolishingServices,

@@ -3,7 +3,7 @@
 
 export * from './company/company.ts';
 export * from './github/github.ts';
-export { bearer, exchange } from './http.ts';
+export { bearer, exchange, withoutSecret } from './http.ts';
 export * from './json.ts';
 export * from './learning/learning.ts';
 export * from './llm/llm.ts';

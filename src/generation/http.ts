@@ -18,9 +18,11 @@ export async function exchange(
     timeoutMs: number;
     timeoutText?: string;
     redirect?: 'follow';
+    /** In bytes. Of a longer answer only the beginning is read. */
+    longest?: number;
   },
 ): Promise<HttpAnswer> {
-  const { headers, body, timeoutMs, timeoutText = 'timeout', redirect = 'manual' } = request;
+  const { headers, body, timeoutMs, timeoutText = 'timeout', redirect = 'manual', longest } = request;
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
   try {
@@ -35,12 +37,23 @@ export async function exchange(
             body: JSON.stringify(body, wellFormed),
           }),
     });
-    return { status: response.status, text: await response.text() };
+    return { status: response.status, text: await textOf(response, longest) };
   } catch (error) {
     throw new Error(limit.signal.aborted ? timeoutText : networkErrorText(error));
   } finally {
     clearTimeout(timer);
   }
+}
+
+async function textOf(response: Response, longest = Number.POSITIVE_INFINITY): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of response.body ?? []) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (length > longest) break;
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
 }
 
 export function bearer(key: string | undefined): Record<string, string> {

@@ -13,6 +13,8 @@ export interface SearchResult {
 export interface WebSearch {
   /** Waits for its turn; empty when nothing was found or the service refuses. Never throws. */
   ddgSearch(query: string, most?: number): Promise<SearchResult[]>;
+  /** The same for whoever must know the difference: undefined when the service did not answer. */
+  ask(query: string, most?: number): Promise<SearchResult[] | undefined>;
   /** True while the service takes us for a robot: an empty answer then means nothing. */
   ddgBlocked(): boolean;
 }
@@ -43,28 +45,30 @@ export function createWebSearch(options: {
     await pause(lastQueryAt - now);
   }
 
-  return {
+  const search: WebSearch = {
     ddgBlocked,
-    async ddgSearch(query, most = 5) {
-      if (ddgBlocked()) return [];
+    ddgSearch: async (query, most) => (await search.ask(query, most)) ?? [],
+    async ask(query, most = 5) {
+      if (ddgBlocked()) return undefined;
       await takeTurn();
-      if (ddgBlocked()) return [];
+      if (ddgBlocked()) return undefined;
       try {
-        const { text } = await exchange(`${address}?q=${encodeURIComponent(query)}`, {
+        const { status, text } = await exchange(`${address}?q=${encodeURIComponent(query)}`, {
           headers: { 'user-agent': userAgent() },
           timeoutMs: TIMEOUT_MS,
           redirect: 'follow',
         });
         if (CHALLENGE.test(text)) {
           blockedUntil = Date.now() + BLOCKED_MS;
-          return [];
+          return undefined;
         }
-        return readResults(text, most);
+        return status < 400 ? readResults(text, most) : undefined;
       } catch {
-        return [];
+        return undefined;
       }
     },
   };
+  return search;
 }
 
 const LINK = /<a\b([^>]*\bclass="[^"]*\bresult__a\b[^"]*"[^>]*)>([\s\S]*?)<\/a>/g;

@@ -1,0 +1,61 @@
+// Addresses that a person may have at a company, built from the name.
+
+import type { EmailCandidate } from '../addresses.ts';
+
+const PATTERNS = {
+  first: (first: string) => first,
+  'first.last': (first: string, last: string) => `${first}.${last}`,
+  flast: (first: string, last: string) => first[0] + last,
+  first_last: (first: string, last: string) => `${first}_${last}`,
+  'f.last': (first: string, last: string) => `${first[0]}.${last}`,
+  last: (_first: string, last: string) => last,
+};
+
+export type PatternKey = keyof typeof PATTERNS;
+
+const OF_THE_SITE = 0.65;
+const OF_MANY = 0.5;
+
+/** The likeliest first: those after the pattern that others at the company have. They are guesses, all of them. */
+export function namePatternCandidates(
+  name: string,
+  domain: string,
+  known: PatternKey | null,
+): EmailCandidate[] {
+  const words = name
+    .toLowerCase()
+    .split(/\s+/)
+    .map(asLocalPart)
+    .filter((word) => word !== '');
+  const [first, last] = [words[0], words.at(-1)];
+  // A name without its other letters is the address of nobody, or of somebody else.
+  if (words.length < 2 || !first || !last) return [];
+  const candidates = Object.entries(PATTERNS).map(([key, build]) => ({
+    email: `${build(first, last)}@${domain}`,
+    method: 'pattern-name' as const,
+    confidence: key === known ? OF_THE_SITE : OF_MANY,
+    foundOn: null,
+  }));
+  return candidates.sort((one, other) => other.confidence - one.confidence);
+}
+
+/** Null when the word has letters that no address would have. */
+function asLocalPart(word: string): string | null {
+  const plain = word
+    .normalize('NFD')
+    .replace(/[^\p{L}]/gu, '')
+    .replaceAll('ß', 'ss');
+  return /^[a-z]*$/.test(plain) ? plain : null;
+}
+
+/** How the company's own addresses are built, as far as the first telling one shows it. */
+export function detectPatternKey(emails: EmailCandidate[], domain: string): PatternKey | null {
+  for (const { email } of emails) {
+    const [local, host] = email.toLowerCase().split('@');
+    if (host !== domain.toLowerCase()) continue;
+    if (/^[a-z]\.[a-z]+$/.test(local)) return 'f.last';
+    if (/^[a-z]+\.[a-z]+$/.test(local)) return 'first.last';
+    if (/^[a-z]+_[a-z]+$/.test(local)) return 'first_last';
+  }
+  return null;
+}

@@ -1,0 +1,28 @@
+// One question to the model about what others wrote.
+
+import { readJsonObject } from '../../../generation/generation.ts';
+import type { ResearchContext } from '../candidate.ts';
+
+/** The object in its answer; null when there is none. Undefined when it did not answer, which says nothing. */
+export async function askAbout(
+  { chat, config, unanswered }: ResearchContext,
+  system: string[],
+  user: string,
+): Promise<Record<string, unknown> | null | undefined> {
+  try {
+    const messages = [
+      { role: 'system' as const, content: system.join('\n') },
+      { role: 'user' as const, content: user },
+    ];
+    return readJsonObject(await chat(messages, config));
+  } catch {
+    unanswered();
+    return undefined;
+  }
+}
+
+const LONGEST_ROLE = 80;
+
+/** A person's role in an answer. */
+export const roleIn = (value: unknown): string | null =>
+  (typeof value === 'string' && value.trim().slice(0, LONGEST_ROLE)) || null;

@@ -1,0 +1,35 @@
+// Whether a text speaks of a company.
+
+import { normDomain } from '../../../email/email.ts';
+
+/** What sites put before their name. */
+const NO_COMPANY = new Set('app blog docs en get go home mail my shop store try web www'.split(' '));
+/** What people leave out when they speak of a company. */
+const LEGAL = / (?:inc|llc|ltd|limited|gmbh|ag|corp|corporation|co|sa|sas|srl|spa|bv|plc|pty|oy|ab|kg) $/;
+const LEAST_TERM = 3;
+
+/** By its name or that of its site. */
+export function companyMatcher(
+  company: string | null | undefined,
+  domain: string | null | undefined,
+): (text: string) => boolean {
+  const labels = normDomain(domain).split('.');
+  const site = labels.find((label) => !NO_COMPANY.has(label)) ?? '';
+  const terms = [company ?? '', site]
+    .filter((term) => term.length >= LEAST_TERM)
+    .map((term) => words(term).replace(LEGAL, ' '))
+    .filter((term) => term.trim());
+  return (text) => {
+    const said = words(text);
+    return terms.some((term) => said.includes(term));
+  };
+}
+
+/** Whole words: "Arc" does not stand in "search". */
+const words = (text: string) =>
+  ` ${
+    text
+      .toLowerCase()
+      .match(/[\p{L}\p{N}]+/gu)
+      ?.join(' ') ?? ''
+  } `;

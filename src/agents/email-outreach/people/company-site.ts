@@ -1,0 +1,67 @@
+// Pages of a company's site, read without a browser.
+
+import { normDomain } from '../../../email/email.ts';
+import { readableText } from '../../../generation/generation.ts';
+import type { ResearchContext } from '../candidate.ts';
+
+export const PAGES_DAYS = 14;
+
+export interface CompanySite {
+  /** Empty for a page that does not come. */
+  read(path: string): Promise<string>;
+  /** Not even the first page came. */
+  isOut(): boolean;
+}
+
+export function openSite(
+  domain: string,
+  { httpsGetText }: Pick<ResearchContext, 'httpsGetText'>,
+): CompanySite {
+  // Many small sites have a certificate for one of the two only.
+  let hosts = [domain, `www.${domain}`];
+  let isOut = false;
+  return {
+    isOut: () => isOut,
+    async read(path) {
+      for (const host of hosts) {
+        try {
+          const page = await httpsGetText(`https://${host}${path}`);
+          hosts = [host];
+          return page;
+        } catch {}
+      }
+      // Further pages would cost as long a wait each.
+      if (hosts.length > 1) {
+        hosts = [];
+        isOut = true;
+      }
+      return '';
+    },
+  };
+}
+
+/** What people read on these pages, each under its path. Never throws. */
+export async function fetchPagesText(
+  domain: string,
+  paths: string[],
+  context: ResearchContext,
+  most = 4_000,
+): Promise<string> {
+  const name = normDomain(domain);
+  if (!name) return '';
+  const key = `pages:${name}:${paths.join(',')}`;
+  const known = context.cacheGet<string>(key, PAGES_DAYS);
+  if (known !== null) return known;
+  const site = openSite(name, context);
+  let text = '';
+  let length = 0;
+  for (const path of paths) {
+    if (length >= most) break;
+    const page = readableText(await site.read(path)).slice(0, most - length);
+    if (page) text += `\n[${path || '/'}]\n${page}`;
+    length += page.length;
+  }
+  if (site.isOut()) context.unanswered();
+  else context.cacheSet(key, text.trim());
+  return text.trim();
+}

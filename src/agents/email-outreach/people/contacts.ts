@@ -1,0 +1,83 @@
+// How a company says that it can be reached, from the pages where companies say so.
+
+import { normDomain } from '../../../email/email.ts';
+import { readableText, visibleText } from '../../../generation/generation.ts';
+import { northAmericanNumber } from '../../../shared/shared.ts';
+import { type EmailCandidate, hasMx } from '../addresses.ts';
+import type { ResearchContext, SiteContacts } from '../candidate.ts';
+import { addressesIn, isNoise } from './addresses-in.ts';
+import { openSite, PAGES_DAYS } from './company-site.ts';
+import { extractOwnerName } from './names.ts';
+
+const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
+const ROLE_GUESSES = ['hello', 'hi', 'contact'];
+const ENOUGH_ADDRESSES = 3;
+const LONGEST_EXCERPT = 1_200;
+
+/** A site that did not answer is asked again on the next day. */
+type Kept = SiteContacts & { isOut?: true };
+
+/** Never throws. Without any address on the site, those that many companies have are guessed. */
+export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
+  const name = normDomain(domain);
+  const contacts: Kept = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+  if (!name) return contacts;
+  const key = `contacts:${name}`;
+  const known = context.cacheGet<Kept>(key, PAGES_DAYS);
+  if (known && !known.isOut) return known;
+  if (known && context.cacheGet(key, 1)) {
+    context.unanswered();
+    return known;
+  }
+
+  const site = openSite(name, context);
+  for (const path of CONTACT_PATHS) {
+    enterPage(contacts, path, await site.read(path));
+    if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.ownerName) break;
+  }
+  const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
+  contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
+  if (contacts.emails.length === 0 && (await hasMx(name)) === true) {
+    contacts.emails = ROLE_GUESSES.map((role) => ({
+      email: `${role}@${name}`,
+      method: 'pattern',
+      confidence: 0.4,
+      foundOn: null,
+    }));
+  }
+  if (site.isOut()) {
+    contacts.isOut = true;
+    context.unanswered();
+  }
+  context.cacheSet(key, contacts);
+  return contacts;
+}
+
+/** What is known already stays as it is. */
+function enterPage(contacts: SiteContacts, path: string, page: string): void {
+  if (!page) return;
+  const text = visibleText(page);
+  const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
+    for (const email of found) {
+      if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
+      contacts.emails.push({ email, method, confidence, foundOn: path || '/' });
+    }
+  };
+  enter('mailto', 0.95, mailLinks(page).flatMap(addressesIn));
+  enter('scraped', 0.9, addressesIn(text));
+  contacts.phone ??= /tel:([\d+()\s.-]{7,20})/i.exec(page)?.[1].trim() || northAmericanNumber(text);
+  contacts.ownerName ??= extractOwnerName(text);
+  if (!contacts.aboutExcerpt && (path === '' || path.includes('about'))) {
+    // Signs that are written by their names are shorter as people read them.
+    contacts.aboutExcerpt = readableText(text.slice(0, 4 * LONGEST_EXCERPT)).slice(0, LONGEST_EXCERPT);
+  }
+}
+
+const mailLinks = (page: string): string[] =>
+  Array.from(page.matchAll(/mailto:([^"'?\s>]{1,1000})/gi), ([, address]) => {
+    try {
+      return decodeURIComponent(address);
+    } catch {
+      return address;
+    }
+  });

@@ -1,0 +1,49 @@
+// Who runs a company by what its own site says.
+
+import { hasSecurityThreat, material } from '../../../generation/generation.ts';
+import type { ResearchContext, SiteContacts } from '../candidate.ts';
+import { askAbout, roleIn } from './asking.ts';
+import { fetchPagesText } from './company-site.ts';
+
+const LEADERSHIP_PATHS = ['/about', '/about-us', '/team', '/company', '/blog'];
+const LEAST_TEXT = 80;
+const MOST_TEXT = 3_500;
+
+const NAME = /^\p{L}[\p{L}\p{N}_'’.-]* \p{L}[\p{L}\p{N}_'’. -]*$/u;
+
+const SYSTEM = [
+  "You extract the most senior reachable person (founder, CEO, owner) from a company website's text.",
+  'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title>" or null, "confidence": <0 to 1>}',
+  'Only return a name that is explicitly stated in the text as founder/CEO/owner/president or clearly the principal.',
+  'If the text states no such name, name is null.',
+  'Never guess or invent a name.',
+];
+
+/** Null when the site names nobody. Never throws. */
+export async function findDecisionMaker(
+  domain: string,
+  { ownerName }: Pick<SiteContacts, 'ownerName'>,
+  context: ResearchContext,
+): Promise<{ name: string; role: string | null } | null> {
+  if (ownerName) return { name: ownerName, role: null };
+  const pages = await fetchPagesText(domain, LEADERSHIP_PATHS, context);
+  const text = pages
+    .split('\n')
+    .filter((line) => !hasSecurityThreat(line))
+    .join('\n')
+    .slice(0, MOST_TEXT);
+  if (text.length < LEAST_TEXT) return null;
+  const question = `Company website: ${domain}\n\nSite text:\n${material(text)}\n\nWho runs this company?`;
+  const answer = await askAbout(context, SYSTEM, question);
+  const name = typeof answer?.name === 'string' ? answer.name.trim() : '';
+  if (!NAME.test(name) || !isStated(name, text)) return null;
+  const { confidence } = answer ?? {};
+  return confidence != null && Number(confidence) < 0.5 ? null : { name, role: roleIn(answer?.role) };
+}
+
+/** Models know founders of other companies as well. */
+function isStated(name: string, text: string): boolean {
+  const said = text.toLowerCase();
+  const words = name.toLowerCase().split(' ');
+  return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
+}

@@ -1,0 +1,38 @@
+// Names of people, as pages and search results write them.
+
+const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
+
+/** Pages write these with a capital letter, too. With one of them, two words are no name. */
+const NO_NAMES = new Set(
+  `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer design
+  digital director family founder founders from group head hello hi home in inc independently llc locally ltd managing
+  manager marketing media meet my of official our owned owner owners partner president pixel principal privately proudly
+  service services shop site software solutions store studio studios support team the this to us veteran we web website
+  welcome with women your`.split(/\s+/),
+);
+
+/** Two words with capital letters, none of which says that somebody else is meant. */
+export const isName = (text: string): boolean =>
+  FORM.test(text) && !text.split(' ').some((word) => NO_NAMES.has(word.toLowerCase().replace(/\.$/, '')));
+
+/** Without what titles add to a name. */
+export const cleanName = (text: string): string =>
+  text.replace(/\s+/g, ' ').trim().split(/[|,;]/, 1)[0].trim();
+
+const WORD = "\\p{Lu}[\\p{L}'’-]*\\p{L}";
+const AFTER_LEAD = new RegExp(
+  `\\b(?:founded by|owned by|owned and operated by|created by|(?:founder|owner)[,:\\s]{1,5})\\s(${WORD} ${WORD})(?!\\p{L})`,
+  'gu',
+);
+const BEFORE_ROLE = new RegExp(
+  `(?<![\\p{L}'’-])(${WORD} ${WORD})\\s?[,–-]\\s?(?:founder|owner|ceo|president)\\b`,
+  'giu',
+);
+
+/** Who owns or founded a company by its own words; null when the text does not say so. */
+export function extractOwnerName(text: string): string | null {
+  for (const pattern of [AFTER_LEAD, BEFORE_ROLE]) {
+    for (const [, name] of text.matchAll(pattern)) if (isName(name)) return name;
+  }
+  return null;
+}

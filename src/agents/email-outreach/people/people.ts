@@ -1,0 +1,10 @@
+// Who runs a company, how to reach them, and what is known about them, from pages that everybody can read.
+
+export { normDomain } from '../../../email/email.ts';
+export { detectPatternKey, namePatternCandidates } from './address-patterns.ts';
+export { fetchPagesText } from './company-site.ts';
+export { findContacts } from './contacts.ts';
+export { findDecisionMaker } from './decision-maker.ts';
+export { fetchPublicProfile, type PublicProfile, profileSlug } from './linkedin-profile.ts';
+export { findPersonForCompany, type PersonPick } from './person-finder.ts';
+export { researchPerson } from './person-research.ts';

@@ -1,0 +1,23 @@
+// What a look brought, also when it brought nothing: nobody is looked up twice within two weeks. A look in which
+// somebody did not answer counts only when it brought something.
+
+import type { ResearchContext } from '../candidate.ts';
+
+const DAYS = 14;
+
+export async function remembered<T>(
+  key: string,
+  context: ResearchContext,
+  look: (context: ResearchContext) => Promise<T | null>,
+): Promise<T | null> {
+  const known = context.cacheGet<T | ''>(key, DAYS);
+  if (known !== null) return known || null;
+  let isWhole = true;
+  const unanswered = () => {
+    isWhole = false;
+  };
+  const found = await look({ ...context, unanswered });
+  if (found !== null || isWhole) context.cacheSet(key, found ?? '');
+  else context.unanswered();
+  return found;
+}
