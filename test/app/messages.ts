@@ -81,6 +81,7 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
     x,
     reddit,
     linkedin,
+    instagram,
     store,
     start,
     connect,

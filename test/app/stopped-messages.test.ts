@@ -2,76 +2,91 @@
 // there is. Nobody gets two messages, and what no key has sent yet stays.
 
 import { expect, test, vi } from 'vitest';
-import type { OutreachMessage, OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
+import type { Agent, OutreachMessage, OutreachSendProgress, Tarvo } from '../../src/shared/shared.ts';
 import { sendAll, startMessages } from './messages.ts';
 
 const DAY = 24 * 3_600_000;
 
-test('nobody hears twice from an account, and nothing leaves it after a stop', async () => {
-  const { x, store, start, logIn, draft, letters } = await startMessages();
-  const agents = store.loadAgents().map((agent) => ({
-    ...agent,
-    schedulerOn: agent.id === 'x',
-    scheduleFreqHrs: 24,
-    nextRunAt: Date.now() + DAY,
-  }));
-  const [writer] = agents;
-  store.saveAgents([...agents, { ...writer, id: 'other' }]);
-  const people = ['mila', 'otto', 'pia', 'rik', 'sam'];
-  const [mila, ...others] = people.map((person) => draft('x', person, `Hello ${person}, who pays you late?`));
-  const rivals = ['mila', 'rik'].map((person) =>
-    draft('x', person, `Hi ${person}, it is me.`, undefined, 'other'),
-  );
-  // The user was faster.
-  letters.x.write('ada', 'sam', 'Hi Sam!');
+const SITES = {
+  x: { name: 'X', nameOf: (person: string) => `@${person}` },
+  reddit: { name: 'Reddit', nameOf: (person: string) => `u/${person}` },
+  instagram: { name: 'Instagram', nameOf: (person: string) => `@${person}` },
+};
 
-  const { signIn, ask, tell, page, shows, output } = await start();
-  await signIn();
-  await logIn();
-  await ask('approveOutreach', { agentId: 'x', messageIds: [mila, ...others] });
-  await ask('approveOutreach', { agentId: 'other', messageIds: rivals });
+test.each(Object.keys(SITES) as (keyof typeof SITES)[])(
+  'on %s nobody hears twice from an account, and nothing leaves it after a stop',
+  async (agentId) => {
+    const { name, nameOf } = SITES[agentId];
+    const { [agentId]: site, store, start, logIn, draft, letters } = await startMessages();
+    const agents = store.loadAgents().map((agent) => ({
+      ...agent,
+      schedulerOn: agent.id === agentId,
+      scheduleFreqHrs: 24,
+      nextRunAt: Date.now() + DAY,
+    }));
+    const writer = agents.find(({ id }) => id === agentId) as Agent;
+    store.saveAgents([...agents, { ...writer, id: 'other' }]);
+    const people = ['mila', 'otto', 'pia', 'rik', 'sam'];
+    const [mila, ...others] = people.map((person) =>
+      draft(agentId, person, `Hello ${person}, who pays you late?`),
+    );
+    const rivals = ['mila', 'rik'].map((person) =>
+      draft(agentId, person, `Hi ${person}, it is me.`, undefined, 'other'),
+    );
+    // The user was faster.
+    letters[agentId].write('ada', 'sam', 'Hi Sam!');
 
-  const isSending = (count: number) =>
-    vi.waitFor(() => expect(output().split('Sending your DM').length).toBe(count + 1), { timeout: 60_000 });
-  const isKept = (why: string) =>
-    vi.waitFor(() => expect(output()).toContain(`${why} Keeping remaining X drafts.`), { timeout: 60_000 });
-  const hears = (what: string) => page.waitForSelector(`[data-told*="${what}"]`);
-  const before = letters.x.all.length;
-  x.thinks = 1500;
+    const { signIn, ask, tell, page, shows, output } = await start();
+    await signIn();
+    await logIn();
+    await ask('approveOutreach', { agentId, messageIds: [mila, ...others] });
+    await ask('approveOutreach', { agentId: 'other', messageIds: rivals });
 
-  await ask('sendOutreachAll', { agentId: 'x' });
-  await isSending(1);
-  tell('logout');
-  await shows('signin');
-  await isKept('Nothing is sent until you sign in again.');
-  await signIn();
+    const isSending = (count: number) =>
+      vi.waitFor(() => expect(output().split('Sending your DM').length).toBe(count + 1), { timeout: 60_000 });
+    const isKept = (why: string) =>
+      vi.waitFor(() => expect(output()).toContain(`${why} Keeping remaining ${name} drafts.`), {
+        timeout: 60_000,
+      });
+    const hears = (what: string) => page.waitForSelector(`[data-told*="${what}"]`);
+    const before = letters[agentId].all.length;
+    site.thinks = 1500;
 
-  await ask('sendOutreachAll', { agentId: 'x' });
-  await isSending(2);
-  await ask('stopScheduler', 'x');
-  await isKept('This agent is paused. Start it again, or send its messages one by one.');
-  await ask('startScheduler', 'x');
+    await ask('sendOutreachAll', { agentId });
+    await isSending(1);
+    tell('logout');
+    await shows('signin');
+    await isKept('Nothing is sent until you sign in again.');
+    await signIn();
 
-  await page.evaluate(() => {
-    const { tarvo } = globalThis as unknown as { tarvo: Tarvo };
-    tarvo.onOutreachSendProgress(({ phase, error = phase }: OutreachSendProgress) => {
-      document.body.dataset.told = `${document.body.dataset.told ?? ''}\n${error}`;
+    await ask('sendOutreachAll', { agentId });
+    await isSending(2);
+    await ask('stopScheduler', agentId);
+    await isKept('This agent is paused. Start it again, or send its messages one by one.');
+    await ask('startScheduler', agentId);
+
+    await page.evaluate(() => {
+      const { tarvo } = globalThis as unknown as { tarvo: Tarvo };
+      tarvo.onOutreachSendProgress(({ phase, error = phase }: OutreachSendProgress) => {
+        document.body.dataset.told = `${document.body.dataset.told ?? ''}\n${error}`;
+      });
     });
-  });
-  await ask('sendOutreachAll', { agentId: 'x' });
-  await isSending(3);
-  expect(await ask('cancelOutreachSends')).toEqual({ ok: true, dropped: people.length - 1 });
-  await hears('idle');
-  expect(letters.x.all).toHaveLength(before);
+    await ask('sendOutreachAll', { agentId });
+    await isSending(3);
+    expect(await ask('cancelOutreachSends')).toEqual({ ok: true, dropped: people.length - 1 });
+    await hears('idle');
+    expect(letters[agentId].all).toHaveLength(before);
 
-  x.thinks = 30;
-  await sendAll(ask, 'x', [mila, ...others.slice(0, 3)]);
-  await ask('sendOutreachAll', { agentId: 'other' });
-  for (const person of ['mila', 'rik']) {
-    await hears(`Another of your agents has already written to @${person}.`);
-  }
-  for (const person of people) expect(letters.x.to(person)).toHaveLength(1);
-  const { messages } = await ask('getOutreachQueue', {});
-  const waiting = messages.filter(({ status }: OutreachMessage) => status === 'approved');
-  expect(waiting.map(({ handle }: OutreachMessage) => handle).toSorted()).toEqual(['mila', 'rik', 'sam']);
-}, 300_000);
+    site.thinks = 30;
+    await sendAll(ask, agentId, [mila, ...others.slice(0, 3)]);
+    await ask('sendOutreachAll', { agentId: 'other' });
+    for (const person of ['mila', 'rik']) {
+      await hears(`Another of your agents has already written to ${nameOf(person)}.`);
+    }
+    for (const person of people) expect(letters[agentId].to(person)).toHaveLength(1);
+    const { messages } = await ask('getOutreachQueue', {});
+    const waiting = messages.filter(({ status }: OutreachMessage) => status === 'approved');
+    expect(waiting.map(({ handle }: OutreachMessage) => handle).toSorted()).toEqual(['mila', 'rik', 'sam']);
+  },
+  300_000,
+);
