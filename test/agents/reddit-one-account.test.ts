@@ -31,6 +31,7 @@ const TROUBLES: Trouble[] = [
   {},
   { loses: 'comment' },
   { loses: 'answer' },
+  { loses: 'truth' },
   { loses: 'keys' },
   { writesTooMuch: true },
   { blocks: '/user/' },

@@ -140,7 +140,7 @@ test.each([ROOT, 'bea'])('what the keys do not send the button sends, once (%j)'
   expect(written()).toEqual([TEXT]);
 });
 
-test.each(['comment', 'answer'] as const)(
+test.each(['comment', 'answer', 'truth'] as const)(
   'a lost %s is not reported as posted and not sent again',
   async (what) => {
     setup.reddit.trouble.loses = what;
@@ -150,14 +150,14 @@ test.each(['comment', 'answer'] as const)(
     const began = Date.now();
     const result = await site.postCommentReply(setup.page, 2, outgoing(TEXT));
     expect(result).toEqual({ ok: false, verified: false });
-    const sent = what === 'answer' ? [TEXT] : [];
+    const sent = what === 'comment' ? [] : [TEXT];
     expect(written()).toEqual(sent);
 
     // Meanwhile the thread got busy: newest first, the comment that was answered is far down.
     const newer = { ...by('bea'), score: 1, created: Date.now(), text: 'Me too, by the way.' };
     post.comments.push(...Array.from({ length: 30 }, (_, id) => ({ ...newer, id: `${id}` })));
     const found = await site.findRecentReply(setup.page, address(), 'u/Ada', TEXT, began);
-    expect(found?.text.includes(TEXT)).toBe(what === 'answer' || undefined);
+    expect(found?.text.includes(TEXT)).toBe(what !== 'comment' || undefined);
   },
 );
 

@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { pressShortcut } from '../keyboard.ts';
 import type { Outgoing } from '../outgoing.ts';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
+import { listenForHandover } from './handover.ts';
 import { humanType } from './typing.ts';
 
 export interface ComposerResult {
@@ -62,11 +63,20 @@ export async function submitComposer(page: Page, outgoing: Outgoing): Promise<Co
   }
 
   await release(page, outgoing);
-  await pressShortcut(page, 'Enter');
-  let outcome = await awaitSubmitOutcome(page, text, 3000, 300, before);
+  const handover = listenForHandover(page, text);
+  let outcome: SubmitOutcome;
+  try {
+    await pressShortcut(page, 'Enter');
+    outcome = await awaitSubmitOutcome(page, text, 3000, 300, before);
+  } finally {
+    handover.stop();
+  }
   if (!outcome.verified && !outcome.rateLimited) {
-    await release(page, outgoing);
-    await actOnPage(page, clickSubmit, outcome.composer);
+    // Sent twice, it could stand there twice.
+    if (!handover.isDone()) {
+      await release(page, outgoing);
+      await actOnPage(page, clickSubmit, outcome.composer);
+    }
     outcome = await awaitSubmitOutcome(page, text, 6000, 300, before);
   }
   if (outcome.rateLimited) return { ok: false, rateLimited: true };

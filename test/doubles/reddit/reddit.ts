@@ -49,9 +49,9 @@ export interface Trouble {
   writesTooMuch?: boolean;
   /**
    * What gets lost when a comment or a post is sent: the press of the keys; the text, although the page takes
-   * it for sent; or the answer to the page, although the text is there.
+   * it for sent; or, although the text is there, the answer to the page, or its truth.
    */
-  loses?: 'keys' | 'comment' | 'answer';
+  loses?: 'keys' | 'comment' | 'answer' | 'truth';
   /** The list of a community's rules is refused to programs; people find it on its pages. */
   hidesRules?: boolean;
   /** The notice that new posts get at once. */

@@ -84,5 +84,6 @@ async function storeComment(
   const comment: Comment = { id: newId(), author: name, text, created: Date.now(), score: 1, parent };
   post.comments.push(comment);
   if (trouble.loses === 'answer') return { status: 504 };
+  if (trouble.loses === 'truth') return { status: 500, body: 'Something went wrong.' };
   return `${commentCard(post, comment, votes)}`;
 }
