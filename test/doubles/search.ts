@@ -3,6 +3,7 @@
 
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Site } from './sites.ts';
 
 export interface Result {
   url: string;
@@ -31,6 +32,16 @@ export interface DuckDuckGoDouble {
   suspicious: boolean;
   close(): Promise<void>;
 }
+
+/** The same under its real name, for `serveSites`. What it finds depends on the words. */
+export const duckDuckGoSite =
+  (find: (query: string) => Result[] | 'challenge'): Site =>
+  ({ url }) => {
+    const results = find(url.searchParams.get('q') ?? '');
+    return results === 'challenge'
+      ? { status: 202, body: CHALLENGE }
+      : [ADVERT, ...results.map(asResult)].join('\n');
+  };
 
 export async function startDuckDuckGo(): Promise<DuckDuckGoDouble> {
   const server = createServer(({ url = '/', headers }, response) => {

@@ -29,6 +29,9 @@ export type Site = (request: SiteRequest) => SiteAnswer | Promise<SiteAnswer>;
 export interface Sites {
   /** For `TARVO_BROWSER_ARGS`, or split into words for a browser that a test starts itself. */
   browserArgs: string;
+  /** Where all of them are served, for `outside.ts`. */
+  port: number;
+  names: string[];
   /** Every request so far, in order. */
   requests: SiteRequest[];
   close(): Promise<void>;
@@ -57,13 +60,16 @@ export async function serveSites(sites: Record<string, Site>): Promise<Sites> {
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const here = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  const here = `127.0.0.1:${port}`;
   const rules = Object.keys(sites).flatMap((domain) => [`MAP ${domain} ${here}`, `MAP *.${domain} ${here}`]);
   return {
     browserArgs: [
       `--host-resolver-rules="${[...rules, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1', 'EXCLUDE localhost'].join(', ')}"`,
       `--ignore-certificate-errors-spki-list=${fingerprint}`,
     ].join(' '),
+    port,
+    names: Object.keys(sites),
     requests,
     async close() {
       server.closeAllConnections();

@@ -40,6 +40,8 @@ export interface LinkedInDouble extends Feed {
 export interface Trouble {
   /** Every page is refused with status 429. */
   tooManyRequests?: boolean;
+  /** Programs that are not logged in see no profiles. */
+  wall?: boolean;
   /** What the site says to the visitor above every page, such as that the account is restricted. */
   notice?: string;
   /** What it says there once the visitor has written the next comment, which it does not take. */

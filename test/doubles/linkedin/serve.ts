@@ -18,6 +18,7 @@ import {
   urn,
 } from './pages.ts';
 import { companyPage, connectionsPage, peopleSearchPage, profilePage } from './profiles.ts';
+import { publicProfile, WALL } from './public-profile.ts';
 
 const asset = assets(new URL('client/', import.meta.url));
 const lead = (location: string) => ({ status: 303, headers: { location } });
@@ -37,6 +38,9 @@ export function serve(linkedin: LinkedInDouble, request: SiteRequest): SiteAnswe
     return { status: 303, headers: { location: '/feed/', 'set-cookie': cookies } };
   }
   if (place === 'login') return page(linkedin, undefined, 'Login', loginPage);
+  if (!visitor && place === 'in' && !request.headers['sec-fetch-mode']) {
+    return trouble.wall ? WALL : publicProfile(linkedin.person(what));
+  }
   if (!visitor) return lead('/login');
   if (place === 'checkpoint') return page(linkedin, undefined, 'Security verification', checkpointPage);
   if (trouble.checkpoint) return lead('/checkpoint/challenge/AgH');

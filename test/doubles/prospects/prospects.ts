@@ -1,0 +1,62 @@
+// Everything that the e-mail agent asks to find people: the sources, the companies' own sites, the search, LinkedIn's
+// public pages, and the services that sell addresses. Each can be told what goes wrong.
+
+import { createLinkedIn } from '../linkedin/linkedin.ts';
+import { duckDuckGoSite, type Result } from '../search.ts';
+import type { Site } from '../sites.ts';
+import { COMPANIES, type Company } from './companies.ts';
+import { createFinders } from './finders.ts';
+import { createGoogle } from './google.ts';
+import { createGithubSearch, createHackerNews, createProductHunt } from './makers.ts';
+import { type Trouble, withTrouble } from './trouble.ts';
+
+export function createProspects() {
+  const linkedin = createLinkedIn();
+  const google = createGoogle(COMPANIES);
+  const productHunt = createProductHunt([]);
+  const hackerNews = createHackerNews([]);
+  const github = createGithubSearch([], {});
+  const finders = createFinders();
+  const troubles: Record<string, Trouble | undefined> = {};
+  const search: { find(query: string): Result[] | 'challenge' } = { find: () => [] };
+  return {
+    linkedin,
+    google,
+    productHunt,
+    hackerNews,
+    github,
+    finders,
+    /** What DuckDuckGo finds. */
+    search,
+    /** Of companies' sites, by their domains. */
+    troubles,
+    /** For `serveSites`. */
+    sites: {
+      'google.com': google.site,
+      'producthunt.com': productHunt.site,
+      'hn.algolia.com': hackerNews.site,
+      'api.github.com': github.site,
+      'html.duckduckgo.com': duckDuckGoSite((query) => search.find(query)),
+      'hunter.io': finders.hunter,
+      'apollo.io': finders.apollo,
+      ...Object.fromEntries(
+        COMPANIES.flatMap((company) =>
+          company.domain
+            ? [[company.domain, companySite(company, () => troubles[company.domain ?? ''])]]
+            : [],
+        ),
+      ),
+    } as Record<string, Site>,
+  };
+}
+
+const companySite = ({ pages = {} }: Company, trouble: () => Trouble | undefined): Site =>
+  withTrouble(trouble, { status: 429, body: 'Slow down' }, ({ url }) => {
+    const page = pages[url.pathname];
+    return (
+      page ?? {
+        status: 404,
+        body: '<title>404</title><p>Nothing here. Write to postmaster@hoster.example.</p>',
+      }
+    );
+  });
