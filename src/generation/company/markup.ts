@@ -16,41 +16,43 @@ export interface Piece {
   at: number;
 }
 
+/** Where something begins that is no text. */
+const MARK = /<(?:(\/?)([a-z][^\s/>]{0,37})|[!?])/g;
 /** What stands in them is no markup. */
 const RAW = ['script', 'style', 'title', 'textarea'];
 
 export function* readMarkup(html: string): Generator<Piece> {
   const lower = html.toLowerCase();
+  const mark = new RegExp(MARK);
   for (let at = 0; at < html.length; ) {
-    const open = html.indexOf('<', at);
-    const text = html.slice(at, open < 0 ? undefined : open);
-    const none = { isEnd: false, markup: '', raw: '' };
-    const last = { ...none, text, at: html.length };
-    if (open < 0) return yield last;
-    if (lower.startsWith('<!--', open)) {
-      const end = lower.indexOf('-->', open + 4);
-      if (end < 0) return yield last;
-      at = end + 3;
-      yield { ...none, text, at };
-      continue;
-    }
-    const [, slash, tag] = /^<(\/?)([a-z][^\s/>]*)/.exec(lower.slice(open, open + 40)) ?? [];
+    mark.lastIndex = at;
+    const found = mark.exec(lower);
+    const open = found?.index ?? html.length;
+    const piece = { text: html.slice(at, open), isEnd: false, markup: '', raw: '' };
+    if (!found) return yield { ...piece, at: open };
+    const [, slash, tag] = found;
+    // A remark, or what stands above the page.
+    const isRemark = lower.startsWith('<!--', open);
+    const end = tag
+      ? endOfTag(html, open)
+      : isRemark
+        ? lower.indexOf('-->', open + 4)
+        : lower.indexOf('>', open);
+    if (end < 0) return yield { ...piece, at: html.length };
+    at = end + (isRemark ? 3 : 1);
     if (!tag) {
-      at = open + 1;
-      yield { ...none, text: `${text}<`, at };
+      yield { ...piece, at };
       continue;
     }
-    const end = endOfTag(html, open);
-    if (end < 0) return yield last;
-    at = end + 1;
-    const piece = { ...none, text: `${text} `, tag, isEnd: slash === '/', markup: html.slice(open, end), at };
-    if (piece.isEnd || !RAW.includes(tag)) {
-      yield piece;
+    piece.text += ' ';
+    const whole = { ...piece, tag, isEnd: slash === '/', markup: html.slice(open, end), at };
+    if (whole.isEnd || !RAW.includes(tag)) {
+      yield whole;
       continue;
     }
     const closes = lower.indexOf(`</${tag}`, at);
-    if (closes < 0) return yield { ...last, text: piece.text };
-    yield { ...piece, raw: html.slice(at, closes), at: closes };
+    if (closes < 0) return yield { ...piece, at: html.length };
+    yield { ...whole, raw: html.slice(at, closes), at: closes };
     at = closes;
   }
 }

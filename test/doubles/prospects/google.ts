@@ -63,5 +63,5 @@ function card({ name, domain, elsewhere, category, rating, phone }: Company, ind
   return html`<div class="Nv2PK"><div jsaction="mouseover:pane.x">
     <a class="hfpxzc" aria-label="${name}" href="/maps/place/${encodeURIComponent(name)}/data=!4m7"></a></div>
     <span>${name}</span><span>${rating}</span><span>${category}</span><span>Open until 6 PM${phone && ` · ${phone}`}</span>
-    ${href && html`<a data-value="Website" href="${href}">Website</a>`}<a data-value="Directions" href="#">Directions</a></div>`;
+    ${href && html`<a data-value="Website" href="${href}">Website</a>`} <a data-value="Directions" href="#">Directions</a></div>`;
 }

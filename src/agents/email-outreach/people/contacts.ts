@@ -12,6 +12,8 @@ import { extractOwnerName } from './names.ts';
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
 const ENOUGH_ADDRESSES = 3;
+/** A page with more is a directory, or wants to keep somebody busy. */
+const MOST_ADDRESSES = 50;
 const LONGEST_EXCERPT = 1_200;
 
 /** A site that did not answer is asked again on the next day. */
@@ -59,6 +61,7 @@ function enterPage(contacts: SiteContacts, path: string, page: string): void {
   const text = visibleText(page);
   const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
     for (const email of found) {
+      if (contacts.emails.length === MOST_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
       contacts.emails.push({ email, method, confidence, foundOn: path || '/' });
     }

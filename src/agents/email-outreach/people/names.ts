@@ -11,9 +11,10 @@ const NO_NAMES = new Set(
   welcome with women your`.split(/\s+/),
 );
 
+export const isNoName = (word: string): boolean => NO_NAMES.has(word.toLowerCase().replace(/\.$/, ''));
+
 /** Two words with capital letters, none of which says that somebody else is meant. */
-export const isName = (text: string): boolean =>
-  FORM.test(text) && !text.split(' ').some((word) => NO_NAMES.has(word.toLowerCase().replace(/\.$/, '')));
+export const isName = (text: string): boolean => FORM.test(text) && !text.split(' ').some(isNoName);
 
 /** Without what titles add to a name. */
 export const cleanName = (text: string): string =>

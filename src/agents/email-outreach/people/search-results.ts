@@ -2,7 +2,7 @@
 
 import type { SearchResult } from '../../../generation/generation.ts';
 import { domainOf } from '../sources/sources.ts';
-import { cleanName, isName } from './names.ts';
+import { cleanName, isName, isNoName } from './names.ts';
 
 export interface NamedPerson {
   name: string;
@@ -32,9 +32,7 @@ export function peopleIn(
   if (isAt(url, 'x.com') || isAt(url, 'twitter.com') || /\/ X$/.test(title)) {
     return LEADS.test(blob) ? named(fromXTitle(title)) : [];
   }
-  return fromText(blob)
-    .filter(({ name }) => !mentions(name))
-    .flatMap(named);
+  return fromText(`${title} | ${snippet}`, mentions).flatMap(named);
 }
 
 export const isLinkedInProfile = (url: string): boolean =>
@@ -73,9 +71,9 @@ const ROLE = /\b(?:co-founder|cofounder|founder|ceo|owner|president)\b/gi;
 const CAPITALISED = /(?<![\p{L}'’-])\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu;
 
 /** Names near the word for a role: "Jane Doe, founder of Acme", "Acme's CEO Jane Doe". The nearest one before it counts first. */
-function fromText(blob: string): { name: string; roleHint: string }[] {
+function fromText(blob: string, isCompany: (name: string) => boolean): { name: string; roleHint: string }[] {
   const text = blob.slice(0, LONGEST_BLOB);
-  const names = namesIn(text);
+  const names = namesIn(text).filter(({ name }) => !isCompany(name));
   const roles = [...text.matchAll(ROLE)].map(({ 0: role, index }) => ({
     role,
     start: index,
@@ -94,18 +92,22 @@ function fromText(blob: string): { name: string; roleHint: string }[] {
   return [...before.slice(0, MOST_BEFORE), ...after].slice(0, MOST_NAMES);
 }
 
-/** A row of words with capital letters may begin or end with others: "About Jane Doe", "CEO Jane Doe". */
-function namesIn(text: string) {
-  return [...text.matchAll(CAPITALISED)].flatMap(({ 0: row, index }) => {
-    const words = row.split(' ');
-    for (let length = Math.min(3, words.length); length >= 2; length--) {
-      for (let first = 0; first + length <= words.length; first++) {
-        const name = words.slice(first, first + length).join(' ');
-        if (!isName(name)) continue;
-        const start = index + words.slice(0, first).join(' ').length + (first > 0 ? 1 : 0);
+/** Rows of words with capital letters may begin with others, as "About Jane Doe" and "CEO Jane Doe" do. */
+const namesIn = (text: string) =>
+  [...text.matchAll(CAPITALISED)].flatMap(({ 0: row, index }) =>
+    [...row.matchAll(/\S+/g)]
+      .reduce<RegExpExecArray[][]>(
+        (parts, word) => {
+          if (isNoName(word[0])) parts.push([]);
+          else parts.at(-1)?.push(word);
+          return parts;
+        },
+        [[]],
+      )
+      .filter((words) => words.length === 2 || words.length === 3)
+      .map((words) => {
+        const name = words.join(' ');
+        const start = index + words[0].index;
         return { name, start, end: start + name.length };
-      }
-    }
-    return [];
-  });
-}
+      }),
+  );
