@@ -18,11 +18,14 @@ import { createThreads } from '../doubles/threads/threads.ts';
 import { createX } from '../doubles/x/x.ts';
 import { temporaryUserData } from './application.ts';
 import { startLoggedIn } from './logged-in.ts';
+import { createRedditFeed } from './reddit-feed.ts';
 
 interface Row {
   platform: PlatformKey;
   host: string;
-  create(conversations: string): Feed & { site: Site };
+  create(
+    conversations: string,
+  ): Pick<Feed, 'posts' | 'write' | 'post' | 'answers' | 'by' | 'session'> & { site: Site };
   /** What somebody writes reaches the site in such a request. */
   isWriting(request: SiteRequest): boolean;
   type: DraftType;
@@ -67,6 +70,20 @@ const SITES: Record<string, Row> = {
       postText,
     }),
   },
+  Reddit: {
+    platform: 'reddit-reply',
+    host: 'reddit.com',
+    create: createRedditFeed,
+    isWriting: ({ url }) => url.pathname === '/svc/comment',
+    type: 'reply',
+    contextOf: ({ id, author: postAuthor, text: postText }) => ({
+      postUrl: `https://www.reddit.com/r/SaaS/comments/${id}/`,
+      subreddit: 'SaaS',
+      postAuthor,
+      postText,
+      targetKind: 'root',
+    }),
+  },
 };
 
 const BY_CHANCE = process.env.ROUNDS !== undefined;
@@ -87,6 +104,7 @@ const conversations = ANIMALS.map(
 
 const answer: Answerer = ({ system, user }) => {
   if (user.includes('Answer with only the numbers')) return '0, 1';
+  if (user.includes('Return the numbers')) return '0, 1';
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": "Unpaid."}';
   const animal = ANIMALS.find((one) => user.includes(`${one} invoices`)) ?? 'no';
   const [, advice] = Object.entries(ADVICE).find(([id]) => system.includes(`the ${id} office`)) ?? [];
@@ -147,6 +165,9 @@ async function startOn({ platform, host, create, isWriting }: Row) {
           threadsHandle: 'ada',
           keywords: ['invoices'],
           facebookGroups: ['groups/77'],
+          redditUsername: 'ada',
+          subreddits: ['SaaS'],
+          replyTarget: 'posts',
           replyLimitPerDay: LIMIT,
           commentLimitPerDay: LIMIT,
         }) as Agent,
