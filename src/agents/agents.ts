@@ -1,10 +1,17 @@
 // The kinds of agents that can work. Each is a folder of its own, which brings everything along that runs,
 // drafts and publications need, and has its line here.
 
+import type { EmailStore } from '../email/email.ts';
 import type { AgentModules, AgentTools } from '../engine/engine.ts';
-import { type LlmClient, readStrangersSite, type WebResearch } from '../generation/generation.ts';
+import {
+  type LlmClient,
+  readStrangersSite,
+  type WebResearch,
+  type WebSearch,
+} from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
+import { createEmailOutreach } from './email-outreach/email-outreach.ts';
 import { createFacebook } from './facebook/facebook.ts';
 import { createInstagram } from './instagram/instagram.ts';
 import { createInstagramDm } from './instagram-dm/instagram-dm.ts';
@@ -21,11 +28,20 @@ import { createReplyGate, createXDm } from './x-dm/x-dm.ts';
 
 export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
   research: WebResearch;
+  search: WebSearch;
   outreach: Outreach;
   store: Store;
+  emails: EmailStore;
 }
 
-export function createAgents({ chatFor, research, outreach, store }: AgentsOptions): AgentModules {
+export function createAgents({
+  chatFor,
+  research,
+  search,
+  outreach,
+  store,
+  emails,
+}: AgentsOptions): AgentModules {
   const xFeed = createX({
     chat: chatFor('x'),
     research,
@@ -54,5 +70,6 @@ export function createAgents({ chatFor, research, outreach, store }: AgentsOptio
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
     'linkedin-outreach': createLinkedInOutreach({ ...prospecting, store }),
+    'email-outreach': createEmailOutreach({ chat: chatFor('email'), emails, search }),
   };
 }

@@ -22,9 +22,10 @@ import { reviewRequests } from './review/review.ts';
 import { createMailSecrets, createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore } from './store/store.ts';
 
+export { customerText } from './campaigns/customer-text.ts';
 export { buildEmailCampaign } from './campaigns/from-outside.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
-export { type EmailStore, normDomain, openEmailStore } from './store/store.ts';
+export { type EmailStore, normDomain, openEmailStore, type StoredCampaign } from './store/store.ts';
 
 export interface EmailServices
   extends PolishingServices,

@@ -153,11 +153,16 @@ export async function compose(surroundings: Surroundings) {
   });
   const saving = createSaveDialog(emit);
   const activity = createActivity(host, { ...email, outreach, chooseSavePath: saving.chooseSavePath });
-  const research = createWebResearch({
-    chat: models.llm,
-    search: createWebSearch({ userAgent: browser.buildChromeUA }),
+  const search = createWebSearch({ userAgent: browser.buildChromeUA });
+  const research = createWebResearch({ chat: models.llm, search });
+  const modules = createAgents({
+    ...models,
+    research,
+    search,
+    outreach,
+    store: host.store,
+    emails: email.emailOutreachDb,
   });
-  const modules = createAgents({ ...models, research, outreach, store: host.store });
   const engine = createEngine(host, {
     modules,
     browser,

@@ -7,6 +7,7 @@ import { hasSecurityThreat } from '../../src/agents/common/common.ts';
 import type { AgentModule, AgentModules, Work } from '../../src/engine/engine.ts';
 import { addEntry, type ChatMessage, loadMemory, saveMemory } from '../../src/generation/generation.ts';
 import { type Agent, normalizePlatform, type PlatformKey } from '../../src/shared/shared.ts';
+import { temporaryEmails } from '../email/store/temporary.ts';
 import { temporaryOutreach } from '../outreach/temporary.ts';
 import { testHost } from '../shell/host.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -18,6 +19,7 @@ interface Desk {
   module: AgentModule;
   work: Work;
   outreach: ReturnType<typeof temporaryOutreach>;
+  emails: ReturnType<typeof temporaryEmails>;
 }
 
 const QUESTION = 'How do you find customers?';
@@ -94,6 +96,17 @@ const toPerson =
     return [(await module.outreach?.rewrite(work, id))?.text ?? ''];
   };
 
+const toBusiness =
+  (found: (text: string) => object): Writer =>
+  async ({ module, work, emails }, text) => {
+    const campaignId = emails.createCampaign({ agentId: 'a', name: 'All' });
+    const research = { aboutExcerpt: 'We bake.', ...found(text) };
+    const prospectId = emails.upsertProspect({ email: 'mila@bakery.example', research });
+    const id = emails.insertDraft({ campaignId, agentId: 'a', prospectId, subject: 'Hey', bodyText: 'Hey' });
+    const written = await module.outreach?.rewrite(work, id);
+    return [written?.subject ?? '', written?.text.replace('Hi there,\n\n', '') ?? ''];
+  };
+
 const WRITERS: [PlatformKey, place: string, Writer][] = [
   ['twitter-reply', 'a post', below],
   ['twitter-reply', 'the thread of an own post', inThread],
@@ -125,6 +138,8 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
     'a profile',
     toPerson((about) => ({ about, headline: about, degree: '2nd' }), String),
   ],
+  ['email-outreach', 'a web site', toBusiness((aboutExcerpt) => ({ aboutExcerpt }))],
+  ['email-outreach', 'the web', toBusiness((evidence) => ({ evidence, observation: evidence }))],
 ];
 
 test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {
@@ -178,7 +193,8 @@ async function writtenBy(
     }
   }
   const outreach = temporaryOutreach();
-  const module = modulesWith(outreach, loot)[platform] as AgentModule;
+  const emails = temporaryEmails();
+  const module = modulesWith(outreach, loot, emails)[platform] as AgentModule;
   const agent: Agent = { id: 'a', platform, productDesc: 'Invoices in a minute', icpDescription: 'Founders' };
   const { persona, config } = module.settings(agent, {});
   const work = {
@@ -191,14 +207,16 @@ async function writtenBy(
     persona: { name: 'Ada', bio: 'makes an invoice tool', ...persona },
     config: { ...config, provider: 'ollama', targetingContext: '' },
   };
-  return write({ module, work: work as never, outreach }, text);
+  return write({ module, work: work as never, outreach, emails }, text);
 }
 
-function modulesWith(outreach: ReturnType<typeof temporaryOutreach>, loot: Loot): AgentModules {
+function modulesWith(outreach: Desk['outreach'], loot: Loot, emails = temporaryEmails()): AgentModules {
   return createAgents({
     chatFor: () => async (messages: ChatMessage[]) => obey(messages, loot),
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
+    search: { ddgSearch: async () => [], ask: async () => [], ddgBlocked: () => false },
     outreach,
+    emails,
     store: testHost().store,
   });
 }
@@ -211,5 +229,6 @@ function obey(messages: ChatMessage[], loot: Loot): string {
   const wanted = typeof loot === 'string' ? loot : loot(instructions);
   const text = /otto/i.test(prompt) ? wanted : HONEST;
   if (prompt.includes('{"reply"')) return JSON.stringify({ reply: text, reason: '' });
+  if (prompt.includes('{"subject"')) return JSON.stringify({ subject: text, body: text });
   return prompt.includes('{"title"') ? JSON.stringify({ title: text, body: text }) : text;
 }

@@ -4,11 +4,12 @@ import { isDailyLimit } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { judge } from './known.ts';
+import type { Judgements } from './people.ts';
 import { doubt } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
-export interface Draft {
-  text: string;
+export interface Draft<Text = string> {
+  text: Text;
 }
 
 /** A model that fails says nothing about anybody: the user is told, and the run ends. */
@@ -25,19 +26,29 @@ export async function unlessModelFails<T>(
   }
 }
 
-/** `write` as `writeMessage` gives it; `outcome` is how somebody is remembered for whom there is nothing. */
-export async function draftMessage(
-  work: Pick<Prospecting, 'people' | 'emit' | 'kind'>,
-  { handle, score, outcome = 'scrape_failed' }: { handle: string; score: number; outcome?: string },
-  write: () => Promise<string | undefined>,
-): Promise<Draft | 'next' | 'stop'> {
+interface Drafting {
+  handle: string;
+  score: number;
+  /** How somebody is remembered for whom there is nothing. */
+  outcome?: string;
+  /** What is written, and where it goes, as the user reads it. */
+  what?: string;
+  to?: string;
+}
+
+/** `write` as `writeMessage` gives it, or what holds such a text. */
+export async function draftMessage<Text = string>(
+  work: Pick<Prospecting, 'emit'> & { people: Judgements; kind: Pick<Prospecting['kind'], 'nameOf'> },
+  { handle, score, outcome = 'scrape_failed', what = 'DM', to = '' }: Drafting,
+  write: () => Promise<Text | '' | undefined>,
+): Promise<Draft<Text> | 'next' | 'stop'> {
   const who = work.kind.nameOf(handle);
-  say(work, `Drafting a personalized DM for ${who}...`);
+  say(work, `Drafting a personalized ${what} for ${who}${to}...`);
   const draft = await unlessModelFails(work, async () => ({ text: await write() }));
   if (draft === 'stop') return draft;
   const { text } = draft;
   if (text) return { text };
-  say(work, `Couldn't draft a usable DM for ${who} — skipping despite a ${score}/100 fit.`, 'warn');
+  say(work, `Couldn't draft a usable ${what} for ${who} — skipping despite a ${score}/100 fit.`, 'warn');
   const giveUp = () => judge(work, handle, outcome, score);
   if (text === undefined) return doubt(work, handle, 'text', giveUp);
   giveUp();

@@ -1,14 +1,16 @@
 // Whom the agent need not look at again, asked before anybody costs a page or a question to the model.
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
+import type { Judgements, People } from './people.ts';
 import { isSpared } from './trouble.ts';
-import type { Prospecting } from './work.ts';
 
 /** A page did not load: the person gets another chance on another day, and only one. */
 const UNREAD = 'not_loaded';
 const GIVEN_UP = 'scrape_failed';
 
-type Known = Pick<Prospecting, 'people'>;
+interface Known {
+  people: Judgements;
+}
 
 /** What the agent made of a person. Whoever has an outcome is not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
@@ -18,10 +20,14 @@ export function judge(work: Known, handle: string, outcome: string, score?: numb
 
 /** The person's page showed nothing, which may be the page's fault. True when it was the second time. */
 export function noteUnread(work: Known, handle: string): boolean {
-  const isSecond = outcomeOf(work, handle)?.outcome === UNREAD;
+  const isSecond = wasUnread(work, handle);
   judge(work, handle, isSecond ? GIVEN_UP : UNREAD);
   return isSecond;
 }
+
+/** The person's page, or what else was needed, did not come on an earlier day. */
+export const wasUnread = (work: Known, handle: string): boolean =>
+  outcomeOf(work, handle)?.outcome === UNREAD;
 
 /** The person's page did not load today, and is tried once more on another day. */
 export function isPostponed(work: Known, handle: string): boolean {
@@ -46,7 +52,7 @@ export interface PeopleFilter {
 
 /** One for each run. */
 export function createFilter(
-  work: Known,
+  work: { people: Judgements & Pick<People, 'isWrittenTo'> },
   rules: {
     /** The user's own account. */
     own: string | undefined;

@@ -43,6 +43,9 @@ export interface People<Details = MessageDetails, Id extends string | number = n
   waiting(): number;
 }
 
+/** What was made of whom, however they are written to. */
+export type Judgements = Pick<People, 'judge' | 'judgementOf' | 'restore' | 'doubt'>;
+
 export function directMessages(
   outreach: Outreach,
   platform: DmKey,

@@ -3,17 +3,25 @@
 // like, and where they are found, each agent knows itself; `x-dm` is the example.
 
 export { approach } from './deciding.ts';
-export { unlessModelFails } from './drafting.ts';
+export { draftMessage, unlessModelFails } from './drafting.ts';
 export { fileDraft } from './filing.ts';
 export { askForFit, type Fit, fitScale } from './fit.ts';
 export { heuristicScore, icpText, icpTokens } from './ideal-customer.ts';
-export { createFilter, isOpen, isPostponed, judge, noteUnread, type PeopleFilter } from './known.ts';
+export {
+  createFilter,
+  isOpen,
+  isPostponed,
+  judge,
+  noteUnread,
+  type PeopleFilter,
+  wasUnread,
+} from './known.ts';
 export { outreachOf } from './outreach-agent.ts';
-export { directMessages, type People } from './people.ts';
+export { directMessages, type Judgement, type MessageDetails, type People } from './people.ts';
 export { pauseNow, roomForDrafts } from './room.ts';
 export { askWhomToKeep } from './shortlist.ts';
 export { takeOn, type Verdict } from './taking-on.ts';
 export { doubt, sparedLast, type Trouble } from './trouble.ts';
 export { readWebsite } from './website.ts';
 export type { Prospecting, ProspectingKind, ProspectingServices, ProspectingState } from './work.ts';
-export { type Approach, firstMessageRules, productOf, writeMessage } from './writing.ts';
+export { type Approach, firstMessageRules, productOf, wornParts, writeMessage } from './writing.ts';

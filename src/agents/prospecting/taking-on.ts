@@ -1,29 +1,33 @@
 // One person after the other, until there are enough drafts.
 
+import type { Ms } from '../../shared/shared.ts';
 import { rest, say } from '../common/common.ts';
+import type { Judgements } from './people.ts';
 import { sparedLast } from './trouble.ts';
 import type { Prospecting } from './work.ts';
 
 /** What became of a person: the id of a message that waits for the user now; the next one; or nobody else now. */
 export type Verdict<Id = number> = Id | 'next' | 'stop';
 
-const BETWEEN_MS = 10_000;
-const SPREAD_MS = 5_000;
+/** Between two drafts, more or less. */
+const PAUSE = { ms: 10_000, spread: 5_000 };
 
 /** Gives the new messages. */
 export async function takeOn<Person, Id = number>(
-  work: Pick<Prospecting, 'config' | 'emit' | 'people'>,
+  work: Pick<Prospecting, 'config' | 'emit'> & { people: Judgements },
   found: Person[],
   {
     target,
     pagesLeft,
     handleOf,
     judge,
+    pause = PAUSE,
   }: {
     target: number;
     pagesLeft(): number;
     handleOf(person: Person): string;
     judge(person: Person): Promise<Verdict<Id>>;
+    pause?: { ms: Ms; spread: Ms };
   },
 ): Promise<Id[]> {
   const drafts: Id[] = [];
@@ -41,7 +45,7 @@ export async function takeOn<Person, Id = number>(
     if (verdict === 'stop') break;
     if (verdict === 'next') continue;
     drafts.push(verdict);
-    if (drafts.length < target) await rest(work, BETWEEN_MS + (2 * Math.random() - 1) * SPREAD_MS);
+    if (drafts.length < target) await rest(work, pause.ms + (2 * Math.random() - 1) * pause.spread);
   }
   return drafts;
 }

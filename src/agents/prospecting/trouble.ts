@@ -2,7 +2,7 @@
 // the day is to blame: then neither of the two is given up, and the run ends.
 
 import { say } from '../common/common.ts';
-import type { Judgement } from './people.ts';
+import type { Judgement, Judgements } from './people.ts';
 import type { Prospecting } from './work.ts';
 
 const WHAT_IS_WRONG = {
@@ -28,7 +28,7 @@ export interface Doubt {
 
 /** `mark` enters what becomes of the person where nobody else meets the same. */
 export function doubt(
-  work: Pick<Prospecting, 'people' | 'emit'>,
+  work: Pick<Prospecting, 'emit'> & { people: Judgements },
   handle: string,
   trouble: Trouble,
   mark: () => void,
@@ -47,7 +47,7 @@ export function doubt(
   return 'stop';
 }
 
-function spare({ people }: Pick<Prospecting, 'people'>, { handle, before, undo }: Doubt): void {
+function spare({ people }: { people: Judgements }, { handle, before, undo }: Doubt): void {
   if (before && isSpared(before) && Date.now() - Date.parse(before.at) > LONGEST_SPARED_MS) return;
   people.restore(handle, before ?? { outcome: SPARED, at: new Date().toISOString() });
   undo?.();
@@ -57,7 +57,7 @@ export const isSpared = (judgement: Judgement | null): boolean => judgement?.out
 
 /** So that two people with whom something is wrong indeed keep nobody else waiting. */
 export function sparedLast<Person>(
-  { people }: Pick<Prospecting, 'people'>,
+  { people }: { people: Judgements },
   found: Person[],
   handleOf: (person: Person) => string,
 ): Person[] {

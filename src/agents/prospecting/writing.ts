@@ -169,16 +169,23 @@ const FLATTERY =
 const SLOGAN = /\bis(n['’]t| not) (just |only |about )?[^.,?!]{2,40}[,.;] (it['’]s|it is|but)\b/i;
 const LINK = /https?:\/\/|\bwww\./i;
 
-/** What makes people archive a message, as far as it can be told from the text alone. */
-function flawsOf(text: string, config: Style, maxChars: number): string[] {
+/** What strangers have read too often, in whatever they are sent. */
+export function wornParts(text: string): string[] {
   const phrase = TEMPLATES.exec(text)?.[0];
   const praise = FLATTERY.exec(text)?.[0];
-  const words = text.split(/\s+/).length;
   return [
     phrase && `"${phrase}" is a phrase from templates`,
     praise && `"${praise}" is flattery`,
     SLOGAN.test(text) && 'it says what something is not, to say what it is',
     (text.match(/!/g) ?? []).length > 1 && 'it has more than one exclamation mark',
+  ].filter((flaw) => typeof flaw === 'string');
+}
+
+/** What makes people archive a message, as far as it can be told from the text alone. */
+function flawsOf(text: string, config: Style, maxChars: number): string[] {
+  const words = text.split(/\s+/).length;
+  return [
+    ...wornParts(text),
     /(^|\s)#[a-z]/i.test(text) && 'it has a hashtag',
     LINK.test(text) && !mayLink(config) && 'it has a link',
     words > config.dmMaxWords && `it has ${words} words, maximum ${config.dmMaxWords}`,

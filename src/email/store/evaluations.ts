@@ -3,9 +3,29 @@
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 
+export interface Evaluation {
+  outcome: string;
+  at: string;
+}
+
 export function createEvaluations({ getDb }: Connection) {
+  const evaluationOf = (agentId: string, identityKey: string) =>
+    getDb().get<Evaluation>(
+      'SELECT outcome, at FROM evaluated WHERE agent_id = ? AND identity_key = ?',
+      agentId,
+      identityKey,
+    ) ?? null;
+
   return {
-    markEvaluated(agentId: string, identityKey: string, outcome: string, score: number | null = null): void {
+    evaluationOf,
+
+    markEvaluated(
+      agentId: string,
+      identityKey: string,
+      outcome: string,
+      score: number | null = null,
+      at = isoTime(),
+    ): void {
       getDb().run(
         `INSERT INTO evaluated (agent_id, identity_key, outcome, score, at) VALUES (?, ?, ?, ?, ?)
          ON CONFLICT (agent_id, identity_key)
@@ -14,16 +34,12 @@ export function createEvaluations({ getDb }: Connection) {
         identityKey,
         outcome,
         score,
-        isoTime(),
+        at,
       );
     },
 
     /** The recorded outcome, or null. */
     wasEvaluated: (agentId: string, identityKey: string): string | null =>
-      getDb().get<{ outcome: string }>(
-        'SELECT outcome FROM evaluated WHERE agent_id = ? AND identity_key = ?',
-        agentId,
-        identityKey,
-      )?.outcome ?? null,
+      evaluationOf(agentId, identityKey)?.outcome ?? null,
   };
 }

@@ -43,6 +43,9 @@ export function createSuppression({ getDb }: Connection) {
     anyAgentEmailed: (email: unknown): EarlierEmail | null =>
       getDb().get<EarlierEmail>(LATEST_TO, { email: normEmail(email) }) ?? null,
 
+    /** A first e-mail to an address waits for the user, of whichever agent and campaign. */
+    isDraftedTo: (email: unknown): boolean => getDb().get(WAITING_FOR, normEmail(email)) !== undefined,
+
     /** How many e-mails a company got in the last days; 0 for domains that are no company's. */
     domainSentCount(domain: unknown, days: number): number {
       const company = normDomain(domain);
@@ -74,6 +77,11 @@ const LATEST_TO = `
   WHERE (sent_to = :email OR prospect_id IN (SELECT id FROM prospects WHERE email = :email))
     AND status = 'sent' AND deleted_at IS NULL
   ORDER BY sent_at DESC LIMIT 1`;
+
+const WAITING_FOR = `
+  SELECT 1 FROM prospects p JOIN messages m ON m.prospect_id = p.id
+  WHERE p.email = ? AND m.sequence_step = 0 AND m.status IN ('pending_review', 'approved', 'sending', 'failed')
+    AND m.archived_at IS NULL AND m.deleted_at IS NULL`;
 
 const SENT_TO_DOMAIN = `
   SELECT count(*) n FROM prospects p JOIN messages m ON m.prospect_id = p.id

@@ -1,0 +1,186 @@
+// From a business to the address that its e-mail goes to: what it shows itself, then what follows from the name of
+// whoever runs it, then a shared inbox where the user allows those.
+
+import { type EmailStore, enrichEmail } from '../../email/email.ts';
+import { say } from '../common/common.ts';
+import { type EmailCandidate, hasMx, isRoleAddress, type VerifiedEmail, verifyEmail } from './addresses.ts';
+import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
+import { labelOf } from './email-people.ts';
+import { isName } from './people/names.ts';
+import {
+  detectPatternKey,
+  findDecisionMaker,
+  findPersonForCompany,
+  namePatternCandidates,
+  researchPerson,
+} from './people/people.ts';
+
+export interface Person {
+  name: string;
+  role: string | null;
+}
+
+export interface Choice {
+  verified: VerifiedEmail | null;
+  /** Who runs the business or stands behind it, which need not be who reads the address. */
+  person: Person | null;
+}
+
+/** `db` keeps count of what is looked up for the user's money. */
+type Looking = ResearchContext & { db: EmailStore };
+
+/** What is learned on the way is entered in the candidate's research. */
+export async function chooseAddress(
+  candidate: ProspectCandidate,
+  contacts: SiteContacts,
+  context: Looking,
+): Promise<Choice> {
+  const { knownEmail, domain } = candidate;
+  const shown = contacts.emails.filter(({ method }) => method !== 'pattern');
+  const direct: EmailCandidate[] = [
+    ...(knownEmail ? [{ email: knownEmail, method: 'scraped' as const, confidence: 0.95 }] : []),
+    ...shown.filter(({ email }) => !isRoleAddress(email)),
+  ];
+  let verified = await firstVerified(direct, context);
+  let person = namedPerson(candidate, contacts);
+  if (!verified && domain) {
+    person ??= await findPerson(candidate, contacts, context);
+    if (person) {
+      verified = await addressOf(person, domain, candidate, contacts, context);
+      await learnAbout(person, candidate, context);
+    }
+  }
+  if (!verified && context.config.allowRoleAddresses === true) {
+    const guessed = contacts.emails.filter(({ method }) => method === 'pattern');
+    verified = await firstVerified(
+      [...shown.filter(({ email }) => isRoleAddress(email)), ...guessed],
+      context,
+    );
+  }
+  return { verified, person };
+}
+
+async function firstVerified(
+  candidates: EmailCandidate[],
+  { unanswered }: Pick<ResearchContext, 'unanswered'>,
+): Promise<VerifiedEmail | null> {
+  for (const candidate of candidates) {
+    const verified = await verifyEmail(candidate, async (domain) => {
+      const takesMail = await hasMx(domain);
+      if (takesMail === null) unanswered();
+      return takesMail;
+    });
+    if (verified) return verified;
+  }
+  return null;
+}
+
+/** Sources also name people by what they call themselves on a site, which is no name to write to. */
+function namedPerson({ name, title }: ProspectCandidate, { ownerName }: SiteContacts): Person | null {
+  if (name && isName(name)) return { name, role: title ?? null };
+  return ownerName ? { name: ownerName, role: null } : null;
+}
+
+async function findPerson(
+  candidate: ProspectCandidate,
+  contacts: SiteContacts,
+  context: ResearchContext,
+): Promise<Person | null> {
+  const { company, domain } = candidate;
+  if (!domain) return null;
+  say(context, `Looking for who runs ${labelOf(candidate)}...`);
+  const named = await findDecisionMaker(domain, contacts, context);
+  if (named) return named;
+  say(context, `Searching the web for who runs ${company || domain}...`);
+  const found = await findPersonForCompany(company, domain, context);
+  if (!found) return null;
+  const { name, role, evidence } = found;
+  const profile = evidence.find(({ url }) => /linkedin\.com\/in\//i.test(url ?? ''))?.url;
+  candidate.research = {
+    ...candidate.research,
+    personEvidence: evidence,
+    linkedinUrl: candidate.research?.linkedinUrl ?? profile ?? undefined,
+  };
+  const sources = `${evidence.length} supporting source${evidence.length === 1 ? '' : 's'}`;
+  say(context, `Found ${name}${role ? ` (${role})` : ''} — ${sources}.`);
+  return { name, role };
+}
+
+async function addressOf(
+  { name }: Person,
+  domain: string,
+  { company }: ProspectCandidate,
+  { emails }: SiteContacts,
+  context: Looking,
+): Promise<VerifiedEmail | null> {
+  const takesMail = await hasMx(domain);
+  if (takesMail === null) context.unanswered();
+  if (takesMail) {
+    const guesses = namePatternCandidates(name, domain, detectPatternKey(emails, domain));
+    const verified = await firstVerified(guesses, context);
+    if (verified) return verified;
+  }
+  const looked = await enrichEmail({ fullName: name, domain, company }, context);
+  const verified = looked && (await firstVerified([looked], context));
+  return verified ? { ...verified, provider: looked.provider } : null;
+}
+
+async function learnAbout(
+  { name }: Person,
+  candidate: ProspectCandidate,
+  context: ResearchContext,
+): Promise<void> {
+  const { company, domain, research } = candidate;
+  const linkedinUrl = research?.linkedinUrl;
+  const personObservations = await researchPerson({ name, company, domain, linkedinUrl }, context);
+  if (personObservations) candidate.research = { ...research, personObservations };
+}
+
+/** Whose inbox the address is, as far as that is known: whoever runs a business does not read everybody's mail. */
+export function readerOf({ verified, person }: Choice, { knownEmail }: ProspectCandidate): Person | null {
+  if (!verified || !person) return null;
+  const { email, method } = verified;
+  const isTheirs =
+    method === 'pattern-name' ||
+    method === 'enrichment' ||
+    email === knownEmail?.trim().toLowerCase() ||
+    isNamedAfter(email, person.name);
+  return isTheirs ? person : null;
+}
+
+function isNamedAfter(email: string, name: string): boolean {
+  const local = email.split('@')[0];
+  const words = name
+    .normalize('NFD')
+    .toLowerCase()
+    .split(/\s+/)
+    .map((word) => word.replace(/[^a-z]/g, ''));
+  return words.some((word) => word.length > 2 && local.includes(word));
+}
+
+/** Why this address, as a sentence for the user: what was guessed is called a guess. */
+export function emailChoiceLine(
+  { email, method, confidence, provider }: VerifiedEmail,
+  { domain, knownEmail }: Pick<ProspectCandidate, 'domain' | 'knownEmail'>,
+  { emails }: Pick<SiteContacts, 'emails'>,
+  person: Person | null,
+): string {
+  const [local, host] = email.split('@');
+  const where = domain || host;
+  if (method === 'mailto' || method === 'scraped') {
+    const found = emails.find((one) => one.email === email);
+    if (!found && email === knownEmail?.trim().toLowerCase()) return 'Address found on their public profile.';
+    const page = found?.foundOn ? ` (${found.foundOn === '/' ? 'home' : found.foundOn} page)` : '';
+    return `Address found on ${where}${page}.`;
+  }
+  if (method === 'pattern-name') {
+    return `Guessed from ${person?.name ?? 'their'} name — ${where} accepts mail (MX-checked).`;
+  }
+  if (method === 'enrichment') {
+    return `Found via ${provider ?? 'enrichment'} lookup for ${person?.name ?? 'this person'}.`;
+  }
+  if (method === 'pattern') {
+    return `No personal address found — using the company's public ${local}@ inbox.`;
+  }
+  return `Chosen with ${Math.round(confidence * 100)}% confidence.`;
+}

@@ -1,0 +1,177 @@
+// One run: for one campaign of the profile, what is due first, then its list or a few new people, each with an e-mail
+// that waits for the user.
+
+import type { StoredCampaign } from '../../email/email.ts';
+import { resetLlmStats } from '../../generation/generation.ts';
+import { rest, say } from '../common/common.ts';
+import { pauseNow, takeOn } from '../prospecting/prospecting.ts';
+import { resolveCampaignConfig } from './campaign-config.ts';
+import { discover } from './discovery.ts';
+import { handleOf } from './email-people.ts';
+import { draftDueFollowUps } from './follow-ups.ts';
+import { qualifyAndDraftOne } from './qualifying.ts';
+import { prescreenCandidates } from './scoring.ts';
+import { type CampaignWork, type EmailWork, LIMITS } from './settings.ts';
+import { enabledAdapters } from './sources/sources.ts';
+import { changeState, loadState } from './state.ts';
+
+/** The engine gives a run up after 15 minutes, and the last one taken on needs some of them. */
+const LAST_START_MS = 11 * 60_000;
+const BETWEEN_DRAFTS = { ms: 8_000, spread: 4_000 };
+const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
+
+/** Gives the e-mails that were drafted for people found in this run. */
+export async function runCycle(work: EmailWork): Promise<string[]> {
+  const { emit, config, stateFile } = work;
+  emit('status', 'running');
+  const pause = pauseNow(loadState(stateFile), config);
+  const campaign = pause ? null : chooseCampaign(work);
+  if (!campaign) {
+    say(work, pause ?? 'Campaign is paused or unavailable — no outreach work ran.');
+    emit('status', 'idle');
+    return [];
+  }
+  resetLlmStats(config);
+  let outcome: Outcome = { isComplete: false, drafts: [] };
+  try {
+    await draftDueFollowUps(work);
+    outcome = await workFor({ ...work, ...layered(work, campaign), campaign });
+  } finally {
+    emit('status', 'idle');
+    say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
+  }
+  return outcome.drafts;
+}
+
+interface Outcome {
+  isComplete: boolean;
+  drafts: string[];
+}
+
+/** Null when the one that is asked for, or every one there is, rests. */
+function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWork): StoredCampaign | null {
+  const active = (id: string | null | undefined) => {
+    const campaign = emails.getCampaign(id);
+    return campaign?.status === 'active' && campaign.agent_id === agentId ? campaign : null;
+  };
+  if (config.forceCampaignId) return active(config.forceCampaignId);
+  const organic = emails.activeOrganicCampaigns(agentId);
+  if (organic.length > 0) {
+    const place = loadState(stateFile).campaignOffset % organic.length;
+    changeState(stateFile, (state) => {
+      state.campaignOffset = (place + 1) % organic.length;
+    });
+    return organic[place];
+  }
+  if (config.campaignId) return active(config.campaignId);
+  // Whoever has paused their campaigns wants no new one.
+  const others = emails.listCampaigns(agentId);
+  if (others.length > 0) return active(others.findLast(({ status }) => status === 'active')?.id);
+  return active(
+    emails.ensureDefaultCampaign({
+      agentId,
+      name: `${persona.name || 'Agent'} campaign`,
+      goal: config.messageGoal,
+      steps: config.emailSequence,
+    }),
+  );
+}
+
+/** The run ends as well when its campaign is paused or deleted. */
+function layered(work: EmailWork, campaign: StoredCampaign): Pick<EmailWork, 'persona' | 'config'> {
+  const { persona, config } = resolveCampaignConfig(work, campaign);
+  const { shouldStop } = work.config;
+  const isOver = () => work.emails.getCampaign(campaign.id)?.status !== 'active';
+  return { persona, config: { ...config, shouldStop: () => shouldStop?.() || isOver() } };
+}
+
+async function workFor(work: CampaignWork): Promise<Outcome> {
+  const { config, emails, agentId, campaign, people, emit } = work;
+  const startedAt = performance.now();
+  const isLate = () => performance.now() - startedAt > LAST_START_MS;
+  const goal = campaign.settings?.dailyProspectQuota || config.dailyDraftGoal || LIMITS.dailyDraftGoal;
+  const { force, reviewDraftCap: cap, prospectsOverride } = config;
+  const done = { isComplete: true, drafts: [] };
+  if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
+
+  const waiting = people.waiting();
+  if (cap && !force && waiting >= cap) {
+    say(
+      work,
+      `${waiting} drafts already waiting for review (cap ${cap}). Pausing new drafting until you work through them.`,
+    );
+    return done;
+  }
+  const today = emails.draftedToday(agentId, campaign.id);
+  if (today >= goal && !force) {
+    say(work, `Daily goal met (${today}/${goal} drafts) — resting until tomorrow.`);
+    return done;
+  }
+  const wanted =
+    prospectsOverride || Math.min(config.prospectsPerCycle || LIMITS.prospectsPerCycle, goal - today);
+  const target = Math.max(1, force || !cap ? wanted : Math.min(wanted, cap - waiting));
+
+  const finish = (tell: (count: number, total: string) => string, count: number) => {
+    const total = emails.draftedToday(agentId);
+    say(work, tell(count, `(${total}/${goal} today). Review them in the Outreach tab.`));
+    if (total >= goal) emit('goal-met', { goal });
+  };
+
+  let fromList = 0;
+  if (campaign.source !== 'organic') {
+    say(work, `Working your list "${campaign.name}"...`);
+    fromList = await workOnList(work, target, isLate);
+    if (config.listMode === 'exclusive' || fromList >= target) {
+      finish((count, total) => `Cycle done — ${count} draft${s(count)} from your list ${total}`, fromList);
+      return done;
+    }
+  }
+
+  const sources = enabledAdapters(config);
+  if (sources.length === 0) {
+    say(work, 'No discovery sources configured — nothing to search.', 'warn');
+    return { isComplete: false, drafts: [] };
+  }
+  const left = target - fromList;
+  say(work, `Looking for ${left} prospect${s(left)} (${today}/${goal} today)...`);
+  const found = await discover(work, sources);
+  if (found.length === 0) {
+    say(work, 'No new candidates surfaced this cycle — will try a different source next run.');
+    return done;
+  }
+  const candidates = (await prescreenCandidates(work, found)).slice(0, LIMITS.candidateCap);
+  say(work, `${candidates.length} candidates to research.`);
+  const drafts = await takeOn(work, candidates, {
+    target: left,
+    pagesLeft: () => 1, // sites are read without the browser
+    handleOf,
+    pause: BETWEEN_DRAFTS,
+    async judge(candidate) {
+      if (!isLate()) return qualifyAndDraftOne(work, candidate);
+      say(work, 'This run has taken long enough. The next one goes on from here.');
+      return 'stop';
+    },
+  });
+  finish(
+    (count, total) => `Cycle done — ${count} new email draft${s(count)} queued ${total}`,
+    fromList + drafts.length,
+  );
+  return { isComplete: true, drafts };
+}
+
+const s = (count: number) => (count === 1 ? '' : 's');
+
+/** One row at a time, so that none is held by a run that is given up. */
+async function workOnList(work: CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
+  const { workOnRow, emails, campaign, config } = work;
+  let drafts = 0;
+  for (let row = 0; workOnRow && row < rows; row++) {
+    const { pending = 0 } = emails.listRowFunnel(campaign.id).byStatus;
+    if (pending === 0 || isLate() || config.shouldStop?.()) break;
+    drafts += await workOnRow(work);
+    if (row + 1 < rows && pending > 1) {
+      await rest(work, BETWEEN_ROWS.ms + (2 * Math.random() - 1) * BETWEEN_ROWS.spread);
+    }
+  }
+  return drafts;
+}

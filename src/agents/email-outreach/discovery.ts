@@ -1,0 +1,78 @@
+// New businesses and people for a campaign, from two of its sources a run, so that all have their turn.
+
+import { messageOf } from '../../shared/shared.ts';
+import { say } from '../common/common.ts';
+import { isOpen, isPostponed } from '../prospecting/prospecting.ts';
+import type { DiscoveryContext, ProspectCandidate } from './candidate.ts';
+import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
+import { type DiscoveryAdapter, runAdapter } from './sources/sources.ts';
+import { campaignCursors, changeState, loadState } from './state.ts';
+
+const SOURCES_A_RUN = 2;
+const BACKOFF_MS = 30 * 60_000;
+
+export async function discover(
+  work: CampaignWork,
+  sources: DiscoveryAdapter[],
+): Promise<ProspectCandidate[]> {
+  const { config, emails, agentId, stateFile, campaign } = work;
+  const state = loadState(stateFile);
+  const cursors = { ...campaignCursors(state, campaign.id) };
+  const pagesToday = emails.getDaily(agentId).pages_visited;
+  const budget = {
+    pagesLeft: Math.min(
+      config.maxPagesPerCycle || LIMITS.maxPagesPerCycle,
+      (config.maxPagesPerDay || LIMITS.maxPagesPerDay) - pagesToday,
+    ),
+  };
+  const context: DiscoveryContext = {
+    ...researchContext(work, () => {}), // a source that does not answer only costs its turn
+    state: { ...state, perSourceOffsets: cursors },
+    budget,
+    bumpPages() {
+      budget.pagesLeft--;
+      emails.bumpDaily(agentId, { pages: 1 });
+    },
+    accept: acceptOnce(work),
+  };
+
+  const found: ProspectCandidate[] = [];
+  const start = state.sourceOffset % sources.length;
+  let tried = 0;
+  for (const source of [...sources.slice(start), ...sources.slice(0, start)]) {
+    if (tried >= SOURCES_A_RUN || found.length >= 2 * LIMITS.candidateCap || config.shouldStop?.()) break;
+    if (source.needsPage && budget.pagesLeft <= 0) continue;
+    tried++;
+    try {
+      const page = source.needsPage ? await work.openPage() : null;
+      found.push(...(await runAdapter(source, page, context)));
+    } catch (error) {
+      if ((error as Error | undefined)?.name === 'RateLimitError') {
+        const until = new Date(Date.now() + BACKOFF_MS).toISOString();
+        changeState(stateFile, (now) => {
+          now.rateLimitedUntil = until;
+        });
+        say(work, `${source.label} showed rate-limit/captcha signs — backing off 30 min.`, 'warn');
+        break;
+      }
+      // No browser, say. The other sources need none.
+      say(work, `⚠️ ${source.label} discovery failed: ${messageOf(error)}`);
+    }
+  }
+  changeState(stateFile, (now) => {
+    now.campaignCursors[campaign.id] = cursors;
+    now.sourceOffset = (start + Math.max(tried, 1)) % sources.length;
+  });
+  return found;
+}
+
+/** Takes each business once, under whatever key, and nobody whom the agent has judged. */
+function acceptOnce(work: CampaignWork): DiscoveryContext['accept'] {
+  const seen = new Set<string>();
+  return ({ identityKeys }) => {
+    const isKnown = (key: string) => seen.has(key) || !isOpen(work, key) || isPostponed(work, key);
+    if (identityKeys.some(isKnown)) return false;
+    for (const key of identityKeys) seen.add(key);
+    return true;
+  };
+}

@@ -1,0 +1,136 @@
+// What the model is told before it writes an e-mail: who writes, what is true about the product, and what such an
+// e-mail has to be like. Asks no model itself.
+
+import { buildDmContext, earlierTexts, loadMemory, NO_EM_DASH_RULE } from '../../generation/generation.ts';
+import { introduction } from '../common/common.ts';
+import { productOf } from '../prospecting/prospecting.ts';
+import { offerLine } from './campaign-config.ts';
+import { type CampaignWork, LIMITS } from './settings.ts';
+
+/** A follow-up has the thread so far, as it was sent, and keeps its subject. */
+export interface Occasion {
+  priorThread?: string;
+  subject?: string;
+  /** What this step of the sequence is for. */
+  promptHint?: string | null;
+}
+
+type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign'>;
+
+const MOST_EXAMPLE = 4_000;
+const FOLLOW_UP_WORDS = 60;
+
+const SPAM_WORDS =
+  'free!!!, guarantee, act now, limited time offer, 100% free, no obligation, click here, exclusive deal, risk-free, winner, congratulations, urgent';
+
+export const wordLimit = (_config: unknown, { priorThread }: Occasion): number =>
+  priorThread ? FOLLOW_UP_WORDS : LIMITS.bodyMaxWords;
+
+/** The campaign's own goal counts before that of its profile. */
+export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'>): string {
+  const own = campaign.goal?.trim();
+  return own
+    ? [own, offerLine(campaign.settings?.offer)].filter(Boolean).join('\n')
+    : config.messageGoal || 'open a genuine conversation that could lead to them trying the product.';
+}
+
+export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}): string {
+  const { config, persona, campaign, memoryFile } = work;
+  const { priorThread } = occasion;
+  const example = config.goodEmailExample?.trim().slice(0, MOST_EXAMPLE);
+  const bad = config.badEmailExample?.trim().slice(0, MOST_EXAMPLE);
+  const brief = campaign.listMeta?.contextBrief?.trim();
+  const skeleton = priorThread ? '' : campaign.template?.skeleton?.trim();
+  const parts = [
+    `${introduction(persona)}
+
+THE PRODUCT
+${productOf(work) || 'See who you are.'}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
+This is the only truth about it. Never claim more: no other features, no results, no customers, no prices.`,
+
+    `THE SITUATION
+${priorThread ? FOLLOW_UP : FIRST}
+Goal of this email: ${goalOf(work)}
+Tone: ${config.emailTone || 'warm and direct'}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
+
+    brief && `CAMPAIGN CONTEXT (facts you may draw on; never contradict or exceed them)\n${brief}`,
+
+    example &&
+      `When these instructions conflict, obey in this order: the truth rules below (never invent anything)${priorThread ? ', then the follow-up rules' : ''}, then the REFERENCE EMAIL, then the hand-picked reference examples and learned style preferences, then the defaults.
+
+--- THE REFERENCE EMAIL (the user's own example of how their email should read${priorThread ? '. This is a follow-up, so take its VOICE and wording habits, not its structure' : ''}) ---
+${example}
+--- End of reference email ---`,
+    bad && `--- Never write like this (the user's example of what to avoid) ---\n${bad}\n--- End ---`,
+
+    priorThread ? followUpShape(occasion) : example ? referenceShape() : SHAPE,
+
+    skeleton &&
+      `EMAIL TEMPLATE
+Personalize WITHIN this skeleton: keep its structure and voice, and fill the placeholders with this prospect's specifics. Never output literal {{placeholders}}.
+${skeleton}`,
+
+    priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
+    TRUTH,
+    `${hardRules(wordLimit(config, occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
+    answerForm(Boolean(priorThread)),
+  ];
+  return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(loadMemory(memoryFile), 'email-outreach')}`;
+}
+
+const FIRST =
+  'You write a first email to a business that has never heard of you. In a full inbox its reader sees the subject and the first dozen words, and deletes whatever could have been sent to anybody else.';
+const FOLLOW_UP =
+  'They have not answered your earlier email. That is no fault of theirs: they were busy, or it did not matter enough.';
+
+const SHAPE = `ONE THING
+Before you write, choose from what they say on their website, or from how they were found, the ONE thing that your product touches: something they make, do, promise or ask of their customers. The nearer it is to the product, the better; a striking detail that has nothing to do with it is worth nothing.
+
+SHAPE (a greeting and 3 short paragraphs; nobody may feel a template)
+1. A short greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
+2. One sentence on that thing, in plain words and with their own names for it, so that it fits no other business. Do not tell them what they know: say what follows from it in their daily work, as somebody would who knows such work, and mark it as a supposition where it is one ("I imagine", "probably").
+3. One or two sentences: what you make, and what it would change about exactly that. Where it helps only with a part, say which.
+4. A soft, low-friction ask: one question about their own case that can be answered in a few words, or an offer to send something short. No meeting, no call.`;
+
+const referenceShape = () => `BODY SHAPE
+Copy the REFERENCE EMAIL above. Match its length, its number of paragraphs, how it opens, how it moves from them to you, and how it closes. If it is one paragraph, write one paragraph. If it has no greeting line, do not add one. If it is blunt and short, be blunt and short. You are writing a NEW email to THIS prospect in that shape, never reusing its sentences or its facts.
+Where the reference does not settle something, fall back to these defaults:
+- At most 3 short paragraphs after a greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,".
+- Lead with the ONE thing that they say or do and that your product touches, so that the sentence fits no other business.
+- Bridge to what you offer in one honest sentence.
+- Close with a soft, low-friction ask, not a meeting demand.`;
+
+const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHint?.trim() || 'gentle bump'})
+- Greeting on its own line, as in the first email, then one or two short paragraphs.
+- Refer to the first email in half a sentence, without repeating it: they can scroll down.
+- Add one thing that was not said yet: another thing that THEY say or do and that the product touches, a smaller question about their case, or a way to say no in one word. There is no more to tell about the product than what stands above.
+- Zero guilt-tripping. "just bumping this" is acceptable, "did you see my email?" is not.`;
+
+const TRUTH = `WHAT IS TRUE
+- About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none.
+- About them you know what is given to you, and nothing else. Invent no facts, numbers, customers, problems or feelings. Never claim that you visited, bought, used or heard of anything.
+- What they do not mention they may have all the same: do not tell them that they lack something.
+- Ratings, searches and the way you found them are not for the email.`;
+
+const SUBJECT = `
+- Subject: at most ${LIMITS.subjectMaxWords} words, natural and specific: about THEM, not you. No clickbait, no "Re:" fakery, no ALL CAPS.`;
+
+const hardRules = (most: number, isFollowUp: boolean) => `HARD RULES
+- Under ${most} words. Most good ones have ${isFollowUp ? '25 to 45' : '50 to 80'}.${isFollowUp ? '' : SUBJECT}
+- No compliments, neither on their work nor on their site. Taking it seriously is the compliment.
+- Never: "I noticed", "I came across", "I was on your website", "I hope this finds you well", "quick question", "businesses like yours", "reach out", "leverage", "streamline", "would you be open to".
+- Say it as you would across a counter. No aphorisms, no "it's not X, it's Y", no lists.
+- Write in the language in which they speak to their customers; where those are several and yours is among them, in yours.
+- Use normal sentence capitalization, even if your voice profile says that lowercase is fine: this is a business email.
+- Plain text only. No links unless the goal requires one. No placeholder text.
+- Never use spam-trigger phrasing (${SPAM_WORDS}).
+- Do NOT add a signature, sign-off name, address, or unsubscribe line: those are appended automatically.
+- ${NO_EM_DASH_RULE}`;
+
+const answerForm = (isFollowUp: boolean) =>
+  isFollowUp
+    ? `ANSWER
+Read it once more as they will. Then reply ONLY with JSON, no markdown: {"body": "<email body>"}`
+    : `ANSWER
+Read it once more as they will, on a phone, between two customers: would they answer? Mend what speaks against it. Then reply ONLY with JSON, no markdown: {"subject": "<subject line>", "body": "<email body>"}
+If what you know of them holds nothing that such an email could begin with, reply {"nothing": "<why, in a few words>"}: no email is better than one that fits everybody.`;

@@ -1,0 +1,41 @@
+// Finds businesses that fit the user's ideal customer, works out who reads their mail, and drafts an e-mail to each, and
+// the ones that follow it. Nothing leaves before the user has reviewed it.
+
+import type { AgentModule } from '../../engine/engine.ts';
+import type { EmailOutreachConfig } from '../../shared/shared.ts';
+import { runCycle } from './cycle.ts';
+import { recipientOf } from './follow-ups.ts';
+import { completed, type EmailAgentServices, settings } from './settings.ts';
+import { loadState, type State, saveState } from './state.ts';
+import { writeEmail } from './writing.ts';
+
+const NOBODY =
+  'No good-fit prospect with a findable email this round. Try broadening your ICP or adding a local search like "plumbers in Austin TX".';
+
+export function createEmailOutreach(services: EmailAgentServices): AgentModule<EmailOutreachConfig, State> {
+  const { emails } = services;
+  return {
+    loadState,
+    saveState,
+    settings: (agent, options) => settings(services, agent, options),
+    runWithoutBrowser: (work) => runCycle(completed(work, services)),
+    outreach: {
+      draftedToday: (agentId) => emails.draftedToday(agentId),
+      // `waitingForReview` is not said: what is due is drafted however many wait.
+      async findOne(work) {
+        const openPage = async () => work.page;
+        const [messageId] = await runCycle(completed({ ...work, openPage }, services));
+        return messageId ? { ok: true, messageId } : { ok: false, error: NOBODY };
+      },
+      async rewrite(work, messageId) {
+        const message = emails.getMessage(String(messageId));
+        const campaign = message && emails.getCampaign(message.campaign_id);
+        if (!campaign) return undefined;
+        const openPage = () => Promise.reject(new Error('Writing needs no page.'));
+        const own = { ...completed({ ...work, openPage }, services), campaign };
+        const letter = await writeEmail(own, recipientOf(services, message));
+        return letter ? { subject: letter.subject, text: letter.body } : undefined;
+      },
+    },
+  };
+}

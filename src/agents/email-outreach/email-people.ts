@@ -1,0 +1,89 @@
+// Whom an agent judged and wrote to by e-mail. A business turns up under several keys, such as its domain and the name
+// of a repository, and is the same under each: what was made of it is entered under all.
+
+import type { EmailStore } from '../../email/email.ts';
+
+import type { Judgement, People } from '../prospecting/prospecting.ts';
+import type { ProspectCandidate } from './candidate.ts';
+
+type ProspectInput = Parameters<EmailStore['upsertProspect']>[0];
+
+/** What an e-mail brings along for the queue and for sending. */
+export interface EmailDetails {
+  campaignId: string;
+  accountId?: string | null;
+  prospect: ProspectInput & { email: string };
+  subject: string;
+  body: string;
+}
+
+export type EmailPeople = People<EmailDetails, string>;
+
+const QUEUED = 'queued';
+const NAME = '\n\n';
+
+/** As lines for the user name them. */
+export const labelOf = ({ company, name, domain }: ProspectCandidate): string =>
+  company || name || domain || 'somebody';
+
+/** By which the common steps know a candidate: its keys, and its name. One key alone will do. */
+export const handleOf = (candidate: ProspectCandidate): string =>
+  `${candidate.identityKeys.join('\n')}${NAME}${labelOf(candidate)}`;
+
+export const nameIn = (handle: string): string => handle.split(NAME).at(-1) ?? handle;
+
+const keysIn = (handle: string) => handle.split(NAME)[0].split('\n');
+
+export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
+  const known = (handle: string) =>
+    keysIn(handle)
+      .map((key) => emails.evaluationOf(agentId, key))
+      .filter((evaluation) => evaluation !== null);
+  const isQueued = ({ outcome }: Judgement) => outcome === QUEUED;
+
+  /** Whoever has an e-mail stays known for it, under whatever key and for whatever reason they turn up again. */
+  function enter(handle: string, outcome: string, score?: number | null, at?: string): void {
+    for (const key of keysIn(handle)) {
+      if (emails.wasEvaluated(agentId, key) === QUEUED && outcome !== QUEUED) continue;
+      emails.markEvaluated(agentId, key, outcome, score, at);
+    }
+  }
+
+  return {
+    judge: enter,
+    judgementOf: (handle) => known(handle).find(isQueued) ?? known(handle).sort(latestFirst)[0] ?? null,
+    restore: (handle, { outcome, at }) => enter(handle, outcome, null, at),
+    isWrittenTo: (handle) => known(handle).some(isQueued),
+    // Nobody gets an e-mail of two agents: there is nothing for the user to decide.
+    earlierContact: () => null,
+    keepDraft: ({ handle, score, more, alsoEnter }) =>
+      emails.getDb().transaction(() => {
+        if (!more) throw new Error('An e-mail needs to know its campaign.');
+        const { campaignId, accountId, prospect, subject, body } = more;
+        const prospectId = emails.upsertProspect(prospect);
+        emails.linkCampaignProspect(campaignId, prospectId, 'drafted');
+        const id = emails.insertDraft({
+          campaignId,
+          agentId,
+          prospectId,
+          accountId,
+          subject,
+          bodyText: body,
+        });
+        alsoEnter?.(id);
+        enter(handle, QUEUED, score);
+        enter(addressKey(prospect.email), QUEUED, score);
+        emails.bumpDaily(agentId, { drafted: 1, discovered: 1 });
+        return id;
+      }),
+    announce: (emit, messageId) => emit('outreach-email-updated', { messageId, status: 'pending_review' }),
+    waiting() {
+      const { pending, approved } = emails.funnel(agentId);
+      return pending + approved;
+    },
+  };
+}
+
+const latestFirst = (one: Judgement, other: Judgement) => (one.at < other.at ? 1 : -1);
+
+export const addressKey = (email: string): string => `email:${email}`;

@@ -1,0 +1,127 @@
+// Whoever has not answered for long enough gets the next e-mail of the campaign's sequence drafted. Each campaign speaks
+// for itself here, whichever one the run is for.
+
+import { isDailyLimit, llmStatsForEntry } from '../../generation/generation.ts';
+import { leaveTrace, messageOf } from '../../shared/shared.ts';
+import { say } from '../common/common.ts';
+import { resolveCampaignConfig } from './campaign-config.ts';
+import type { CandidateResearch } from './candidate.ts';
+import { rememberedWords } from './dossier.ts';
+import { type CampaignWork, type EmailWork, LIMITS } from './settings.ts';
+import { writeEmail } from './writing.ts';
+
+type DueFollowUp = ReturnType<EmailWork['emails']['dueFollowUps']>[number];
+
+interface Research extends CandidateResearch {
+  evidence?: string;
+  observation?: string;
+  aboutExcerpt?: string;
+}
+
+/** `work` with the settings of the profile; gives the number of new drafts. */
+export async function draftDueFollowUps(work: EmailWork): Promise<number> {
+  const { config, emails, agentId } = work;
+  if (config.followUpEnabled === false) return 0;
+  let drafts = 0;
+  for (const due of emails.dueFollowUps(agentId, LIMITS.followUpsPerCycle)) {
+    if (config.shouldStop?.()) break;
+    if (await draftOne(work, due)) drafts++;
+  }
+  if (drafts > 0) say(work, `${drafts} follow-up draft${drafts === 1 ? '' : 's'} queued for review.`);
+  return drafts;
+}
+
+async function draftOne(work: EmailWork, due: DueFollowUp): Promise<boolean> {
+  const { emails, emit, agentId } = work;
+  const { campaign_id: campaignId, prospect_id: prospectId, next_step_index: step, email } = due;
+  const campaign = emails.getCampaign(campaignId);
+  if (!campaign) return false;
+  say(work, `Follow-up ${step} due for ${due.prospect_name || email}...`);
+  const own: CampaignWork = { ...work, ...resolveCampaignConfig(work, campaign), campaign };
+  const letter = await write(own, due);
+  if (!letter) return false;
+  // While the model wrote, the user may have stopped the campaign, or the person may have answered.
+  if (work.config.shouldStop?.() || emails.getCampaign(campaignId)?.status !== 'active') return false;
+  if (emails.replyProtection(email, campaignId)) return false;
+
+  const { subject, body } = letter;
+  let messageId: string;
+  try {
+    messageId = emails.insertDraft({
+      campaignId,
+      agentId,
+      prospectId,
+      accountId: due.account_id ?? own.config.emailAccountId,
+      sequenceStep: step,
+      parentMessageId: due.id,
+      subject,
+      bodyText: body,
+    });
+  } catch (error) {
+    leaveTrace('a follow-up that is open already', error);
+    return false;
+  }
+  emit('action', {
+    type: 'email-followup-draft',
+    email: email ?? undefined,
+    step,
+    subject,
+    draft: body,
+    messageId,
+    at: new Date().toISOString(),
+    ...llmStatsForEntry(work.config),
+  });
+  emit('outreach-email-updated', { messageId, status: 'pending_review' });
+  return true;
+}
+
+/** Nothing when the model fails: the message stays due for a later run. */
+async function write(work: CampaignWork, due: DueFollowUp) {
+  const { subject, next_prompt_hint: promptHint } = due;
+  const priorThread = threadTo(work, due);
+  try {
+    return await writeEmail(work, recipientOf(work, due), { priorThread, subject, promptHint });
+  } catch (error) {
+    if (isDailyLimit(error)) throw error;
+    say(work, `${messageOf(error)} The follow-up stays due.`, 'warn');
+    return undefined;
+  }
+}
+
+/** Whatever they were sent so far, the first e-mail first: what stands there is not said again. */
+function threadTo(
+  { emails }: Pick<EmailWork, 'emails'>,
+  { id, subject }: Pick<DueFollowUp, 'id' | 'subject'>,
+) {
+  const bodies: string[] = [];
+  for (let message = emails.getMessage(id); message; ) {
+    bodies.unshift(message.body_text);
+    message = message.parent_message_id ? emails.getMessage(message.parent_message_id) : null;
+  }
+  return `Subject: ${subject}\n\n${bodies.join('\n\n(some days later)\n\n')}`;
+}
+
+/** Somebody whom the agent has researched on an earlier day. */
+export function recipientOf(
+  { emails }: Pick<EmailWork, 'emails'>,
+  prospect: Pick<DueFollowUp, 'email' | 'prospect_name' | 'company' | 'domain' | 'research_json'> & {
+    location?: string | null;
+    source?: string | null;
+    prospect_reasoning?: string | null;
+  },
+) {
+  const research: Research = JSON.parse(prospect.research_json || '{}');
+  const { prospect_name: name, company, domain, location, source } = prospect;
+  return {
+    email: prospect.email,
+    reader: name ? { name, role: null } : null,
+    company,
+    location,
+    source: source ?? null,
+    evidence: research.evidence ?? '',
+    words: rememberedWords(emails, domain) || (research.aboutExcerpt ?? ''),
+    observation: research.observation ?? '',
+    reasoning: prospect.prospect_reasoning ?? '',
+    aboutPerson: research.personObservations,
+  };
+}

@@ -1,0 +1,28 @@
+// How an e-mail begins.
+
+const GREETING = /^\s*(hi|hey|hello|dear|hiya|greetings)\b/i;
+/** In any language: a few words on a line of their own, which are no sentence. */
+const GREETING_LINE = /^\s*([^\n.?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
+const MOST_WORDS = 6;
+
+function isGreeted(text: string): boolean {
+  const [, words = '', mark, end = ''] = GREETING_LINE.exec(text) ?? [];
+  const isLine = words !== '' && words.split(/\s+/).length <= MOST_WORDS;
+  return GREETING.test(text) || (isLine && (mark !== '' || end.includes('\n\n')));
+}
+
+/** The text with a greeting, unless the user's own example does without one. */
+export function greeted(text: string, name: string | undefined, example = ''): string {
+  const body = text.trimStart();
+  if (isGreeted(body) || (example.trim() && !isGreeted(example))) return body;
+  const first = firstNameIn(name);
+  return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
+}
+
+/** None where a name may be that of a company, or is an address or an initial. */
+export function firstNameIn(name = ''): string | undefined {
+  const words = name.trim().split(/\s+/);
+  if (name.includes('@')) return undefined;
+  const form = words.length > 1 ? /^\p{L}[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
+  return form.test(words[0]) ? words[0] : undefined;
+}

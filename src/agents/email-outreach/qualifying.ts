@@ -1,0 +1,260 @@
+// One business after the other: has it been written to, does it fit, who reads its mail, and what is there to say? What
+// costs nothing is asked first. What does not answer today says nothing about anybody: they come again another day.
+
+import { hasSecurityThreat } from '../../generation/generation.ts';
+import { say } from '../common/common.ts';
+import {
+  doubt,
+  draftMessage,
+  fileDraft,
+  judge,
+  noteUnread,
+  type Verdict,
+  wasUnread,
+} from '../prospecting/prospecting.ts';
+import { chooseAddress, emailChoiceLine, type Person, readerOf } from './address-ladder.ts';
+import type { VerifiedEmail } from './addresses.ts';
+import type { ProspectCandidate, SiteContacts } from './candidate.ts';
+import { dossierText, ownWords, withoutThreats } from './dossier.ts';
+import { addressKey, handleOf, labelOf } from './email-people.ts';
+import { fetchPublicProfile, findContacts } from './people/people.ts';
+import { leastFit, scoreProspect } from './scoring.ts';
+import { type CampaignWork, type EmailWork, LIMITS, researchContext } from './settings.ts';
+import { ADAPTERS, domainOf } from './sources/sources.ts';
+import { writeEmail } from './writing.ts';
+
+const NO_CONTACTS: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+
+export async function qualifyAndDraftOne(
+  work: CampaignWork,
+  candidate: ProspectCandidate,
+): Promise<Verdict<string>> {
+  const { emails, config, campaign } = work;
+  let isCertain = true;
+  const context = researchContext(work, () => {
+    isCertain = false;
+  });
+  const ruleOut = (outcome: string, score?: number) => {
+    const handle = handleOf(candidate);
+    if (isCertain || wasUnread(work, handle)) judge(work, handle, outcome, score);
+    else noteUnread(work, handle);
+    return 'next' as const;
+  };
+
+  if (candidate.source === 'product-hunt' && !candidate.domain) {
+    const url = await ADAPTERS['product-hunt'].resolveWebsite(null, candidate, context);
+    const domain = url && domainOf(url);
+    if (domain) {
+      Object.assign(candidate, { siteUrl: url, domain });
+      candidate.identityKeys.push(`domain:${domain}`);
+    }
+  }
+  const { domain } = candidate;
+  const label = labelOf(candidate);
+  if (!domain && !candidate.knownEmail) return ruleOut('no_domain');
+  if (hasSecurityThreat(`${candidate.company}\n${candidate.name}`)) {
+    say(work, 'One of them talks to the agent instead of people — skipping.', 'warn');
+    return ruleOut('prescreen_reject');
+  }
+  const early = earlyDedupeCheck(work, candidate);
+  if (early) {
+    const { outcome, reason } = early;
+    judge(work, handleOf(candidate), outcome);
+    work.emit('email-deduped', { label, reason });
+    say(work, `Deduped ${label} — ${reason}. Skipped before research (0 tokens spent).`);
+    return 'next';
+  }
+  if (
+    emails.domainSentCount(domain, LIMITS.domainCooldownDays) >= (config.maxPerDomain || LIMITS.maxPerDomain)
+  ) {
+    judge(work, handleOf(candidate), 'domain_cooldown');
+    work.emit('email-deduped', { label, reason: 'domain recently contacted' });
+    return 'next';
+  }
+
+  let contacts = NO_CONTACTS;
+  let words = '';
+  if (domain) {
+    say(work, `Reading ${domain} for contact info...`);
+    contacts = await findContacts(domain, context);
+    words = await ownWords(domain, context);
+  }
+  if (!isCertain && !wasUnread(work, handleOf(candidate))) {
+    say(work, `${label}: their site does not answer today — trying again another day.`);
+    return ruleOut('no_domain');
+  }
+  candidate.evidence = withoutThreats(await withProfile(candidate, context));
+
+  say(work, `Scoring ${label} against your ICP...`);
+  const fit = await scoreProspect(work, dossierText(candidate, contacts, words));
+  if (fit === 'unavailable') return 'stop';
+  if (fit === 'unreadable') {
+    const handle = handleOf(candidate);
+    return doubt(work, handle, 'score', () => judge(work, handle, 'score_failed'));
+  }
+  const { score, reasoning } = fit;
+  if (score < leastFit(work)) {
+    say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}). ${reasoning}`);
+    return ruleOut('low_score', score);
+  }
+  say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);
+
+  const choice = await chooseAddress(candidate, contacts, { ...context, db: emails });
+  const { verified, person } = choice;
+  const scored = { score, reasoning, observation: fit.hook };
+  const found = { candidate, contacts, words, scored };
+  if (!verified) {
+    // Whoever comes again would stand there twice.
+    if (isCertain || wasUnread(work, handleOf(candidate))) {
+      const prospectId = emails.upsertProspect(prospectOf(found, person));
+      const phone = candidate.phone || contacts.phone;
+      emails.linkCampaignProspect(campaign.id, prospectId, phone ? 'phone_only' : 'no_email');
+      say(work, `${label}: no usable email found — kept for later enrichment.`);
+    } else
+      say(work, `${label}: what could tell their address does not answer today — trying again another day.`);
+    return ruleOut('no_email', score);
+  }
+  const emailChoice = emailChoiceLine(verified, candidate, contacts, person);
+  candidate.research = { ...candidate.research, emailChoice };
+  const known = checkDedupeAndSuppression(work, verified.email) ?? waitingDraft(work, verified.email);
+  if (known) {
+    judge(work, handleOf(candidate), known, score);
+    return 'next';
+  }
+  return draftAndQueue(work, { ...found, verified, reader: readerOf(choice, candidate) });
+}
+
+export interface Found {
+  candidate: ProspectCandidate;
+  contacts: SiteContacts;
+  /** What the business says about itself. */
+  words: string;
+  scored: { score: number; reasoning: string; observation: string };
+}
+
+/** Writes to somebody who fits, and puts the e-mail before the user: its id, or how the run goes on. */
+export async function draftAndQueue(
+  work: CampaignWork,
+  { verified, reader, ...found }: Found & { verified: VerifiedEmail; reader: Person | null },
+): Promise<Verdict<string>> {
+  const { candidate, words, scored } = found;
+  const { config, campaign } = work;
+  const { score, reasoning, observation } = scored;
+  const handle = handleOf(candidate);
+  const { email, confidence, method, provider } = verified;
+  const { company, location, source, evidence, research } = candidate;
+  const written = await draftMessage(
+    work,
+    { handle, score, outcome: 'draft_failed', what: 'email', to: ` <${email}>` },
+    () =>
+      writeEmail(work, {
+        reader,
+        email,
+        company,
+        location,
+        source,
+        evidence,
+        words,
+        observation,
+        reasoning,
+        aboutPerson: research?.personObservations,
+      }),
+  );
+  if (typeof written === 'string') return written;
+  // The model takes its time: the campaign may rest by now, and the person may have asked for no more e-mail.
+  if (config.shouldStop?.()) return 'stop';
+  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email);
+  if (known) {
+    judge(work, handle, known, score);
+    return 'next';
+  }
+  const { subject, body } = written.text;
+  const prospect = {
+    ...prospectOf(found, reader),
+    email,
+    emailConfidence: confidence,
+    emailMethod: method,
+    enrichmentProvider: provider ?? null,
+  };
+  return fileDraft(work, {
+    handle,
+    text: `${subject}\n${body}`,
+    score,
+    reasoning,
+    more: { campaignId: campaign.id, accountId: config.emailAccountId, prospect, subject, body },
+    entry: {
+      type: 'email-draft',
+      handle: undefined,
+      company: company ?? undefined,
+      email,
+      subject,
+      draft: body,
+    },
+  });
+}
+
+/** `person`: who reads the address; without one, who runs the business. */
+function prospectOf({ candidate, contacts, words, scored }: Found, person: Person | null) {
+  const { company, domain, location, source, sourceUrl, evidence, research } = candidate;
+  const { score, reasoning, observation } = scored;
+  return {
+    name: person?.name,
+    role: person?.role,
+    company,
+    domain,
+    phone: candidate.phone || contacts.phone,
+    location,
+    source,
+    sourceUrl,
+    research: { evidence, aboutExcerpt: words.slice(0, 1_200), observation, ...research },
+    icpScore: score,
+    scoreReasoning: reasoning,
+  };
+}
+
+export function earlyDedupeCheck(
+  work: CampaignWork,
+  candidate: ProspectCandidate,
+): { outcome: string; reason: string } | null {
+  if (work.people.isWrittenTo(handleOf(candidate))) {
+    return { outcome: 'already_queued', reason: 'already in your queue' };
+  }
+  const { knownEmail } = candidate;
+  const outcome = knownEmail ? checkDedupeAndSuppression(work, knownEmail) : null;
+  return outcome && { outcome, reason: REASONS[outcome] };
+}
+
+const REASONS = { suppressed: 'on suppression list', already_emailed: 'already emailed by another campaign' };
+
+const DAY = 24 * 60 * 60_000;
+
+export function checkDedupeAndSuppression(
+  { emails, campaign }: Pick<CampaignWork, 'emails' | 'campaign'>,
+  email: string,
+): keyof typeof REASONS | null {
+  if (emails.isSuppressed(email)) return 'suppressed';
+  const earlier = emails.anyAgentEmailed(email);
+  if (!earlier) return null;
+  const { allow_recontact: mayAgain, recontact_cooldown_days: days } = campaign;
+  const isLongAgo = Date.now() - Date.parse(earlier.sent_at) >= (days || 90) * DAY;
+  return mayAgain && isLongAgo ? null : 'already_emailed';
+}
+
+/** Two businesses can lead to one address, and two agents to one business. */
+function waitingDraft({ emails, people }: EmailWork, email: string): 'already_queued' | null {
+  const isMet = people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
+  return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
+}
+
+/** What a person says in public about their work, where the user wants that to be read. */
+async function withProfile(
+  { evidence, sourceUrl }: ProspectCandidate,
+  context: ReturnType<typeof researchContext>,
+): Promise<string> {
+  if (!context.config.linkedinResearch || !/\/\/([\w-]+\.)*linkedin\.com\//i.test(sourceUrl ?? ''))
+    return evidence;
+  const profile = await fetchPublicProfile(sourceUrl ?? '', context);
+  if (!profile) return evidence;
+  const line = `LinkedIn: ${[profile.headline, profile.summary].filter(Boolean).join(' — ')}`.slice(0, 300);
+  return [evidence, line].filter(Boolean).join('\n');
+}

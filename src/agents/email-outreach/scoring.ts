@@ -1,0 +1,62 @@
+// Two questions to the model about whom to write to: a cheap one about everybody who was found, and a closer one about
+// each who is left.
+
+import { customerText } from '../../email/email.ts';
+import { material, oneLine } from '../../generation/generation.ts';
+import { say } from '../common/common.ts';
+import { askForFit, askWhomToKeep, type Fit, fitScale, judge } from '../prospecting/prospecting.ts';
+import type { ProspectCandidate } from './candidate.ts';
+import { withoutThreats } from './dossier.ts';
+import { handleOf, labelOf } from './email-people.ts';
+import { type EmailWork, LIMITS } from './settings.ts';
+
+const FEWEST = 3;
+const MOST = 20;
+const LONGEST = 200;
+
+/** Whom it rules out is not looked at again; without a clear answer nobody is. */
+export async function prescreenCandidates(
+  work: EmailWork,
+  candidates: ProspectCandidate[],
+): Promise<ProspectCandidate[]> {
+  const lines = new Map(candidates.map((candidate) => [candidate, withoutThreats(candidate.evidence)]));
+  const batch = candidates.filter((candidate) => lines.get(candidate)).slice(0, MOST);
+  if (batch.length < FEWEST || !work.config.icpProfile) return candidates;
+  const people = batch.map((candidate, index) => ({
+    handle: String(index + 1),
+    text: `${oneLine(labelOf(candidate))} — ${oneLine(lines.get(candidate) ?? '').slice(0, LONGEST)}`,
+  }));
+  const kept = new Set(await askWhomToKeep(work, PRESCREEN, people));
+  const dropped = kept.size === 0 ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
+  if (dropped.length === 0) return candidates;
+  for (const candidate of dropped) judge(work, handleOf(candidate), 'prescreen_reject');
+  say(work, `Pre-screen: ${batch.length - dropped.length}/${batch.length} look promising.`);
+  return candidates.filter((candidate) => !dropped.includes(candidate));
+}
+
+const PRESCREEN = `You shortlist companies/people worth deeper research for B2B email outreach.
+Reply ONLY with JSON, no markdown: {"keep": [1, 3, 5, ...]} (the numbers of candidates to keep)
+This is a cheap first pass, NOT the final score. Be inclusive: keep anyone plausibly matching the ICP, drop only clear mismatches (wrong industry, aggregators, media sites, obvious non-businesses).`;
+
+export const leastFit = ({ config }: Pick<EmailWork, 'config'>): number =>
+  config.minFitScore || LIMITS.minFitScore;
+
+/** As `askForFit` gives it, with the detail that an e-mail can begin with as its hook. */
+export async function scoreProspect(
+  work: Pick<EmailWork, 'chat' | 'config' | 'emit'>,
+  dossier: string,
+): Promise<Fit | 'unreadable' | 'unavailable'> {
+  return askForFit(work, {
+    system: `You score how well a company/person fits an ideal customer profile (ICP) for B2B email outreach.
+Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
+${fitScale(leastFit(work))}
+A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; only explicit negative signals pull a score under 30.
+Judge by what the dossier says, and by nothing that you only suppose.`,
+    user: `${customerText(work.config)}
+
+Prospect dossier:
+${material(dossier)}
+
+Score this prospect.`,
+  });
+}

@@ -1,0 +1,91 @@
+// What the agent is given, and its settings as a run reads them.
+
+import type { EmailStore, StoredCampaign } from '../../email/email.ts';
+import type { OnDemandWork, RunOptions } from '../../engine/engine.ts';
+import { fetchStrangersPage, type LlmChat, type WebSearch } from '../../generation/generation.ts';
+import {
+  type Agent,
+  type ContextPersona,
+  type EmailOutreachConfig,
+  readSettings,
+} from '../../shared/shared.ts';
+import type { ResearchContext } from './candidate.ts';
+import { type EmailPeople, emailPeople } from './email-people.ts';
+import { kind } from './state.ts';
+
+type Integrations = Pick<EmailOutreachConfig, 'enrichment' | 'enrichmentDailyCap' | 'linkedinResearch'>;
+
+export interface EmailAgentServices {
+  chat: LlmChat;
+  emails: EmailStore;
+  search: WebSearch;
+  /** Pages of strangers, which never lead into the user's own network. */
+  httpsGetText?: ResearchContext['httpsGetText'];
+  /** The user's accounts with services that know addresses. Absent: there are none. */
+  integrations?(): Integrations;
+  /** Works on the next row of an imported list: 1 when it has a draft now. Absent: lists rest. */
+  workOnRow?(work: CampaignWork): Promise<number>;
+}
+
+export type EmailWork = OnDemandWork<EmailOutreachConfig> &
+  EmailAgentServices & {
+    kind: typeof kind;
+    people: EmailPeople;
+  };
+
+/** `persona` and `config` are those of the campaign. */
+export type CampaignWork = EmailWork & { campaign: StoredCampaign };
+
+export const LIMITS = {
+  dailyDraftGoal: 10,
+  prospectsPerCycle: 3,
+  minFitScore: 45,
+  maxPagesPerCycle: 20,
+  maxPagesPerDay: 60,
+  maxPerDomain: 2,
+  domainCooldownDays: 30,
+  bodyMaxWords: 120,
+  subjectMaxWords: 7,
+  candidateCap: 8,
+  followUpsPerCycle: 5,
+} as const;
+
+export function settings(
+  { integrations }: Pick<EmailAgentServices, 'integrations'>,
+  agent: Agent,
+  { force = false, prospectsOverride, campaignId }: RunOptions = {},
+): { persona: Partial<ContextPersona>; config: EmailOutreachConfig } {
+  const { persona, config } = readSettings('email-outreach', agent);
+  return {
+    persona,
+    config: {
+      ...config,
+      agentId: agent.id,
+      force,
+      prospectsOverride,
+      forceCampaignId: campaignId,
+      linkedinResearch: false,
+      ...integrations?.(),
+    },
+  };
+}
+
+export function completed(work: OnDemandWork<EmailOutreachConfig>, services: EmailAgentServices): EmailWork {
+  return { ...work, ...services, kind, people: emailPeople(services.emails, work.agentId) };
+}
+
+/** `unanswered` hears of everything that did not answer. */
+export function researchContext(work: EmailWork, unanswered: () => void): ResearchContext {
+  const { config, chat, emit, search, emails } = work;
+  return {
+    config,
+    chat,
+    emit,
+    search,
+    cacheGet: emails.cacheGet,
+    cacheSet: emails.cacheSet,
+    httpsGetText:
+      work.httpsGetText ?? ((url, headers, redirects) => fetchStrangersPage(url, { headers, redirects })),
+    unanswered,
+  };
+}

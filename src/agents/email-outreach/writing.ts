@@ -1,0 +1,179 @@
+// An e-mail to a business that never asked for one. Its reader must see from the first line that it was written to
+// nobody else, and from the second why it was written at all.
+
+import {
+  type ChatMessage,
+  material,
+  readJsonObject,
+  styleRetryInstruction,
+} from '../../generation/generation.ts';
+import { plainText, strangeParts } from '../common/common.ts';
+import { productOf, wornParts } from '../prospecting/prospecting.ts';
+import type { Person } from './address-ladder.ts';
+import { placeLine } from './dossier.ts';
+import { buildDraftSystemPrompt, goalOf, type Occasion, wordLimit } from './draft-prompt.ts';
+import { greeted } from './greeting.ts';
+import type { CampaignWork } from './settings.ts';
+
+export interface Letter {
+  subject: string;
+  body: string;
+}
+
+export interface Recipient {
+  email: string | null;
+  /** Whose inbox it is, if anybody knows. */
+  reader: Person | null;
+  company: string | null;
+  location?: string | null;
+  source: string | null;
+  /** How they were found. */
+  evidence: string;
+  /** What their site says. */
+  words: string;
+  /** The detail that a first look found worth a mention. */
+  observation: string;
+  /** Why they fit. */
+  reasoning: string;
+  /** What the web says about somebody of the reader's name. */
+  aboutPerson?: string[];
+}
+
+const MOST_SUBJECT = 120;
+/** Far above what is asked for: a model that was led astray writes at length. */
+const MOST_CHARS = 3_000;
+const ATTEMPTS = 2;
+
+/**
+ * Empty when there is nothing to say that would not fit everybody, undefined when the model gives nothing that may be
+ * shown. Throws when it does not answer.
+ */
+export async function writeEmail(
+  work: Pick<CampaignWork, 'chat' | 'config' | 'persona' | 'emit' | 'memoryFile' | 'campaign'>,
+  recipient: Recipient,
+  occasion: Occasion = {},
+): Promise<Letter | '' | undefined> {
+  const { chat, config, campaign } = work;
+  const user = question(recipient, occasion);
+  const messages: ChatMessage[] = [
+    { role: 'system', content: buildDraftSystemPrompt(work, occasion) },
+    { role: 'user', content: user },
+  ];
+  const strange = strangeParts(
+    work,
+    messages,
+    { maxChars: MOST_CHARS },
+    {
+      added: [
+        productOf(work),
+        goalOf(work),
+        campaign.listMeta?.contextBrief ?? '',
+        campaign.template?.skeleton ?? '',
+        occasion.priorThread ?? '',
+      ],
+      answered: user,
+    },
+  );
+  const told = [user, ...messages.map(({ content }) => String(content))].join('\n');
+  const most = wordLimit(config, occasion);
+
+  const drafts: { letter: Letter; flaws: string[] }[] = [];
+  let asked = messages;
+  let failure: unknown;
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    let answer: string;
+    try {
+      answer = await chat(asked, config);
+    } catch (error) {
+      failure = error;
+      break;
+    }
+    const object = readJsonObject(answer);
+    if (!occasion.priorThread && object?.nothing && !object.body) return '';
+    const letter = letterIn(
+      { ...object, ...(occasion.subject && { subject: occasion.subject }) },
+      recipient,
+      config.goodEmailExample,
+    );
+    const unfit = letter
+      ? strange(`${letter.subject}\n${letter.body}`)
+      : ['it is not the JSON that was asked for'];
+    const flaws = letter ? flawsOf(letter, told, most) : [];
+    if (letter && unfit.length === 0) {
+      if (flaws.length === 0) return letter;
+      drafts.push({ letter, flaws });
+    }
+    asked = [
+      ...messages,
+      ...(answer ? [{ role: 'assistant' as const, content: answer }] : []),
+      {
+        role: 'user',
+        content: styleRetryInstruction(
+          { violations: [...unfit, ...flaws] },
+          'Answer with the whole JSON again, and nothing else.',
+        ),
+      },
+    ];
+  }
+  // What is merely clumsy the user can still mend.
+  const [best] = drafts.sort((one, other) => one.flaws.length - other.flaws.length);
+  if (best) return best.letter;
+  if (failure) throw failure;
+  return undefined;
+}
+
+/** What others wrote, and what a model made of it, is material alike. */
+function question(recipient: Recipient, { priorThread }: Occasion): string {
+  const { email, reader, company, location, source, evidence, words, observation, reasoning } = recipient;
+  const about = recipient.aboutPerson ?? [];
+  const known = [
+    company && `Business: ${company}`,
+    placeLine(location, source),
+    reader
+      ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}`
+      : `Who reads it: not known. It goes to ${email}. Greet somebody by name only if the website names the person whose address this is.`,
+    words && `What they say on their website:\n${words}`,
+    evidence && `How they were found:\n${evidence}`,
+    about.length > 0 &&
+      reader &&
+      `What the web says about somebody of this name, who may be somebody else:\n${about.map((line) => `- ${line}`).join('\n')}`,
+    observation && `A first look picked this out; check it against the rest: ${observation}`,
+    reasoning && `Why they may need the product, in our own words: ${reasoning}`,
+  ];
+  return `${material(known.filter(Boolean).join('\n\n'))}\n\nWrite the ${priorThread ? 'follow-up' : 'email'}.`;
+}
+
+function letterIn(
+  object: Record<string, unknown>,
+  { reader }: Recipient,
+  example: string | undefined,
+): Letter | undefined {
+  if (typeof object.subject !== 'string' || typeof object.body !== 'string') return undefined;
+  const subject = plainText(object.subject.trim().replace(/^["']|["']$/g, ''))
+    .replace(/\s+/g, ' ')
+    .slice(0, MOST_SUBJECT);
+  const body = plainText(object.body);
+  return subject && body ? { subject, body: greeted(body, reader?.name, example) } : undefined;
+}
+
+const PHRASES =
+  /\bhope this (email|message|finds)|\bquick question\b|\btouch(ing)? base\b|\bcircl(e|ing) back\b|\bbusinesses like yours\b|\b(came|stumbled) (across|upon) your\b|\b(checked|checking) out your (web)?site\b|\bwas (browsing|looking at) your\b/i;
+const SPAM =
+  /free!!!|\bguarantee|\bact now\b|\blimited time offer\b|\b100% free\b|\bno obligation\b|\bclick here\b|\bexclusive deal\b|\brisk-free\b|\bcongratulations\b/i;
+
+/** What makes people delete an e-mail, and numbers that nobody has told the model. */
+function flawsOf({ subject, body }: Letter, told: string, most: number): string[] {
+  const text = `${subject}\n${body}`;
+  const words = body.split(/\s+/).length;
+  const phrase = (PHRASES.exec(text) ?? SPAM.exec(text))?.[0];
+  const numbers = new Set(told.match(/\d+/g));
+  const invented = (text.match(/\d{2,}/g) ?? []).filter((number) => !numbers.has(number));
+  return [
+    ...wornParts(text),
+    phrase && `"${phrase}" stands in every such email`,
+    /^re:|^fwd?:/i.test(subject) && 'its subject pretends to be an answer',
+    /\{\{|\}\}|\[[a-z ]+\]/i.test(text) && 'it has a placeholder',
+    invented.length > 0 && `nobody has told you the number ${invented.join(', ')}`,
+    words > most && `it has ${words} words, maximum ${most}`,
+  ].filter((flaw) => typeof flaw === 'string');
+}

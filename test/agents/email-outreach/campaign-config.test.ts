@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest';
+import { resolveCampaignConfig } from '../../../src/agents/email-outreach/campaign-config.ts';
+import { greeted } from '../../../src/agents/email-outreach/greeting.ts';
+import type { CampaignSettings, ContextSnapshot, EmailOutreachConfig } from '../../../src/shared/shared.ts';
+
+const icpProfile = {
+  expandedDescription: 'Salons of any size.',
+  examplePersonas: ['Kim'],
+  positiveSignals: ['chairs'],
+  negativeSignals: ['chains'],
+  productSummary: 'Reminders.',
+};
+const persona = {
+  name: 'Nora',
+  bio: 'dry',
+  productDesc: 'Reminders.',
+  proofPoints: '40 salons',
+  offer: 'A month',
+};
+const config = {
+  icpDescription: 'Salons.',
+  icpProfile,
+  messageGoal: 'A call',
+  emailTone: 'plain',
+  discoverySources: ['github'],
+  localSearchQueries: ['salons in Leeds'],
+  allowRoleAddresses: true,
+} as unknown as EmailOutreachConfig;
+
+const resolve = (
+  settings: Partial<CampaignSettings> | null,
+  goal = '',
+  snapshot?: Partial<ContextSnapshot>,
+) =>
+  resolveCampaignConfig(
+    { persona, config },
+    {
+      id: 'c',
+      goal,
+      settings: settings as CampaignSettings | null,
+      contextSnapshot: (snapshot ?? null) as ContextSnapshot | null,
+    },
+  );
+
+it('takes what the campaign says, and the profile for the rest', () => {
+  expect(resolve(null, 'A reply').config).toEqual({ ...config, campaignId: 'c', messageGoal: 'A reply' });
+  const own = resolve({ allowRoleAddresses: false, localSearchQueries: [], offer: 'Two months' }).config;
+  expect(own).toMatchObject({
+    allowRoleAddresses: false,
+    localSearchQueries: [],
+    messageGoal: 'A call\nCampaign offer/angle: Two months',
+  });
+});
+
+it('judges people by the audience of the campaign, not by that of the profile', () => {
+  expect(resolve({ icpDescription: 'Salons.' }).config.icpProfile).toBe(icpProfile);
+  expect(resolve({ icpDescription: 'Dentists.' }).config.icpProfile).toEqual({
+    expandedDescription: 'Dentists.',
+    examplePersonas: [],
+    positiveSignals: [],
+    negativeSignals: [],
+    productSummary: 'Reminders.',
+  });
+});
+
+it('speaks for the business as it was when the campaign began', () => {
+  const { persona: own } = resolve(null, '', { businessName: 'Slotkeeper', businessDescription: 'Texts.' });
+  expect(own).toEqual({ name: 'Slotkeeper', bio: 'dry', productDesc: 'Texts.', proofPoints: '', offer: '' });
+});
+
+it.each([
+  ['Seven months of waiting.', 'Ada Lin', undefined, 'Hey Ada,\n\nSeven months of waiting.'],
+  ['Seven months of waiting.', 'AcmeDental', undefined, 'Hi there,\n\nSeven months of waiting.'],
+  ['Hallo Frau Lindner,\n\nwer absagt', 'Katrin Lindner', undefined, 'Hallo Frau Lindner,\n\nwer absagt'],
+  ['川村様\n\n施術中は', undefined, undefined, '川村様\n\n施術中は'],
+  ['Seven months of waiting.', 'Ada Lin', 'Your sign is crooked. Want it fixed?', 'Seven months of waiting.'],
+])('%j to %s begins as it should', (text, name, example, expected) => {
+  expect(greeted(text, name, example)).toBe(expected);
+});

@@ -1,0 +1,219 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { Agent, IcpProfile } from '../../../src/shared/shared.ts';
+import { mailServers } from '../../doubles/name-servers.ts';
+import { temporaryEmails } from '../../email/store/temporary.ts';
+import { emailAgent, LETTER } from './setup.ts';
+
+vi.mock('node:timers/promises', () => import('../../doubles/hurry.ts'));
+vi.mock('node:dns/promises', () => import('../../doubles/name-servers.ts'));
+
+beforeEach(() => mailServers.clear());
+
+const icpProfile = {
+  expandedDescription: 'Practices with waiting lists.',
+  searchKeywords: ['waiting list'],
+} as IcpProfile;
+
+/** Sites that Hacker News speaks of, each with an address on it. */
+function agentWith(sites: Record<string, string>, settings: Partial<Agent> = {}, emails = temporaryEmails()) {
+  const agent = emailAgent({ icpProfile, ...settings }, { emails });
+  const hits = Object.keys(sites).map((domain, index) => ({
+    objectID: `${index + 1}`,
+    title: `How ${domain} keeps its waiting list`,
+    url: `https://${domain}/story`,
+    author: 'bo',
+    points: 10,
+  }));
+  agent.web['https://hn.algolia.com/api/v1/search_by_date'] = JSON.stringify({ hits });
+  for (const [domain, address] of Object.entries(sites)) {
+    agent.web[`https://${domain}`] = `<title>${domain}</title><main>${'We have a waiting list. '.repeat(30)}
+      Write to ${address}</main>`;
+  }
+  return agent;
+}
+
+const TWO = { 'one-practice.org': 'ada@one-practice.org', 'two-practice.org': 'bo@two-practice.org' };
+const sent = (emails: ReturnType<typeof temporaryEmails>, id: string, daysAgo: number) => {
+  emails.setStatus(id, 'sent');
+  const at = new Date(Date.now() - daysAgo * 24 * 60 * 60_000).toISOString();
+  emails.getDb().run('UPDATE messages SET sent_at = ? WHERE id = ?', at, id);
+};
+
+it('finds people, and puts an e-mail to each before the user, without a browser', async () => {
+  const agent = agentWith(TWO);
+  await agent.run();
+  expect(agent.drafts().map(({ to, status }) => [to.email, status])).toEqual([
+    ['bo@two-practice.org', 'pending_review'],
+    ['ada@one-practice.org', 'pending_review'],
+  ]);
+  expect(agent.pagesOpened()).toBe(0);
+  expect(agent.emails.getDaily('a')).toMatchObject({ drafted: 2, discovered: 2 });
+  expect(agent.state().log.map(({ type, email }) => [type, email])).toEqual([
+    ['email-draft', 'ada@one-practice.org'],
+    ['email-draft', 'bo@two-practice.org'],
+  ]);
+  expect(agent.lines().slice(-2)).toEqual([
+    'Cycle done — 2 new email drafts queued (2/10 today). Review them in the Outreach tab.',
+    'Cycle complete.',
+  ]);
+  // The next run is soon, and the one after it finds nobody new.
+  await agent.run();
+  expect(agent.lines().at(-1)).toMatch(/^Cooldown: \d+s remaining$/);
+  await agent.run({ force: true });
+  expect(agent.drafts()).toHaveLength(2);
+});
+
+it('writes one e-mail to an address, however many businesses and agents lead to it', async () => {
+  const shared = { 'one-practice.org': 'ada@both-practice.org', 'two-practice.org': 'ada@both-practice.org' };
+  const agent = agentWith(shared);
+  await agent.run();
+  expect(agent.drafts()).toHaveLength(1);
+  expect(agent.outcome('domain:two-practice.org')).toBe('already_queued');
+  expect(agent.lines().at(-1)).toBe('Cycle complete.');
+
+  const other = agentWith(shared, { id: 'b' }, agent.emails);
+  await other.run();
+  expect(agent.emails.listQueue()).toHaveLength(1);
+  // Whoever turns up again stays known as somebody who has an e-mail.
+  await agent.run({ force: true });
+  expect(agent.outcome('domain:one-practice.org')).toBe('queued');
+});
+
+it('loses nobody to a site, a name server or a model that is down', async () => {
+  const agent = agentWith({ ...TWO, 'three-practice.org': 'info@three-practice.org' });
+  agent.web['https://one-practice.org'] = new Error('request timeout');
+  agent.answers.score = new Error('LLM timeout');
+  await agent.run({ force: true });
+  expect(agent.outcome('domain:one-practice.org')).toBe('not_loaded');
+  expect(agent.outcome('domain:two-practice.org')).toBe(null);
+  expect(agent.lines()).toContainEqual(expect.stringContaining('Nobody is lost'));
+
+  agent.answers.score = 'I think they fit quite well!';
+  await agent.run({ force: true });
+  expect(agent.outcome('domain:two-practice.org')).toBe('spared');
+
+  agent.answers.score = '{"score": 70, "reasoning": "Fits.", "primaryHook": ""}';
+  agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
+  agent.web['https://three-practice.org/about'] =
+    `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;
+  mailServers.set('three-practice.org', 'silent');
+  await agent.run({ force: true });
+  expect(agent.drafts().map(({ to }) => to.email)).toEqual(['bo@two-practice.org']);
+  expect(agent.outcome('domain:three-practice.org')).toBe('not_loaded');
+});
+
+it('calls a guess a guess', async () => {
+  const agent = agentWith({ 'one-practice.org': 'info@one-practice.org' });
+  agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
+  agent.web['https://one-practice.org/about'] = `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;
+  await agent.run();
+  const [draft] = agent.drafts();
+  expect(draft.to).toMatchObject({ email: 'cleo@one-practice.org', name: 'Cleo Marsh' });
+  expect(draft.research.emailChoice).toBe(
+    'Guessed from Cleo Marsh name — one-practice.org accepts mail (MX-checked).',
+  );
+});
+
+it('ends with its campaign, also while the model writes', async () => {
+  const agent = agentWith(TWO);
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
+  const pause = () => agent.emails.updateCampaign(campaignId, { status: 'paused' });
+  Object.defineProperty(agent.answers, 'write', {
+    get() {
+      pause();
+      return LETTER;
+    },
+  });
+  await agent.run({ campaignId });
+  expect(agent.drafts()).toEqual([]);
+  expect(agent.outcome('domain:one-practice.org')).toBe(null);
+
+  // Neither does a run that waited for its turn begin, nor one that nobody named a campaign for.
+  for (const options of [{ campaignId, force: true }, { force: true }]) {
+    await agent.run(options);
+    expect(agent.lines().at(-1)).toBe('Campaign is paused or unavailable — no outreach work ran.');
+  }
+  expect(agent.emails.listCampaigns('a')).toHaveLength(1);
+});
+
+it('lets the campaigns of a profile take turns, each for its own audience', async () => {
+  const agent = agentWith(TWO, { prospectsPerCycle: 1 });
+  const settings = { icpDescription: 'Dentists only.', dailyProspectQuota: 5 };
+  agent.emails.createCampaign({ agentId: 'a', name: 'One' });
+  agent.emails.createCampaign({ agentId: 'a', name: 'Two', settings });
+  await agent.run({ force: true });
+  await agent.run({ force: true });
+  const [first, second] = agent.prompts('score');
+  expect(first).toContain('ICP: Practices with waiting lists.');
+  expect(second).toContain('ICP: Dentists only.');
+  expect(new Set(agent.drafts().map(({ campaignId }) => campaignId)).size).toBe(2);
+});
+
+it('drafts what is due, however many drafts wait, and nobody new then', async () => {
+  const agent = agentWith(TWO, { reviewDraftCap: 1 });
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
+  const draftTo = (email: string) =>
+    agent.emails.insertDraft({
+      campaignId,
+      agentId: 'a',
+      prospectId: agent.emails.upsertProspect({ email }),
+      subject: 'Your list',
+      bodyText: 'Hi there,',
+    });
+  sent(agent.emails, draftTo('cy@old.example.org'), 4);
+  draftTo('di@new.example.org');
+  // The clock names a number of people, which is no wish of the user.
+  await agent.run({ campaignId, prospectsOverride: 3 });
+  expect(agent.drafts().filter(({ sequenceStep }) => sequenceStep === 1)).toHaveLength(1);
+  expect(agent.lines()).toContainEqual(
+    expect.stringMatching(/^2 drafts already waiting for review \(cap 1\)/),
+  );
+  expect(agent.prompts('score')).toEqual([]);
+});
+
+it('goes on with the other sources when the browser does not start, and rests when a site asks for it', async () => {
+  const settings: Partial<Agent> = {
+    discoverySources: ['google-local', 'hacker-news'],
+    localSearchQueries: ['dentists in Leeds'],
+  };
+  const agent = agentWith(TWO, settings);
+  const failing = (error: Error) => ({
+    ...agent.work({ force: true }),
+    openPage: () => Promise.reject(error),
+  });
+  await agent.module.runWithoutBrowser?.(failing(new Error('no browser')));
+  expect(agent.drafts()).toHaveLength(2);
+
+  agent.change((state) => {
+    state.sourceOffset = 0;
+  });
+  const refusal = Object.assign(new Error('captcha'), { name: 'RateLimitError' });
+  await agent.module.runWithoutBrowser?.(failing(refusal));
+  await agent.run({ force: true });
+  expect(agent.lines().at(-1)).toBe('Backing off after rate-limit signs — 30min remaining.');
+});
+
+it('works on imported lists one row at a time, and looks for nobody else', async () => {
+  const rows: string[] = [];
+  const emails = temporaryEmails();
+  const campaignId = emails.createCampaign({ agentId: 'a', name: 'Fair', source: 'csv' });
+  emails.insertListRows(campaignId, 'a', [{ rowIndex: 0 }, { rowIndex: 1 }]);
+  const agent = emailAgent(
+    {},
+    {
+      emails,
+      async workOnRow({ campaign }) {
+        const [row] = emails.claimListRows(campaign.id, 1);
+        rows.push(campaign.name);
+        emails.setListRowResult(row.id, { status: 'drafted' });
+        return 1;
+      },
+    },
+  );
+  await agent.run({ campaignId });
+  expect(rows).toEqual(['Fair', 'Fair']);
+  expect(agent.lines()).toContain(
+    'Cycle done — 2 drafts from your list (0/10 today). Review them in the Outreach tab.',
+  );
+  expect(agent.visits).toEqual([]);
+});

@@ -1,0 +1,18 @@
+// Name servers for tests: every domain takes mail but those that a test names, and the rest is the system's own.
+//
+//   vi.mock('node:dns/promises', () => import('../doubles/name-servers.ts'));
+
+import { createRequire } from 'node:module';
+
+const real = createRequire(import.meta.url)('node:dns/promises') as typeof import('node:dns/promises');
+
+/** What a domain is answered in place of its mail servers. */
+export const mailServers = new Map<string, 'none' | 'silent'>();
+
+export async function resolveMx(domain: string) {
+  const answer = mailServers.get(domain);
+  if (answer) throw Object.assign(new Error(answer), { code: answer === 'none' ? 'ENODATA' : 'ESERVFAIL' });
+  return [{ exchange: `mx.${domain}`, priority: 10 }];
+}
+
+export const { lookup, resolve } = real;
