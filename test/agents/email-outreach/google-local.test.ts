@@ -33,7 +33,9 @@ beforeEach(() => {
   ];
   sites.requests.length = 0;
 });
-const asked = () => sites.requests.map(({ url }) => url.pathname).filter((path) => path !== '/favicon.ico');
+/** Without what the browser itself asks there. */
+const asked = () =>
+  sites.requests.map(({ url }) => url.pathname).filter((path) => /^\/(maps\/)?search/.test(path));
 
 const local = (more = {}) =>
   researchContext({ localSearchQueries: ['design studios near Riverside'], ...more });
