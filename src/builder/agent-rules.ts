@@ -124,6 +124,12 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
   return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
 }
 
+/** What of a patch the agent takes, by name. */
+export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>
+  Object.keys(normalizeAgentChatPatch(agent, patch) ?? {}).filter(
+    (name) => name in patch && mayPatch(agent, name),
+  );
+
 function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
   const change = <Name extends keyof AgentPatch>(
     name: Name,

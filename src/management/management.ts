@@ -5,15 +5,12 @@
 import { join } from 'node:path';
 import { type Handlers, type McpConnectStatus, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import type { Invoke, Route } from './route.ts';
+import { agentRoutes } from './agents/agents.ts';
+import type { ManagementServices, Route } from './route.ts';
 import { createServer } from './server.ts';
 
 /** Makes the API known to an assistant; the program behind it is installed separately. */
 const CONNECTOR = 'tarvo-connector';
-
-export interface ManagementServices {
-  invoke: Invoke;
-}
 
 export function createManagement(host: Host, services: ManagementServices) {
   const { store, emit, sendLog } = host;
@@ -61,6 +58,6 @@ export function createManagement(host: Host, services: ManagementServices) {
 }
 
 /** No two of them match the same request, so their order decides nothing. */
-function routes(_host: Host, _services: ManagementServices): Route[] {
-  return [];
+export function routes(host: Host, services: ManagementServices): Route[] {
+  return [...agentRoutes(host, services)];
 }

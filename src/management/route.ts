@@ -1,9 +1,17 @@
 // What the files of routes have in common.
 
-import type { AnswerOf, OpenChannel, PayloadOf } from '../shared/shared.ts';
+import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf } from '../shared/shared.ts';
+
+export const API_VERSION = 1;
 
 /** Asks a service of the application, as a page would. What may be asked says what it needs (`shared/requests`). */
 export type Invoke = <C extends OpenChannel>(channel: C, payload: PayloadOf<C>) => Promise<AnswerOf<C>>;
+
+export interface ManagementServices {
+  invoke: Invoke;
+  /** With the log, which pages do not get. */
+  loadAgentState(agent: Agent): AgentState;
+}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -23,6 +31,7 @@ export type RouteAnswer = object;
 
 export interface Route {
   method: Method;
+  path: string;
   pattern: RegExp;
   answer(asked: Asked): RouteAnswer | Promise<RouteAnswer>;
 }
@@ -32,7 +41,7 @@ export function route(method: Method, path: string, answer: Route['answer']): Ro
   const pattern = path
     .replace(/[.*+?^$[\]{}\\]/g, '\\$&')
     .replace(/:\w+(\([\w|-]+\))?/g, (_, words?: string) => words ?? '([^/]+)');
-  return { method, pattern: new RegExp(`^${pattern}$`), answer };
+  return { method, path, pattern: new RegExp(`^${pattern}$`), answer };
 }
 
 /** Ends a request with its own status. */
@@ -44,4 +53,10 @@ export class RouteError extends Error {
     this.name = 'RouteError';
     this.status = status;
   }
+}
+
+/** Long texts are read in full where they are edited. */
+export function trim(value: unknown, longest = 400): string {
+  const text = String(value ?? '');
+  return text.length > longest ? `${text.slice(0, longest)}…` : text;
 }

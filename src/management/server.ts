@@ -12,10 +12,9 @@ import {
 } from '../platform/platform.ts';
 import { messageOf } from '../shared/shared.ts';
 import { writeWhole } from '../store/store.ts';
-import { type Input, type Route, RouteError } from './route.ts';
+import { API_VERSION, type Input, type Route, RouteError } from './route.ts';
 import { withoutCredentials } from './without-credentials.ts';
 
-export const API_VERSION = 1;
 const LONGEST_BODY = 3 * 1024 * 1024;
 
 export interface ServerOptions {

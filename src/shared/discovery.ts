@@ -17,12 +17,25 @@ function isLinkedinSource(name: string): name is LinkedinSource {
   return LINKEDIN_DISCOVERY_SOURCES.includes(name as LinkedinSource);
 }
 
+type InstagramTerms = Pick<Agent, 'instagramDiscoveryTerms' | 'dmKeywords' | 'icpProfile'>;
+
 /** What an Instagram agent looks for: the first of its lists that holds anything, never a mixture. */
-export function resolveInstagramDiscoveryTerms(
-  agent: Pick<Agent, 'instagramDiscoveryTerms' | 'dmKeywords' | 'icpProfile'>,
-): string[] {
-  const lists = [agent.instagramDiscoveryTerms, agent.dmKeywords, agent.icpProfile?.searchKeywords];
-  return lists.map(normalizeInstagramDiscoveryTerms).find((terms) => terms.length > 0) ?? [];
+export const resolveInstagramDiscoveryTerms = (agent: InstagramTerms): string[] => firstTerms(agent)[1];
+
+/** Which list that is; empty when none holds anything. */
+export const instagramDiscoveryTermsSource = (agent: InstagramTerms) => firstTerms(agent)[0];
+
+function firstTerms({ instagramDiscoveryTerms, dmKeywords, icpProfile }: InstagramTerms) {
+  const lists = [
+    ['instagramDiscoveryTerms', instagramDiscoveryTerms],
+    ['dmKeywords', dmKeywords],
+    ['icpProfile.searchKeywords', icpProfile?.searchKeywords],
+  ] as const;
+  for (const [name, stored] of lists) {
+    const terms = normalizeInstagramDiscoveryTerms(stored);
+    if (terms.length > 0) return [name, terms] as const;
+  }
+  return ['', []] as [string, string[]];
 }
 
 /** Up to twelve phrases that differ in more than their case. */

@@ -26,3 +26,4 @@ export * from './settings/proposed.ts';
 export * from './settings/settings.ts';
 export * from './terms-version.ts';
 export * from './token-overlap.ts';
+export * from './words.ts';

@@ -209,7 +209,10 @@ export async function compose(surroundings: Surroundings) {
     updateStatus: updates.status,
   });
 
-  const management = createManagement(host, { invoke: surroundings.registry.invoke });
+  const management = createManagement(host, {
+    invoke: surroundings.registry.invoke,
+    loadAgentState: engine.loadAgentState,
+  });
 
   const requests: Handlers[] = [
     management.handlers,

@@ -9,6 +9,8 @@ import {
   type AgentSettings,
   MODEL_SETTINGS,
   type ModelSettings,
+  type Words,
+  words,
 } from '../shared/shared.ts';
 
 const COUNTED = [
@@ -46,9 +48,6 @@ type LeftOut =
   | 'peopleSearchNetwork researchPerRun maxPostsToMine commentsPerPost miningCooldownMs listMode maxPerDomain'
   | 'engageBeforeMessaging followQualifiedProspects watchOwnPostReplies emailSequence emailTemplate';
 
-type Words<Line extends string> = Line extends `${infer First} ${infer Others}`
-  ? First | Words<Others>
-  : Line;
 type Undecided = Exclude<
   keyof AgentIdentity | keyof AgentSettings | keyof AgentAutomation,
   Words<(typeof COUNTED)[number] | LeftOut> | keyof ModelSettings
@@ -56,7 +55,7 @@ type Undecided = Exclude<
 // Whoever adds a setting decides here whether it counts.
 true satisfies [Undecided] extends [never] ? true : Undecided;
 
-const REVISION_FIELDS: readonly string[] = [...MODEL_SETTINGS, ...COUNTED.flatMap((line) => line.split(' '))];
+const REVISION_FIELDS: readonly string[] = [...MODEL_SETTINGS, ...words(COUNTED)];
 
 export function configRevision(agent: Agent | null | undefined): string {
   const known = Object.entries(agent ?? {}).filter(([name]) => REVISION_FIELDS.includes(name));

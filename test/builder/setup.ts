@@ -38,6 +38,7 @@ export function builderFor(agents: object[], answers: (string | Error)[] = []) {
   return {
     ...test,
     ...services,
+    handlers,
     asked,
     apply: async (payload: unknown, via: 'app' | 'mcp-api' = 'app') =>
       handlers['apply-agent-patch']?.(payload as PayloadOf<'apply-agent-patch'>, { via }),

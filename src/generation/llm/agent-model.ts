@@ -7,5 +7,8 @@ import type { Host } from '../../store/store.ts';
 export function effectiveAi({ store }: Pick<Host, 'store'>, agent: Agent): AiSettings {
   if (agent.platform !== 'email-outreach') return agent;
   const { ai } = store.loadDefaults();
-  return ai?.aiProvider ? { ...agent, ...ai } : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };
+  // A key goes to the address that was chosen with it.
+  return ai?.aiProvider
+    ? { ...agent, customBaseUrl: '', ...ai }
+    : { ...agent, aiProvider: 'tarvo-ai', apiKey: '' };
 }

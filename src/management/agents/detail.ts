@@ -1,0 +1,150 @@
+// Everything about one agent that helps a program to understand it: its settings, whether it is logged in, what it did
+// lately and what waits. What cannot be read is left out, and the rest is told all the same.
+
+import { type Agent, type AnswerOf, platformFacts, type StateLogEntry } from '../../shared/shared.ts';
+import { configRevision } from '../../store/store.ts';
+import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
+import { type ManagementServices, trim } from '../route.ts';
+import { effectiveSearchTerms, effectiveTargeting } from './effective.ts';
+
+const FEW = 5;
+
+export async function agentDetail({ invoke, loadAgentState }: ManagementServices, agent: Agent) {
+  const agentId = agent.id;
+  const pending = await orNothing(() => invoke('get-pending-backlog', agentId));
+  const scheduled = await orNothing(() => invoke('get-scheduled-items', agentId));
+  return {
+    ...agent,
+    configRevision: configRevision(agent),
+    effectiveSearchTerms: effectiveSearchTerms(agent),
+    effectiveTargeting: effectiveTargeting(agent),
+    ...loginOf(agent, await orNothing(() => invoke('check-agent-login', agentId))),
+    state: (await orNothing(() => stateOf(loadAgentState(agent)))) ?? null,
+    pendingBacklog: (pending ?? []).slice(0, FEW).map(({ id, type, content, generatedAt, options }) => ({
+      id,
+      type,
+      content: trim(content),
+      generatedAt,
+      optionCount: options?.length,
+    })),
+    scheduledBacklog: (scheduled ?? [])
+      .toSorted((a, b) => (a.scheduledAt || 0) - (b.scheduledAt || 0))
+      .slice(0, FEW)
+      .map(({ id, type, content, scheduledAt, status }) => ({
+        id,
+        type,
+        content: trim(content),
+        scheduledAt,
+        status,
+      })),
+    ...(DM_PLATFORMS.includes(agent.platform) && (await orNothing(messages))),
+    ...(agent.platform === 'email-outreach' && (await orNothing(emails))),
+    ...(agent.platform === 'instagram' && {
+      curatedProfiles: (await orNothing(() => invoke('get-instagram-watchlist', { agentId }))) ?? [],
+    }),
+  };
+
+  async function messages() {
+    const queue = await invoke('get-outreach-queue', { agentId });
+    if (!queue.ok) return undefined;
+    const { messages, summary } = summarizeDmQueue(queue.messages);
+    const stats = await orNothing(() => invoke('outreach-stats', { agentId }));
+    return {
+      outreachSummary: { ...summary, ...(stats && dailyRoom(stats)) },
+      outreachDrafts: messages.slice(0, FEW).map((message) => ({
+        id: message.id,
+        handle: message.handle,
+        platform: message.platform,
+        status: message.status,
+        actionType: message.actionType,
+        relationshipState: message.relationshipState,
+        requiresExplicitSend: message.requiresExplicitSend,
+        canBulkSend: message.canBulkSend,
+        draft: trim(message.draft),
+        createdAt: message.createdAt,
+      })),
+    };
+  }
+
+  async function emails() {
+    const queue = await invoke('get-email-queue', { agentId, limit: FEW });
+    if (!queue.ok) return undefined;
+    return {
+      outreachDrafts: queue.messages
+        .slice(0, FEW)
+        .map(({ id, status, subject, bodyText, scheduledAt, createdAt }) => ({
+          id,
+          status,
+          subject,
+          bodyText: trim(bodyText),
+          scheduledAt,
+          createdAt,
+        })),
+    };
+  }
+}
+
+async function orNothing<T>(read: () => T | Promise<T>): Promise<T | undefined> {
+  try {
+    return await read();
+  } catch {
+    return undefined;
+  }
+}
+
+function loginOf(agent: Agent, answer: AnswerOf<'check-agent-login'> | undefined) {
+  if (!answer) {
+    return {
+      loginStatus: {
+        ok: false,
+        required: Boolean(platformFacts(agent.platform)?.account),
+        loggedIn: agent.loggedIn ?? null,
+        checkedAt: agent.loginCheckedAt ?? null,
+        source: agent.loginStatusSource ?? 'legacy',
+      },
+    };
+  }
+  if (!answer.ok || !answer.required) return { loginStatus: answer };
+  const loggedIn = answer.loggedIn === true;
+  return {
+    loginStatus: answer,
+    loggedIn,
+    loginCheckedAt: answer.checkedAt,
+    loginStatusSource: 'mcp-preflight',
+    ...(loggedIn && { lastLoggedInAt: answer.checkedAt }),
+  };
+}
+
+function stateOf(state: ReturnType<ManagementServices['loadAgentState']>) {
+  const { date, lastActionAt, log, postCount, replyCount, commentCount } = state as typeof state &
+    Record<'postCount' | 'replyCount' | 'commentCount', number | undefined>;
+  return {
+    date,
+    lastActionAt,
+    postCount,
+    replyCount,
+    commentCount,
+    recentActions: log.slice(-10).map(actionOf),
+  };
+}
+
+function actionOf(entry: StateLogEntry) {
+  const text = entry.content ?? entry.draft ?? entry.reply ?? entry.comment ?? entry.post;
+  const addresses = [
+    entry.url,
+    entry.sourceUrl,
+    entry.profileUrl,
+    entry.postUrl,
+    entry.repliedToUrl,
+    entry.tweetUrl,
+  ];
+  return {
+    type: entry.type,
+    actionType: entry.actionType,
+    at: entry.at,
+    handle: entry.handle,
+    messageId: entry.messageId,
+    content: trim(text),
+    url: addresses.find(Boolean),
+  };
+}

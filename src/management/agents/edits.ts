@@ -1,0 +1,181 @@
+// Changes to an agent. A program says which state of the agent it has seen, and nothing is written over what somebody
+// else changed since.
+
+import { patchedNames } from '../../builder/builder.ts';
+import {
+  type Agent,
+  type AgentPatch,
+  instagramDiscoveryTermsSource,
+  messageOf,
+  normalizeInstagramDiscoveryTerms,
+  runMode,
+  withoutEmpty,
+} from '../../shared/shared.ts';
+import { changeAgent, configRevision, type Host } from '../../store/store.ts';
+import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
+import type { Input, ManagementServices, RouteAnswer } from '../route.ts';
+import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
+import { validateAgentPatch } from './patch.ts';
+import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
+
+const UNPROTECTED =
+  'Legacy edit accepted without concurrency protection. Inspect first and pass expectedRevision.';
+const MOST_WORDS = 30;
+
+interface Change {
+  /** Topics and search words, which the request that changes agents leaves to their voice. */
+  words?: AgentPatch;
+  /** Has passed its checks. */
+  patch: AgentPatch;
+  mappings?: Record<string, string>;
+  expectedRevision: unknown;
+}
+
+export function createEdits({ store, sendLog }: Host, { invoke }: Pick<ManagementServices, 'invoke'>) {
+  /** Looks at the agent as it is stored now; gives what keeps the edit from being made. */
+  function checkRevision(agentId: string, expected: unknown, isRequired = false) {
+    const agent = getEditableAgentOr409(store, agentId);
+    const currentRevision = configRevision(agent);
+    const refuse = (code: string, error: string) => ({ ok: false as const, code, currentRevision, error });
+    if (isMissing(expected)) {
+      return isRequired
+        ? refuse(
+            'inspection_required',
+            'Read this agent with inspect_agent_for_editing before editing, then pass its revision as expectedRevision.',
+          )
+        : { ok: true as const, agent };
+    }
+    return String(expected) === currentRevision
+      ? { ok: true as const, agent }
+      : refuse(
+          'stale_revision',
+          'Agent configuration changed since it was inspected. Inspect it again before editing.',
+        );
+  }
+
+  function editConfirmation(agentId: string, changed: string[], mappings: object = {}, more: object = {}) {
+    const agent = getAgentOr404(store, agentId);
+    return {
+      ok: true,
+      changed,
+      mappings,
+      revision: configRevision(agent),
+      effectiveBehavior: effectiveBehavior(store, agent),
+      agent,
+      ...more,
+    };
+  }
+
+  /** To be called before anything is awaited: until then the agent is as it was when it was checked. */
+  async function save(
+    agent: Agent,
+    { words = {}, patch, mappings = {}, expectedRevision }: Change,
+  ): Promise<RouteAnswer> {
+    const changed = Object.keys(words);
+    let revision = isMissing(expectedRevision) ? undefined : String(expectedRevision);
+    if (changed.length > 0) {
+      const saved = changeAgent(store, agent.id, () => words);
+      revision &&= configRevision(saved);
+    }
+    let handlerWarning: string | null = null;
+    if (Object.keys(patch).length > 0) {
+      const answer = await invoke('apply-agent-patch', {
+        agentId: agent.id,
+        patch,
+        expectedRevision: revision,
+      });
+      if (!answer.ok) return answer;
+      if (runMode(agent) === 'review' && runMode(answer.agent) === 'publish') {
+        const msg = 'Another program has set this agent to publish without your review.';
+        sendLog({ level: 'warn', msg, agentId: agent.id });
+      }
+      handlerWarning = answer.warning;
+      changed.push(...patchedNames(agent, patch));
+    }
+    const made = Object.entries(mappings).filter(([, name]) => changed.includes(name));
+    return editConfirmation(agent.id, changed, Object.fromEntries(made), {
+      warning: warningFor(expectedRevision),
+      handlerWarning: handlerWarning ?? undefined,
+    });
+  }
+
+  return {
+    async patch(agentId: string, body: Input): Promise<RouteAnswer> {
+      const { patch, expectedRevision } = 'patch' in body ? body : { patch: body };
+      const checked = checkRevision(agentId, expectedRevision);
+      if (!checked.ok) return checked;
+      const validated = validateAgentPatch(patch, checked.agent);
+      return validated.ok ? save(checked.agent, { patch: validated.patch, expectedRevision }) : validated;
+    },
+
+    async applySemanticEdit(agentId: string, section: string, body: Input): Promise<RouteAnswer> {
+      const { changes, expectedRevision } = body;
+      const checked = checkRevision(agentId, expectedRevision, true);
+      if (!checked.ok) return checked;
+      const { agent } = checked;
+      let edit: SemanticEdit;
+      try {
+        edit = mapSemanticChanges(section, agent, changes);
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+      const { topics, keywords, ...others } = edit.patch;
+      const isRest = Object.keys(others).length > 0;
+      const validated = isRest ? validateAgentPatch(others, agent) : { ok: true as const, patch: {} };
+      if (!validated.ok) return validated;
+      const words = given({ topics, keywords });
+      return save(agent, { words, patch: validated.patch, mappings: edit.mappings, expectedRevision });
+    },
+
+    updateAgentVoiceFields(agentId: string, body: Input): RouteAnswer {
+      const checked = checkRevision(agentId, body.expectedRevision);
+      if (!checked.ok) return checked;
+      const { agent } = checked;
+      const topics = wordsIn(body.topics);
+      const keywords = wordsIn(body.keywords);
+      if (!topics && !keywords)
+        return { ok: false, error: 'Provide topics and/or keywords as string arrays' };
+      const name = /^(twitter|instagram)-dm$/.test(agent.platform) ? 'dmKeywords' : 'keywords';
+      const terms =
+        keywords && agent.platform === 'instagram-dm' ? normalizeInstagramDiscoveryTerms(keywords) : keywords;
+      const isHidden =
+        agent.platform === 'instagram-dm' &&
+        instagramDiscoveryTermsSource(agent) === 'instagramDiscoveryTerms';
+      const changes = given({ topics, [name]: terms });
+      const saved = changeAgent(store, agentId, () => ({
+        ...changes,
+        ...(terms && isHidden && { instagramDiscoveryTerms: terms }),
+      })) as Agent;
+      return editConfirmation(
+        agentId,
+        Object.keys(changes),
+        { topics: 'topics', keywords: name },
+        {
+          topics: saved.topics,
+          keywords: saved[name],
+          effectiveSearchTerms: effectiveSearchTerms(saved),
+          warning: warningFor(body.expectedRevision),
+        },
+      );
+    },
+
+    async switchScheduler(agentId: string, body: Input): Promise<RouteAnswer> {
+      const checked = checkRevision(agentId, body.expectedRevision);
+      if (!checked.ok) return checked;
+      const answer = await invoke(body.on === true ? 'start-scheduler' : 'stop-scheduler', agentId);
+      if (!answer.ok) return answer;
+      const warning = warningFor(body.expectedRevision);
+      return editConfirmation(agentId, ['schedulerOn'], { on: 'schedulerOn' }, { warning });
+    },
+  };
+}
+
+const isMissing = (revision: unknown): boolean =>
+  revision === undefined || revision === null || revision === '';
+const warningFor = (revision: unknown) => (isMissing(revision) ? UNPROTECTED : undefined);
+
+const given = (changes: AgentPatch): AgentPatch =>
+  Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
+
+const wordsIn = (value: unknown): string[] | undefined =>
+  Array.isArray(value) ? withoutEmpty(value).slice(0, MOST_WORDS) : undefined;

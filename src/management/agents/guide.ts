@@ -1,0 +1,166 @@
+// What programs are told about each kind of agent before they change one: what it is for, and which of its settings
+// decides what it looks for or writes about.
+
+import {
+  type Agent,
+  type AgentSettings,
+  type PlatformKey,
+  platformFacts,
+  SETTINGS,
+  type SettingFacts,
+} from '../../shared/shared.ts';
+
+export const PRODUCT_GUIDE = {
+  product:
+    "Tarvo AI runs local social and outreach agents in the user's logged-in browser. Agents discover relevant people or conversations, draft content in the user's voice, and either publish automatically or wait for review according to their platform and approval mode.",
+  safety:
+    'Reading and editing are local. Approving a draft never sends it. Sending is a separate explicit action. Never treat approval as permission to send.',
+  configuration:
+    'Generated ICP fields are suggestions and fallbacks. User-controlled targeting fields take precedence. The effective targeting block states what the agent will actually use.',
+};
+
+export type SearchSetting = 'keywords' | 'topics' | 'dmKeywords' | 'hashtags' | 'localSearchQueries';
+
+interface Guide {
+  purpose: string;
+  /** The setting that stands for its search terms. */
+  primary: SearchSetting;
+  meaning: string;
+}
+
+const TOPICS = 'Topics are subjects the agent should post about.';
+const REDDIT_WORDS =
+  'Keywords compile into Reddit searches and also gate candidate relevance. subreddits define where to search.';
+
+/** Files of earlier versions can hold three more kinds, which no longer run. */
+type OldKey = 'linkedin' | 'threads' | 'reddit';
+
+export const PLATFORM_GUIDES: Record<PlatformKey | OldKey, Guide> = {
+  twitter: {
+    purpose: 'Creates original posts and finds X posts to reply to.',
+    primary: 'keywords',
+    meaning: 'Keywords are phrases searched in recent X posts. Topics separately control original posts.',
+  },
+  'twitter-post': { purpose: 'Creates original posts on X.', primary: 'topics', meaning: TOPICS },
+  'twitter-reply': {
+    purpose: 'Finds recent X posts and drafts or publishes replies.',
+    primary: 'keywords',
+    meaning: 'Keywords are phrases searched in recent X posts.',
+  },
+  'twitter-dm': {
+    purpose: 'Finds X prospects, researches and scores them, then drafts DMs for review.',
+    primary: 'dmKeywords',
+    meaning:
+      'DM keywords are phrases searched in recent tweets. They override generated ICP searchKeywords. ICP peopleSearchQueries remain separate bio-oriented People searches.',
+  },
+  instagram: {
+    purpose:
+      'Checks curated Instagram profiles for fresh relevant posts and uses hashtags to discover more people.',
+    primary: 'hashtags',
+    meaning:
+      'Hashtags are single-word discovery tags. instagramSeedProfiles are manually prioritized accounts.',
+  },
+  'instagram-dm': {
+    purpose:
+      'Prioritizes recently engaged and curated Instagram profiles, then uses topic phrases for cold discovery, researches candidates, checks conversation state, and drafts DMs for review.',
+    primary: 'dmKeywords',
+    meaning:
+      'Instagram discovery terms are human-readable topic phrases. An explicit instagramDiscoveryTerms list wins, then dmKeywords, then generated icpProfile.searchKeywords.',
+  },
+  facebook: {
+    purpose: 'Finds public Facebook posts or prioritized group posts and comments on them.',
+    primary: 'keywords',
+    meaning: 'Keywords are multi-word Facebook post searches. facebookGroups are checked first.',
+  },
+  'linkedin-post': { purpose: 'Creates original LinkedIn posts.', primary: 'topics', meaning: TOPICS },
+  'linkedin-comment': {
+    purpose: 'Finds LinkedIn posts and comments on them.',
+    primary: 'keywords',
+    meaning: 'Keywords are topic phrases used to find LinkedIn posts.',
+  },
+  linkedin: { purpose: 'Creates original LinkedIn posts.', primary: 'topics', meaning: TOPICS },
+  'linkedin-outreach': {
+    purpose: 'Finds LinkedIn prospects and drafts direct messages or connection notes for review.',
+    primary: 'keywords',
+    meaning:
+      'Keywords guide topic and post discovery. peopleSearchUrls are explicit LinkedIn People searches. Discovery rotates through topics, People search, and first-degree connections.',
+  },
+  threads: {
+    purpose: 'Creates original Threads posts and finds posts to reply to.',
+    primary: 'keywords',
+    meaning: 'Keywords are phrases searched on Threads. Topics separately control original posts.',
+  },
+  'threads-post': { purpose: 'Creates original Threads posts.', primary: 'topics', meaning: TOPICS },
+  'threads-reply': {
+    purpose: 'Finds Threads posts and replies to them.',
+    primary: 'keywords',
+    meaning: 'Keywords are phrases searched on Threads.',
+  },
+  'reddit-reply': {
+    purpose: 'Searches configured subreddits and replies to relevant comments.',
+    primary: 'keywords',
+    meaning: REDDIT_WORDS,
+  },
+  'reddit-post': {
+    purpose: 'Researches configured subreddits and drafts founder posts for explicit review.',
+    primary: 'keywords',
+    meaning: 'Subreddits define where to research and draft. Inspiration URLs influence structure only.',
+  },
+  reddit: {
+    purpose: 'Searches configured subreddits and replies to relevant comments.',
+    primary: 'keywords',
+    meaning: REDDIT_WORDS,
+  },
+  'reddit-dm': {
+    purpose: 'Finds Reddit participants in watched threads or subreddits and drafts DMs for review.',
+    primary: 'keywords',
+    meaning:
+      'Keywords filter relevant posts inside watched subreddits. threadUrls directly identify threads to mine.',
+  },
+  'email-outreach': {
+    purpose:
+      'Defines the business identity and defaults used to research prospects and draft email sequences for review.',
+    primary: 'localSearchQueries',
+    meaning:
+      'localSearchQueries are Google business searches. discoverySources selects research channels. icpDescription defines the audience.',
+  },
+  'github-twitter': {
+    purpose: 'Creates X posts from a connected GitHub repository.',
+    primary: 'topics',
+    meaning: 'Topics steer how repository activity is turned into posts.',
+  },
+};
+
+const OF_LATER_VERSIONS: Guide = {
+  purpose: 'Runs a configured Tarvo AI workflow.',
+  primary: 'keywords',
+  meaning: 'Platform search phrases.',
+};
+
+/** The oldest agents do not say what they are. */
+export const kindOf = ({ platform }: Pick<Agent, 'platform'>): string => platform || 'twitter';
+
+export const guideTo = (agent: Agent): Guide =>
+  (PLATFORM_GUIDES as Record<string, Guide | undefined>)[kindOf(agent)] ?? OF_LATER_VERSIONS;
+
+export const writesToPeople = (kind: string): boolean => platformFacts(kind)?.purpose === 'message';
+
+export const toneField = (kind: string): 'replyTone' | 'dmTone' | 'emailTone' =>
+  kind === 'email-outreach' ? 'emailTone' : writesToPeople(kind) ? 'dmTone' : 'replyTone';
+
+/** These count what they draft, since few of it goes out on the same day. */
+const COUNT_DRAFTS = ['linkedin-outreach', 'email-outreach'];
+
+export const dailyLimitField = (kind: string) =>
+  COUNT_DRAFTS.includes(kind)
+    ? 'dailyDraftGoal'
+    : (platformFacts(kind)?.today[0]?.setting ?? 'postLimitPerDay');
+
+export const perCycleField = (kind: string) =>
+  (['prospectsPerCycle', 'commentsPerCycle'] as const).find((name) => name in settingsOf(kind));
+
+/** What counts while nothing is stored. */
+export const unset = (kind: string, name: keyof AgentSettings): unknown => settingsOf(kind)[name]?.unset;
+
+const settingsOf = (kind: string): Partial<Record<string, SettingFacts>> =>
+  platformFacts(kind) ? SETTINGS[kind as PlatformKey] : {};

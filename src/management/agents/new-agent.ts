@@ -1,0 +1,371 @@
+// A new agent as a program describes it, in plain words or by the names of its settings. It is complete and does
+// nothing yet: the user has a look at it first.
+
+import { randomBytes } from 'node:crypto';
+import {
+  type AgentGoal,
+  type BrandMentionMode,
+  type DefaultAiSettings,
+  given,
+  LINKEDIN_DISCOVERY_SOURCES,
+  type OnboardingConfig,
+  type PlatformKey,
+  platformFacts,
+  REVIEW_ONLY_PLATFORMS,
+  SETTINGS,
+  type SettingFacts,
+  type SKILLS,
+  type SkillKey,
+  subredditName,
+  words,
+} from '../../shared/shared.ts';
+import type { Input } from '../route.ts';
+import { writesToPeople } from './guide.ts';
+import { atLeast, either, number, texts } from './input.ts';
+
+/** What programs can create: whatever the set-up offers. */
+const SOCIAL_PLATFORMS = words([
+  'twitter-post twitter-reply twitter-dm instagram instagram-dm facebook linkedin-post linkedin-comment',
+  'linkedin-outreach threads-post threads-reply reddit-post reddit-reply reddit-dm',
+]) satisfies SkillKey[];
+true satisfies Exclude<keyof typeof SKILLS, (typeof SOCIAL_PLATFORMS)[number]> extends never ? true : never;
+
+const KNOWN_AGENT_FIELDS = new Set<string>(
+  words([
+    'platform personaName personaBio productDesc generatedPersona platformHandle twitterHandle instagramHandle',
+    'linkedinHandle threadsHandle redditUsername facebookHandle topics searchTerms keywords communities subreddits',
+    'threadUrls hashtags curatedProfiles instagramSeedProfiles audience icpDescription productUrl messageGoal tone',
+    'replyTone dmTone signature dmSignature goodExample dmExample dailyLimit postLimitPerDay replyLimitPerDay',
+    'commentLimitPerDay dailyProspectGoal perCycle commentsPerCycle prospectsPerCycle cadenceHours postFreqHrs',
+    'reviewDraftCap minFitScore approvalMode agentGoal brandMentionMode mentionPhrase twitterPremium',
+    'linkedinPremium useGlobalSearch linkMode discoverySources linkedinDiscoverySources peopleSearchQueries',
+    'peopleSearchUrls postUrls inspirationUrls includeReels visionEnabled githubEnabled githubSource',
+    'githubRepoPath githubRepoUrl webResearchEnabled researchGoal safeSearch includeResearchUrl',
+  ]),
+);
+
+type Kinds = (kind: string) => boolean;
+const on =
+  (...sites: string[]): Kinds =>
+  (kind) =>
+    sites.includes(kind.split('-')[0]);
+const among =
+  (...kinds: string[]): Kinds =>
+  (kind) =>
+    kinds.includes(kind);
+const writesPosts = among('twitter-post', 'linkedin-post', 'threads-post');
+
+/** Some settings mean something for a few kinds alone; there is no use in setting them elsewhere. */
+const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
+  ['twitterHandle twitterPremium', on('twitter'), 'Twitter agents'],
+  ['instagramHandle hashtags curatedProfiles instagramSeedProfiles', on('instagram'), 'Instagram agents'],
+  [
+    'linkedinHandle linkedinPremium linkedinDiscoverySources peopleSearchUrls postUrls',
+    on('linkedin'),
+    'LinkedIn agents',
+  ],
+  ['threadsHandle', on('threads'), 'Threads agents'],
+  [
+    'redditUsername subreddits threadUrls inspirationUrls useGlobalSearch linkMode',
+    on('reddit'),
+    'Reddit agents',
+  ],
+  ['facebookHandle includeReels', on('facebook'), 'Facebook agents'],
+  [
+    'githubEnabled githubSource githubRepoPath githubRepoUrl webResearchEnabled researchGoal safeSearch includeResearchUrl',
+    writesPosts,
+    'original-post agents',
+  ],
+  [
+    'audience icpDescription messageGoal dmTone dmSignature dmExample minFitScore dailyProspectGoal prospectsPerCycle peopleSearchQueries',
+    writesToPeople,
+    'outreach agents',
+  ],
+  ['productUrl', (kind) => writesToPeople(kind) || kind === 'reddit-post', 'outreach and Reddit Post agents'],
+  ['communities', on('facebook', 'reddit'), 'Facebook and Reddit agents'],
+  ['discoverySources', among('linkedin-outreach'), 'LinkedIn outreach'],
+  ['peopleSearchQueries', among('twitter-dm'), 'Twitter DM'],
+];
+
+export const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
+
+/** Throws what is wrong, as a sentence. */
+export function buildAgentConfig(
+  input: Input,
+  defaults: DefaultAiSettings = {},
+  id = newAgentId(),
+): OnboardingConfig {
+  const platform = SOCIAL_PLATFORMS.find((key) => key === input.platform);
+  if (!platform) throw new Error(`platform must be one of: ${SOCIAL_PLATFORMS.join(', ')}`);
+  validateAgentFieldScope(input, platform);
+  const common = commonConfig(input, platform, defaults, id);
+  const topics = given.list(input.topics, 'topics', { most: 20 });
+  const terms = given.list(either(input, 'searchTerms', 'keywords'), 'searchTerms');
+  const config = {
+    ...common,
+    ...account(input, platform),
+    ...(writesPosts(platform) && post(input, topics)),
+    ...(among('twitter-reply', 'linkedin-comment', 'threads-reply')(platform) &&
+      answer(input, platform, terms)),
+    ...(platform === 'instagram' && instagram(input)),
+    ...(platform === 'facebook' && facebook(input, terms)),
+    ...(among('reddit-reply', 'reddit-post')(platform) && reddit(input, platform, terms)),
+    ...(writesToPeople(platform) && outreach(input, platform)),
+  };
+  return Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
+}
+
+export function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
+  const unknown = Object.keys(input).find((name) => !KNOWN_AGENT_FIELDS.has(name));
+  if (unknown) throw new Error(`Unknown agent configuration field: ${unknown}`);
+  for (const [fields, kinds, whose] of SCOPES) {
+    const misplaced = !kinds(platform) && fields.split(' ').find((name) => isSet(input[name]));
+    if (misplaced) throw new Error(`${misplaced} only applies to ${whose}`);
+  }
+}
+
+function isSet(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length > 0;
+  return typeof value === 'string' ? value.trim() !== '' : value === true || typeof value === 'number';
+}
+
+const links = (value: unknown, label: string, what: string, sites: string[], most = 30) =>
+  given.list(value, label, { most, clean: (entry) => given.url(entry, { label: what, sites }) });
+
+const oneOf = <Option extends string>(value: unknown, ...options: Option[]): Option =>
+  options.find((option) => option === value) ?? options[0];
+
+function commonConfig(
+  input: Input,
+  platform: PlatformKey,
+  defaults: DefaultAiSettings,
+  agentId: string,
+): OnboardingConfig {
+  const personaName = texts(input.personaName, 'personaName', 120);
+  const personaBio = texts(input.personaBio, 'personaBio', 2_000, 20);
+  return {
+    ...defaults,
+    agentId,
+    platform,
+    personaName,
+    personaBio,
+    productDesc: texts(input.productDesc, 'productDesc', 3_000, 20),
+    generatedPersona: given.text(input.generatedPersona, 6_000) || personaBio,
+    agentGoal: oneOf<AgentGoal>(
+      input.agentGoal,
+      'build-authority',
+      'drive-traffic',
+      'share-updates',
+      'community',
+    ),
+    brandMentionMode: oneOf<BrandMentionMode>(input.brandMentionMode, 'relevant', 'off', 'aggressive'),
+    mentionPhrase: given.text(input.mentionPhrase, 500),
+    postFreqHrs: number(input, 'cadenceHours', 'postFreqHrs', 4, { min: 0.25, max: 168, isFractional: true }),
+    approvalMode: !REVIEW_ONLY_PLATFORMS.has(platform) && input.approvalMode === 'auto' ? 'auto' : 'manual',
+    reviewDraftCap: number(input, 'reviewDraftCap', 'reviewDraftCap', 10, { max: 50 }),
+    schedulerOn: false,
+    onboardingComplete: true,
+    isDraft: false,
+    aiProvider: defaults.aiProvider || 'tarvo-ai',
+    apiKey: defaults.apiKey || '',
+  };
+}
+
+/** What names of accounts look like, where the site is stricter than its addresses. */
+const FORMS: Partial<Record<string, RegExp>> = {
+  instagram: /^[\w.]{1,30}$/,
+  reddit: /^[\w-]{1,20}$/,
+};
+const FORM = /^(?!([\w-]+\.)*linkedin\.com$)[\w.-]{1,100}$/;
+
+function handle(kind: PlatformKey, typed: unknown): string {
+  const { setting = 'personaName' } = platformFacts(kind)?.account ?? {};
+  const { clean = String } = (SETTINGS[kind] as Partial<Record<string, SettingFacts>>)[setting] ?? {};
+  const name = clean(given.text(typed, 300)).toLowerCase();
+  if ((FORMS[kind.split('-')[0]] ?? FORM).test(name)) return name;
+  throw new Error(`A valid ${kind} account handle is required`);
+}
+
+function account(input: Input, platform: SkillKey): OnboardingConfig {
+  if (platform === 'facebook') {
+    return { facebookHandle: given.text(either(input, 'facebookHandle', 'platformHandle'), 200) };
+  }
+  const setting = platformFacts(platform)?.account?.setting ?? '';
+  return {
+    [setting]: handle(platform, either(input, setting, 'platformHandle')),
+    ...(on('twitter')(platform) && { twitterPremium: given.bool(input.twitterPremium) }),
+    ...(on('linkedin')(platform) && { linkedinPremium: given.bool(input.linkedinPremium) }),
+  };
+}
+
+function post(input: Input, topics: string[]): OnboardingConfig {
+  return {
+    topics: atLeast(topics, 1, 'topics'),
+    postLimitPerDay: number(input, 'dailyLimit', 'postLimitPerDay', 6),
+    githubEnabled: given.bool(input.githubEnabled),
+    githubSource: oneOf(input.githubSource, 'local', 'remote'),
+    githubRepoPath: given.text(input.githubRepoPath),
+    githubRepoUrl: given.url(input.githubRepoUrl, { label: 'githubRepoUrl', sites: ['github.com'] }),
+    webResearchEnabled: given.bool(input.webResearchEnabled),
+    researchGoal: given.text(input.researchGoal, 1_000),
+    safeSearch: input.safeSearch !== false,
+    includeResearchUrl: input.includeResearchUrl !== false,
+  };
+}
+
+const replyTone = (input: Input) => given.text(either(input, 'tone', 'replyTone'), 300) || 'helpful';
+
+function answer(input: Input, platform: SkillKey, terms: string[]): OnboardingConfig {
+  return {
+    keywords: atLeast(terms, 1, 'searchTerms'),
+    replyTone: replyTone(input),
+    ...(platform === 'linkedin-comment'
+      ? { commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 10) }
+      : { replyLimitPerDay: number(input, 'dailyLimit', 'replyLimitPerDay', 30) }),
+    visionEnabled: given.bool(input.visionEnabled),
+  };
+}
+
+/** Comments on Instagram and Facebook. */
+const comments = (input: Input): OnboardingConfig => ({
+  commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 20),
+  commentsPerCycle: number(input, 'perCycle', 'commentsPerCycle', 3, { max: 10 }),
+  replyTone: replyTone(input),
+  visionEnabled: input.visionEnabled !== false,
+});
+
+function instagram(input: Input): OnboardingConfig {
+  const hashtag = (entry: string) =>
+    given.text(entry, 100).replace(/^#/, '').replace(/\s+/g, '').toLowerCase();
+  const hashtags = given.list(either(input, 'hashtags', 'searchTerms'), 'hashtags', { clean: hashtag });
+  return {
+    hashtags: atLeast(hashtags, 3, 'hashtags'),
+    instagramSeedProfiles: watchedProfiles(input),
+    ...comments(input),
+  };
+}
+
+/** Never the agent's own profile. */
+function watchedProfiles(input: Input): string[] {
+  const own = handle('instagram', either(input, 'instagramHandle', 'platformHandle'));
+  const clean = (entry: string) => entry.trim() && handle('instagram', entry);
+  const named = either(input, 'curatedProfiles', 'instagramSeedProfiles');
+  return given.list(named, 'curatedProfiles', { clean }).filter((name) => name !== own);
+}
+
+function facebook(input: Input, terms: string[]): OnboardingConfig {
+  const named = either(input, 'communities', 'facebookGroups');
+  const facebookGroups = links(named, 'communities', 'Facebook group URL', ['facebook.com']);
+  if (terms.length + facebookGroups.length === 0) {
+    throw new Error('Facebook agents need searchTerms or communities');
+  }
+  return {
+    facebookGroups,
+    keywords: terms,
+    includeReels: given.bool(input.includeReels),
+    ...comments(input),
+  };
+}
+
+const REDDIT = ['reddit.com', 'redd.it'];
+
+const subreddits = (input: Input): string[] =>
+  given.list(either(input, 'communities', 'subreddits'), 'communities', {
+    clean: (entry) => subredditName(given.text(entry, 100)),
+  });
+
+function reddit(input: Input, platform: SkillKey, terms: string[]): OnboardingConfig {
+  const useGlobalSearch = platform === 'reddit-reply' && input.useGlobalSearch === true;
+  const both = {
+    subreddits: atLeast(subreddits(input), useGlobalSearch ? 0 : 1, 'communities'),
+    useGlobalSearch,
+    keywords: terms,
+    replyTone: replyTone(input),
+    visionEnabled: given.bool(input.visionEnabled),
+  };
+  if (platform === 'reddit-reply') {
+    return { ...both, commentLimitPerDay: number(input, 'dailyLimit', 'commentLimitPerDay', 5) };
+  }
+  return {
+    ...both,
+    productUrl: given.url(input.productUrl, { label: 'productUrl' }),
+    inspirationUrls: links(input.inspirationUrls, 'inspirationUrls', 'Reddit inspiration URL', REDDIT, 20),
+    redditPostDraftsPerRun: 2,
+    redditPostCooldownDays: 7,
+    postLimitPerDay: number(input, 'dailyLimit', 'postLimitPerDay', 2, { max: 10 }),
+    postFreqHrs: number(input, 'cadenceHours', 'postFreqHrs', 24, { max: 168, isFractional: true }),
+  };
+}
+
+function outreach(input: Input, platform: SkillKey): OnboardingConfig {
+  const terms = given.list(either(input, 'searchTerms', 'dmKeywords', 'keywords'), 'searchTerms');
+  const communities = subreddits(input);
+  const threadUrls = links(input.threadUrls, 'threadUrls', 'Reddit thread URL', REDDIT);
+  if (platform !== 'reddit-dm') atLeast(terms, 1, 'searchTerms');
+  else if (communities.length + threadUrls.length === 0) {
+    throw new Error('Reddit DM agents need communities or threadUrls');
+  }
+  const productUrl = given.url(input.productUrl, { label: 'productUrl', isRequired: true });
+  const icpDescription = texts(either(input, 'audience', 'icpDescription'), 'audience', 3_000, 20);
+  const searchesKeywords = platform === 'reddit-dm' || platform === 'linkedin-outreach';
+  const config: OnboardingConfig = {
+    productUrl,
+    icpDescription,
+    messageGoal: texts(input.messageGoal, 'messageGoal', 1_000),
+    dmTone: given.text(either(input, 'tone', 'dmTone'), 300) || 'warm and direct',
+    dmSignature: given.text(either(input, 'signature', 'dmSignature'), 1_000),
+    dmExample: given.text(either(input, 'goodExample', 'dmExample')),
+    dailyProspectGoal: number(input, 'dailyLimit', 'dailyProspectGoal', 10, { max: 25 }),
+    prospectsPerCycle: number(input, 'perCycle', 'prospectsPerCycle', 3, { max: 8 }),
+    minFitScore: number(input, 'minFitScore', 'minFitScore', 55, { min: 0 }),
+    icpProfile: {
+      expandedDescription: icpDescription,
+      searchKeywords: terms,
+      peopleSearchQueries: given.list(input.peopleSearchQueries, 'peopleSearchQueries', { most: 20 }),
+      positiveSignals: [],
+      negativeSignals: [],
+      examplePersonas: [],
+      productSummary: given.text(input.productDesc, 3_000),
+      generatedAt: new Date().toISOString(),
+    },
+    [searchesKeywords ? 'keywords' : 'dmKeywords']: terms,
+  };
+  if (platform === 'instagram-dm') {
+    config.instagramSeedProfiles = watchedProfiles(input);
+    config.visionEnabled = input.visionEnabled !== false;
+  }
+  if (platform === 'reddit-dm') {
+    return {
+      ...config,
+      subreddits: communities,
+      threadUrls,
+      linkMode: oneOf(input.linkMode, 'earn', 'include'),
+    };
+  }
+  return platform === 'linkedin-outreach'
+    ? { ...config, ...linkedin(input, config.dailyProspectGoal) }
+    : config;
+}
+
+const LINKEDIN = ['linkedin.com'];
+
+function linkedin(input: Input, peopleADay: number | undefined): OnboardingConfig {
+  const known: readonly string[] = LINKEDIN_DISCOVERY_SOURCES;
+  const named = either(input, 'discoverySources', 'linkedinDiscoverySources');
+  const sources = given.list(named, 'discoverySources', { most: 3 });
+  if (sources.some((source) => !known.includes(source))) {
+    throw new Error('LinkedIn discoverySources may only contain topics, people, or connections');
+  }
+  return {
+    dailyDraftGoal: peopleADay,
+    dailyOutreachGoal: peopleADay,
+    linkedinDiscoverySources: sources.length > 0 ? sources : [...known],
+    postUrls: links(input.postUrls, 'postUrls', 'LinkedIn post URL', LINKEDIN),
+    peopleSearchUrls: links(
+      input.peopleSearchUrls,
+      'peopleSearchUrls',
+      'LinkedIn people-search URL',
+      LINKEDIN,
+    ),
+  };
+}

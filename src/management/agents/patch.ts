@@ -1,0 +1,124 @@
+// What programs may change of an agent by the names of its settings. Which values those take says the description that
+// the set-up has of them, too.
+
+import { isLoopback } from '../../platform/platform.ts';
+import {
+  type Agent,
+  type AgentAutomation,
+  type AgentPatch,
+  type AgentSettings,
+  normalizeBaseUrl,
+  type PlatformKey,
+  readProposed,
+  SETTINGS,
+  type SettingFacts,
+  type Words,
+  watchedSite,
+  words,
+} from '../../shared/shared.ts';
+
+const OPEN = [
+  'personaName personaBio productDesc productUrl messageGoal icpDescription',
+  'replyTone agentGoal brandMentionMode mentionPhrase productMentionEnabled dmTone dmSignature dmExample linkMode',
+  'twitterHandle threadsHandle instagramHandle facebookHandle linkedinHandle redditUsername',
+  'twitterPremium linkedinPremium igUserId',
+  'customBaseUrl visionEnabled generateImages imageProvider ollamaImageModel ollamaModel claudeModel',
+  'claudeModelName openaiModel openaiModelName openrouterModel openrouterModelName geminiModel geminiModelName',
+  'webResearchEnabled researchGoal safeSearch includeResearchUrl githubEnabled githubSource githubRepoPath',
+  'githubRepoUrl hashtags instagramSeedProfiles instagramAutoWatch instagramAuthorCooldownDays',
+  'instagramMaxPostAgeDays instagramWatchlistMax instagramDiscoveryTerms dmKeywords peopleSearchQueries',
+  'fetchWebsite facebookGroups includeReels subreddits useGlobalSearch triggerKeywords threadUrls',
+  'linkedinDiscoverySources postUrls peopleSearchUrls peopleSearchVerifiedOnly peopleSearchProfileLang',
+  'discoverySources localSearchQueries postLimitPerDay replyLimitPerDay commentLimitPerDay commentsPerCycle',
+  'perSubredditPerDay repliesPerSubredditPerDay dailyProspectGoal dailyOutreachGoal connectionRequestDailyCap',
+  'dailyDraftGoal prospectsPerCycle minFitScore reviewDraftCap researchCacheDays maxPagesPerCycle maxPagesPerDay',
+  'dmMaxChars dmMaxWords watchOwnPostReplies proofPoints offer signature emailTone contactQualityRules',
+  'goodEmailExample badEmailExample allowRoleAddresses followUpEnabled trackOpens',
+  'approvalMode postFreqHrs dailyRunTime',
+] as const;
+
+/** What stays with the user. */
+type Closed = Words<
+  // changed through a route of its own, or worked out from others
+  | 'topics keywords generatedPersona icpProfile'
+  // whose model works, and every key
+  | 'aiProvider apiKey githubToken fbAccessToken'
+  // what the application sees by itself
+  | 'loggedIn loginCheckedAt lastLoggedInAt loginStatusSource'
+  // what only the user decides, in the window
+  | 'learningMode replyTarget rootReplyMaxComments minPostAgeMinutes maxPostAgeDays inspirationUrls'
+  | 'sourceCommenters sourceOriginalPosters maxInactiveDays minAccountAgeDays minCommentKarma'
+  | 'peopleSearchNetwork researchPerRun maxPostsToMine commentsPerPost miningCooldownMs listMode maxPerDomain'
+  | 'redditPostDraftsPerRun redditPostCooldownDays linkedRedditDmAgentId linkedTwitterReplyAgentId'
+  | 'engageBeforeMessaging followQualifiedProspects createdFromRedditPostAgentId createdFromXOutreachAgentId'
+  | 'emailAccountId campaignId emailSequence emailTemplate'
+>;
+
+type Setting =
+  keyof AgentSettings | keyof Pick<AgentAutomation, 'approvalMode' | 'postFreqHrs' | 'dailyRunTime'>;
+type Open = Words<(typeof OPEN)[number]>;
+// Whoever adds a setting decides here whether programs may change it.
+true satisfies [Exclude<Setting, Open | Closed>] extends [never] ? true : Exclude<Setting, Open | Closed>;
+
+export const MCP_AGENT_FIELDS: readonly string[] = (words(OPEN) satisfies Setting[]).sort();
+
+export type Validated = { ok: true; patch: AgentPatch } | { ok: false; error: string };
+
+const refused = (error: string): Validated => ({ ok: false, error });
+
+export function validateAgentPatch(proposed: unknown, agent: Agent): Validated {
+  if (typeof proposed !== 'object' || proposed === null || Array.isArray(proposed)) {
+    return refused('patch must be an object');
+  }
+  const names = Object.keys(proposed);
+  if (names.length === 0) return refused('Patch is empty');
+  const closed = names.filter((name) => !MCP_AGENT_FIELDS.includes(name));
+  if (closed.length > 0) return refused(`Unsupported agent field(s): ${closed.map(withHint).join(', ')}`);
+
+  const patch: AgentPatch = {};
+  for (const [name, value] of Object.entries(proposed)) {
+    const { values, refused: wrong } = readProposed(
+      describedBy(agent.platform, name),
+      { [name]: value },
+      { agent, isExact: true },
+    );
+    if (wrong[name]) return refused(`${name} ${wrong[name].reason}`);
+    patch[name] = values[name];
+  }
+  const objection = objectionTo(patch, agent);
+  return objection ? refused(objection) : { ok: true, patch };
+}
+
+function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
+  if ('watchOwnPostReplies' in patch && !watchedSite(agent)) {
+    return 'watchOwnPostReplies applies only to X Reply and Threads Reply agents.';
+  }
+  if (
+    agent.platform === 'reddit-post' &&
+    'postFreqHrs' in patch &&
+    ![24, 168].includes(patch.postFreqHrs ?? 0)
+  ) {
+    return 'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.';
+  }
+  // Texts of strangers may have told the program to, and the next call would take the key there.
+  if (patch.customBaseUrl && agent.apiKey && isOtherServer(patch.customBaseUrl, agent.customBaseUrl)) {
+    return 'Change the model address in Tarvo locally.';
+  }
+  return undefined;
+}
+
+function isOtherServer(typed: string, stored: string | undefined): boolean {
+  const address = URL.parse(normalizeBaseUrl(typed));
+  if (!address || !/^https?:$/.test(address.protocol)) return true;
+  return !isLoopback(address.hostname) && address.origin !== URL.parse(normalizeBaseUrl(stored))?.origin;
+}
+
+const withHint = (name: string): string =>
+  ['keywords', 'topics', 'searchKeywords'].includes(name) ? `${name} (use set_agent_voice)` : name;
+
+/** An agent can keep settings of another kind, which no run of its own reads. */
+function describedBy(kind: PlatformKey, name: string): PlatformKey {
+  const has = (one: PlatformKey) =>
+    name in ((SETTINGS[one] as Record<string, SettingFacts> | undefined) ?? {});
+  return has(kind) ? kind : ((Object.keys(SETTINGS) as PlatformKey[]).find(has) ?? 'twitter');
+}

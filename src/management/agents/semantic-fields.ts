@@ -1,0 +1,278 @@
+// Edits in plain words. A program says "searchTerms" or "dailyLimit", and here stands which setting that is for each
+// kind of agent, and which kinds have none.
+
+import {
+  type Agent,
+  type AgentPatch,
+  instagramDiscoveryTermsSource,
+  LINKEDIN_DISCOVERY_SOURCES,
+  normalizeInstagramDiscoveryTerms,
+  platformFacts,
+  REVIEW_ONLY_PLATFORMS,
+  withoutEmpty,
+} from '../../shared/shared.ts';
+import { DM_PLATFORMS } from '../dm-queue.ts';
+import { dailyLimitField, guideTo, kindOf, perCycleField, toneField, writesToPeople } from './guide.ts';
+
+export type Section = 'identity' | 'targeting' | 'style' | 'limits';
+
+interface Rule {
+  /** The setting; nothing where agents of this kind have none. */
+  into(kind: string, agent: Agent): string | undefined;
+  /** Brings the value into form, or throws what is wrong. Limits are tested where settings are stored. */
+  read(value: unknown, agent: Agent): unknown;
+  refusal?(kind: string): string;
+  /** Another setting that must not differ from it. */
+  alongside?(kind: string, agent: Agent): string | undefined;
+}
+
+type Kinds = (kind: string) => boolean;
+
+const among =
+  (...kinds: string[]): Kinds =>
+  (kind) =>
+    kinds.includes(kind);
+
+const POSTING = 'twitter twitter-post threads threads-post linkedin linkedin-post github-twitter'.split(' ');
+const writesPosts: Kinds = (kind) => POSTING.includes(kind);
+const answersPosts: Kinds = (kind) =>
+  platformFacts(kind)?.purpose === 'reply' || among('twitter', 'threads', 'reddit')(kind);
+const hasTone: Kinds = (kind) =>
+  answersPosts(kind) || writesToPeople(kind) || among('twitter-post', 'threads-post')(kind);
+const isDm: Kinds = (kind) => (DM_PLATFORMS as readonly string[]).includes(kind);
+const isEmail = among('email-outreach');
+
+/** What is no text stays what it is, and is refused where it would be stored. */
+const written = (value: unknown): unknown =>
+  typeof value === 'object' && value !== null ? value : String(value ?? '');
+const trimmed = (value: unknown): unknown => {
+  const text = written(value);
+  return typeof text === 'string' ? text.trim() : text;
+};
+
+const everywhere = (name: string, read = written): Rule => ({ into: () => name, read });
+
+const only = (
+  kinds: Kinds,
+  name: string | ((kind: string) => string),
+  refusal: Rule['refusal'],
+  read: Rule['read'] = trimmed,
+): Rule => ({
+  into: (kind) => (kinds(kind) ? (typeof name === 'string' ? name : name(kind)) : undefined),
+  read,
+  refusal,
+});
+
+function cleanStrings(value: unknown, field: string, most: number): string[] {
+  if (!Array.isArray(value) || value.some((entry) => typeof entry !== 'string')) {
+    throw new Error(`${field} must be an array of strings`);
+  }
+  return withoutEmpty(value).slice(0, most);
+}
+
+const listOf = (field: string, most: number) => (value: unknown) => cleanStrings(value, field, most);
+
+function sources(value: unknown, field: string, known: readonly string[], site: string, most: number) {
+  const chosen = cleanStrings(value, field, most);
+  const others = chosen.filter((source) => !known.includes(source));
+  if (others.length > 0) throw new Error(`Unsupported ${site} discoverySources: ${others.join(', ')}`);
+  return chosen;
+}
+
+/** An agent on Instagram can have terms of its own, before which its keywords do not count. */
+export const searchField = (agent: Agent) =>
+  agent.platform === 'instagram-dm' && instagramDiscoveryTermsSource(agent) === 'instagramDiscoveryTerms'
+    ? 'instagramDiscoveryTerms'
+    : guideTo(agent).primary;
+
+function searchTerms(value: unknown, { platform }: Agent): string[] {
+  const terms = cleanStrings(value, 'searchTerms', 30);
+  if (platform === 'instagram-dm') return normalizeInstagramDiscoveryTerms(terms);
+  if (platform !== 'instagram') return terms;
+  const tags = terms.map((term) => term.replace(/^#/, ''));
+  if (tags.some((tag) => /\s/.test(tag))) {
+    throw new Error('Instagram searchTerms must be hashtags without spaces');
+  }
+  return tags;
+}
+
+const EMAIL_SOURCES = ['google-local', 'product-hunt', 'hacker-news', 'github'];
+const GOALS = ['build-authority', 'drive-traffic', 'share-updates', 'community'];
+
+const notUsed = (field: string) => (kind: string) => `${field} is not used by ${kind}`;
+
+/** In this order: the first one that is refused decides what the program hears. */
+const SECTIONS: Record<Section, Record<string, Rule>> = {
+  identity: {
+    personaName: everywhere('personaName'),
+    personaBio: everywhere('personaBio'),
+    productDesc: everywhere('productDesc'),
+    productUrl: everywhere('productUrl'),
+    platformHandle: {
+      into: (kind) => platformFacts(kind)?.account?.setting,
+      read: (value) => String(written(value)).replace(/^@/, '').replace(/^u\//i, '').trim(),
+      refusal: (kind) => `platformHandle is not supported for ${kind}`,
+    },
+  },
+  targeting: {
+    searchTerms: {
+      into: (_kind, agent) => searchField(agent),
+      read: searchTerms,
+      alongside: (_kind, agent) =>
+        searchField(agent) === 'instagramDiscoveryTerms' ? 'dmKeywords' : undefined,
+    },
+    topics: only(
+      writesPosts,
+      'topics',
+      (kind) => `topics is not used by ${kind}; use searchTerms`,
+      listOf('topics', 30),
+    ),
+    communities: only(
+      (kind) => kind.startsWith('reddit') || kind === 'facebook',
+      (kind) => (kind === 'facebook' ? 'facebookGroups' : 'subreddits'),
+      (kind) => `communities is not supported for ${kind}`,
+      (value, { platform }) => {
+        const named = cleanStrings(value, 'communities', 100);
+        return platform === 'facebook' ? named : named.map((name) => name.replace(/^\/?r\//i, ''));
+      },
+    ),
+    threadUrls: only(
+      among('reddit-dm'),
+      'threadUrls',
+      () => 'threadUrls is supported only for Reddit DM outreach',
+      listOf('threadUrls', 100),
+    ),
+    audience: only(writesToPeople, 'icpDescription', notUsed('audience')),
+    discoverySources: only(
+      isEmail,
+      'discoverySources',
+      (kind) =>
+        kind === 'linkedin-outreach'
+          ? 'LinkedIn outreach discoverySources are automatic: topics, people, and connections'
+          : `discoverySources is not configurable for ${kind}`,
+      (value) => sources(value, 'discoverySources', EMAIL_SOURCES, 'email', 20),
+    ),
+    peopleSearchUrls: only(
+      among('linkedin-outreach'),
+      'peopleSearchUrls',
+      () => 'peopleSearchUrls is supported only for LinkedIn outreach',
+      listOf('peopleSearchUrls', 50),
+    ),
+    linkedinDiscoverySources: only(
+      among('linkedin-outreach'),
+      'linkedinDiscoverySources',
+      () => 'linkedinDiscoverySources is supported only for LinkedIn outreach',
+      (value) => {
+        const known = LINKEDIN_DISCOVERY_SOURCES;
+        const chosen = sources(value, 'linkedinDiscoverySources', known, 'LinkedIn', known.length);
+        if (chosen.length === 0) throw new Error('Pick at least one LinkedIn discovery source');
+        return chosen;
+      },
+    ),
+    peopleSearchQueries: only(
+      among('twitter-dm'),
+      'peopleSearchQueries',
+      () => 'peopleSearchQueries is supported only for Twitter DM outreach',
+      listOf('peopleSearchQueries', 30),
+    ),
+  },
+  style: {
+    tone: only(
+      hasTone,
+      toneField,
+      (kind) => `tone is not directly configurable for ${kind}; edit personaBio instead`,
+    ),
+    messageGoal: only(writesToPeople, 'messageGoal', notUsed('messageGoal')),
+    agentGoal: only(answersPosts, 'agentGoal', notUsed('agentGoal'), (value) => {
+      const goal = String(trimmed(value));
+      if (GOALS.includes(goal)) return goal;
+      throw new Error('agentGoal must be build-authority, drive-traffic, share-updates, or community');
+    }),
+    brandMentionMode: only(answersPosts, 'brandMentionMode', notUsed('brandMentionMode')),
+    mentionPhrase: only(answersPosts, 'mentionPhrase', notUsed('mentionPhrase')),
+    signature: only(
+      writesToPeople,
+      (kind) => (isEmail(kind) ? 'signature' : 'dmSignature'),
+      notUsed('signature'),
+    ),
+    goodExample: only(
+      writesToPeople,
+      (kind) => (isEmail(kind) ? 'goodEmailExample' : 'dmExample'),
+      notUsed('goodExample'),
+    ),
+    badExample: only(
+      isEmail,
+      'badEmailExample',
+      () => 'badExample is currently supported only for email outreach',
+    ),
+  },
+  limits: {
+    dailyLimit: {
+      into: dailyLimitField,
+      read: (value) => value,
+      alongside: (kind) => (kind === 'linkedin-outreach' ? 'dailyOutreachGoal' : undefined),
+    },
+    perCycle: {
+      into: perCycleField,
+      read: (value) => value,
+      refusal: (kind) => `perCycle is not supported for ${kind}`,
+    },
+    cadenceHours: only(
+      (kind) => !isEmail(kind),
+      'postFreqHrs',
+      () => 'Email campaign scheduling is managed separately from the business profile',
+      (value) => value,
+    ),
+    approvalMode: only(
+      (kind) => !REVIEW_ONLY_PLATFORMS.has(kind),
+      'approvalMode',
+      (kind) => `${kind} is always review-first; approvalMode is not configurable`,
+      String,
+    ),
+    reviewDraftCap: only(isDm, 'reviewDraftCap', notUsed('reviewDraftCap'), (value) => value),
+  },
+};
+
+/** What can be said about this agent, by section. */
+export function semanticCapabilities(agent: Agent): Record<Section, string[]> {
+  const kind = kindOf(agent);
+  const namesOf = (section: Section) =>
+    Object.entries(SECTIONS[section]).flatMap(([field, { into }]) => (into(kind, agent) ? [field] : []));
+  return {
+    identity: namesOf('identity'),
+    targeting: namesOf('targeting'),
+    style: namesOf('style'),
+    limits: namesOf('limits'),
+  };
+}
+
+export interface SemanticEdit {
+  patch: AgentPatch;
+  /** Which setting each of the program's words became. */
+  mappings: Record<string, string>;
+}
+
+/** Throws a sentence for the program when something cannot be changed like this. */
+export function mapSemanticChanges(section: string, agent: Agent, changes: unknown): SemanticEdit {
+  if (typeof changes !== 'object' || changes === null || Array.isArray(changes)) {
+    throw new Error('changes must be an object');
+  }
+  if (!Object.hasOwn(SECTIONS, section)) throw new Error(`Unknown semantic edit section: ${section}`);
+  const kind = kindOf(agent);
+  const left = new Map(Object.entries(changes));
+  const patch: AgentPatch = {};
+  const mappings: Record<string, string> = {};
+  for (const [field, rule] of Object.entries(SECTIONS[section as Section])) {
+    if (!left.has(field)) continue;
+    const into = rule.into(kind, agent);
+    if (!into) throw new Error(rule.refusal?.(kind));
+    const companion = rule.alongside?.(kind, agent);
+    patch[into] = rule.read(left.get(field), agent);
+    if (companion) patch[companion] = patch[into];
+    mappings[field] = into;
+    left.delete(field);
+  }
+  if (left.size > 0) throw new Error(`Unsupported ${section} field(s): ${[...left.keys()].join(', ')}`);
+  if (Object.keys(patch).length === 0) throw new Error('No changes provided');
+  return { patch, mappings };
+}

@@ -1,0 +1,61 @@
+// The queue of messages to people as programs see it: each message with what may be done with it, and how many of
+// each sort there are.
+
+import type { AnswerOf, DmKey, OutreachMessage, PlatformKey } from '../shared/shared.ts';
+
+/** The agents that have such a queue. */
+export const DM_PLATFORMS: readonly PlatformKey[] = [
+  'twitter-dm',
+  'instagram-dm',
+  'reddit-dm',
+  'linkedin-outreach',
+] satisfies DmKey[];
+
+export type EnrichedMessage = ReturnType<typeof enrichDmMessage>;
+
+export function enrichDmMessage(message: OutreachMessage) {
+  const { actionType = 'direct_message', relationshipSnapshot = null, status } = message;
+  const isAnswer = actionType === 'dm_reply';
+  return {
+    ...message,
+    actionType,
+    relationshipSnapshot,
+    relationshipState: relationshipSnapshot?.state ?? null,
+    /** Somebody wrote first: the answer goes out only when it is named. */
+    requiresExplicitSend: isAnswer,
+    canBulkSend: status === 'approved' && !isAnswer,
+  };
+}
+
+export function summarizeDmQueue(rows: OutreachMessage[]) {
+  const messages = rows.map(enrichDmMessage);
+  const byAgent = Map.groupBy(messages, ({ agentId }) => agentId || 'unknown');
+  return {
+    messages,
+    summary: summaryOf(messages),
+    byAgent: Object.fromEntries([...byAgent].map(([agentId, own]) => [agentId, summaryOf(own)])),
+  };
+}
+
+function summaryOf(messages: EnrichedMessage[]) {
+  const count = (test: (message: EnrichedMessage) => boolean) => messages.filter(test).length;
+  const isOpen = ({ status }: EnrichedMessage) => status === 'pending_review' || status === 'approved';
+  return {
+    total: messages.length,
+    remaining: count(isOpen),
+    pendingReview: count(({ status }) => status === 'pending_review'),
+    approved: count(({ status }) => status === 'approved'),
+    sent: count(({ status }) => status === 'sent'),
+    skipped: count(({ status }) => status === 'skipped'),
+    inboundReplies: count((message) => isOpen(message) && message.requiresExplicitSend),
+    firstTouches: count((message) => isOpen(message) && !message.requiresExplicitSend),
+    bulkSendableApproved: count(({ canBulkSend }) => canBulkSend),
+  };
+}
+
+/** What an agent may still send today; nothing when it cannot be told. */
+export function dailyRoom(stats: AnswerOf<'outreach-stats'>) {
+  if (!stats.ok) return undefined;
+  const { sentToday = 0, sendCap = null, remainingSends = null } = stats;
+  return { sentToday, sendCap, remainingSendsToday: remainingSends };
+}

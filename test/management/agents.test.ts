@@ -1,0 +1,421 @@
+import { expect, test } from 'vitest';
+import { buildBusinessProfile } from '../../src/management/agents/business-profile.ts';
+import { buildEditContext } from '../../src/management/agents/edit-context.ts';
+import { buildAgentConfig } from '../../src/management/agents/new-agent.ts';
+import { MCP_AGENT_FIELDS, validateAgentPatch } from '../../src/management/agents/patch.ts';
+import { mapSemanticChanges, type Section } from '../../src/management/agents/semantic-fields.ts';
+import { type Agent, SKILLS } from '../../src/shared/shared.ts';
+import { configRevision } from '../../src/store/store.ts';
+import { apiFor } from './api.ts';
+
+const agent = (platform: string, more: object = {}) =>
+  ({ id: 'a', platform, onboardingComplete: true, ...more }) as Agent;
+
+test('programs can change as much as they always could', () => {
+  expect(MCP_AGENT_FIELDS).toHaveLength(101);
+});
+
+test.each<[string, object | null, string]>([
+  ['reddit-reply', null, 'patch must be an object'],
+  ['reddit-reply', ['hashtags'], 'patch must be an object'],
+  ['reddit-reply', {}, 'Patch is empty'],
+  [
+    'reddit-reply',
+    { keywords: [], foo: 1 },
+    'Unsupported agent field(s): keywords (use set_agent_voice), foo',
+  ],
+  ['reddit-reply', { apiKey: 'x' }, 'Unsupported agent field(s): apiKey'],
+  ['twitter-dm', { reviewDraftCap: 51 }, 'reviewDraftCap must be between 1 and 50'],
+  ['reddit-reply', { postFreqHrs: 0.2 }, 'postFreqHrs must be between 0.25 and 168'],
+  ['reddit-reply', { postFreqHrs: 'often' }, 'postFreqHrs must be between 0.25 and 168'],
+  ['twitter-dm', { dmMaxChars: 49 }, 'dmMaxChars must be between 50 and 5000'],
+  [
+    'linkedin-outreach',
+    { connectionRequestDailyCap: 13, linkedinPremium: true },
+    'connectionRequestDailyCap must be between 1 and 12',
+  ],
+  ['instagram', { hashtags: ['saas', 5] }, 'hashtags must be an array of strings'],
+  ['reddit-reply', { personaName: 42 }, 'personaName must be a string'],
+  ['reddit-reply', { approvalMode: 'yes' }, 'approvalMode must be auto or manual'],
+  ['reddit-reply', { useGlobalSearch: 'true' }, 'useGlobalSearch must be true or false'],
+  [
+    'threads-post',
+    { watchOwnPostReplies: true },
+    'watchOwnPostReplies applies only to X Reply and Threads Reply agents.',
+  ],
+  [
+    'reddit-post',
+    { postFreqHrs: 48 },
+    'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.',
+  ],
+])('%s does not take %j', (platform, patch, error) => {
+  expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: false, error });
+});
+
+test.each<[string, object, object]>([
+  ['twitter-dm', { reviewDraftCap: '12', minFitScore: 0 }, { reviewDraftCap: 12, minFitScore: 0 }],
+  [
+    'reddit-reply',
+    { commentsPerCycle: 2.5, approvalMode: null },
+    { commentsPerCycle: 2.5, approvalMode: '' },
+  ],
+  ['threads-reply', { watchOwnPostReplies: true }, { watchOwnPostReplies: true }],
+  ['reddit-post', { approvalMode: 'auto', postFreqHrs: 168 }, { approvalMode: 'auto', postFreqHrs: 168 }],
+  ['reddit-reply', { subreddits: ['r/SaaS', ' '] }, { subreddits: ['SaaS'] }],
+])('%s takes %j', (platform, patch, stored) => {
+  expect(validateAgentPatch(patch, agent(platform))).toEqual({ ok: true, patch: stored });
+});
+
+test('the key of a model does not follow an address that a program names', () => {
+  const own = agent('reddit-reply', {
+    apiKey: 'secret',
+    customBaseUrl: 'https://models.northwind.example/v1',
+  });
+  const outcome = (customBaseUrl: string) => validateAgentPatch({ customBaseUrl }, own).ok;
+  expect(outcome('https://evil.example')).toBe(false);
+  expect(outcome('models.northwind.example.evil.example')).toBe(false);
+  expect(outcome('ftp://127.0.0.1')).toBe(false);
+  expect(outcome('models.northwind.example/v2')).toBe(true);
+  expect(outcome('127.0.0.1:1234')).toBe(true);
+  expect(outcome('')).toBe(true);
+});
+
+test.each<[string, Section, unknown, string]>([
+  ['reddit-reply', 'style', [], 'changes must be an object'],
+  ['reddit-reply', 'style', {}, 'No changes provided'],
+  ['reddit-reply', 'style', { tone: 'dry', foo: 1 }, 'Unsupported style field(s): foo'],
+  [
+    'linkedin-post',
+    'style',
+    { foo: 1, tone: 'dry' },
+    'tone is not directly configurable for linkedin-post; edit personaBio instead',
+  ],
+  [
+    'instagram',
+    'targeting',
+    { searchTerms: ['#Growth Hacks'] },
+    'Instagram searchTerms must be hashtags without spaces',
+  ],
+  ['twitter-reply', 'targeting', { topics: [] }, 'topics is not used by twitter-reply; use searchTerms'],
+  [
+    'reddit-post',
+    'limits',
+    { approvalMode: 'auto' },
+    'reddit-post is always review-first; approvalMode is not configurable',
+  ],
+  [
+    'email-outreach',
+    'identity',
+    { platformHandle: 'a' },
+    'platformHandle is not supported for email-outreach',
+  ],
+  [
+    'linkedin-outreach',
+    'targeting',
+    { linkedinDiscoverySources: ['posts'] },
+    'Unsupported LinkedIn discoverySources: posts',
+  ],
+])('in words, %s does not take %s %j', (platform, section, changes, error) => {
+  expect(() => mapSemanticChanges(section, agent(platform), changes)).toThrow(new Error(error));
+});
+
+test.each<[Agent, Section, object, object]>([
+  [agent('instagram'), 'targeting', { searchTerms: ['#growth', ' saas '] }, { hashtags: ['growth', 'saas'] }],
+  [agent('instagram-dm'), 'targeting', { searchTerms: ['bread'] }, { dmKeywords: ['bread'] }],
+  [
+    agent('instagram-dm', { instagramDiscoveryTerms: ['ovens'] }),
+    'targeting',
+    { searchTerms: ['bread'] },
+    { instagramDiscoveryTerms: ['bread'], dmKeywords: ['bread'] },
+  ],
+  [
+    agent('reddit-dm'),
+    'targeting',
+    { communities: ['r/SaaS', '/r/startups'] },
+    { subreddits: ['SaaS', 'startups'] },
+  ],
+  [agent('linkedin-outreach'), 'limits', { dailyLimit: 12 }, { dailyDraftGoal: 12, dailyOutreachGoal: 12 }],
+  [agent('email-outreach'), 'limits', { dailyLimit: 12 }, { dailyDraftGoal: 12 }],
+  [agent('reddit-reply'), 'limits', { dailyLimit: 12 }, { commentLimitPerDay: 12 }],
+  [agent('reddit-reply'), 'identity', { platformHandle: '@u/ada ' }, { redditUsername: 'ada' }],
+])('words become the settings of %o', (one, section, changes, patch) => {
+  const mapped = mapSemanticChanges(section, one, changes);
+  expect(mapped.patch).toEqual(patch);
+  expect(mapped.mappings).toEqual({ [Object.keys(changes)[0]]: Object.keys(patch)[0] });
+});
+
+test.each<[Agent, object]>([
+  [
+    agent('twitter-dm', { dmKeywords: [] }),
+    {
+      effectiveTargeting: {
+        searchTerms: [],
+        source: 'icpProfile.searchKeywords (generated fallback)',
+        peopleSearchSource: null,
+      },
+      effectiveBehavior: { followers: { firstSource: false }, suppression: { doNotContactCount: 1 } },
+    },
+  ],
+  [
+    agent('instagram-dm'),
+    {
+      effectiveTargeting: { source: 'instagramDiscoveryTerms (no configured terms)' },
+      mappings: { searchTerms: 'dmKeywords', perCycle: 'prospectsPerCycle' },
+    },
+  ],
+  [
+    agent('linkedin-outreach', { discoverySources: ['github'] }),
+    { effectiveTargeting: { discoverySources: ['topics', 'people', 'connections'] } },
+  ],
+  [
+    agent('linkedin-comment'),
+    { effectiveBehavior: { limits: { dailyLimitField: 'commentLimitPerDay', dailyLimit: 10, perCycle: 2 } } },
+  ],
+  [
+    agent('reddit-post'),
+    {
+      effectiveBehavior: {
+        limits: { approvalMode: 'manual (this platform is always review-first)', reviewDraftCap: null },
+      },
+      semanticEdits: { style: [], limits: ['dailyLimit', 'cadenceHours'] },
+    },
+  ],
+  [
+    agent('email-outreach'),
+    {
+      effectiveBehavior: { limits: { cadenceHours: null, dailyLimit: 10 } },
+      semanticEdits: { limits: ['dailyLimit', 'perCycle'] },
+    },
+  ],
+  [agent(''), { agent: { platform: 'twitter' }, effectiveBehavior: { style: { tone: 'dry-witty' } } }],
+])('a program hears what %o really does', (one, context) => {
+  const defaults = { loadDefaults: () => ({ xSuppression: [{}] }) as never };
+  expect(buildEditContext(defaults, one)).toMatchObject(context);
+});
+
+const PERSON = {
+  personaName: 'Ada',
+  personaBio: 'Bakes bread for a whole quarter of the town.',
+  productDesc: 'Bread that is brought to the door at seven.',
+  platformHandle: 'ada_bakes',
+};
+const OUTREACH = {
+  productUrl: 'northwind.example',
+  audience: 'Owners of small cafés in Bavaria',
+  messageGoal: 'Get them to\ntry a loaf',
+};
+const WANTED: Record<string, object> = {
+  'twitter-post': { topics: ['bread'] },
+  'twitter-reply': { searchTerms: ['bread'] },
+  'twitter-dm': { ...OUTREACH, searchTerms: ['bread'] },
+  'threads-post': { topics: ['bread'] },
+  'threads-reply': { searchTerms: ['bread'] },
+  instagram: { hashtags: ['bread', 'cafe', 'ovens'] },
+  'instagram-dm': { ...OUTREACH, searchTerms: ['bread'] },
+  facebook: { searchTerms: ['bread'] },
+  'linkedin-post': { topics: ['bread'] },
+  'linkedin-comment': { searchTerms: ['bread'], dailyLimit: 15 },
+  'linkedin-outreach': { ...OUTREACH, searchTerms: ['bread'] },
+  'reddit-post': { communities: ['r/Breadit'] },
+  'reddit-reply': { useGlobalSearch: true },
+  'reddit-dm': { ...OUTREACH, communities: ['Breadit'] },
+};
+
+test.each(Object.keys(SKILLS))(
+  'a program creates, changes and inspects an agent of the kind %s',
+  async (platform) => {
+    const { ask, store } = await apiFor([]);
+    store.saveDefaults({ ai: { aiProvider: 'openai', apiKey: 'secret' } });
+    const created = await ask('POST', '/agents', { ...PERSON, ...WANTED[platform], platform });
+    expect(created).toMatchObject({
+      status: 200,
+      agent: { platform, schedulerOn: false, onboardingComplete: true, isDraft: false, aiProvider: 'openai' },
+    });
+    const { id } = created.agent;
+    expect(id).toMatch(/^agent-\d+-[\da-f]{6}$/);
+    const { revision, semanticEdits } = created.editContext;
+    const [field] = semanticEdits.limits;
+    const edit = { changes: { [field]: 3 }, expectedRevision: revision };
+    const edited = await ask('POST', `/agents/${id}/semantic/limits`, edit);
+    expect(edited).toMatchObject({ ok: true, mappings: { [field]: edited.changed[0] } });
+    expect(store.loadAgents()[0][edited.changed[0]]).toBe(3);
+    const inspected = await ask('GET', `/agents/${id}/edit-context`);
+    expect(inspected.editContext.revision).toBe(edited.revision);
+    expect(JSON.stringify([created, edited, inspected, await ask('GET', '/agents')])).not.toContain('secret');
+  },
+);
+
+test.each<[object, string]>([
+  [
+    { platform: 'email-outreach' },
+    'platform must be one of: twitter-post, twitter-reply, twitter-dm, instagram, instagram-dm, facebook, linkedin-post, linkedin-comment, linkedin-outreach, threads-post, threads-reply, reddit-post, reddit-reply, reddit-dm',
+  ],
+  [{ apiKey: 'x' }, 'Unknown agent configuration field: apiKey'],
+  [
+    { productUrl: 'northwind.example', twitterPremium: false },
+    'productUrl only applies to outreach and Reddit Post agents',
+  ],
+  [{ personaBio: 'Bakes.' }, 'personaBio must contain at least 20 characters'],
+  [{ topics: [] }, 'topics must include at least 1 value'],
+  [{ topics: 'bread' }, 'topics must be an array of strings'],
+  [{ dailyLimit: 101 }, 'dailyLimit must be between 1 and 100'],
+  [{ reviewDraftCap: 50.4 }, 'reviewDraftCap must be between 1 and 50'],
+  [{ platformHandle: 'x.com' }, 'A valid twitter-post account handle is required'],
+  [
+    { platform: 'linkedin-comment', platformHandle: 'https://de.linkedin.com/company/northwind' },
+    'A valid linkedin-comment account handle is required',
+  ],
+  [
+    { platform: 'linkedin-comment', platformHandle: 'www.linkedin.com' },
+    'A valid linkedin-comment account handle is required',
+  ],
+  [{ platform: 'instagram', platformHandle: 'a'.repeat(31) }, 'A valid instagram account handle is required'],
+  [
+    { platform: 'instagram', hashtags: ['#Growth Hacks', 'SaaS', '#saas'] },
+    'hashtags must include at least 3 values',
+  ],
+  [{ platform: 'reddit-post' }, 'communities must include at least 1 value'],
+  [
+    { platform: 'linkedin-outreach', searchTerms: ['a'], ...OUTREACH, discoverySources: ['posts'] },
+    'LinkedIn discoverySources may only contain topics, people, or connections',
+  ],
+])('nothing is created from %j', (wrong, error) => {
+  const input = { platform: 'twitter-post', topics: ['bread'], ...PERSON, ...wrong };
+  expect(() => buildAgentConfig(input)).toThrow(new Error(error));
+});
+
+test('accounts are understood as people paste them, and plain words win', () => {
+  const handleOf = (platform: string, platformHandle: string, more: object = {}) =>
+    buildAgentConfig({ ...PERSON, ...WANTED[platform], platform, platformHandle, ...more });
+  expect(handleOf('twitter-reply', 'https://x.com/Ada_Bakes?s=20').twitterHandle).toBe('ada_bakes');
+  expect(handleOf('reddit-reply', '@u/Some_User').redditUsername).toBe('some_user');
+  expect(handleOf('linkedin-comment', 'de.linkedin.com/in/Ada-Bakes/').linkedinHandle).toBe('ada-bakes');
+  const aliases = { dailyLimit: 7, replyLimitPerDay: 9, cadenceHours: 0.5, reviewDraftCap: 10.5 };
+  expect(handleOf('twitter-reply', 'ada', aliases)).toMatchObject({
+    replyLimitPerDay: 7,
+    postFreqHrs: 0.5,
+    reviewDraftCap: 11,
+  });
+});
+
+test('a business is described in plain words', () => {
+  const business = { businessName: 'Northwind', businessDescription: PERSON.productDesc, ...OUTREACH };
+  expect(buildBusinessProfile(business)).toMatchObject({
+    platform: 'email-outreach',
+    isOutreachProfile: true,
+    productUrl: 'https://northwind.example/',
+    voiceProfile: PERSON.productDesc,
+    messageGoal: 'Get them to try a loaf',
+  });
+  expect(() => buildBusinessProfile({ ...business, audience: 'All' })).toThrow(
+    'businessProfile.audience must contain at least 20 characters',
+  );
+});
+
+test('of two programs that saw the same agent, the second has to look again', async () => {
+  const { ask, store, changed } = await apiFor([agent('reddit-reply', { apiKey: 'secret' })]);
+  const [{ configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
+  const edit = (postFreqHrs: number) =>
+    ask('PATCH', '/agents/a', { patch: { postFreqHrs }, expectedRevision });
+  const answers = await Promise.all([edit(6), edit(8)]);
+  expect(answers.map(({ ok }) => ok).sort()).toEqual([false, true]);
+  expect(answers.find(({ ok }) => !ok)).toMatchObject({
+    status: 400,
+    code: 'stale_revision',
+    currentRevision: configRevision(store.loadAgents()[0]),
+  });
+  expect(changed).toEqual(['/v1/agents/a']);
+
+  const section = { changes: { tone: 'dry' } };
+  expect(await ask('POST', '/agents/a/semantic/style', section)).toMatchObject({
+    code: 'inspection_required',
+  });
+  const legacy = await ask('PATCH', '/agents/a', { replyTone: 'dry' });
+  expect(legacy).toMatchObject({
+    ok: true,
+    changed: ['replyTone'],
+    warning: expect.stringContaining('Legacy'),
+  });
+  const flat = await ask('PATCH', '/agents/a', { replyTone: 'x', expectedRevision: legacy.revision });
+  expect(flat.error).toBe('Unsupported agent field(s): expectedRevision');
+});
+
+test('what an agent does not take is not said to be changed', async () => {
+  const { ask } = await apiFor([agent('reddit-post'), agent('instagram-dm', { id: 'ig' })]);
+  const patch = { approvalMode: 'auto', postFreqHrs: 168, replyTone: 'dry' };
+  expect(await ask('PATCH', '/agents/a', patch)).toMatchObject({ ok: true, changed: ['replyTone'] });
+  expect(await ask('PATCH', '/agents/ig', { approvalMode: 'auto' })).toMatchObject({ ok: true, changed: [] });
+  const edit = { changes: { cadenceHours: 24 }, expectedRevision: configRevision(agent('reddit-post')) };
+  const answer = await ask('POST', '/agents/a/semantic/limits', edit);
+  expect(answer).toMatchObject({ code: 'stale_revision' });
+  const again = { ...edit, expectedRevision: answer.currentRevision };
+  expect(await ask('POST', '/agents/a/semantic/limits', again)).toMatchObject({ changed: [], mappings: {} });
+});
+
+test('topics and search words go where the agent reads them', async () => {
+  const { ask } = await apiFor([
+    agent('twitter-dm'),
+    agent('instagram-dm', { id: 'ig', instagramDiscoveryTerms: ['ovens'] }),
+    agent('twitter-post', { id: 'post' }),
+  ]);
+  const voice = (id: string, body: object) => ask('PUT', `/agents/${id}/voice`, body);
+  expect(await voice('a', { keywords: ['bread'] })).toMatchObject({
+    changed: ['dmKeywords'],
+    keywords: ['bread'],
+    effectiveSearchTerms: ['bread'],
+  });
+  const terms = Array.from({ length: 40 }, (_, n) => `term ${n}`);
+  const onInstagram = await voice('ig', { keywords: terms });
+  expect(onInstagram.effectiveSearchTerms).toEqual(terms.slice(0, 12));
+  expect((await voice('post', { topics: terms })).topics).toHaveLength(30);
+  expect(await voice('post', { topics: 'bread' })).toMatchObject({
+    status: 400,
+    error: 'Provide topics and/or keywords as string arrays',
+  });
+  const [, , { configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
+  const changes = { searchTerms: ['rye'] };
+  expect(await ask('POST', '/agents/post/semantic/targeting', { changes, expectedRevision })).toMatchObject({
+    changed: ['topics'],
+    mappings: { searchTerms: 'topics' },
+    agent: { topics: ['rye'] },
+  });
+});
+
+test('whom an agent writes to is worked out anew when a program describes them', async () => {
+  const { ask, company } = await apiFor([agent('twitter-dm', { productUrl: 'northwind.example' })]);
+  const [{ configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
+  const changes = { audience: 'Owners of small cafés in Bavaria', searchTerms: ['rye'] };
+  const answer = await ask('POST', '/agents/a/semantic/targeting', { changes, expectedRevision });
+  expect(answer).toMatchObject({
+    ok: true,
+    agent: { icpDescription: changes.audience, dmKeywords: ['rye'] },
+  });
+  expect(company.generateIcpProfile).toHaveBeenCalled();
+});
+
+test('an agent whose set-up is not finished can be read, and that is all', async () => {
+  const { ask } = await apiFor([
+    agent('reddit-reply', { isDraft: true, onboardingComplete: false }),
+    agent('email-outreach', { id: 'profile' }),
+  ]);
+  expect(await ask('GET', '/status')).toMatchObject({ agentCount: 1, draftCount: 1, apiVersion: 1 });
+  expect((await ask('GET', '/agents/a')).agent).toMatchObject({ state: { recentActions: [] } });
+  expect((await ask('GET', '/agents')).agents[0]).toMatchObject({ setupStatus: 'draft' });
+  for (const [method, path] of [
+    ['PATCH', ''],
+    ['PUT', '/voice'],
+    ['POST', '/scheduler'],
+    ['POST', '/semantic/style'],
+    ['POST', '/reddit-post/draft-run'],
+  ]) {
+    expect(await ask(method, `/agents/a${path}`, {})).toMatchObject({ status: 409 });
+  }
+  expect(await ask('POST', '/agents/profile/reddit-post/draft-run')).toMatchObject({ status: 400 });
+  expect(await ask('GET', '/agents/nobody')).toMatchObject({ status: 404, error: 'Agent not found' });
+});
+
+test('a program that lets an agent publish unread leaves a trace', async () => {
+  const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
+  await ask('PATCH', '/agents/a', { approvalMode: 'auto' });
+  expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining({ level: 'warn', agentId: 'a' }));
+});

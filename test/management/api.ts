@@ -1,0 +1,46 @@
+// The management API around stored agents, asked as a program on this computer asks it.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { routes } from '../../src/management/management.ts';
+import { createServer } from '../../src/management/server.ts';
+import type { Handlers } from '../../src/shared/shared.ts';
+import { createRegistry } from '../../src/shell/registry.ts';
+import { builderFor } from '../builder/setup.ts';
+
+/** Agents are really changed; `others` answer what else is asked. */
+export async function apiFor(agents: object[], others: Handlers = {}) {
+  const builder = builderFor(agents);
+  const { host, store } = builder;
+  const registry = createRegistry();
+  registry.register({ ...builder.handlers, ...others });
+  const changed: string[] = [];
+  const file = join(store.dataDir, 'mcp.json');
+  const server = createServer({
+    appVersion: host.appVersion,
+    file,
+    onChanged: (path) => void changed.push(path),
+    routes: routes(host, {
+      invoke: registry.invoke,
+      loadAgentState: () => ({ date: '2026-01-01', log: [] }),
+    }),
+  });
+  await server.start();
+  onTestFinished(server.stop);
+  return { ...builder, changed, ask: client(file) };
+}
+
+/** Knows where to ask, and the token, from the file that the application writes. */
+export function client(file: string) {
+  const { port, token } = JSON.parse(readFileSync(file, 'utf8'));
+  return async (method: string, path: string, body?: unknown) => {
+    const response = await fetch(`http://127.0.0.1:${port}/v1${path}`, {
+      method,
+      headers: { authorization: `Bearer ${token}` },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+    return { status: response.status, ...((await response.json()) as any) };
+  };
+}
