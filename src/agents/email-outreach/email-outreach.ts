@@ -3,6 +3,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { EmailOutreachConfig } from '../../shared/shared.ts';
+import { resolveCampaignConfig } from './campaign-config.ts';
 import { runCycle } from './cycle.ts';
 import { recipientOf } from './follow-ups.ts';
 import { completed, type EmailAgentServices, settings } from './settings.ts';
@@ -32,8 +33,11 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
         const campaign = message && emails.getCampaign(message.campaign_id);
         if (!campaign) return undefined;
         const openPage = () => Promise.reject(new Error('Writing needs no page.'));
-        const own = { ...completed({ ...work, openPage }, services), campaign };
-        const letter = await writeEmail(own, recipientOf(services, message));
+        const own = completed({ ...work, openPage }, services);
+        const letter = await writeEmail(
+          { ...own, ...resolveCampaignConfig(own, campaign), campaign },
+          recipientOf(services, message),
+        );
         return letter ? { subject: letter.subject, text: letter.body } : undefined;
       },
     },

@@ -157,7 +157,7 @@ export function createTrialDesk(host: Host, { modules, desk, browser }: TrialSer
         sendLog({ ...(line as { level: 'info'; msg: string }), agentId: ob.agentId });
       };
       emit('log', { level: 'info', msg: searching });
-      const options = { force: true, prospectsOverride: 1 };
+      const options = { force: true, prospectsOverride: 1, campaignId: ob.campaignId ?? undefined };
       return browser.duringTrial((isLeft) =>
         desk.withPage(describe(kind, ob), (work) => outreachOf(kind).findOne(work), {
           emit,

@@ -3,6 +3,7 @@
 
 import type { Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import { type EmailTrialServices, emailTrial } from './emails.ts';
 import { facebookTrial } from './facebook.ts';
 import { instagramTrial } from './instagram.ts';
 import { linkedinTrial } from './linkedin.ts';
@@ -17,7 +18,7 @@ export type { TrialServices } from './trial-desk.ts';
 
 export function createTrials(
   host: Host,
-  services: TrialServices & RedditPostTrialServices & MessageTrialServices,
+  services: TrialServices & RedditPostTrialServices & MessageTrialServices & EmailTrialServices,
 ): Handlers {
   const trial = createTrialDesk(host, services);
   return {
@@ -29,5 +30,6 @@ export function createTrials(
     ...facebookTrial(trial),
     ...linkedinTrial(trial, host),
     ...messageTrial(trial, host, services),
+    ...emailTrial(trial, host, services),
   };
 }

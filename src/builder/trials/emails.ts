@@ -1,0 +1,104 @@
+// The agent that writes e-mails finds its first person while it is set up. Nothing is sent: the draft waits among those
+// of its runs.
+
+import type { EmailStore } from '../../email/email.ts';
+import {
+  type AnswerOf,
+  answerTo,
+  type Handlers,
+  type OnboardingConfig,
+  type PayloadOf,
+} from '../../shared/shared.ts';
+import type { Host } from '../../store/store.ts';
+import type { TrialDesk } from './trial-desk.ts';
+
+export interface EmailTrialServices {
+  emails: Pick<
+    EmailStore,
+    | 'createCampaign'
+    | 'updateCampaign'
+    | 'deleteCampaign'
+    | 'getCampaign'
+    | 'draftedToday'
+    | 'listQueue'
+    | 'getMessage'
+    | 'updateDraft'
+    | 'setSchedule'
+  >;
+}
+
+const KIND = 'email-outreach';
+/** So that one try finds somebody: lower than an agent's own, and nobody but them. */
+const LENIENT = { minFitScore: 40, dailyDraftGoal: 1, prospectsPerCycle: 1, followUpEnabled: false };
+
+export function emailTrial(trial: TrialDesk, host: Host, { emails }: EmailTrialServices): Handlers {
+  function openCampaign(ob: OnboardingConfig): { id: string; isNew: boolean } {
+    const agentId = trial.describe(KIND, ob).id;
+    const known = emails.getCampaign(ob.campaignId);
+    if (known?.agent_id === agentId) return { id: known.id, isNew: false };
+    const id = emails.createCampaign({
+      agentId,
+      name: `${ob.personaName || 'Agent'} campaign`,
+      goal: ob.messageGoal || '',
+      templateJson: ob.emailTemplate,
+      steps: Array.isArray(ob.emailSequence) ? ob.emailSequence : null,
+    });
+    return { id, isNew: true };
+  }
+
+  async function find(ob: OnboardingConfig): Promise<AnswerOf<'find-trial-email-prospect'>> {
+    const { id: campaignId, isNew } = openCampaign(ob);
+    const { id: agentId } = trial.describe(KIND, ob);
+    try {
+      const wish = { ...ob, ...LENIENT, campaignId };
+      const found = await trial.findPerson(KIND, wish, 'Searching for a prospect matching your ICP...');
+      if (!found.ok) return { ok: false, error: found.error };
+      const message = emails.listQueue(agentId, ['pending_review']).find(({ id }) => id === found.messageId);
+      if (!message) return { ok: false, error: 'Draft not found' };
+      const { score, source } = message;
+      host.trackEvent('email_trial_prospect_found', { score, source });
+      return { ok: true, message, campaignId };
+    } finally {
+      // Research would go on for it every night.
+      if (isNew && emails.draftedToday(agentId, campaignId) === 0) emails.deleteCampaign(campaignId);
+    }
+  }
+
+  /** The e-mail, if it is this trial's to rewrite. */
+  function ownDraft(agentId: string, messageId: string) {
+    const message = emails.getMessage(messageId);
+    if (!message) throw new Error('Draft not found');
+    if (message.agent_id !== agentId) throw new Error('Draft does not belong to this agent.');
+    if (message.status !== 'pending_review' && message.status !== 'approved') {
+      throw new Error(`Draft is already ${message.status}`);
+    }
+    return message;
+  }
+
+  async function rewrite({
+    ob,
+    messageId,
+  }: PayloadOf<'regen-trial-email'>): Promise<AnswerOf<'regen-trial-email'>> {
+    const { id: agentId } = trial.describe(KIND, ob);
+    const { campaign_id: campaignId } = ownDraft(agentId, messageId);
+    // The user may have chosen another one since the campaign began.
+    if (ob.emailTemplate) emails.updateCampaign(campaignId, { templateJson: ob.emailTemplate });
+    const written = await trial.rewrite(KIND, { ...ob, campaignId }, messageId);
+    if (!written?.text || !written.subject) {
+      return { ok: false, error: 'Could not generate a new draft. Try again.' };
+    }
+    // The model takes its time, in which the e-mail may have been sent. What was signed off was another text.
+    if (ownDraft(agentId, messageId).status === 'approved') emails.setSchedule(messageId, null);
+    const { subject, text: body } = written;
+    if (emails.updateDraft(messageId, { subject, bodyText: body }) === 0) {
+      return { ok: false, error: 'Draft not found' };
+    }
+    host.trackEvent('email_trial_draft_regenerated');
+    return { ok: true, subject, body };
+  }
+
+  return {
+    'find-trial-email-prospect': (ob) => answerTo(find(ob)),
+    'regen-trial-email': (wish) => answerTo(rewrite(wish)),
+  };
+}
