@@ -94,12 +94,11 @@ async function findPerson(
   say(context, `Searching the web for who runs ${company || domain}...`);
   const found = await findPersonForCompany(company, domain, context);
   if (!found) return null;
-  const { name, role, evidence } = found;
-  const profile = evidence.find(({ url }) => /linkedin\.com\/in\//i.test(url ?? ''))?.url;
+  const { name, role, evidence, linkedinUrl } = found;
   candidate.research = {
     ...candidate.research,
     personEvidence: evidence,
-    linkedinUrl: candidate.research?.linkedinUrl ?? profile ?? undefined,
+    linkedinUrl: candidate.research?.linkedinUrl ?? linkedinUrl ?? undefined,
   };
   const sources = `${evidence.length} supporting source${evidence.length === 1 ? '' : 's'}`;
   say(context, `Found ${name}${role ? ` (${role})` : ''} — ${sources}.`);

@@ -54,7 +54,7 @@ test('a site gives addresses, phone and owner; its makers and machines do not co
   expect(contacts).toMatchObject({
     emails: [
       { email: 'nora.finch@kestrelfinch.example', method: 'mailto', confidence: 0.95, foundOn: '/' },
-      { email: 'hello@webagency.example', method: 'scraped', confidence: 0.9, foundOn: '/' },
+      { email: 'press@finch.example', method: 'scraped', confidence: 0.9, foundOn: '/' },
       { email: 'postmaster@hoster.example', method: 'scraped' },
     ],
     phone: '+1 (555) 201-7788',
@@ -130,6 +130,7 @@ test.each([
   '&'.repeat(490_000),
   '<!--'.repeat(120_000),
   Array.from({ length: 40_000 }, (_, n) => `a${n}@b.co`).join(' '),
+  Array.from({ length: 25_000 }, (_, n) => `site by a${n}@b.co`).join(' '),
   `<title>${'<title '.repeat(60_000)}`,
 ])('half a megabyte of nonsense holds nobody up (%#)', async (page) => {
   hostile = page;

@@ -33,7 +33,8 @@ export const COMPANIES: Company[] = [
          <p>We are a studio of four, founded by Nora Finch in a former bakery. We draw, print and invoice by hand.</p>
          <a href="tel:+1%20555">Call</a> <a href='tel:+1 (555) 201-7788'>Call us</a>
          <a href="mailto:Nora.Finch@kestrelfinch.example?subject=Hello">Write to Nora</a>
-         <footer>Site by hello@webagency.example, nora.finch@kestrelfinch.example</footer>`,
+         <p>Papers ask press@finch.example, others nora.finch@kestrelfinch.example.</p>
+         <footer>Web design by <a href="mailto:jan@webagency.example">Pixel &amp; Sons</a>, hello@webagency.example</footer>`,
       ),
       '/contact': page('Contact', '<p>no-reply@kestrelfinch.example sends your receipt.</p>'),
     },

@@ -8,6 +8,7 @@ import type { ResearchContext, SiteContacts } from '../candidate.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
 import { extractOwnerName } from './names.ts';
+import { isOfSiteMaker } from './site-credits.ts';
 
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
@@ -34,7 +35,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
 
   const site = openSite(name, context);
   for (const path of CONTACT_PATHS) {
-    enterPage(contacts, path, await site.read(path));
+    enterPage(contacts, { path, domain: name, page: await site.read(path) });
     if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.ownerName) break;
   }
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
@@ -56,13 +57,18 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
 }
 
 /** What is known already stays as it is. */
-function enterPage(contacts: SiteContacts, path: string, page: string): void {
+function enterPage(
+  contacts: SiteContacts,
+  { path, domain, page }: Record<'path' | 'domain' | 'page', string>,
+): void {
   if (!page) return;
   const text = visibleText(page);
+  const lower = page.toLowerCase();
   const enter = (method: 'mailto' | 'scraped', confidence: number, found: string[]) => {
-    for (const email of found) {
+    for (const email of found.slice(0, 2 * MOST_ADDRESSES)) {
       if (contacts.emails.length === MOST_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
+      if (!email.endsWith(`@${domain}`) && isOfSiteMaker(lower, email)) continue;
       contacts.emails.push({ email, method, confidence, foundOn: path || '/' });
     }
   };
