@@ -1,11 +1,11 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { request } from 'node:http';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { RouteError, route } from '../../src/management/route.ts';
 import { createServer } from '../../src/management/server.ts';
 import { bulkEdit, sendEach } from '../../src/management/several.ts';
 import { temporaryFolder } from '../store/temporary.ts';
+import { asked } from './asked.ts';
 
 async function server() {
   const file = join(temporaryFolder(), 'mcp.json');
@@ -37,34 +37,11 @@ async function server() {
   await api.start();
   onTestFinished(api.stop);
   const { port, token } = JSON.parse(readFileSync(file, 'utf8'));
-  const ask = async (
+  const ask = (
     method: string,
     path: string,
     { body, headers }: { body?: string; headers?: Record<string, string> } = {},
-  ) => {
-    const answered = Promise.withResolvers<{ status?: number; answer: unknown }>();
-    const asked = request(
-      {
-        port,
-        host: '127.0.0.1',
-        method,
-        path,
-        headers: {
-          authorization: `Bearer ${token}`,
-          'content-length': Buffer.byteLength(body ?? ''),
-          ...headers,
-        },
-      },
-      async (response) => {
-        let text = '';
-        for await (const chunk of response) text += chunk;
-        answered.resolve({ status: response.statusCode, answer: text && JSON.parse(text) });
-      },
-    );
-    asked.on('error', answered.reject);
-    asked.end(body);
-    return answered.promise;
-  };
+  ) => asked({ port, method, path, body, headers: { authorization: `Bearer ${token}`, ...headers } });
   return { api, file, token, changed, ask };
 }
 
