@@ -18,6 +18,8 @@ import {
 export interface Person {
   name: string;
   role: string | null;
+  /** Only others say so. */
+  isHearsay?: boolean;
 }
 
 export interface Choice {
@@ -102,7 +104,7 @@ async function findPerson(
   };
   const sources = `${evidence.length} supporting source${evidence.length === 1 ? '' : 's'}`;
   say(context, `Found ${name}${role ? ` (${role})` : ''} — ${sources}.`);
-  return { name, role };
+  return { name, role, isHearsay: true };
 }
 
 async function addressOf(

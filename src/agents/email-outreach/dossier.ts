@@ -6,6 +6,7 @@ import type { ProspectCandidate, ResearchContext, SiteContacts } from './candida
 import { openSite } from './people/company-site.ts';
 
 const LONGEST = 3_000;
+const LONGEST_HEAD = 500;
 const DAYS = 14;
 /** A home page with less on it says more about the business elsewhere. */
 const THIN = 500;
@@ -35,7 +36,7 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
 /** Errors and questions for robots come as pages, too, and say nothing about the business. */
 const isRefused = (page: string): boolean =>
   /^\W*(error )?(40\d|50\d)\b|\b(page )?not found\b|\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended/i.test(
-    extractFromHtml(page.slice(0, 100_000)).title,
+    extractFromHtml(page.slice(0, 20_000)).title.slice(0, LONGEST_HEAD),
   );
 
 /** The same from an earlier day, without asking the site. */
@@ -49,15 +50,18 @@ function wordsOn(page: string): string {
   const start = page.search(/<main\b/i);
   const main = start < 0 ? '' : extractFromHtml(page.slice(start, page.lastIndexOf('</main'))).bodyText;
   const text = main.length < LEAST_MAIN ? bodyText : main;
-  return withoutThreats([title, description, text].filter(Boolean).join('\n'), isBanner);
+  const said = [title.slice(0, LONGEST_HEAD), description.slice(0, LONGEST_HEAD), text];
+  return withoutThreats(said.filter(Boolean).join('\n'), isBanner);
 }
 
 /** Most sites mark what they have to say; some mark only a part of it. */
 const LEAST_MAIN = 200;
 
+/** Bakeries speak of cookies, too. */
 const isBanner = (sentence: string) =>
-  /\bcookies?\b/i.test(sentence) &&
-  /accept|agree|consent|stor(e|ing)\b|preferences|experience|akzept|zustimm|acept|accett/i.test(sentence);
+  /\b(uses?|verwende[nt]|nutz(en|t)|utilis(ons|e)( des)?|utiliz(amos|a)|usamos|utilizziamo( i)?|gebruik(en|t)|używamy( plików)?|använder) cookies?\b|\bcookies?\b.*\b(accept|consent|device|browser|technologies|policy|settings|preferences|traffic)\b|\b(accept|consent)\b.*\bcookies?\b/i.test(
+    sentence,
+  );
 
 /** Empty when what is left talks to the model still. */
 export function withoutThreats(text: string, isNoise: (sentence: string) => boolean = () => false): string {

@@ -23,7 +23,7 @@ const FOLLOW_UP_WORDS = 60;
 const SPAM_WORDS =
   'free!!!, guarantee, act now, limited time offer, 100% free, no obligation, click here, exclusive deal, risk-free, winner, congratulations, urgent';
 
-export const wordLimit = (_config: unknown, { priorThread }: Occasion): number =>
+export const wordLimit = ({ priorThread }: Occasion): number =>
   priorThread ? FOLLOW_UP_WORDS : LIMITS.bodyMaxWords;
 
 /** The campaign's own goal counts before that of its profile. */
@@ -72,7 +72,7 @@ ${skeleton}`,
 
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
     TRUTH,
-    `${hardRules(wordLimit(config, occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
+    `${hardRules(wordLimit(occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
     answerForm(Boolean(priorThread)),
   ];
   return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(loadMemory(memoryFile), 'email-outreach')}`;

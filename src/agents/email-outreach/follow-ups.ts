@@ -114,7 +114,7 @@ export function recipientOf(
   const { prospect_name: name, company, domain, location, source } = prospect;
   return {
     email: prospect.email,
-    reader: name ? { name, role: null } : null,
+    reader: name ? { name, role: null, isHearsay: Boolean(research.personEvidence) } : null,
     company,
     location,
     source: source ?? null,

@@ -75,7 +75,8 @@ export async function writeEmail(
     },
   );
   const told = [user, ...messages.map(({ content }) => String(content))].join('\n');
-  const most = wordLimit(config, occasion);
+  const most = wordLimit(occasion);
+  const own = `${config.goodEmailExample}\n${campaign.template?.skeleton}`.toLowerCase();
 
   const drafts: { letter: Letter; flaws: string[] }[] = [];
   let asked = messages;
@@ -98,7 +99,7 @@ export async function writeEmail(
     const unfit = letter
       ? strange(`${letter.subject}\n${letter.body}`)
       : ['it is not the JSON that was asked for'];
-    const flaws = letter ? flawsOf(letter, told, most) : [];
+    const flaws = letter ? flawsOf(letter, told, most).filter((flaw) => !isQuoteOf(own, flaw)) : [];
     if (letter && unfit.length === 0) {
       if (flaws.length === 0) return letter;
       drafts.push({ letter, flaws });
@@ -130,7 +131,7 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
     company && `Business: ${company}`,
     placeLine(location, source),
     reader
-      ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}`
+      ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}${reader.isHearsay ? ' (as the web has it, and not sure: greet them by name, and build nothing else on it)' : ''}`
       : `Who reads it: not known. It goes to ${email}. Greet somebody by name only if the website names the person whose address this is.`,
     words && `What they say on their website:\n${words}`,
     evidence && `How they were found:\n${evidence}`,
@@ -154,6 +155,12 @@ function letterIn(
     .slice(0, MOST_SUBJECT);
   const body = plainText(object.body);
   return subject && body ? { subject, body: greeted(body, reader?.name, example) } : undefined;
+}
+
+/** Whoever writes that way themselves may go on. */
+function isQuoteOf(own: string, flaw: string): boolean {
+  const [, phrase] = /^"(.+?)"/.exec(flaw) ?? [];
+  return phrase !== undefined && own.includes(phrase.toLowerCase());
 }
 
 const PHRASES =

@@ -114,6 +114,21 @@ it('calls a guess a guess', async () => {
   );
 });
 
+it('tells the model what is hearsay', async () => {
+  const agent = agentWith({ 'one-practice.org': 'info@one-practice.org' });
+  agent.results.push({
+    title: 'Cleo Marsh - Owner - One Practice | LinkedIn',
+    snippet: 'Owner at one-practice, Leeds.',
+    url: 'https://www.linkedin.com/in/cleo-marsh',
+  });
+  agent.answers.who = '{"pick": 1, "role": "Owner", "confidence": 0.8, "supporting": [1]}';
+  await agent.run();
+  expect(agent.drafts()[0].to.email).toBe('cleo@one-practice.org');
+  expect(agent.prompts('write')[0]).toContain(
+    'Who reads it: Cleo Marsh, Owner (as the web has it, and not sure',
+  );
+});
+
 it('ends with its campaign, also while the model writes', async () => {
   const agent = agentWith(TWO);
   const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
