@@ -2,6 +2,7 @@
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
 import { isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
+import { isCalled, partNames } from './other-headers.ts';
 
 /** No address is longer, and a cell can hold millions of characters. */
 export const EMAIL_RE = /^(?=\S{1,320}$)[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
@@ -59,17 +60,21 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
     claimed.add(column);
   };
 
-  for (const field of FIELDS) {
-    take(field, (column) => {
-      const kind = kinds[column];
-      return HEADERS[field].test(headers[column]) && (!kind || kind === field);
-    });
-  }
+  const takeByHeader = (says: (field: Field, header: string) => boolean) => {
+    for (const field of FIELDS) {
+      if (mapping[field] !== null) continue;
+      take(field, (column) => says(field, headers[column]) && (kinds[column] ?? field) === field);
+    }
+  };
+  takeByHeader((field, header) => HEADERS[field].test(header));
   for (const field of TOLD_BY_CONTENT) {
     if (mapping[field] === null) take(field, (column) => kinds[column] === field);
   }
+  takeByHeader(isCalled);
+  partNames(mapping, headers, sampleRows);
   mapping.signals = [...headers.keys()].filter(
-    (column) => !claimed.has(column) && SIGNALS.test(headers[column]),
+    (column) =>
+      !claimed.has(column) && (SIGNALS.test(headers[column]) || isCalled('signals', headers[column])),
   );
 
   const { company, website, email, contactName, firstName, lastName } = mapping;

@@ -65,7 +65,11 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       sampleRows,
       suggestedMapping,
       listTypeGuess: guessListType(suggestedMapping),
-      errors: errors.slice(0, SHOWN_ERRORS),
+      // The last one may say that the file was cut.
+      errors:
+        errors.length > SHOWN_ERRORS
+          ? [...errors.slice(0, SHOWN_ERRORS - 1), errors[errors.length - 1]]
+          : errors,
     };
   }
 

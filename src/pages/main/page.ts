@@ -12,13 +12,14 @@ import { setAutomationMenu, startAutomation } from './automation/automation.ts';
 import { expiredBanner, pausedBanner, startBanners } from './banners.ts';
 import { startBrowserView } from './browser-view.ts';
 import { startBusinessProfile } from './business-profile/business-profile.ts';
-import { startCampaigns } from './campaigns/campaigns.ts';
+import { setListWork, startCampaigns } from './campaigns/campaigns.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
 import { emailSource, startEmails } from './emails/emails.ts';
 import { startEvents } from './events.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLearnings } from './learnings/learnings.ts';
+import { listWork, startLists } from './lists/lists.ts';
 import { startLog } from './log.ts';
 import { startMailboxes } from './mailboxes/mailboxes.ts';
 import { messageSource, startMessages } from './messages/messages.ts';
@@ -41,6 +42,7 @@ setTabs([agentsTab, scheduleTab, actionsTab, outreachTab, analyticsTab, terminal
 setOnCards(onCards);
 setQueue([draftSource, messageSource, peopleSource, emailSource]);
 setAutomationMenu([openCalendarItem]);
+setListWork(listWork);
 
 startPage(html`${expiredBanner()} ${sidebar()}
   <main>${pausedBanner()} ${tabSections()}</main>`);
@@ -63,6 +65,7 @@ for (const start of [
   startOutreach,
   startBusinessProfile,
   startCampaigns,
+  startLists,
   startLearnings,
   startAnalytics,
   startSidebar,

@@ -59,6 +59,12 @@ export interface ListOverview extends ListFunnel {
   contextFiles: string[];
 }
 
+export interface ListStatus extends ListOverview {
+  /** It is being worked through now, beside the agent's runs. */
+  draining: boolean;
+  paused: boolean;
+}
+
 /** The campaign that an import makes. */
 export interface ImportedCampaign {
   name?: string;
@@ -158,11 +164,9 @@ export const listRequests = {
     { campaignId: string; imported: number; flagged: number }
   >().as('emailCsvImport'),
 
-  'email-list-status': answers<
-    { agentId: string },
-    { lists: (ListOverview & { draining: boolean; paused: boolean })[] },
-    { lists: [] }
-  >().as('emailListStatus'),
+  'email-list-status': answers<{ agentId: string }, { lists: ListStatus[] }, { lists: [] }>().as(
+    'emailListStatus',
+  ),
   /** Answers at once; `email-list-progress` tells how far it is. */
   'email-list-process': answers<OneCampaign>().as('emailListProcess'),
   'email-list-pause': answers<{ campaignId: string }>().as('emailListPause'),

@@ -73,6 +73,19 @@ test.each(COLUMNS)('a column "%s" with "%s" is taken for %s', (header, sample, f
   expect(Object.entries(mapping).filter(([, column]) => column === 0)).toEqual(field ? [[field, 0]] : []);
 });
 
+test.each([
+  ['Vorname;Name;Firma;Ort;Notiz', 'Jonas;Brandt;Praxis;Kiel;x', [0, 1, null, 2, 3], [4]],
+  ['Prénom;Nom;Société;Ville;Remarque', 'Zoé;Petit;Four;Lyon;x', [0, 1, null, 2, 3], [4]],
+  ['Nombre;Apellidos;Empresa;País;Sector', 'Ana;Ruiz;Barro;Chile;x', [0, 1, null, 2, 3], [4]],
+  ['Nome;Azienda;Città', 'Ada Neri;Forno;Roma', [null, null, 0, 1, 2], []],
+  ['First Name;Name', 'Mila;Mila Roth', [0, null, 1, null, null], []],
+])('columns of other countries are known: %s', (header, row, columns, signals) => {
+  const mapping = suggestMapping(header.split(';'), [row.split(';')]);
+  const { firstName, lastName, contactName, company, location } = mapping;
+  expect([firstName, lastName, contactName, company, location]).toEqual(columns);
+  expect(mapping.signals).toEqual(signals);
+});
+
 test('a row says what its columns hold, and what else is worth knowing', () => {
   const headers = ['First Name', 'Last Name', 'E-Mail', 'Last Round', 'News', 'Size'];
   const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);

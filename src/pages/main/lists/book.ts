@@ -1,0 +1,102 @@
+// What the page knows of the lists, and what the user has open of them. Read again whenever a row is done.
+
+import {
+  answerTo,
+  type EmailListProgress,
+  type ListRow,
+  type ListRowStatus,
+  type ListStatus,
+} from '../../../shared/shared.ts';
+import { isList } from '../campaigns/campaigns.ts';
+import { emailBook, onEmailsChange, selectedEmailCampaign } from '../emails/emails.ts';
+import { state } from '../state.ts';
+
+/** The rows of a list that are shown below its card. */
+export interface Drawer {
+  statuses: readonly ListRowStatus[];
+  rows?: ListRow[];
+  hasFailed?: boolean;
+}
+
+export const lists = {
+  /** Undefined before the first answer. */
+  emailLists: undefined as ListStatus[] | undefined,
+  hasFailed: false,
+  /** By campaign. */
+  drawers: new Map<string, Drawer>(),
+  /** Whom the agent is researching, by campaign. */
+  live: new Map<string, string>(),
+  /** Addresses and websites as they are typed, by row. */
+  typed: new Map<string, string>(),
+};
+
+type Listener = () => void;
+const listeners: Listener[] = [];
+
+export function onListsChange(listener: Listener): void {
+  listeners.push(listener);
+}
+
+export function listsChanged(): void {
+  for (const listener of listeners) listener();
+}
+
+let reads = 0;
+
+/** Of several answers under way only the last one counts. Where none comes, the page keeps what it knows. */
+export async function refreshEmailLists(): Promise<void> {
+  const { agentId } = emailBook;
+  if (!agentId) return;
+  const read = ++reads;
+  const answer = await answerTo(tarvo.emailListStatus({ agentId }));
+  if (read !== reads) return;
+  lists.hasFailed = !answer.ok;
+  if (answer.ok) lists.emailLists = answer.lists;
+  listsChanged();
+  await Promise.all([...lists.drawers.keys()].map(loadEmailListIssues));
+}
+
+export async function loadEmailListIssues(campaignId: string): Promise<void> {
+  const drawer = lists.drawers.get(campaignId);
+  if (!drawer) return;
+  const { statuses } = drawer;
+  const answer = await answerTo(tarvo.emailListRows({ campaignId, statuses: [...statuses] }));
+  if (lists.drawers.get(campaignId) !== drawer) return;
+  if (answer.ok) drawer.rows = answer.rows;
+  drawer.hasFailed = !answer.ok;
+  listsChanged();
+}
+
+const isWorking = ({ draining, byStatus }: ListStatus) => draining || Boolean(byStatus.processing);
+
+/** A worker that died tells nobody. */
+const POLL_MS = 20_000;
+
+export function startListBook(): void {
+  onEmailsChange((id) => {
+    const campaign = selectedEmailCampaign();
+    if (id === null && campaign && isList(campaign)) refreshSoon();
+  });
+  tarvo.onEmailListProgress((progress) => {
+    if (progress.phase !== 'row-start') {
+      lists.live.delete(progress.campaignId);
+      refreshSoon();
+    } else if (progress.label) {
+      lists.live.set(progress.campaignId, researching(progress));
+      listsChanged();
+    }
+  });
+  setInterval(() => {
+    if (state.tab === 'outreach' && lists.emailLists?.some(isWorking)) refreshEmailLists();
+  }, POLL_MS);
+}
+
+const researching = ({ label, done, total }: EmailListProgress) => `Researching ${label}… (${done}/${total})`;
+
+const AFTER_BURST = 100;
+let waiting: ReturnType<typeof setTimeout> | undefined;
+
+function refreshSoon(): void {
+  clearTimeout(waiting);
+  waiting = setTimeout(refreshEmailLists, AFTER_BURST);
+}

@@ -1,0 +1,146 @@
+// How far the work on a campaign's list is, and what starts and ends it.
+
+import { html, nothing } from 'lit-html';
+import { answerTo, type ListRowStatus, type ListStatus } from '../../../shared/shared.ts';
+import { confirmDialog, failedState, icon, region, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { emailActionError, emailBook } from '../emails/emails.ts';
+import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './book.ts';
+import { clayButton } from './clay.ts';
+import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
+import { listRows } from './rows.ts';
+
+const LONGEST_GOAL = 90;
+
+export const listCard = region((campaignId: string) => {
+  const list = lists.emailLists?.find((one) => one.campaignId === campaignId);
+  if (list) return card(list);
+  if (lists.hasFailed) return failedState('The list could not be read.', refreshEmailLists);
+  return lists.emailLists
+    ? html`<p class="dim">This open-web campaign discovers prospects during agent runs.</p>`
+    : nothing;
+});
+
+onListsChange(() => listCard.draw());
+
+function card(list: ListStatus) {
+  const { campaignId, name, total, byStatus, draining, personalize } = list;
+  const { pending = 0, processing = 0 } = byStatus;
+  const done = total - pending - processing;
+  const counts = Object.entries(byStatus) as [ListRowStatus, number][];
+  return html`<section class="card list-card" aria-label=${name}>
+    <header>
+      <h3 class="cut" data-tip=${name}>${name}</h3>
+      <span
+        class="badge ${personalize ? 'good' : ''}"
+        data-tip=${
+          personalize
+            ? 'The agent researches each contact and references something specific in their email'
+            : 'Emails are written from your campaign context and list columns only — no per-contact research'
+        }
+      >${personalize ? '✦ Personalized' : 'Template-based'}</span>
+      <span class="tools">${actions(list, pending)}</span>
+    </header>
+    <p class="dim">${about(list)}</p>
+    ${goal(list)}
+    <progress class="progress" max="100" value=${total > 0 ? Math.round((done * 100) / total) : 0} aria-label="Done"></progress>
+    <div class="counts">${counts.filter(([, count]) => count > 0).map((count) => chip(list, ...count))}</div>
+    ${
+      draining || processing > 0
+        ? html`<p class="dim live" role="status"><i class="dot accent live"></i>${lists.live.get(campaignId) ?? 'Working through your list…'}</p>`
+        : nothing
+    }
+    ${listRows(campaignId)}
+  </section>`;
+}
+
+function about({ listType, total, fileName, contextFiles }: ListStatus): string {
+  const documents = contextFiles.length;
+  return [
+    `${total} ${listType === 'company' ? 'companies' : 'contacts'}`,
+    fileName,
+    documents > 0 && `${documents} context doc${documents > 1 ? 's' : ''}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function goal({ goal }: ListStatus) {
+  if (!goal) return nothing;
+  const short = goal.length > LONGEST_GOAL ? `${goal.slice(0, LONGEST_GOAL)}…` : goal;
+  return html`<p data-tip=${short === goal ? nothing : goal}>${short}</p>`;
+}
+
+function actions(list: ListStatus, pending: number) {
+  const { campaignId, listType, draining, byStatus } = list;
+  const issues = LIST_ISSUE_STATUSES.reduce((sum, status) => sum + (byStatus[status] ?? 0), 0);
+  const showsIssues = lists.drawers.get(campaignId)?.statuses === LIST_ISSUE_STATUSES;
+  return html`
+    ${draining ? workButton({ label: 'Stop', look: 'small', run: () => stop(campaignId) }) : nothing}
+    ${
+      !draining && pending > 0
+        ? workButton({
+            label: listType === 'company' ? 'Find contacts & draft' : 'Personalize now',
+            look: 'small primary',
+            run: () => start(campaignId),
+          })
+        : nothing
+    }
+    ${
+      issues > 0 || showsIssues
+        ? html`<button class="button small" aria-expanded=${showsIssues} @click=${() => show(campaignId, LIST_ISSUE_STATUSES)}>${
+            showsIssues ? 'Hide issues' : `Review issues (${issues})`
+          }</button>`
+        : nothing
+    }
+    ${clayButton(campaignId)}
+    <button
+      class="icon-button small quiet"
+      aria-label="Remove this list"
+      data-tip="Remove this list (drafts already in the queue are kept)"
+      @click=${() => remove(campaignId)}
+    >${icon('close')}</button>`;
+}
+
+/** Shows the rows in this state, so that what became of each can be looked up. */
+function chip({ campaignId }: ListStatus, status: ListRowStatus, count: number) {
+  const { statuses } = lists.drawers.get(campaignId) ?? {};
+  return html`<button
+    class="badge ${toneOf(status)}"
+    aria-expanded=${statuses?.length === 1 && statuses[0] === status}
+    @click=${() => show(campaignId, [status])}
+  >${count} ${labelOf(status).toLowerCase()}</button>`;
+}
+
+/** The same again hides them. */
+function show(campaignId: string, statuses: readonly ListRowStatus[]): void {
+  const isShown = lists.drawers.get(campaignId)?.statuses.join() === statuses.join();
+  if (isShown) lists.drawers.delete(campaignId);
+  else lists.drawers.set(campaignId, { statuses });
+  listsChanged();
+  loadEmailListIssues(campaignId);
+}
+
+const scope = (campaignId: string) => ({ agentId: emailBook.agentId ?? '', campaignId });
+
+async function start(campaignId: string): Promise<void> {
+  const answer = await answerTo(tarvo.emailListProcess(scope(campaignId)));
+  if (!answer.ok) return emailActionError(answer);
+  showSimpleToast("Personalizing your list — drafts appear in the queue as they're ready.");
+  await refreshEmailLists();
+}
+
+async function stop(campaignId: string): Promise<void> {
+  const answer = await answerTo(tarvo.emailListPause({ campaignId }));
+  if (!answer.ok) return emailActionError(answer);
+  showSimpleToast('Stopping — remaining rows are kept for later.');
+  await refreshEmailLists();
+}
+
+async function remove(campaignId: string): Promise<void> {
+  const question = 'Remove this list? Drafts already in your review queue are kept.';
+  if (!(await confirmDialog(question, { yes: 'Remove', danger: true }))) return;
+  const answer = await answerTo(tarvo.emailListDelete(scope(campaignId)));
+  if (!answer.ok) return emailActionError(answer);
+  lists.drawers.delete(campaignId);
+  await refreshEmailLists();
+}

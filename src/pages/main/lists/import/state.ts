@@ -1,0 +1,136 @@
+// What the user has chosen so far for a list that comes in. Values in, values out.
+
+import type { AnswerOf, ColumnMapping, ListType } from '../../../../shared/shared.ts';
+
+/** A file as the main process has read it. */
+export type ParsedFile = Extract<AnswerOf<'email-csv-parse'>, { ok: true }>;
+export type Problems = Extract<AnswerOf<'email-csv-validate'>, { ok: true }>;
+type ContextDoc = Extract<AnswerOf<'email-context-parse'>, { ok: true }>['files'][number];
+
+export const TARGET_FIELDS = [
+  ['company', 'Company name'],
+  ['website', 'Website / domain'],
+  ['contactName', 'Contact full name'],
+  ['firstName', 'First name'],
+  ['lastName', 'Last name'],
+  ['email', 'Email'],
+  ['title', 'Job title'],
+  ['linkedinUrl', 'LinkedIn URL'],
+  ['signals', 'Personalization signal (funding, notes…)'],
+  ['location', 'Location (for the send time)'],
+  ['externalRef', 'Tarvo row ID'],
+  ['', '— ignore —'],
+] as const;
+export type Target = (typeof TARGET_FIELDS)[number][0];
+
+export interface ImportForm {
+  name: string;
+  goal: string;
+  brief: string;
+  personalize: boolean;
+  /** 1 to 3 e-mails. */
+  count: string;
+  secondWait: string;
+  thirdWait: string;
+  emailAccountId: string;
+  recipientTimezone: boolean;
+  sendWindowStart: string;
+  sendWindowEnd: string;
+}
+
+export interface ListImport {
+  step: 'file' | 'map' | 'confirm';
+  parsed?: ParsedFile;
+  /** What each column becomes. */
+  targets: Target[];
+  listType: ListType;
+  problems?: Problems;
+  contextDocs: ContextDoc[];
+  values: ImportForm;
+  error: string;
+  /** A request runs on which the next step depends. */
+  isBusy: boolean;
+}
+
+/** As they were set last. */
+const sendWindow = { sendWindowStart: '09:00', sendWindowEnd: '16:00' };
+
+export function keepSendWindow({ sendWindowStart, sendWindowEnd }: ImportForm): void {
+  Object.assign(sendWindow, { sendWindowStart, sendWindowEnd });
+}
+
+export const newImport = (): ListImport => ({
+  step: 'file',
+  targets: [],
+  listType: 'contact',
+  contextDocs: [],
+  values: {
+    name: '',
+    goal: '',
+    brief: '',
+    personalize: true,
+    count: '3',
+    secondWait: '3',
+    thirdWait: '7',
+    emailAccountId: '',
+    recipientTimezone: true,
+    ...sendWindow,
+  },
+  error: '',
+  isBusy: false,
+});
+
+/** What the columns are taken for until the user says otherwise. */
+export function suggestedTargets({ headers, suggestedMapping }: ParsedFile): Target[] {
+  const single = TARGET_FIELDS.map(([field]) => field).filter((field) => field && field !== 'signals');
+  return headers.map((_, column) => {
+    const field = single.find((field) => suggestedMapping[field as keyof ColumnMapping] === column);
+    return field ?? (suggestedMapping.signals.includes(column) ? 'signals' : '');
+  });
+}
+
+/** Of several columns for one field the first counts. */
+export function readMapping(targets: readonly Target[]): ColumnMapping {
+  const first = (field: Target) => {
+    const column = targets.indexOf(field);
+    return column < 0 ? null : column;
+  };
+  return {
+    company: first('company'),
+    website: first('website'),
+    contactName: first('contactName'),
+    firstName: first('firstName'),
+    lastName: first('lastName'),
+    email: first('email'),
+    title: first('title'),
+    linkedinUrl: first('linkedinUrl'),
+    externalRef: first('externalRef'),
+    location: first('location'),
+    signals: [...targets.keys()].filter((column) => targets[column] === 'signals'),
+  };
+}
+
+/** Empty when the columns say enough about such a list. */
+export function missingColumns({ listType, targets }: Pick<ListImport, 'listType' | 'targets'>): string {
+  const has = (field: Target) => targets.includes(field);
+  if (listType === 'company') {
+    return has('company') || has('website') ? '' : 'A company list needs a company name or website column.';
+  }
+  return has('contactName') || (has('firstName') && has('lastName'))
+    ? ''
+    : 'A contact list needs a name column (full name, or first + last).';
+}
+
+/** Nothing when every row is fine. */
+export function attentionText(problems: Problems): string {
+  const counts: [number, string][] = [
+    [problems.missingDomain, 'missing a website'],
+    [problems.missingName, 'missing a name'],
+    [problems.invalidEmail, 'with an invalid email'],
+    [problems.duplicatesInFile, 'duplicates'],
+    [problems.suppressed, 'on your suppression list'],
+    [problems.alreadyEmailed, 'already emailed before'],
+  ];
+  const found = counts.filter(([count]) => count > 0).map(([count, what]) => `${count} ${what}`);
+  return found.length > 0 ? `Needs attention: ${found.join(' · ')}.` : '';
+}

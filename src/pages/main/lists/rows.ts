@@ -1,0 +1,112 @@
+// Rows of a list, with what keeps each of them from an e-mail and the way to mend it.
+
+import { html, nothing } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import { answerTo, type IpcResult, type ListRow, type PayloadOf } from '../../../shared/shared.ts';
+import { failedState, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { emailActionError, emailBook } from '../emails/emails.ts';
+import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './book.ts';
+import { labelOf, toneOf } from './labels.ts';
+
+/** So many are read at once. */
+const MOST_ROWS = 500;
+
+export function listRows(campaignId: string) {
+  const { rows, hasFailed } = lists.drawers.get(campaignId) ?? {};
+  if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
+  if (!rows) return nothing;
+  if (rows.length === 0) return html`<p class="dim">No rows need attention.</p>`;
+  return html`<ul class="list-rows">${repeat(rows, ({ id }) => id, row)}</ul>
+    ${rows.length === MOST_ROWS ? html`<p class="dim">These are the first ${MOST_ROWS}. The others follow once some of them are done.</p>` : nothing}`;
+}
+
+function row(one: ListRow) {
+  const { rowIndex, contactName, foundName, company, domain, status, failReason, foundEmail } = one;
+  const person = contactName || foundName;
+  const who = person || company || domain || `Row ${rowIndex + 1}`;
+  const more = [person && company, status === 'drafted' && foundEmail].filter(Boolean).join(' · ');
+  return html`<li>
+    <div>
+      <p><b class="cut" data-tip=${who}>${who}</b>${more ? html`<span class="cut dim" data-tip=${more}>${more}</span>` : nothing}</p>
+      ${failReason ? html`<small>${failReason}</small>` : nothing}
+    </div>
+    <span class="badge ${toneOf(status)}">${labelOf(status)}</span>
+    <span class="fix">${fix(one)}</span>
+  </li>`;
+}
+
+function fix(one: ListRow) {
+  const { id, status } = one;
+  const again = (label: string, more?: Partial<Retry>) =>
+    workButton({ label, look: 'small', run: () => retry({ rowId: id, ...more }) });
+  const skip = workButton({
+    label: 'Skip',
+    look: 'small quiet',
+    run: () => done(tarvo.emailListRowSkip({ agentId: agentId(), rowId: id })),
+  });
+  switch (status) {
+    case 'no_email':
+      return html`${typed(one, 'Enter their email…', 'Use email', useEmail)} ${skip}`;
+    case 'no_domain':
+      return html`${typed(one, 'company website…', 'Use website', useWebsite)} ${skip}`;
+    case 'low_score':
+      return html`${again('Draft anyway', { forceDraft: true })} ${skip}`;
+    case 'failed':
+      return html`${again('Retry')} ${skip}`;
+    case 'skipped':
+      return again('Retry');
+    case 'pending':
+      return skip;
+    default:
+      return nothing;
+  }
+}
+
+function typed(
+  { id }: ListRow,
+  placeholder: string,
+  label: string,
+  use: (rowId: string, text: string) => unknown,
+) {
+  const text = () => (lists.typed.get(id) ?? '').trim();
+  const submit = (event: Event) => {
+    event.preventDefault();
+    use(id, text());
+  };
+  return html`<form @submit=${submit}>
+    <input
+      class="input"
+      spellcheck="false"
+      autocomplete="off"
+      placeholder=${placeholder}
+      aria-label=${placeholder}
+      .value=${lists.typed.get(id) ?? ''}
+      @input=${(event: Event) => lists.typed.set(id, (event.target as HTMLInputElement).value)}
+    />
+    <button class="button small">${label}</button>
+  </form>`;
+}
+
+type Retry = PayloadOf<'email-list-row-retry'>;
+const agentId = () => emailBook.agentId ?? '';
+
+function useEmail(rowId: string, manualEmail: string): void {
+  if (/^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(manualEmail)) retry({ rowId, manualEmail });
+  else showSimpleToast('Enter a valid email address first.');
+}
+
+function useWebsite(rowId: string, manualDomain: string): void {
+  if (manualDomain) retry({ rowId, manualDomain });
+  else showSimpleToast('Enter the company website first.');
+}
+
+async function retry(row: Omit<Retry, 'agentId'>): Promise<void> {
+  await done(tarvo.emailListRowRetry({ agentId: agentId(), ...row }));
+}
+
+async function done(request: Promise<IpcResult>): Promise<void> {
+  const answer = await answerTo(request);
+  if (!answer.ok) return emailActionError(answer);
+  listsChanged();
+  await refreshEmailLists();
+}

@@ -1,0 +1,229 @@
+import { afterAll, afterEach, expect, test } from 'vitest';
+import {
+  attentionText,
+  type ListImport,
+  missingColumns,
+  type ParsedFile,
+  type Problems,
+  readMapping,
+  suggestedTargets,
+  type Target,
+} from '../../src/pages/main/lists/import/state.ts';
+import type { ColumnMapping, ListRow, ListStatus } from '../../src/shared/shared.ts';
+import { initial } from './agents.ts';
+import { campaign, mailbox, profile } from './emails.ts';
+import { type Answers, launchPages, type OpenPage } from './harness.ts';
+
+const NO_COLUMNS: ColumnMapping = {
+  company: null,
+  website: null,
+  contactName: null,
+  firstName: null,
+  lastName: null,
+  email: null,
+  title: null,
+  linkedinUrl: null,
+  externalRef: null,
+  location: null,
+  signals: [],
+};
+const FILE: ParsedFile = {
+  ok: true,
+  filePath: '/home/ada/fair.munich.csv',
+  fileName: 'fair.munich.csv',
+  headers: ['Name', 'Notes', 'E-Mail', 'Stand'],
+  rowCount: 3,
+  sampleRows: [['Jonas Brandt', '', 'jonas@brandt.example', 'B4']],
+  suggestedMapping: { ...NO_COLUMNS, contactName: 0, email: 2, signals: [1] },
+  listTypeGuess: 'contact',
+  errors: [{ line: 3, msg: 'Row has 5 columns, expected 4' }],
+};
+const PROBLEMS: Problems = {
+  ok: true,
+  total: 3,
+  importable: 3,
+  missingDomain: 0,
+  missingName: 0,
+  invalidEmail: 0,
+  duplicatesInFile: 0,
+  alreadyEmailed: 0,
+  suppressed: 0,
+};
+
+test('of two columns for one field the first counts', () => {
+  expect(suggestedTargets(FILE)).toEqual(['contactName', 'signals', 'email', '']);
+  expect(readMapping(['signals', 'email', '', 'email', 'signals'])).toEqual({
+    ...NO_COLUMNS,
+    email: 1,
+    signals: [0, 4],
+  });
+});
+
+test.each<[ListImport['listType'], Target[], string]>([
+  ['company', ['email'], 'A company list needs a company name or website column.'],
+  ['company', ['website'], ''],
+  ['contact', ['firstName', 'email'], 'A contact list needs a name column (full name, or first + last).'],
+  ['contact', ['firstName', 'lastName'], ''],
+])('a %s list with %o', (listType, targets, missing) => {
+  expect(missingColumns({ listType, targets })).toBe(missing);
+});
+
+test('what needs attention is counted in words', () => {
+  expect(attentionText(PROBLEMS)).toBe('');
+  expect(attentionText({ ...PROBLEMS, suppressed: 1, missingName: 2 })).toBe(
+    'Needs attention: 2 missing a name · 1 on your suppression list.',
+  );
+});
+
+const pages = await launchPages();
+afterAll(() => pages.close());
+
+let main: OpenPage;
+afterEach(() => main?.close());
+
+const status = (fields: Partial<ListStatus> = {}): ListStatus => ({
+  campaignId: 'c1',
+  name: 'Fair',
+  status: 'active',
+  listType: 'contact',
+  fileName: 'fair.csv',
+  importedAt: null,
+  goal: null,
+  personalize: true,
+  contextFiles: [],
+  total: 4,
+  byStatus: { pending: 2, no_email: 1, drafted: 1 },
+  draining: false,
+  paused: false,
+  ...fields,
+});
+
+async function open(list: ListStatus, answers: Answers = {}) {
+  const campaigns = [campaign('c1', { name: 'Fair', source: 'csv' })];
+  main = await pages.open('main', {
+    answers: {
+      getAgents: [profile],
+      listEmailAccounts: { ok: true, accounts: [mailbox('maya')] },
+      listEmailCampaigns: () => ({ ok: true, campaigns: structuredClone(campaigns) }),
+      listEmailCampaignProspects: { ok: true, prospects: [] },
+      emailListStatus: () => ({ ok: true, lists: [structuredClone(list)] }),
+      emailListProcess: { ok: true },
+      emailListRowRetry: { ok: true },
+      ...answers,
+    },
+  });
+  await main.send('init', initial([profile]));
+  await main.click('nav button::-p-text(Outreach)');
+  await main.click('.campaign-card .open');
+  await main.click('.campaign-workspace [role=tab]::-p-text(Prospects)');
+  return { campaigns };
+}
+
+test('a list tells how far it is, and whom the agent researches', async () => {
+  const list = status();
+  await open(list);
+  await main.click('.list-card button::-p-text(Personalize now)');
+  await main.reads('.toast', /^Personalizing your list/);
+  Object.assign(list, { draining: true, byStatus: { pending: 1, processing: 1, no_email: 1, drafted: 1 } });
+  await main.send('outreach-email-updated', { agentId: 'profile' });
+  await main.reads('.list-card .live', 'Working through your list…');
+  await main.send('email-list-progress', {
+    campaignId: 'c1',
+    phase: 'row-start',
+    label: 'Jonas Brandt',
+    done: 2,
+    total: 4,
+  });
+  await main.reads('.list-card .live', 'Researching Jonas Brandt… (2/4)');
+  Object.assign(list, status({ byStatus: { no_email: 1, drafted: 3 } }));
+  await main.send('email-list-progress', { campaignId: 'c1', phase: 'done' });
+  await main.page.waitForFunction(() => !document.querySelector('.list-card .live'));
+  expect(await main.page.$$('.list-card .primary')).toHaveLength(0);
+});
+
+test('a row is mended where it stands, and typing goes on while others are worked on', async () => {
+  const row = { id: 'r1', rowIndex: 0, contactName: 'Jonas Brandt', status: 'no_email' } as ListRow;
+  await open(status(), { emailListRows: { ok: false, error: 'Locked', rows: [] } });
+  await main.click('.list-card button::-p-text(Review issues \\(1\\))');
+  await main.reads('.list-card .notice p', 'The rows could not be read.');
+  main.answers.emailListRows = { ok: true, rows: [row] };
+  await main.click('.list-card .notice button');
+  await main.page.waitForSelector('.list-rows input');
+  await main.page.type('.list-rows input', 'jonas@brandt.e');
+  await main.page.keyboard.press('Enter');
+  await main.reads('.toast', 'Enter a valid email address first.');
+  const reads = main.count('emailListRows');
+  await main.send('email-list-progress', { campaignId: 'c1', phase: 'row-done' });
+  await main.called('emailListRows', reads + 1);
+  await main.page.keyboard.type('xample');
+  await main.page.keyboard.press('Enter');
+  expect(await main.called('emailListRowRetry')).toEqual([
+    { agentId: 'profile', rowId: 'r1', manualEmail: 'jonas@brandt.example' },
+  ]);
+  // Every outcome can be looked up, not only those that need the user.
+  await main.click('.list-card .counts button::-p-text(1 drafted)');
+  await expect
+    .poll(async () => (await main.called('emailListRows')).at(-1))
+    .toMatchObject({ statuses: ['drafted'] });
+});
+
+test('a file becomes a campaign that is worked on at once', async () => {
+  const { campaigns } = await open(status(), {
+    emailCsvParse: { ok: false, error: 'Empty file', errors: [] } as never,
+    emailCsvValidate: { ...PROBLEMS, importable: 2, invalidEmail: 1 },
+    emailContextParse: {
+      ok: true,
+      brief: 'SMS for practices',
+      files: [{ fileName: 'a.pdf', chars: 9, truncated: false }],
+    },
+    emailCsvImport() {
+      campaigns.push(campaign('c2', { name: 'Fair in Munich', source: 'csv' }));
+      return { ok: true, campaignId: 'c2', imported: 3, flagged: 0 };
+    },
+  });
+  const [error, next] = ['#list-import footer .error', '#list-import footer .primary'];
+  await main.click('[aria-label="Manage campaign"]');
+  await main.click('[role=menuitem]::-p-text(Upload a new list)');
+  await main.click('#list-import button::-p-text(Choose CSV file…)');
+  await main.reads(error, 'Empty file');
+  main.answers.emailCsvParse = FILE;
+  await main.click('#list-import button::-p-text(Choose CSV file…)');
+  await main.reads('#list-import .remark', 'Line 3: Row has 5 columns, expected 4');
+  await main.page.select('.columns tr:nth-child(1) select', '');
+  await main.page.click(next);
+  await main.reads(error, 'A contact list needs a name column (full name, or first + last).');
+  await main.page.select('.columns tr:nth-child(1) select', 'contactName');
+  // Whoever clicks twice has not read the last step.
+  await main.page.click(next, { count: 2 });
+  await main.reads('.list-campaign .summary b', '2 of 3 rows ready to personalize');
+  expect(main.count('emailCsvImport')).toBe(0);
+
+  await main.click('#list-import button::-p-text(Add context docs)');
+  await main.click('[aria-label="Remove a.pdf"]');
+  expect(await main.page.$('#import-brief')).toBeNull();
+  await main.page.type('#import-name', ' east');
+  await main.page.select('#import-count', '2');
+  await main.page.$eval('#import-secondWait', (field) => (field as HTMLInputElement).select());
+  await main.page.type('#import-secondWait', '5');
+  await main.page.select('#import-emailAccountId', '');
+  await main.page.click(next);
+  await main.reads(error, 'Choose the sending account for this list.');
+  await main.page.select('#import-emailAccountId', 'maya');
+  await main.page.click(next);
+  await main.reads('.campaign-head h1', 'Fair in Munich');
+  const [{ campaign: sent, mapping, filePath }] = await main.called('emailCsvImport');
+  expect({ mapping, filePath }).toEqual({
+    filePath: FILE.filePath,
+    mapping: { ...NO_COLUMNS, contactName: 0, email: 2, signals: [1] },
+  });
+  expect(sent).toMatchObject({
+    name: 'fair.munich east',
+    emailAccountId: 'maya',
+    contextFiles: [],
+    personalize: true,
+    steps: [{ waitDays: 0 }, { waitDays: 5 }],
+    sendWindowStart: '09:00',
+  });
+  expect(await main.called('emailListProcess')).toEqual([{ agentId: 'profile', campaignId: 'c2' }]);
+  await main.reads('.toast', /^Imported 3 rows — researching now\./);
+});
