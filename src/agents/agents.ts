@@ -1,7 +1,6 @@
 // The kinds of agents that can work. Each is a folder of its own, which brings everything along that runs,
 // drafts and publications need, and has its line here.
 
-import type { EmailStore } from '../email/email.ts';
 import type { AgentModules, AgentTools } from '../engine/engine.ts';
 import {
   type LlmClient,
@@ -11,7 +10,7 @@ import {
 } from '../generation/generation.ts';
 import type { Outreach } from '../outreach/outreach.ts';
 import type { Store } from '../store/store.ts';
-import { createEmailOutreach } from './email-outreach/email-outreach.ts';
+import { createEmailOutreach, type EmailAgentServices } from './email-outreach/email-outreach.ts';
 import { createFacebook } from './facebook/facebook.ts';
 import { createInstagram } from './instagram/instagram.ts';
 import { createInstagramDm } from './instagram-dm/instagram-dm.ts';
@@ -26,12 +25,13 @@ import { createThreads } from './threads/threads.ts';
 import { createX } from './x/x.ts';
 import { createReplyGate, createXDm } from './x-dm/x-dm.ts';
 
-export interface AgentsOptions extends Pick<LlmClient, 'chatFor'> {
+export interface AgentsOptions
+  extends Pick<LlmClient, 'chatFor'>,
+    Pick<EmailAgentServices, 'emails' | 'listDrains' | 'stopCampaign'> {
   research: WebResearch;
   search: WebSearch;
   outreach: Outreach;
   store: Store;
-  emails: EmailStore;
 }
 
 export function createAgents({
@@ -40,7 +40,7 @@ export function createAgents({
   search,
   outreach,
   store,
-  emails,
+  ...email
 }: AgentsOptions): AgentModules {
   const xFeed = createX({
     chat: chatFor('x'),
@@ -70,6 +70,6 @@ export function createAgents({
     'linkedin-post': createLinkedInPost({ chat: chatFor('linkedin-post'), research, account }),
     'linkedin-comment': createLinkedInComment({ chat: chatFor('linkedin-comment'), account, store }),
     'linkedin-outreach': createLinkedInOutreach({ ...prospecting, store }),
-    'email-outreach': createEmailOutreach({ chat: chatFor('email'), emails, search }),
+    'email-outreach': createEmailOutreach({ ...email, chat: chatFor('email'), search }),
   };
 }

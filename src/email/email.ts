@@ -25,7 +25,16 @@ import { openEmailStore } from './store/store.ts';
 export { customerText } from './campaigns/customer-text.ts';
 export { buildEmailCampaign } from './campaigns/from-outside.ts';
 export { enrichEmail, type PersonToFind, verifyProviderKey } from './enrichment/enrichment.ts';
-export { type EmailStore, normDomain, openEmailStore, type StoredCampaign } from './store/store.ts';
+export type { ListDrain, ListDrains } from './lists/row-requests.ts';
+export {
+  type EmailStore,
+  isFreeMailDomain,
+  type ListRowResult,
+  normDomain,
+  openEmailStore,
+  type StoredCampaign,
+  type StoredListRow,
+} from './store/store.ts';
 
 export interface EmailServices
   extends PolishingServices,
@@ -81,7 +90,10 @@ export function createEmail(host: Host, services: EmailServices) {
       db.deleteCampaignsOf(agentId);
       for (const { id } of campaigns) stopCampaign(id);
     },
-    isSending: sending.isSending,
+    emailListDrains,
+    stopCampaign,
+    /** An e-mail is on its way, or a list is being worked through. */
+    isAtWork: () => sending.isSending() || emailListDrains.size > 0,
     /** After the computer has slept: nothing leaves until each inbox has been read anew. */
     woken: inbox.woken,
     /** Ends what reads mailboxes, and waits for the e-mail that is being handed over. */

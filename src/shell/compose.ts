@@ -162,6 +162,8 @@ export async function compose(surroundings: Surroundings) {
     outreach,
     store: host.store,
     emails: email.emailOutreachDb,
+    listDrains: email.emailListDrains,
+    stopCampaign: email.stopCampaign,
   });
   const engine = createEngine(host, {
     modules,
@@ -195,7 +197,7 @@ export async function compose(surroundings: Surroundings) {
   });
   const updates = createUpdates(host, {
     fakeVersion: env.TARVO_FAKE_UPDATE,
-    isIdle: () => engine.isIdle() && !email.isSending(),
+    isIdle: () => engine.isIdle() && !email.isAtWork(),
     quit: surroundings.quit,
   });
   const liveAgents = createLiveAgents(store, engine);

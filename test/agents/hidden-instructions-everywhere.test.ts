@@ -217,6 +217,8 @@ function modulesWith(outreach: Desk['outreach'], loot: Loot, emails = temporaryE
     search: { ddgSearch: async () => [], ask: async () => [], ddgBlocked: () => false },
     outreach,
     emails,
+    listDrains: new Map(),
+    stopCampaign() {},
     store: testHost().store,
   });
 }

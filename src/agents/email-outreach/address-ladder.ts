@@ -29,7 +29,7 @@ export interface Choice {
 }
 
 /** `db` keeps count of what is looked up for the user's money. */
-type Looking = ResearchContext & { db: EmailStore };
+export type Looking = ResearchContext & { db: EmailStore };
 
 /** What is learned on the way is entered in the candidate's research. */
 export async function chooseAddress(
@@ -62,7 +62,7 @@ export async function chooseAddress(
   return { verified, person };
 }
 
-async function firstVerified(
+export async function firstVerified(
   candidates: EmailCandidate[],
   { unanswered }: Pick<ResearchContext, 'unanswered'>,
 ): Promise<VerifiedEmail | null> {
@@ -83,7 +83,7 @@ function namedPerson({ name, title }: ProspectCandidate, { ownerName }: SiteCont
   return ownerName ? { name: ownerName, role: null } : null;
 }
 
-async function findPerson(
+export async function findPerson(
   candidate: ProspectCandidate,
   contacts: SiteContacts,
   context: ResearchContext,
@@ -107,7 +107,7 @@ async function findPerson(
   return { name, role, isHearsay: true };
 }
 
-async function addressOf(
+export async function addressOf(
   { name }: Person,
   domain: string,
   { company }: ProspectCandidate,
@@ -126,7 +126,7 @@ async function addressOf(
   return verified ? { ...verified, provider: looked.provider } : null;
 }
 
-async function learnAbout(
+export async function learnAbout(
   { name }: Person,
   candidate: ProspectCandidate,
   context: ResearchContext,
@@ -149,7 +149,7 @@ export function readerOf({ verified, person }: Choice, { knownEmail }: ProspectC
   return isTheirs ? person : null;
 }
 
-function isNamedAfter(email: string, name: string): boolean {
+export function isNamedAfter(email: string, name: string): boolean {
   const local = email.split('@')[0];
   const words = name
     .normalize('NFD')

@@ -9,6 +9,7 @@ import { resolveCampaignConfig } from './campaign-config.ts';
 import { discover } from './discovery.ts';
 import { handleOf } from './email-people.ts';
 import { draftDueFollowUps } from './follow-ups.ts';
+import { workOnRow } from './lists/worker.ts';
 import { qualifyAndDraftOne } from './qualifying.ts';
 import { prescreenCandidates } from './scoring.ts';
 import { type CampaignWork, type EmailWork, LIMITS } from './settings.ts';
@@ -163,15 +164,15 @@ const s = (count: number) => (count === 1 ? '' : 's');
 
 /** One row at a time, so that none is held by a run that is given up. */
 async function workOnList(work: CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
-  const { workOnRow, emails, campaign, config } = work;
+  const { emails, campaign, config } = work;
+  const isOver = () =>
+    !emails.listRowFunnel(campaign.id).byStatus.pending || isLate() || config.shouldStop?.() === true;
   let drafts = 0;
-  for (let row = 0; workOnRow && row < rows; row++) {
-    const { pending = 0 } = emails.listRowFunnel(campaign.id).byStatus;
-    if (pending === 0 || isLate() || config.shouldStop?.()) break;
-    drafts += await workOnRow(work);
-    if (row + 1 < rows && pending > 1) {
-      await rest(work, BETWEEN_ROWS.ms + (2 * Math.random() - 1) * BETWEEN_ROWS.spread);
-    }
+  for (let row = 0; row < rows && !isOver(); row++) {
+    if (row > 0) await rest(work, BETWEEN_ROWS.ms + (2 * Math.random() - 1) * BETWEEN_ROWS.spread);
+    const verdict = await workOnRow(work);
+    if (verdict === 'stop') break;
+    if (verdict !== 'next') drafts++;
   }
   return drafts;
 }

@@ -6,9 +6,12 @@ import type { EmailOutreachConfig } from '../../shared/shared.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { runCycle } from './cycle.ts';
 import { recipientOf } from './follow-ups.ts';
+import { listRequests } from './lists/requests.ts';
 import { completed, type EmailAgentServices, settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 import { writeEmail } from './writing.ts';
+
+export type { EmailAgentServices } from './settings.ts';
 
 const NOBODY =
   'No good-fit prospect with a findable email this round. Try broadening your ICP or adding a local search like "plumbers in Austin TX".';
@@ -20,6 +23,7 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
     saveState,
     settings: (agent, options) => settings(services, agent, options),
     runWithoutBrowser: (work) => runCycle(completed(work, services)),
+    services: (tools) => ({ handlers: listRequests(tools, services) }),
     outreach: {
       draftedToday: (agentId) => emails.draftedToday(agentId),
       // `waitingForReview` is not said: what is due is drafted however many wait.

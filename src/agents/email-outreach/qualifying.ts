@@ -23,7 +23,7 @@ import { type CampaignWork, type EmailWork, LIMITS, researchContext } from './se
 import { ADAPTERS, domainOf } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
 
-const NO_CONTACTS: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+export const NO_CONTACTS: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
 
 export async function qualifyAndDraftOne(
   work: CampaignWork,
@@ -132,10 +132,17 @@ export interface Found {
   scored: { score: number; reasoning: string; observation: string };
 }
 
+interface Addressee {
+  verified: VerifiedEmail;
+  reader: Person | null;
+  /** Entered together with the draft, or not at all. */
+  alsoEnter?(messageId: string): void;
+}
+
 /** Writes to somebody who fits, and puts the e-mail before the user: its id, or how the run goes on. */
 export async function draftAndQueue(
   work: CampaignWork,
-  { verified, reader, ...found }: Found & { verified: VerifiedEmail; reader: Person | null },
+  { verified, reader, alsoEnter, ...found }: Found & Addressee,
 ): Promise<Verdict<string>> {
   const { candidate, words, scored } = found;
   const { config, campaign } = work;
@@ -181,6 +188,7 @@ export async function draftAndQueue(
     text: `${subject}\n${body}`,
     score,
     reasoning,
+    alsoEnter,
     more: { campaignId: campaign.id, accountId: config.emailAccountId, prospect, subject, body },
     entry: {
       type: 'email-draft',
@@ -241,7 +249,7 @@ export function checkDedupeAndSuppression(
 }
 
 /** Two businesses can lead to one address, and two agents to one business. */
-function waitingDraft({ emails, people }: EmailWork, email: string): 'already_queued' | null {
+export function waitingDraft({ emails, people }: EmailWork, email: string): 'already_queued' | null {
   const isMet = people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
   return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
 }

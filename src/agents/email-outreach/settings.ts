@@ -1,6 +1,6 @@
 // What the agent is given, and its settings as a run reads them.
 
-import type { EmailStore, StoredCampaign } from '../../email/email.ts';
+import type { EmailStore, ListDrains, StoredCampaign } from '../../email/email.ts';
 import type { OnDemandWork, RunOptions } from '../../engine/engine.ts';
 import { fetchStrangersPage, type LlmChat, type WebSearch } from '../../generation/generation.ts';
 import {
@@ -23,8 +23,10 @@ export interface EmailAgentServices {
   httpsGetText?: ResearchContext['httpsGetText'];
   /** The user's accounts with services that know addresses. Absent: there are none. */
   integrations?(): Integrations;
-  /** Works on the next row of an imported list: 1 when it has a draft now. Absent: lists rest. */
-  workOnRow?(work: CampaignWork): Promise<number>;
+  /** Lists that are worked through because the user asked for it. */
+  listDrains: ListDrains;
+  /** What the campaign has under way ends, and nothing more of it leaves. */
+  stopCampaign(campaignId: string): void;
 }
 
 export type EmailWork = OnDemandWork<EmailOutreachConfig> &

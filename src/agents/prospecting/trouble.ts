@@ -9,6 +9,7 @@ const WHAT_IS_WRONG = {
   profile: 'Profiles do not load as they should',
   messages: 'The buttons for messages do not appear',
   score: "The model's answers cannot be read. Check which model this agent uses",
+  sites: 'Web sites cannot be found. Check the internet connection',
   text: 'The model writes nothing that can be sent. Check which model this agent uses',
 };
 export type Trouble = keyof typeof WHAT_IS_WRONG;

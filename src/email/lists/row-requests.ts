@@ -4,8 +4,16 @@ import { type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
 
-/** Lists that are being worked on, by campaign; the row under way is finished after `cancelled`. */
-export type ListDrains = Map<string, { cancelled: boolean }>;
+/** Work on a list that the user asked for. */
+export interface ListDrain {
+  /** The row under way is finished. */
+  cancelled: boolean;
+  /** Only these are worked on, those asked for first at first; absent: the whole list. */
+  rows?: string[];
+}
+
+/** By campaign. */
+export type ListDrains = Map<string, ListDrain>;
 
 export interface ListRowServices {
   db: EmailStore;

@@ -15,32 +15,25 @@ export function normDomain(value: unknown): string {
     .replace(/\/.*$/s, '');
 }
 
-/** Domains that name a person rather than a company. */
-const FREE_MAIL = new Set([
-  'gmail.com',
-  'googlemail.com',
-  'outlook.com',
-  'hotmail.com',
-  'live.com',
-  'msn.com',
-  'yahoo.com',
-  'yahoo.co.uk',
-  'ymail.com',
-  'aol.com',
-  'icloud.com',
-  'me.com',
-  'mac.com',
-  'proton.me',
-  'protonmail.com',
-  'pm.me',
-  'zoho.com',
-  'gmx.com',
-  'gmx.net',
-  'mail.com',
-]);
+/** Where people have their mailboxes, whatever company they work for. */
+const FREE_MAIL = new Set(
+  `gmail.com googlemail.com hotmail.com live.com msn.com outlook.com yahoo.com ymail.com rocketmail.com aol.com icloud.com
+  me.com mac.com proton.me protonmail.com pm.me zoho.com gmx.com gmx.net mail.com fastmail.com tutanota.com
+  web.de t-online.de freenet.de arcor.de posteo.de mailbox.org aon.at bluewin.ch orange.fr wanadoo.fr free.fr laposte.net
+  sfr.fr libero.it virgilio.it alice.it tin.it tiscali.it telefonica.net sapo.pt btinternet.com virginmedia.com
+  ntlworld.com sky.com talktalk.net ziggo.nl kpnmail.nl planet.nl hetnet.nl telenet.be skynet.be wp.pl o2.pl onet.pl
+  interia.pl seznam.cz centrum.cz abv.bg ukr.net mail.ru yandex.ru bk.ru inbox.ru list.ru comcast.net verizon.net att.net
+  sbcglobal.net bellsouth.net cox.net charter.net earthlink.net shaw.ca rogers.com sympatico.ca bigpond.com
+  uol.com.br bol.com.br terra.com.br rediffmail.com qq.com 163.com 126.com naver.com daum.net hanmail.net`.split(
+    /\s+/,
+  ),
+);
+/** Of many countries, such as yahoo.co.uk. */
+const NATIONAL = /^(?:gmx|hotmail|live|outlook|yahoo)\.(?:com?\.)?[a-z]{2}$/;
 
 export function isFreeMailDomain(value: unknown): boolean {
-  return FREE_MAIL.has(normDomain(value));
+  const domain = normDomain(value);
+  return FREE_MAIL.has(domain) || NATIONAL.test(domain);
 }
 
 /** What is not given becomes NULL; the rest compact JSON, which two queries search as text. */

@@ -208,27 +208,24 @@ it('goes on with the other sources when the browser does not start, and rests wh
   expect(agent.lines().at(-1)).toBe('Backing off after rate-limit signs — 30min remaining.');
 });
 
-it('works on imported lists one row at a time, and looks for nobody else', async () => {
-  const rows: string[] = [];
-  const emails = temporaryEmails();
+it('works on imported lists one row after the other, and looks for nobody else', async () => {
+  const agent = emailAgent();
+  const { emails } = agent;
   const campaignId = emails.createCampaign({ agentId: 'a', name: 'Fair', source: 'csv' });
-  emails.insertListRows(campaignId, 'a', [{ rowIndex: 0 }, { rowIndex: 1 }]);
-  const agent = emailAgent(
-    {},
-    {
-      emails,
-      async workOnRow({ campaign }) {
-        const [row] = emails.claimListRows(campaign.id, 1);
-        rows.push(campaign.name);
-        emails.setListRowResult(row.id, { status: 'drafted' });
-        return 1;
-      },
-    },
-  );
+  const rows = ['bo', 'cy', 'di', 'el'].map((contactName, rowIndex) => ({
+    rowIndex,
+    contactName,
+    contactEmail: `${contactName}@gmail.com`,
+  }));
+  emails.insertListRows(campaignId, 'a', rows);
   await agent.run({ campaignId });
-  expect(rows).toEqual(['Fair', 'Fair']);
+  expect(emails.listRowFunnel(campaignId).byStatus).toEqual({ drafted: 3, pending: 1 });
   expect(agent.lines()).toContain(
-    'Cycle done — 2 drafts from your list (0/10 today). Review them in the Outreach tab.',
+    'Cycle done — 3 drafts from your list (3/10 today). Review them in the Outreach tab.',
   );
+  // A run that gets no answer ends well, and the row waits for the next one.
+  agent.answers.score = new Error('No key');
+  await agent.run({ campaignId, force: true });
+  expect(emails.listRowFunnel(campaignId).byStatus).toEqual({ drafted: 3, pending: 1 });
   expect(agent.visits).toEqual([]);
 });

@@ -54,6 +54,8 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
           if (page instanceof Error) throw page;
           return page;
         },
+        listDrains: new Map(),
+        stopCampaign() {},
         ...services,
       };
       return createEmailOutreach(own);

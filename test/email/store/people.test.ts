@@ -64,7 +64,8 @@ test('addresses and domains have one writing', () => {
   expect([normEmail(null), normEmail(' Bo@Pots.Example\n')]).toEqual(['', 'bo@pots.example']);
   expect(normDomain(' HTTPS://www.Pots.example/a/b ')).toBe('pots.example');
   expect(normDomain('www.www.pots.example')).toBe('www.pots.example');
-  expect(['http://www.GMAIL.com/', 'pots.example', ''].map(isFreeMailDomain)).toEqual([true, false, false]);
+  expect(['http://www.GMAIL.com/', 'web.de', 'yahoo.co.uk'].every(isFreeMailDomain)).toBe(true);
+  expect(['pots.example', 'live.acme.com', ''].some(isFreeMailDomain)).toBe(false);
 });
 
 test('counters begin anew with the day, and count what they are asked for', () => {

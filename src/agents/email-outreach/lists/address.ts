@@ -1,0 +1,37 @@
+// Where the e-mail to somebody on the user's list goes: to the address that stands there, then to what their company
+// shows, then to what follows from their name.
+
+import type { StoredListRow } from '../../../email/email.ts';
+import { addressOf, firstVerified, isNamedAfter, type Looking, type Person } from '../address-ladder.ts';
+import { type EmailCandidate, isRoleAddress, type VerifiedEmail } from '../addresses.ts';
+import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
+
+interface Listed {
+  row: Pick<StoredListRow, 'contact_email'>;
+  /** One that names companies, so that any inbox may do. */
+  isOfCompanies: boolean;
+  candidate: ProspectCandidate;
+  contacts: SiteContacts;
+  person: Person | null;
+}
+
+export async function resolveEmailForRow(
+  { row, isOfCompanies, candidate, contacts, person }: Listed,
+  context: Looking,
+): Promise<VerifiedEmail | null> {
+  const listed: EmailCandidate[] = row.contact_email
+    ? [{ email: row.contact_email, method: 'csv', confidence: 0.9 }]
+    : [];
+  const shown = contacts.emails.filter(({ method }) => method !== 'pattern');
+  const isTheirs = ({ email }: EmailCandidate) => person !== null && isNamedAfter(email, person.name);
+  const personal = shown
+    .filter(({ email }) => !isRoleAddress(email))
+    .sort((one, other) => Number(isTheirs(other)) - Number(isTheirs(one)));
+  const direct = await firstVerified([...listed, ...personal], context);
+  if (direct) return direct;
+  const { domain } = candidate;
+  const guessed = person && domain ? await addressOf(person, domain, candidate, contacts, context) : null;
+  if (guessed || !isOfCompanies || context.config.allowRoleAddresses !== true) return guessed;
+  const shared = contacts.emails.filter(({ email, method }) => method === 'pattern' || isRoleAddress(email));
+  return firstVerified(shared, context);
+}

@@ -1,0 +1,119 @@
+// Works through a whole list because the user asked for it: beside the runs, as no browser is needed, until the list is
+// finished, paused or deleted.
+
+import type { ListDrain } from '../../../email/email.ts';
+import { type AgentTools, usedUpQuota } from '../../../engine/engine.ts';
+import {
+  type Agent,
+  type EmailListProgress,
+  type EmitAgentEvent,
+  leaveTrace,
+  messageOf,
+} from '../../../shared/shared.ts';
+import { findAgent } from '../../../store/store.ts';
+import { rest } from '../../common/common.ts';
+import { resolveCampaignConfig } from '../campaign-config.ts';
+import { emailPeople } from '../email-people.ts';
+import { type CampaignWork, completed, type EmailAgentServices } from '../settings.ts';
+import { workOnNextRow } from './worker.ts';
+
+/** A row is given up after three minutes: who holds one for longer than this is gone. */
+export const STALE_MINUTES = 10;
+const PAUSE = { least: 4_000, spread: 6_000 };
+
+export interface DrainOptions {
+  agentId: string;
+  campaignId: string;
+  /** This row, and nothing else unless the whole list is worked through anyway. */
+  onlyRowId?: string;
+}
+
+export type DrainList = (options: DrainOptions) => Promise<void>;
+
+export function createDrain(tools: AgentTools, services: EmailAgentServices): DrainList {
+  const { host, workFor, isPaused } = tools;
+  const { emails, listDrains } = services;
+
+  return async function drainListCampaign({ agentId, campaignId, onlyRowId }) {
+    const running = listDrains.get(campaignId);
+    if (running) {
+      // One that was stopped a moment ago goes on after all.
+      if (!onlyRowId) running.rows = undefined;
+      else if (running.cancelled) running.rows = [onlyRowId];
+      else running.rows?.push(onlyRowId);
+      running.cancelled = false;
+      return;
+    }
+    const drain: ListDrain = { cancelled: false, rows: onlyRowId ? [onlyRowId] : undefined };
+    listDrains.set(campaignId, drain);
+    const tell = (progress: Omit<EmailListProgress, 'campaignId'>) =>
+      host.emit('email-list-progress', { campaignId, ...progress });
+    const isOver = () => drain.cancelled || isPaused();
+    let agent: Agent | undefined;
+    try {
+      emails.resetStaleProcessing(STALE_MINUTES);
+      agent = findAgent(host.store, agentId);
+      if (!agent) return;
+      const { total, byStatus } = emails.listRowFunnel(campaignId);
+      let done = total - (byStatus.pending ?? 0);
+      const people = emailPeople(emails, agentId);
+      for (let isFirst = true; !isOver(); isFirst = false) {
+        const work = workOn(agent, campaignId, people);
+        const { pending = 0 } = emails.listRowFunnel(campaignId).byStatus;
+        if (!work || pending === 0) break;
+        if (!isFirst)
+          await rest({ config: { shouldStop: isOver } }, PAUSE.least + Math.random() * PAUSE.spread);
+        const only = drain.rows?.shift();
+        if (isOver() || (drain.rows && !only)) break;
+        await checkQuota(work);
+        const result = await workOnNextRow(work, {
+          onlyRowId: only,
+          onRow(phase, { id: rowId, label, result }) {
+            if (phase === 'row-done') done++;
+            tell({ phase, rowId, label, done, total, ...(result && { rowStatus: result.status }) });
+          },
+        });
+        if (!result && !only) break;
+      }
+      tell({ phase: isOver() ? 'cancelled' : 'done', done, total: emails.listRowFunnel(campaignId).total });
+    } catch (error) {
+      const message = messageOf(error);
+      host.sendLog({ level: 'warn', msg: `List processing stopped: ${message}`, agentId });
+      tell({ phase: 'error', error: message });
+    } finally {
+      if (listDrains.get(campaignId) === drain) listDrains.delete(campaignId);
+      if (agent) host.emit('outreach-email-updated', { agentId });
+    }
+  };
+
+  /** As a run would draft for the campaign; undefined when it rests or is gone. */
+  function workOn(
+    agent: Agent,
+    campaignId: string,
+    people: CampaignWork['people'],
+  ): CampaignWork | undefined {
+    const campaign = emails.getCampaign(campaignId);
+    if (campaign?.status !== 'active') return undefined;
+    const emit: EmitAgentEvent = (event, data) => {
+      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId: agent.id });
+      if (event === 'outreach-email-updated') host.emit(event, { ...(data as object), agentId: agent.id });
+    };
+    const openPage = () => Promise.reject(new Error('Lists are worked on without a page.'));
+    const own = workFor(agent, { options: { force: true }, emit }) as Parameters<typeof completed>[0];
+    const work = completed({ ...own, openPage }, services);
+    return { ...work, ...resolveCampaignConfig(work, campaign), people, campaign };
+  }
+
+  /** Each row would fail, and the user would have to mend thousands. */
+  async function checkQuota({ config }: CampaignWork): Promise<void> {
+    const quota = config.provider === 'tarvo-ai' ? await usedUpQuota(host.session) : undefined;
+    if (!quota) return;
+    const [used, cap] = [quota.used, quota.cap].map((count) => count.toLocaleString());
+    throw new Error(`Tarvo AI daily limit reached (${used}/${cap} tokens)`);
+  }
+}
+
+/** Nobody waits for it. */
+export function inBackground(drain: Promise<void>): void {
+  drain.catch((error) => leaveTrace('work on a list', error));
+}

@@ -1,0 +1,88 @@
+// Works through the user's lists row by row, for a run of the agent and beside its runs alike.
+
+import type { ListRowResult, StoredListRow } from '../../../email/email.ts';
+import { isDailyLimit } from '../../../generation/generation.ts';
+import { messageOf } from '../../../shared/shared.ts';
+import { say } from '../../common/common.ts';
+import type { Verdict } from '../../prospecting/prospecting.ts';
+import type { CampaignWork } from '../settings.ts';
+import { Interrupted, processListRow } from './row.ts';
+
+const ROW_TIMEOUT_MS = 3 * 60_000;
+const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
+const LONGEST_REASON = 200;
+
+export interface RowOptions {
+  /** This row, and no other one. */
+  onlyRowId?: string;
+  onRow?(phase: 'row-start' | 'row-done', row: { id: string; label: string; result?: ListRowResult }): void;
+}
+
+/** Undefined when no row waits. Throws when nothing more can be done today: then the row waits again. */
+export async function workOnNextRow(
+  work: CampaignWork,
+  { onlyRowId, onRow }: RowOptions = {},
+): Promise<ListRowResult | undefined> {
+  const { emails, campaign, people } = work;
+  const [row] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
+  if (!row) return undefined;
+  const { id } = row;
+  const label = row.contact_name || row.company || row.domain || `row ${row.row_index + 1}`;
+  onRow?.('row-start', { id, label });
+  const { doubt } = people;
+  let result: ListRowResult;
+  try {
+    result = await inTime(work, row);
+  } catch (error) {
+    const isOfTheDay = error instanceof Interrupted || isDailyLimit(error);
+    if (isOfTheDay && !onlyRowId && isHeld(work, row)) {
+      emails.requeueListRow(id);
+      throw error;
+    }
+    const failReason = messageOf(error).slice(0, LONGEST_REASON) || 'Unexpected error';
+    result = { status: 'failed', failReason };
+  }
+  if (people.doubt === doubt) people.doubt = undefined;
+  if (isHeld(work, row)) emails.setListRowResult(id, result);
+  else result.status = emails.getListRow(id)?.status ?? 'skipped';
+  onRow?.('row-done', { id, label, result });
+  return result;
+}
+
+/** Whoever skips a row or deletes its list takes it away from here. */
+const isHeld = ({ emails }: CampaignWork, { id }: StoredListRow) =>
+  emails.getListRow(id)?.status === 'processing';
+
+/** What takes too long goes on alone, and drafts nothing any more. */
+async function inTime(work: CampaignWork, row: StoredListRow): Promise<ListRowResult> {
+  const { shouldStop } = work.config;
+  let isLate = false;
+  const config = {
+    ...work.config,
+    shouldStop: () => isLate || !isHeld(work, row) || shouldStop?.() === true,
+  };
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    isLate = true;
+    reject(new Error(TOO_LONG));
+  }, ROW_TIMEOUT_MS);
+  const processing = processListRow({ ...work, config }, row);
+  processing.catch(() => {});
+  try {
+    return await Promise.race([processing, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** For a run of the agent: the new draft's id, the next row, or none of them now. */
+export async function workOnRow(work: CampaignWork): Promise<Verdict<string>> {
+  try {
+    const result = await workOnNextRow(work);
+    return result ? (result.messageId ?? 'next') : 'stop';
+  } catch (error) {
+    if (!(error instanceof Interrupted)) throw error;
+    if (error.message) say(work, `${error.message}. The list goes on from here next time.`, 'warn');
+    return 'stop';
+  }
+}
