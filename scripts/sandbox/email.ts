@@ -25,6 +25,17 @@ export function emailAgents(common: Partial<Agent>): Agent[] {
       isOutreachProfile: true,
       productUrl: 'https://northwind.example',
       icpDescription: 'Design studios of two to ten people that wait for the money of their clients.',
+      icpProfile: {
+        generatedAt: new Date(Date.now() - 9 * DAY).toISOString(),
+        expandedDescription: 'Design studios of two to ten people that wait for the money of their clients.',
+        productSummary: 'Northwind tells which invoices will be late, and asks for the money politely.',
+        searchKeywords: ['invoice'],
+        peopleSearchQueries: [],
+        positiveSignals: ['invoices businesses'],
+        negativeSignals: ['is paid at the counter'],
+        examplePersonas: [],
+      },
+      localSearchQueries: ['design studios near Riverside'],
     },
   ];
 }

@@ -3,6 +3,7 @@
 
 import { answerInterview } from '../../test/doubles/interview.ts';
 import type { ModelRequest } from '../../test/doubles/llm.ts';
+import { answerForBusinesses } from './businesses.ts';
 import { answerForCampaigns } from './campaigns.ts';
 import { answerForFacebook } from './facebook.ts';
 import { answerForFeeds } from './feeds.ts';
@@ -22,6 +23,7 @@ export function answer(request: ModelRequest): string {
     return 'Why did the invoice break up with the client? It was tired of being ignored.';
   const post =
     answerForCampaigns(request) ??
+    answerForBusinesses(request) ??
     answerForLinkedInPeople(request) ??
     answerForRedditors(request) ??
     answerForInstagramPeople(request) ??

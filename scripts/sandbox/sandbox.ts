@@ -23,6 +23,7 @@ import { serveSites } from '../../test/doubles/sites.ts';
 import { createThreads } from '../../test/doubles/threads/threads.ts';
 import { createX } from '../../test/doubles/x/x.ts';
 import { ACCOUNT, addSampleAgents } from './agents.ts';
+import { createBusinesses } from './businesses.ts';
 import { addDrafts } from './drafts.ts';
 import { addEmails, startMail } from './email.ts';
 import { createNorthwindRepository } from './feeds.ts';
@@ -47,6 +48,7 @@ const instagram = createInstagram();
 const linkedin = createLinkedIn();
 const facebook = createFacebook();
 const sites = await serveSites({
+  ...createBusinesses().sites,
   'reddit.com': reddit.site,
   'x.com': x.site,
   'twitter.com': x.site,
@@ -73,8 +75,10 @@ x.follows.add(`freelance_finn ${ACCOUNT}`);
 await signInBeforehand(userDataDir);
 
 const port = String(await freePort());
-const pace = pathToFileURL(join(root, 'test/doubles/pace.ts'));
-const app = spawn(process.execPath, [`--import=${pace}`, join(root, 'src/shell/main.ts')], {
+const doubles = ['pace.ts', 'outside-here.ts'].map(
+  (file) => `--import=${pathToFileURL(join(root, 'test/doubles', file))}`,
+);
+const app = spawn(process.execPath, [...doubles, join(root, 'src/shell/main.ts')], {
   stdio: 'inherit',
   env: {
     TARVO_PACE: '0.3',
@@ -85,6 +89,7 @@ const app = spawn(process.execPath, [`--import=${pace}`, join(root, 'src/shell/m
     TARVO_USER_DATA: userDataDir,
     TARVO_DEBUG_PORT: port,
     TARVO_BROWSER_ARGS: sites.browserArgs,
+    TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
     TARVO_PROVIDERS_URL: llm.url,
     TARVO_MODEL_URL: `${llm.url}/v1`,
     ...mail?.env,

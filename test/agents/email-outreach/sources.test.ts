@@ -90,7 +90,11 @@ test('launches come in windows, the whole feed in turn, and each once', async ()
       phOutbound: 'https://www.producthunt.com/r/p/1?app_id=339&via=feed',
       evidence: 'Product Hunt launch: Tool <1> & Co — Invoices that "pay" themselves (posted by Ana & Bo)',
     },
-    { identityKeys: ['ph:post-2'], sourceUrl: 'https://www.producthunt.com/posts/2' },
+    {
+      identityKeys: ['ph:post-2'],
+      sourceUrl: 'https://www.producthunt.com/posts/2',
+      evidence: 'Product Hunt launch: Tool <2> & Co',
+    },
   ]);
   const numbers = async () => (await run()).map(({ company }) => Number(/\d+/.exec(company ?? '')?.[0]));
   expect(first).toHaveLength(10);

@@ -84,3 +84,35 @@ export const COMPANIES: Company[] = [
     },
   },
 ];
+
+/** They make software, and stand on no map. */
+export const MAKERS: Company[] = [
+  {
+    name: 'Inkpot',
+    domain: 'inkpot.example',
+    category: 'Proposals',
+    pages: {
+      '/': page('Inkpot', '<h1>Proposals that clients sign</h1><p>For studios that send ten a month.</p>'),
+      '/about': page(
+        'About Inkpot',
+        `<p>Lea Marsh runs Inkpot from a boat in Ghent. She wrote proposals for a design studio for six years, and counted
+         which of them were signed within a day.</p>`,
+      ),
+    },
+  },
+  {
+    name: 'Paperboat',
+    domain: 'paperboat.example',
+    category: 'Invoices',
+    pages: {
+      '/': page('Paperboat', '<p>Folds an invoice into a letter, and posts it. On paper, with a stamp.</p>'),
+      '/contact': page('Paperboat', '<p>Letters and all else to wim@paperboat.example</p>'),
+    },
+  },
+  {
+    name: 'Stampwerk',
+    domain: 'stampwerk.example',
+    category: 'Invoices',
+    pages: { '/': page('Stampwerk', '<p>Stamps for everything that has been paid.</p>') },
+  },
+];

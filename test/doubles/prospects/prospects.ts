@@ -4,7 +4,7 @@
 import { createLinkedIn } from '../linkedin/linkedin.ts';
 import { duckDuckGoSite, type Result } from '../search.ts';
 import type { Site } from '../sites.ts';
-import { COMPANIES, type Company } from './companies.ts';
+import { COMPANIES, type Company, MAKERS } from './companies.ts';
 import { createFinders } from './finders.ts';
 import { createGoogle } from './google.ts';
 import { createGithubSearch, createHackerNews, createProductHunt } from './makers.ts';
@@ -40,7 +40,7 @@ export function createProspects() {
       'hunter.io': finders.hunter,
       'apollo.io': finders.apollo,
       ...Object.fromEntries(
-        COMPANIES.flatMap((company) =>
+        [...COMPANIES, ...MAKERS].flatMap((company) =>
           company.domain
             ? [[company.domain, companySite(company, () => troubles[company.domain ?? ''])]]
             : [],

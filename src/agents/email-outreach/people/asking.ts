@@ -1,6 +1,7 @@
 // One question to the model about what others wrote.
 
 import { readJsonObject } from '../../../generation/generation.ts';
+import { messageOf } from '../../../shared/shared.ts';
 import type { ResearchContext } from '../candidate.ts';
 
 /** The object in its answer; null when there is none. Undefined when it did not answer, which says nothing. */
@@ -8,14 +9,18 @@ export async function askAbout(
   { chat, config, unanswered }: ResearchContext,
   system: string[],
   user: string,
+  note: (...what: unknown[]) => void = () => {},
 ): Promise<Record<string, unknown> | null | undefined> {
   try {
     const messages = [
       { role: 'system' as const, content: system.join('\n') },
       { role: 'user' as const, content: user },
     ];
-    return readJsonObject(await chat(messages, config));
-  } catch {
+    const answer = readJsonObject(await chat(messages, config));
+    note('answer', answer);
+    return answer;
+  } catch (error) {
+    note('no answer', messageOf(error));
     unanswered();
     return undefined;
   }

@@ -54,8 +54,9 @@ export async function findPersonForCompany(
   return remembered(`personfind:${key}`, context, async (asked) => {
     const mentions = companyMatcher(company, domain);
     const people = await searchPeople(label, mentions, asked);
+    note('candidates', people);
     if (people.length === 0) return null;
-    const answer = await askAbout(asked, SYSTEM, questionAbout(label, domain, people));
+    const answer = await askAbout(asked, SYSTEM, questionAbout(label, domain, people), note);
     const pick = answer && people[Number(answer.pick) - 1];
     const confidence = Math.min(Number(answer?.confidence) || 0, 1);
     if (!pick || confidence < LEAST_CONFIDENCE) return null;
@@ -77,6 +78,11 @@ export async function findPersonForCompany(
       linkedinUrl: pick.results.find(({ url }) => isLinkedInProfile(url ?? ''))?.url ?? null,
     };
   });
+}
+
+/** For whoever wonders why somebody was found, or nobody. */
+function note(...what: unknown[]): void {
+  if (process.env.TARVO_DEBUG) console.log('[personFinder]', ...what);
 }
 
 async function searchPeople(

@@ -32,11 +32,13 @@ function readLaunch(entry: string): Launch | undefined {
   const outbound = tagsOf(content, 'a')
     .map((tag) => decode(hrefOf(tag)))
     .find((href) => domainOf(href) === 'producthunt.com' && URL.parse(href)?.pathname.startsWith('/r/p/'));
+  const first = contentOf(content, 'p');
   return {
     slug: link ? link.replace(/^https?:\/\/[^/]+\/((products|posts)\/)?/i, '') : `post-${postId}`,
     phUrl,
     name,
-    tagline: plain(contentOf(content, 'p')),
+    // Without a tagline the first paragraph is the one with the links.
+    tagline: tagsOf(first, 'a').length > 0 ? '' : plain(first),
     maker: plain(contentOf(entry, 'name')),
     outbound: outbound ?? null,
   };
