@@ -4,16 +4,11 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
-import {
-  type LoopbackAnswer,
-  type LoopbackRequest,
-  type LoopbackServer,
-  serveLoopback,
-} from '../platform/platform.ts';
+import { type LoopbackAnswer, type LoopbackServer, serveLoopback } from '../platform/platform.ts';
 import { messageOf } from '../shared/shared.ts';
 import { writeWhole } from '../store/store.ts';
-import { API_VERSION, type Input, type Route, RouteError } from './route.ts';
-import { withoutCredentials } from './without-credentials.ts';
+import { answerer, json } from './answerer.ts';
+import { API_VERSION, type Route } from './route.ts';
 
 const LONGEST_BODY = 3 * 1024 * 1024;
 
@@ -34,6 +29,7 @@ interface Running {
 
 export function createServer({ appVersion, file, routes, onChanged }: ServerOptions) {
   let running: Running | undefined;
+  const answer = answerer(routes, onChanged);
 
   const refuse = (
     own: Running,
@@ -43,27 +39,6 @@ export function createServer({ appVersion, file, routes, onChanged }: ServerOpti
     const isKnown = own === running && knows(own.token, headers.authorization);
     return isKnown ? undefined : json({ ok: false, error: 'Unauthorized' }, 401);
   };
-
-  async function answer(request: LoopbackRequest): Promise<LoopbackAnswer> {
-    const { method, path, query } = request;
-    try {
-      for (const route of routes) {
-        const match = route.method === method && route.pattern.exec(path);
-        if (!match) continue;
-        const given = await route.answer({
-          body: readBody(request),
-          segments: match.slice(1).map(decodeURIComponent),
-          query: Object.fromEntries(query),
-        });
-        const isRefusal = 'ok' in given && given.ok === false;
-        if (!isRefusal && method !== 'GET') onChanged(path);
-        return json(given, isRefusal ? 400 : 200);
-      }
-      return json({ ok: false, error: `No route: ${method} ${path}` }, 404);
-    } catch (error) {
-      return json({ ok: false, error: messageOf(error) }, error instanceof RouteError ? error.status : 500);
-    }
-  }
 
   function stop(): void {
     rmSync(file, { force: true });
@@ -79,15 +54,11 @@ export function createServer({ appVersion, file, routes, onChanged }: ServerOpti
       if (running) return;
       const own: Running = { token: randomBytes(32).toString('hex'), port: 0 };
       running = own;
-      try {
-        own.server = await serveLoopback(answer, {
-          longestBody: LONGEST_BODY,
-          refuse: (caller) => refuse(own, caller),
-        });
-      } catch (error) {
-        console.error(`[mcp-api] server error: ${messageOf(error)}`);
-        throw error;
-      }
+      own.server = await serveLoopback(answer, {
+        longestBody: LONGEST_BODY,
+        refuse: (caller) => refuse(own, caller),
+        onError: (error) => console.error(`[mcp-api] server error: ${error.message}`),
+      });
       // The user may have switched it off meanwhile.
       if (own !== running) return void own.server.close();
       own.port = Number(new URL(own.server.url).port);
@@ -112,26 +83,4 @@ export function createServer({ appVersion, file, routes, onChanged }: ServerOpti
 function knows(token: string, authorization = ''): boolean {
   const [wanted, given] = [`Bearer ${token}`, authorization].map((text) => Buffer.from(text));
   return wanted.length === given.length && timingSafeEqual(wanted, given);
-}
-
-/** What only reads or removes goes on without a body that cannot be read. */
-function readBody({ method, body, isTooLong }: LoopbackRequest): Input {
-  const isNeeded = method !== 'GET' && method !== 'DELETE';
-  if (isTooLong && isNeeded) throw new Error('Body too large');
-  if (!body) return {};
-  try {
-    const value: unknown = JSON.parse(body);
-    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Input) : {};
-  } catch {
-    if (isNeeded) throw new Error('Invalid JSON body');
-    return {};
-  }
-}
-
-function json(answer: object, status = 200): LoopbackAnswer {
-  return {
-    status,
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(withoutCredentials(answer)),
-  };
 }

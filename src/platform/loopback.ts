@@ -18,6 +18,8 @@ export interface LoopbackOptions {
   longestBody?: number;
   /** Asked before anything else of a request is looked at; whoever may not come in gets this answer. */
   refuse?(caller: { isLocal: boolean; headers: IncomingHttpHeaders }): LoopbackAnswer | undefined;
+  /** The server does not listen, or could not take a connection. */
+  onError?(error: Error): void;
 }
 
 export interface LoopbackAnswer {
@@ -50,7 +52,11 @@ export async function serveLoopback(answer: Answer, options: LoopbackOptions = {
     }
   });
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
+    // Also while it listens, when the program has too many files open: that must not end it.
+    server.on('error', (error) => {
+      options.onError?.(error);
+      reject(error);
+    });
     server.listen(0, '127.0.0.1', resolve);
   });
   server.unref();

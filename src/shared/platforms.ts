@@ -291,6 +291,9 @@ function relative(key: Key): PlatformFacts | undefined {
   return platformFacts(key) ?? RELATIVES.get(key?.split('-')[0] ?? '');
 }
 
+/** The agent's own account, also of kinds that no longer run. */
+export const accountFacts = (key: Key): PlatformFacts['account'] => relative(key)?.account;
+
 /** The activity channel of an agent. */
 export function platformChannel(key: Key): string {
   return relative(key)?.channel ?? (key || 'other');

@@ -38,6 +38,9 @@ export function readJson<T>(file: string, holds?: string): T | undefined {
   return undefined;
 }
 
+/** It exists, and whoever asks for it is told nothing. */
+export const isUnreadable = (file: string): boolean => unread.has(file);
+
 /** Says so once, and keeps the content beside the file when something else is written to it. */
 export function leaveAlone(file: string, reason: string, holds = 'what it holds'): void {
   if (!unread.has(file)) {

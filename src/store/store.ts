@@ -38,6 +38,7 @@ export {
 export { inTurns } from './in-turns.ts';
 export {
   fileStamp,
+  isUnreadable,
   keepAside,
   leaveAlone,
   readJson,

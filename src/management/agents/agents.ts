@@ -37,7 +37,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
   const edits = createEdits(host, services);
 
   const inspect = async (agentId: string) => {
-    const agent = await agentDetail(services, getAgentOr404(store, agentId));
+    const agent = await agentDetail(store, services, getAgentOr404(store, agentId));
     // The login was looked at meanwhile, and somebody else may have changed something.
     const editContext = buildEditContext(store, getAgentOr404(store, agentId), MCP_AGENT_FIELDS);
     return { agent, editContext };
@@ -75,7 +75,7 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     ),
     route('GET', '/v1/agents/:id', async ({ segments: [id] }) => ({
       ok: true,
-      agent: await agentDetail(services, getAgentOr404(store, id)),
+      agent: await agentDetail(store, services, getAgentOr404(store, id)),
     })),
     route('GET', '/v1/agents/:id/edit-context', async ({ segments: [id] }) => ({
       ok: true,

@@ -1,15 +1,20 @@
 // Everything about one agent that helps a program to understand it: its settings, whether it is logged in, what it did
 // lately and what waits. What cannot be read is left out, and the rest is told all the same.
 
-import { type Agent, type AnswerOf, platformFacts, type StateLogEntry } from '../../shared/shared.ts';
-import { configRevision } from '../../store/store.ts';
+import { type Agent, type AnswerOf, accountFacts, type StateLogEntry } from '../../shared/shared.ts';
+import { configRevision, isUnreadable, type Store } from '../../store/store.ts';
 import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from '../dm-queue.ts';
 import { type ManagementServices, trim } from '../route.ts';
 import { effectiveSearchTerms, effectiveTargeting } from './effective.ts';
+import { kindOf } from './guide.ts';
 
 const FEW = 5;
 
-export async function agentDetail({ invoke, loadAgentState }: ManagementServices, agent: Agent) {
+export async function agentDetail(
+  store: Pick<Store, 'getStateFile'>,
+  { invoke, loadAgentState }: ManagementServices,
+  agent: Agent,
+) {
   const agentId = agent.id;
   const pending = await orNothing(() => invoke('get-pending-backlog', agentId));
   const scheduled = await orNothing(() => invoke('get-scheduled-items', agentId));
@@ -19,7 +24,7 @@ export async function agentDetail({ invoke, loadAgentState }: ManagementServices
     effectiveSearchTerms: effectiveSearchTerms(agent),
     effectiveTargeting: effectiveTargeting(agent),
     ...loginOf(agent, await orNothing(() => invoke('check-agent-login', agentId))),
-    state: (await orNothing(() => stateOf(loadAgentState(agent)))) ?? null,
+    state: (await orNothing(state)) ?? null,
     pendingBacklog: (pending ?? []).slice(0, FEW).map(({ id, type, content, generatedAt, options }) => ({
       id,
       type,
@@ -43,6 +48,12 @@ export async function agentDetail({ invoke, loadAgentState }: ManagementServices
       curatedProfiles: (await orNothing(() => invoke('get-instagram-watchlist', { agentId }))) ?? [],
     }),
   };
+
+  function state() {
+    const known = stateOf(loadAgentState(agent));
+    // An agent that goes on without its memory has done something all the same.
+    return isUnreadable(store.getStateFile(agentId, agent.platform)) ? undefined : known;
+  }
 
   async function messages() {
     const queue = await invoke('get-outreach-queue', { agentId });
@@ -97,7 +108,7 @@ function loginOf(agent: Agent, answer: AnswerOf<'check-agent-login'> | undefined
     return {
       loginStatus: {
         ok: false,
-        required: Boolean(platformFacts(agent.platform)?.account),
+        required: Boolean(accountFacts(kindOf(agent))),
         loggedIn: agent.loggedIn ?? null,
         checkedAt: agent.loginCheckedAt ?? null,
         source: agent.loginStatusSource ?? 'legacy',

@@ -160,7 +160,17 @@ export const perCycleField = (kind: string) =>
   (['prospectsPerCycle', 'commentsPerCycle'] as const).find((name) => name in settingsOf(kind));
 
 /** What counts while nothing is stored. */
-export const unset = (kind: string, name: keyof AgentSettings): unknown => settingsOf(kind)[name]?.unset;
+export const unset = (kind: string, name: keyof AgentSettings): unknown =>
+  (settingsOf(kind)[name] ?? OF_OLD_KINDS[kind]?.[name])?.unset;
+
+const OF_OLD_KINDS: Partial<Record<string, Partial<Record<string, SettingFacts>>>> = {
+  linkedin: SETTINGS['linkedin-post'],
+  threads: SETTINGS['threads-post'],
+  reddit: {
+    replyTone: SETTINGS['reddit-reply'].replyTone,
+    postLimitPerDay: SETTINGS['reddit-reply'].commentLimitPerDay,
+  },
+};
 
 const settingsOf = (kind: string): Partial<Record<string, SettingFacts>> =>
   platformFacts(kind) ? SETTINGS[kind as PlatformKey] : {};

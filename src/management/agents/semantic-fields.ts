@@ -4,6 +4,7 @@
 import {
   type Agent,
   type AgentPatch,
+  accountFacts,
   instagramDiscoveryTermsSource,
   LINKEDIN_DISCOVERY_SOURCES,
   normalizeInstagramDiscoveryTerms,
@@ -109,7 +110,7 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     productDesc: everywhere('productDesc'),
     productUrl: everywhere('productUrl'),
     platformHandle: {
-      into: (kind) => platformFacts(kind)?.account?.setting,
+      into: (kind) => accountFacts(kind)?.setting,
       read: (value) => String(written(value)).replace(/^@/, '').replace(/^u\//i, '').trim(),
       refusal: (kind) => `platformHandle is not supported for ${kind}`,
     },

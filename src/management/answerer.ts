@@ -1,0 +1,52 @@
+// From the request of a program that may ask to what it gets back: the route, what it was given, and an answer without
+// anything secret in it.
+
+import type { LoopbackAnswer, LoopbackRequest } from '../platform/platform.ts';
+import { messageOf } from '../shared/shared.ts';
+import { type Input, type Route, RouteError } from './route.ts';
+import { withoutCredentials } from './without-credentials.ts';
+
+export function answerer(routes: Route[], onChanged: (path: string) => void) {
+  return async (request: LoopbackRequest): Promise<LoopbackAnswer> => {
+    const { method, path, query } = request;
+    try {
+      for (const route of routes) {
+        const match = route.method === method && route.pattern.exec(path);
+        if (!match) continue;
+        const given = await route.answer({
+          body: readBody(request),
+          segments: match.slice(1).map(decodeURIComponent),
+          query: Object.fromEntries(query),
+        });
+        const isRefusal = 'ok' in given && given.ok === false;
+        if (!isRefusal && method !== 'GET') onChanged(path);
+        return json(given, isRefusal ? 400 : 200);
+      }
+      return json({ ok: false, error: `No route: ${method} ${path}` }, 404);
+    } catch (error) {
+      return json({ ok: false, error: messageOf(error) }, error instanceof RouteError ? error.status : 500);
+    }
+  };
+}
+
+/** What only reads or removes goes on without a body that cannot be read. */
+function readBody({ method, body, isTooLong }: LoopbackRequest): Input {
+  const isNeeded = method !== 'GET' && method !== 'DELETE';
+  if (isTooLong && isNeeded) throw new Error('Body too large');
+  if (!body) return {};
+  try {
+    const value: unknown = JSON.parse(body);
+    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Input) : {};
+  } catch {
+    if (isNeeded) throw new Error('Invalid JSON body');
+    return {};
+  }
+}
+
+export function json(answer: object, status = 200): LoopbackAnswer {
+  return {
+    status,
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(withoutCredentials(answer)),
+  };
+}
