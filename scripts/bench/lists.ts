@@ -4,10 +4,7 @@ import { parseCsv } from '../../src/email/lists/csv.ts';
 import { compared } from '../compared.ts';
 
 export async function bench() {
-  const cell = 'Builds scheduling software for clinics, and raised a round. '.repeat(40);
-  const row = `"Acme ""Care"" Inc.",acme.io,Mila Roth,mila@acme.io,"${cell}"\n`;
-  const rows = Math.min(1999, Math.floor((5 * 2 ** 20) / row.length) - 1);
-  const text = `Company,Website,Founder,Email,Notes\n${row.repeat(rows)}`;
+  const text = exported();
   return [
     await compared(
       'a list of 5 MB read, against a pass over its characters',
@@ -20,4 +17,23 @@ export async function bench() {
       { goal: 3, rounds: 20 },
     ),
   ];
+}
+
+const CELLS = [
+  ...'Mila|Roth|mila@acme.example|https://acme.example|Clinics|51-200|Series A|Munich|Germany|verified'.split(
+    '|',
+  ),
+  '"Acme ""Care"", Inc."',
+  '"5,200,000"',
+  'https://www.linkedin.com/in/mila-roth-1234',
+  '"Builds software for clinics, and raised a round in spring with people who know the trade.\nHires in Lisbon."',
+];
+
+/** As services that sell addresses write it: many columns, most of them short, and as many rows as are read. */
+function exported(): string {
+  const columns = [...Array(100).keys()];
+  const headers = columns.map((column) => `Column ${column}`).join(',');
+  const row = columns.map((column) => CELLS[column % CELLS.length]).join(',');
+  const rows = Math.min(2_000, Math.floor((5 * 2 ** 20 - headers.length) / (row.length + 2)) - 1);
+  return `${headers}\r\n${`${row}\r\n`.repeat(rows)}`;
 }

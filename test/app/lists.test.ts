@@ -76,7 +76,8 @@ test(
     const counts = () => db.listRowFunnel(campaignId).byStatus;
     for (let kill = 0; kill < KILLS; kill++) {
       const { drafted = 0 } = counts();
-      await vi.waitUntil(() => (counts().drafted ?? 0) > drafted || !counts().pending, PATIENCE);
+      const more = 1 + (Math.random() * ROWS) / (KILLS + 1);
+      await vi.waitUntil(() => (counts().drafted ?? 0) > drafted + more || !counts().pending, PATIENCE);
       await pause(Math.random() * 500);
       await app.kill();
       app = await start();

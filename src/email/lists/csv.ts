@@ -14,6 +14,7 @@ export interface ParsedCsv {
 }
 
 interface CsvRecord {
+  /** Without the space around them. */
   cells: string[];
   /** Where it begins, from 1. */
   line: number;
@@ -36,7 +37,7 @@ export function parseCsv(input: unknown, { hasTabs = false } = {}): ParsedCsv {
   for (const { cells, line, isUnterminated } of readRecords(text, separator)) {
     if (isUnterminated) unterminated.push({ line, msg: 'Unterminated quoted field' });
     if (!headers) {
-      headers = cells.map(trimmed);
+      headers = cells;
       continue;
     }
     if (rows.length === MAX_ROWS) {
@@ -47,7 +48,8 @@ export function parseCsv(input: unknown, { hasTabs = false } = {}): ParsedCsv {
     if (cells.length > width) {
       errors.push({ line, msg: `Row has ${cells.length} columns, expected ${width}` });
     }
-    rows.push(Array.from({ length: width }, (_, column) => trimmed(cells[column] ?? '')));
+    const missing = Math.max(width - cells.length, 0);
+    rows.push(cells.length === width ? cells : [...cells.slice(0, width), ...Array(missing).fill('')]);
   }
   if (!headers)
     return unterminated.length > 0 ? { headers: [], rows, errors: unterminated } : failed('Empty file');
@@ -90,13 +92,13 @@ function* readRecords(text: string, separator: string): Generator<CsvRecord, und
       }
       const end = Math.min(next(at), nextLineFeed(at), nextReturn(at));
       if (end > at) cell += text.slice(at, end);
-      record.cells.push(cell);
+      record.cells.push(cell.trim());
       at = end + 1;
       isOver = text[end] !== separator;
       if (isOver && text[end] === '\r' && text[at] === '\n') at++;
     }
     line++;
-    if (record.cells.length > 1 || record.cells[0].trim() !== '') yield record;
+    if (record.cells.length > 1 || record.cells[0] !== '') yield record;
   }
 }
 
@@ -133,5 +135,3 @@ function lineFeeds(text: string): number {
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
   return count;
 }
-
-const trimmed = (cell: string) => cell.trim();

@@ -16,6 +16,8 @@ beforeEach(() => mailServers.clear());
 const SITES: Record<string, string> = {
   'acme.example':
     '<p>We cut hair by appointment.</p><a href="mailto:info@acme.example">Info</a> <a href="mailto:mila@acme.example">Mila</a>',
+  'desk.example':
+    '<a href="mailto:billing@desk.example">Pay</a> <a href="mailto:office@desk.example">Write</a>',
   'pots.example': '<p>Pots and pans, fired on order by two people in a barn.</p>',
 };
 const BO = { contactName: 'Bo Li', contactEmail: 'bo@pots.example', company: 'Pots' };
@@ -147,6 +149,24 @@ test('a row that fits badly is drafted when the user wants it', async () => {
   expect(outcomes()).toEqual(['drafted']);
 });
 
+test('of shared inboxes, only one that expects strangers will do', async () => {
+  const company = [{ domain: 'desk.example' }];
+  const { work, emails, campaignId } = listOf(company, { listType: 'company' }, { allowRoleAddresses: true });
+  expect(await workOnNextRow(work)).toMatchObject({ foundEmail: 'office@desk.example' });
+  expect(emails.listRowFunnel(campaignId).byStatus).toEqual({ drafted: 1 });
+});
+
+test('a site that stays away for good keeps nobody from being mended by hand', async () => {
+  const { work, emails, campaignId, outcomes } = listOf([{ domain: 'gone.example' }], {
+    listType: 'company',
+  });
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(['failed: Their site did not answer — hit Retry']);
+  emails.requeueListRow(emails.listRowsPage(campaignId).rows[0].id);
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(['no_email: No verified email found on their site']);
+});
+
 test('a model that is away, or talks nonsense, ruins no list', async () => {
   const { work, answers, outcomes } = listOf([BO, { ...BO, contactEmail: 'cy@pots.example' }, BO]);
   const good = answers.score;
@@ -156,6 +176,11 @@ test('a model that is away, or talks nonsense, ruins no list', async () => {
   answers.score = Object.assign(new Error('Daily limit'), { code: 'tarvo-ai-daily-limit' });
   await expect(workOnRow(work)).rejects.toThrow('Daily limit');
   expect(outcomes()).toEqual(['pending', 'pending', 'pending']);
+  // It may be this one row that it will not answer to.
+  answers.score = new Error('Refused');
+  expect([await workOnRow(work), await workOnRow(work)]).toEqual(['next', 'stop']);
+  const failed = 'failed: Scoring failed — check your AI settings and retry';
+  expect(outcomes()).toEqual([failed, 'pending', 'pending']);
   answers.score = good;
   answers.write = 'As a model I cannot';
   const {

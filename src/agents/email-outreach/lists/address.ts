@@ -32,6 +32,11 @@ export async function resolveEmailForRow(
   const { domain } = candidate;
   const guessed = person && domain ? await addressOf(person, domain, candidate, contacts, context) : null;
   if (guessed || !isOfCompanies || context.config.allowRoleAddresses !== true) return guessed;
-  const shared = contacts.emails.filter(({ email, method }) => method === 'pattern' || isRoleAddress(email));
+  const shared = contacts.emails.filter(
+    ({ email, method }) => method === 'pattern' || FOR_STRANGERS.has(email.split('@')[0]),
+  );
   return firstVerified(shared, context);
 }
+
+/** Inboxes that expect mail from anybody; whoever reads "billing" or "abuse" is busy with something else. */
+const FOR_STRANGERS = new Set('hello hi contact info support office sales team founder founders'.split(' '));

@@ -4,7 +4,6 @@
 import type { ListDrain } from '../../../email/email.ts';
 import { type AgentTools, usedUpQuota } from '../../../engine/engine.ts';
 import {
-  type Agent,
   type EmailListProgress,
   type EmitAgentEvent,
   leaveTrace,
@@ -44,21 +43,19 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
       running.cancelled = false;
       return;
     }
+    if (!findAgent(host.store, agentId)) return;
     const drain: ListDrain = { cancelled: false, rows: onlyRowId ? [onlyRowId] : undefined };
     listDrains.set(campaignId, drain);
     const tell = (progress: Omit<EmailListProgress, 'campaignId'>) =>
       host.emit('email-list-progress', { campaignId, ...progress });
     const isOver = () => drain.cancelled || isPaused();
-    let agent: Agent | undefined;
     try {
       emails.resetStaleProcessing(STALE_MINUTES);
-      agent = findAgent(host.store, agentId);
-      if (!agent) return;
       const { total, byStatus } = emails.listRowFunnel(campaignId);
       let done = total - (byStatus.pending ?? 0);
       const people = emailPeople(emails, agentId);
       for (let isFirst = true; !isOver(); isFirst = false) {
-        const work = workOn(agent, campaignId, people);
+        const work = workOn(agentId, campaignId, people);
         const { pending = 0 } = emails.listRowFunnel(campaignId).byStatus;
         if (!work || pending === 0) break;
         if (!isFirst)
@@ -82,26 +79,30 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
       tell({ phase: 'error', error: message });
     } finally {
       if (listDrains.get(campaignId) === drain) listDrains.delete(campaignId);
-      if (agent) host.emit('outreach-email-updated', { agentId });
+      host.emit('outreach-email-updated', { agentId });
     }
   };
 
   /** As a run would draft for the campaign; undefined when it rests or is gone. */
   function workOn(
-    agent: Agent,
+    agentId: string,
     campaignId: string,
     people: CampaignWork['people'],
   ): CampaignWork | undefined {
+    // A long list takes hours, in which the user may change both.
+    const agent = findAgent(host.store, agentId);
     const campaign = emails.getCampaign(campaignId);
-    if (campaign?.status !== 'active') return undefined;
+    if (!agent || campaign?.status !== 'active') return undefined;
     const emit: EmitAgentEvent = (event, data) => {
-      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId: agent.id });
-      if (event === 'outreach-email-updated') host.emit(event, { ...(data as object), agentId: agent.id });
+      if (event === 'log') host.sendLog({ ...(data as { level: 'info'; msg: string }), agentId });
+      if (event === 'outreach-email-updated') host.emit(event, { ...(data as object), agentId });
     };
     const openPage = () => Promise.reject(new Error('Lists are worked on without a page.'));
     const own = workFor(agent, { options: { force: true }, emit }) as Parameters<typeof completed>[0];
     const work = completed({ ...own, openPage }, services);
-    return { ...work, ...resolveCampaignConfig(work, campaign), people, campaign };
+    // Its log tells what the agent did by itself; thousands of rows would bury that.
+    const quiet = { ...work.kind, changeState: work.kind.loadState };
+    return { ...work, ...resolveCampaignConfig(work, campaign), kind: quiet, people, campaign };
   }
 
   /** Each row would fail, and the user would have to mend thousands. */

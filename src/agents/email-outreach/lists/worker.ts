@@ -6,11 +6,13 @@ import { messageOf } from '../../../shared/shared.ts';
 import { say } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
+import { labelOfRow } from './listed.ts';
 import { Interrupted, processListRow } from './row.ts';
 
 const ROW_TIMEOUT_MS = 3 * 60_000;
 const TOO_LONG = 'Took too long (their site or the AI stalled) — hit Retry';
 const LONGEST_REASON = 200;
+const MOST_TRIES = 3;
 
 export interface RowOptions {
   /** This row, and no other one. */
@@ -27,15 +29,14 @@ export async function workOnNextRow(
   const [row] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
   if (!row) return undefined;
   const { id } = row;
-  const label = row.contact_name || row.company || row.domain || `row ${row.row_index + 1}`;
+  const label = labelOfRow(row);
   onRow?.('row-start', { id, label });
   const { doubt } = people;
   let result: ListRowResult;
   try {
     result = await inTime(work, row);
   } catch (error) {
-    const isOfTheDay = error instanceof Interrupted || isDailyLimit(error);
-    if (isOfTheDay && !onlyRowId && isHeld(work, row)) {
+    if (isHeld(work, row) && (isDailyLimit(error) || mayWait(error, row, onlyRowId !== undefined))) {
       emails.requeueListRow(id);
       throw error;
     }
@@ -47,6 +48,12 @@ export async function workOnNextRow(
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
   return result;
+}
+
+/** Not for ever: a model may refuse a single row, and others wait behind it. Whoever asked for it hears what is wrong. */
+function mayWait(error: unknown, { attempts }: StoredListRow, isAskedFor: boolean): boolean {
+  if (!(error instanceof Interrupted)) return false;
+  return error.message === '' || (!isAskedFor && attempts + 1 < MOST_TRIES);
 }
 
 /** Whoever skips a row or deletes its list takes it away from here. */

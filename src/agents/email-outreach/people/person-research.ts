@@ -60,7 +60,8 @@ async function fromLinkedIn({ name, linkedinUrl }: Person, context: ResearchCont
 /** Only what names the person with the company: others bear the same name. */
 async function fromTheWeb({ name, company, domain }: Person, context: ResearchContext): Promise<string[]> {
   const place = company || domain;
-  const mentions = place ? companyMatcher(company, domain) : () => true;
+  if (!place) return [];
+  const mentions = companyMatcher(company, domain);
   const query = [name, place].flatMap((words) => (words ? quoted(words) : [])).join(' ');
   const results = await search(query, RESULTS, context);
   return results

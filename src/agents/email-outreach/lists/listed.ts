@@ -1,0 +1,48 @@
+// What a row of the user's list says about somebody, in the form in which the agent knows people.
+
+import { isFreeMailDomain, normDomain, type StoredListRow } from '../../../email/email.ts';
+import { isRoleAddress } from '../addresses.ts';
+import type { ProspectCandidate } from '../candidate.ts';
+import { withoutThreats } from '../dossier.ts';
+import { ownSite } from '../sources/sources.ts';
+
+/** As lines for the user name it. */
+export const labelOfRow = (row: StoredListRow): string =>
+  row.contact_name || row.company || row.domain || `row ${row.row_index + 1}`;
+
+const hostOf = ({ contact_email: email }: StoredListRow) => email?.split('@')[1] ?? '';
+
+export const hasPrivateAddress = (row: StoredListRow): boolean => isFreeMailDomain(hostOf(row));
+
+/**
+ * Columns for websites also hold "n/a", and pages on sites that belong to others. The host of an address is the
+ * company's where people are listed, or where the import has taken it for the website.
+ */
+export function companyDomain(row: StoredListRow, isOfCompanies: boolean): string | null {
+  const listed = normDomain(row.domain);
+  const host = hostOf(row);
+  const domains = [ownSite(`https://${listed}`).domain, !isOfCompanies || listed === host ? host : null];
+  const isCompanys = (domain: string | null) =>
+    domain && /\.[a-z][a-z\d-]+$/.test(domain) && !isFreeMailDomain(domain);
+  return domains.find(isCompanys) ?? null;
+}
+
+export function candidateOf(row: StoredListRow, domain: string | null): ProspectCandidate {
+  const { id, company, contact_name: name, contact_email: email, linkedin_url: linkedinUrl } = row;
+  const signals = withoutThreats(row.signals ?? '');
+  return {
+    identityKeys: [...(domain ? [`domain:${domain}`] : []), `csvrow:${id}`],
+    source: 'csv-list',
+    name,
+    title: row.title,
+    company: company || domain,
+    domain,
+    siteUrl: domain ? `https://${domain}` : null,
+    sourceUrl: linkedinUrl,
+    location: row.location,
+    evidence: signals && `From your list:\n${signals}`,
+    // An inbox that many read is nobody's own.
+    knownEmail: name && email && !isRoleAddress(email) ? email : null,
+    research: { signals: row.signals ?? undefined, linkedinUrl: linkedinUrl ?? undefined },
+  };
+}
