@@ -2,18 +2,11 @@
 // the same `page.html` with the content policy. Runs in some tens of milliseconds, so every start and
 // every test run does it afresh when a source changed.
 
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { isFresh, replace } from './built.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const sources = join(root, 'src/pages');
@@ -21,7 +14,8 @@ const sources = join(root, 'src/pages');
 /** Tests bundle into a folder of their own, or other pages than the application's. */
 export async function buildPages({ from = sources, out = join(root, 'build/pages') } = {}) {
   const pages = readdirSync(from).filter((name) => existsSync(join(from, name, 'page.ts')));
-  if (pages.every((name) => isFresh(join(out, name, 'page.js')))) return out;
+  const inputs = [sources, join(root, 'src/shared')];
+  if (pages.every((name) => isFresh(join(out, name, 'page.js'), inputs))) return out;
   // Before the scripts, whose age tells whether a page is complete.
   const frame = readFileSync(join(sources, 'page.html'));
   for (const name of pages) replace(join(out, name, 'index.html'), frame);
@@ -41,26 +35,6 @@ export async function buildPages({ from = sources, out = join(root, 'build/pages
   });
   for (const { path, contents } of outputFiles) replace(path, contents);
   return out;
-}
-
-/** At one stroke: another application that starts just now may be reading the file. */
-function replace(path, contents) {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.${process.pid}`, contents);
-  renameSync(`${path}.${process.pid}`, path);
-}
-
-function isFresh(target) {
-  if (!existsSync(target)) return false;
-  const built = statSync(target).mtimeMs;
-  const newest = (dir) =>
-    Math.max(
-      statSync(dir).mtimeMs,
-      ...readdirSync(dir, { withFileTypes: true }).map((entry) =>
-        entry.isDirectory() ? newest(join(dir, entry.name)) : statSync(join(dir, entry.name)).mtimeMs,
-      ),
-    );
-  return newest(sources) < built && newest(join(root, 'src/shared')) < built;
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildPages();

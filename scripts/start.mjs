@@ -3,5 +3,6 @@
 import { setUp } from './setup.mjs';
 
 setUp();
+const { buildMain } = await import('./main.mjs');
 const { runProgram } = await import('./program.mjs');
-await runProgram('src/shell/main.ts', process.argv.slice(2));
+await runProgram(await buildMain(), process.argv.slice(2));

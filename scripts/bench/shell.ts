@@ -12,6 +12,7 @@ import puppeteer, { type Page } from 'puppeteer-core';
 import { findBrowser, openWindow, rootSwitches } from '../../src/platform/platform.ts';
 import { freePort } from '../../test/doubles/port.ts';
 import { compared } from '../compared.ts';
+import { buildMain } from '../main.mjs';
 import { signInBeforehand } from '../sandbox/sign-in.ts';
 import { liveForAYear } from '../year.ts';
 import type { Measurement } from './bench.ts';
@@ -23,7 +24,11 @@ const REST_MS = 10_000;
 /** Old files are brought up to date half a minute after the start. */
 const UPKEEP_MS = 40_000;
 
+/** What `npm start` runs. */
+let main = '';
+
 export async function bench(): Promise<Measurement[]> {
+  main = await buildMain();
   const folder = mkdtempSync(join(tmpdir(), 'tarvo-bench-'));
   try {
     return [...(await measureStart(folder)), ...(await measureYear(folder)), await measureRoundTrip(folder)];
@@ -109,7 +114,7 @@ async function startApplication(userDataDir: string, held: string): Promise<Runn
   const windowPort = await freePort();
   const program = spawn(
     process.execPath,
-    [`--import=${pathToFileURL(join(import.meta.dirname, 'held.mjs'))}`, join(root, 'src/shell/main.ts')],
+    [`--import=${pathToFileURL(join(import.meta.dirname, 'held.mjs'))}`, main],
     {
       stdio: 'ignore',
       env: {

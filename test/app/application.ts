@@ -25,6 +25,8 @@ export interface StartOptions {
   userDataDir?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** In place of the sources: what `npm start` made of them. */
+  main?: string;
 }
 
 export type Application = Awaited<ReturnType<typeof startApplication>>;
@@ -48,11 +50,16 @@ export function stateOf(userDataDir: string, { id, platform }: Pick<Agent, 'id' 
 }
 
 /** The program alone, for starts that open no window. */
-export async function launch({ userDataDir = temporaryUserData(), args = [], env = {} }: StartOptions = {}) {
+export async function launch({
+  userDataDir = temporaryUserData(),
+  args = [],
+  env = {},
+  main = MAIN,
+}: StartOptions = {}) {
   await buildPages();
   const windowPort = await freePort();
   const browserLog = join(userDataDir, 'opened-addresses');
-  const program = spawn(process.execPath, [MAIN, ...args], {
+  const program = spawn(process.execPath, [main, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,

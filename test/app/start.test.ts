@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { buildMain } from '../../scripts/main.mjs';
 import { startKeyring } from '../doubles/keyring.ts';
 import { launch, startApplication, temporaryUserData } from './application.ts';
 
@@ -6,21 +7,22 @@ test('a person signs in once where there is a keychain, until they sign out', as
   const keyring = await startKeyring();
   onTestFinished(() => keyring.close());
   const userDataDir = temporaryUserData();
-  const first = await startApplication({ userDataDir, env: keyring.env });
+  const main = await buildMain();
+  const first = await startApplication({ main, userDataDir, env: keyring.env });
   await first.signIn();
   expect(await first.ask('getAgents')).toEqual([]);
 
-  const beside = await launch({ userDataDir });
+  const beside = await launch({ main, userDataDir });
   expect(await beside.exited).toEqual([0, null]);
   expect(beside.output()).toBe('Tarvo AI is already running.\n');
   await first.kill();
 
-  const without = await startApplication({ userDataDir });
+  const without = await startApplication({ main, userDataDir });
   await without.shows('signin');
   await without.page.locator('.warnings ::-p-text(no keychain)').wait();
   await without.end();
 
-  const last = await startApplication({ userDataDir, env: keyring.env });
+  const last = await startApplication({ main, userDataDir, env: keyring.env });
   await last.shows('main');
   last.tell('openOnboarding');
   await last.shows('onboarding');
