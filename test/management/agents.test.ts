@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { buildBusinessProfile } from '../../src/management/agents/business-profile.ts';
 import { buildEditContext } from '../../src/management/agents/edit-context.ts';
@@ -418,4 +420,13 @@ test('a program that lets an agent publish unread leaves a trace', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
   await ask('PATCH', '/agents/a', { approvalMode: 'auto' });
   expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining({ level: 'warn', agentId: 'a' }));
+});
+
+test('what an agent did is unknown while its file cannot be read', async () => {
+  const { ask, store } = await apiFor([agent('reddit-reply'), agent('reddit-reply', { id: 'b' })]);
+  const file = store.getStateFile('a', 'reddit-reply');
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, '{"log": [');
+  expect((await ask('GET', '/agents/a')).agent.state).toBeNull();
+  expect((await ask('GET', '/agents/b')).agent.state).toMatchObject({ recentActions: [] });
 });

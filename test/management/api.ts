@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { routes } from '../../src/management/management.ts';
 import { createServer } from '../../src/management/server.ts';
-import type { Handlers } from '../../src/shared/shared.ts';
+import type { AgentState, Handlers } from '../../src/shared/shared.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
+import { readJson } from '../../src/store/store.ts';
 import { builderFor } from '../builder/setup.ts';
 
 /** Agents are really changed; `others` answer what else is asked. */
@@ -23,7 +24,8 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
     onChanged: (path) => void changed.push(path),
     routes: routes(host, {
       invoke: registry.invoke,
-      loadAgentState: () => ({ date: '2026-01-01', log: [] }),
+      loadAgentState: ({ id, platform }) =>
+        readJson<AgentState>(store.getStateFile(id, platform)) ?? { date: '2026-01-01', log: [] },
     }),
   });
   await server.start();
