@@ -1,5 +1,6 @@
 import { createServer, globalAgent } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { brotliCompressSync, gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { fetchStrangersPage } from '../../src/generation/generation.ts';
 import { makeCertificate } from '../doubles/certificate.ts';
@@ -13,8 +14,24 @@ const server = createServer(certificate, ({ url = '', headers }, answer) => {
     const more = setInterval(() => answer.write('x'.repeat(100_000)), 1);
     return void answer.on('close', () => clearInterval(more));
   }
+  if (url in WRITTEN) {
+    const [body, encoding] = WRITTEN[url];
+    if (encoding) answer.setHeader('content-encoding', encoding);
+    return void answer.end(body);
+  }
   answer.writeHead(url === '/gone' ? 404 : 200).end(`${url} ${headers.accept}`);
 });
+/** Pages whose header names no charset, and how they are packed. */
+const WRITTEN: Record<string, [body: Buffer, encoding?: string]> = {
+  '/older': [Buffer.from('<p>Brötchen – für alle', 'latin1')],
+  '/cut': [Buffer.concat([Buffer.from('<p>Brötchen für a'), Buffer.from([0xc3]), Buffer.from('…')])],
+  '/wide': [Buffer.from('\ufeff<p>Brötchen', 'utf16le')],
+  '/word': [Buffer.from('<meta charset="none"><p>Brötchen')],
+  '/packed': [gzipSync('<p>Brötchen'), 'gzip'],
+  '/packed-well': [brotliCompressSync('<p>Brötchen'), 'br'],
+  '/packed-endless': [gzipSync(Buffer.alloc(50_000_000, 'Brötchen')), 'gzip'],
+  '/packed-broken': [gzipSync(`<p>Brötchen${' x'.repeat(9_000)}`).subarray(0, -9), 'gzip'],
+};
 let port = 0;
 const trusted = globalAgent.options.ca;
 
@@ -35,6 +52,12 @@ const read = (path: string, more: Parameters<typeof fetchStrangersPage>[1] = {})
 it('gives what a page says, whatever its status, and no more than half a megabyte', async () => {
   expect(await read('/gone', { headers: { accept: 'text/plain' } })).toBe('/gone text/plain');
   expect((await read('/endless')).length).toBeGreaterThan(500_000);
+});
+
+it.each(Object.keys(WRITTEN))('reads a page however it is written: %s', async (path) => {
+  const page = await read(path);
+  expect(page).toContain('Brötchen');
+  expect(page.length).toBeLessThan(600_000);
 });
 
 it('follows so many redirects and no more', async () => {

@@ -136,6 +136,7 @@ async function workFor(work: CampaignWork): Promise<Outcome> {
   const left = target - fromList;
   say(work, `Looking for ${left} prospect${s(left)} (${today}/${goal} today)...`);
   const found = await discover(work, sources);
+  if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
   if (found.length === 0) {
     say(work, 'No new candidates surfaced this cycle — will try a different source next run.');
     return done;

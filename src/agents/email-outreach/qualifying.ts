@@ -79,6 +79,7 @@ export async function qualifyAndDraftOne(
     contacts = await findContacts(domain, context);
     words = await ownWords(domain, context);
   }
+  if (config.shouldStop?.()) return 'stop';
   if (!isCertain && !wasUnread(work, handleOf(candidate))) {
     say(work, `${label}: their site does not answer today — trying again another day.`);
     return ruleOut('no_domain');
@@ -100,6 +101,7 @@ export async function qualifyAndDraftOne(
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);
 
   const choice = await chooseAddress(candidate, contacts, { ...context, db: emails });
+  if (config.shouldStop?.()) return 'stop';
   const { verified, person } = choice;
   const scored = { score, reasoning, observation: fit.hook };
   const found = { candidate, contacts, words, scored };

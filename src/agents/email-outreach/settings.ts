@@ -76,18 +76,35 @@ export function completed(work: OnDemandWork<EmailOutreachConfig>, services: Ema
   return { ...work, ...services, kind, people: emailPeople(services.emails, work.agentId) };
 }
 
-/** `unanswered` hears of everything that did not answer. */
+/**
+ * `unanswered` hears of everything that did not answer. Once the run is over nothing more is asked, and a look that was
+ * cut short is not remembered.
+ */
 export function researchContext(work: EmailWork, unanswered: () => void): ResearchContext {
   const { config, chat, emit, search, emails } = work;
+  const read =
+    work.httpsGetText ?? ((url, headers, redirects) => fetchStrangersPage(url, { headers, redirects }));
+  let wasCut = false;
+  const isOver = () => {
+    wasCut ||= config.shouldStop?.() === true;
+    return wasCut;
+  };
+  const unlessOver =
+    <Question extends unknown[]>(ask: (...question: Question) => Promise<string>) =>
+    async (...question: Question) => {
+      if (isOver()) throw new Error('This run is over.');
+      return ask(...question);
+    };
   return {
     config,
-    chat,
+    chat: unlessOver(chat),
     emit,
-    search,
+    search: { ...search, ask: (query, most) => search.ask(query, most, isOver) },
     cacheGet: emails.cacheGet,
-    cacheSet: emails.cacheSet,
-    httpsGetText:
-      work.httpsGetText ?? ((url, headers, redirects) => fetchStrangersPage(url, { headers, redirects })),
+    cacheSet(key, value) {
+      if (!wasCut) emails.cacheSet(key, value);
+    },
+    httpsGetText: unlessOver(read),
     unanswered,
   };
 }

@@ -20,7 +20,9 @@ export interface EnrichmentResult extends FoundAddress {
   provider: EnrichmentProvider;
 }
 
-type EnrichmentSetup = Partial<Pick<EmailOutreachConfig, 'enrichment' | 'enrichmentDailyCap'>>;
+type EnrichmentSetup = Partial<Pick<EmailOutreachConfig, 'enrichment' | 'enrichmentDailyCap'>> & {
+  shouldStop?(): boolean;
+};
 
 export interface EnrichmentWork {
   config: EnrichmentSetup;
@@ -58,6 +60,8 @@ export async function enrichEmail(
   const known = db.cacheGet<EnrichmentResult | ''>(key, DAYS);
   if (known !== null) return known || null;
 
+  // Whoever stops an agent pays for nothing more.
+  if (config.shouldStop?.()) return null;
   const cap = config.enrichmentDailyCap || DEFAULT_ENRICHMENT_CAP;
   if (db.enrichmentCallsToday(provider.id) >= cap) {
     return warn(`${provider.label} daily lookup cap (${cap}) reached — skipping enrichment until tomorrow.`);

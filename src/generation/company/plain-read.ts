@@ -4,6 +4,8 @@ import { lookup } from 'node:dns';
 import { request as plainRequest } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
+import type { Transform } from 'node:stream';
+import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
 import { extractFromHtml, hasContent, type PageFacts } from './html.ts';
 import { isInsideAddress, leadsInside } from './network.ts';
 
@@ -19,6 +21,8 @@ const LONGEST_HTML = 500_000;
 const TIMEOUT_MS = 15_000;
 /** A page can also come a letter at a time. */
 const LONGEST_MS = 60_000;
+/** Of strangers there are many, and what came until then will do. */
+const STRANGERS_MS = 20_000;
 
 export interface PlainReading {
   userAgent: string;
@@ -29,7 +33,7 @@ export interface PlainReading {
   redirects?: number;
   /** What stands on the page of an error counts, too, but for what a site in trouble says. */
   anyStatus?: boolean;
-  /** 60 seconds when absent. */
+  /** For a single page; 60 seconds when absent. */
   timeoutMs?: number;
   /** In place of the system's own. */
   lookup?: LookupFunction;
@@ -55,7 +59,8 @@ export async function fetchStrangersPage(
     ...more
   }: { isInside?: (address: string) => boolean } & Pick<PlainReading, 'headers' | 'redirects'> = {},
 ): Promise<string> {
-  return fetchPageHtml(url, { ...(await asStranger(url, isInside)), ...more, anyStatus: true });
+  const reading = await asStranger(url, isInside);
+  return fetchPageHtml(url, { ...reading, ...more, anyStatus: true, timeoutMs: STRANGERS_MS });
 }
 
 /** Where a stranger's link leads, one step on, without going there; null when it leads to a page. Throws for an error. */
@@ -125,16 +130,20 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       const chunks: Buffer[] = [];
       let length = 0;
       const finish = () => resolve({ html: decode(Buffer.concat(chunks), answered['content-type']) });
-      response.on('data', (chunk: Buffer) => {
+      // A connection that breaks off leaves what came before.
+      response.on('error', finish);
+      const unpack = UNPACK[answered['content-encoding']?.toLowerCase() ?? ''];
+      const body = unpack ? response.pipe(unpack()) : response;
+      body.on('data', (chunk: Buffer) => {
         chunks.push(chunk);
         length += chunk.length;
         if (length <= LONGEST_HTML) return;
         finish();
         response.destroy();
+        body.destroy();
       });
-      response.on('end', finish);
-      // A connection that breaks off leaves what came before.
-      response.on('error', finish);
+      body.on('end', finish);
+      body.on('error', finish);
     });
     request.on('timeout', () => request.destroy(new Error('request timeout')));
     request.on('error', reject);
@@ -147,13 +156,30 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
 /** What the page then says is about the trouble, and not about the site. */
 const isTrouble = (status: number) => status === 429 || (status >= 500 && status < 600);
 
-/** Older sites in other languages name their encoding in the header or at the top of the page. */
+/** Nobody asked for a packed page, but some sites keep no other. */
+const UNPACK: Record<string, () => Transform> = {
+  gzip: createUnzip,
+  deflate: createUnzip,
+  br: createBrotliDecompress,
+  zstd: createZstdDecompress,
+};
+
+/** By the mark that a text begins with, then by the name in the header or at the top of the page, as browsers do. */
 function decode(html: Buffer, contentType = ''): string {
+  const marked = MARKS.find(([mark]) => html.subarray(0, mark.length).equals(mark))?.[1];
   const named = /charset=["']?([\w-]+)/i;
-  const [, encoding] = named.exec(contentType) ?? named.exec(html.toString('latin1', 0, 2048)) ?? [];
+  const encoding = marked ?? (named.exec(contentType) ?? named.exec(html.toString('latin1', 0, 2048)))?.[1];
   try {
-    return new TextDecoder(encoding).decode(html);
-  } catch {
-    return new TextDecoder().decode(html);
-  }
+    if (encoding) return new TextDecoder(encoding).decode(html);
+  } catch {} // a word of its own
+  const text = new TextDecoder().decode(html);
+  // Older sites in other languages need not say how they are written.
+  const [broken, whole] = [/\ufffd/g, /[\u0080-\ufffc]/g].map((signs) => text.match(signs)?.length ?? 0);
+  return broken > whole ? new TextDecoder('windows-1252').decode(html) : text;
 }
+
+const MARKS = [
+  [Buffer.from([0xef, 0xbb, 0xbf]), 'utf-8'],
+  [Buffer.from([0xff, 0xfe]), 'utf-16le'],
+  [Buffer.from([0xfe, 0xff]), 'utf-16be'],
+] as const;

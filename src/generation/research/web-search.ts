@@ -13,8 +13,11 @@ export interface SearchResult {
 export interface WebSearch {
   /** Waits for its turn; empty when nothing was found or the service refuses. Never throws. */
   ddgSearch(query: string, most?: number): Promise<SearchResult[]>;
-  /** The same for whoever must know the difference: undefined when the service did not answer. */
-  ask(query: string, most?: number): Promise<SearchResult[] | undefined>;
+  /**
+   * The same for whoever must know the difference: undefined when the service did not answer, or was not asked because
+   * nobody waits for it any more.
+   */
+  ask(query: string, most?: number, isOver?: () => boolean): Promise<SearchResult[] | undefined>;
   /** True while the service takes us for a robot: an empty answer then means nothing. */
   ddgBlocked(): boolean;
 }
@@ -24,6 +27,7 @@ const LEAST_GAP_MS = 2_500;
 const MORE_GAP_MS = 1_500;
 const BLOCKED_MS = 15 * 60_000;
 const TIMEOUT_MS = 15_000;
+const LONGEST = 500_000;
 
 const CHALLENGE = /bots use DuckDuckGo too|anomaly-modal|challenge to confirm/i;
 
@@ -48,15 +52,16 @@ export function createWebSearch(options: {
   const search: WebSearch = {
     ddgBlocked,
     ddgSearch: async (query, most) => (await search.ask(query, most)) ?? [],
-    async ask(query, most = 5) {
-      if (ddgBlocked()) return undefined;
+    async ask(query, most = 5, isOver = () => false) {
+      if (ddgBlocked() || isOver()) return undefined;
       await takeTurn();
-      if (ddgBlocked()) return undefined;
+      if (ddgBlocked() || isOver()) return undefined;
       try {
         const { status, text } = await exchange(`${address}?q=${encodeURIComponent(query)}`, {
           headers: { 'user-agent': userAgent() },
           timeoutMs: TIMEOUT_MS,
           redirect: 'follow',
+          longest: LONGEST,
         });
         if (CHALLENGE.test(text)) {
           blockedUntil = Date.now() + BLOCKED_MS;

@@ -95,6 +95,20 @@ test('a site that is down is no site without addresses: it is read again on the 
   vi.useRealTimers();
 });
 
+test('a site that takes its time is not waited for page after page', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  hostile = '<p>Nobody here</p>';
+  const seen = researchContext();
+  const { httpsGetText } = seen.context;
+  seen.context.httpsGetText = (url) => {
+    vi.advanceTimersByTime(14_000);
+    return httpsGetText(url);
+  };
+  await findContacts('hostile.example', seen.context);
+  expect([paths().length, seen.unanswered]).toEqual([3, 1]);
+  vi.useRealTimers();
+});
+
 test('a site that only answers with "www." is read there', async () => {
   expect(await emailsOf('only-www.example')).toEqual(['a.b@only-www.example scraped']);
 });

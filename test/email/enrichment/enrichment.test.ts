@@ -36,7 +36,7 @@ beforeEach(() => {
   sites.requests.length = 0;
 });
 
-function finder(enrichment: object = {}, enrichmentDailyCap?: number) {
+function finder(enrichment: object = {}, enrichmentDailyCap?: number, shouldStop = () => false) {
   const db = openEmailStore(temporaryFolder());
   onTestFinished(() => db.close());
   const lines: string[] = [];
@@ -44,6 +44,7 @@ function finder(enrichment: object = {}, enrichmentDailyCap?: number) {
   const config = {
     enrichment: { provider: 'hunter', apiKey: finders.key, ...enrichment } as never,
     enrichmentDailyCap,
+    shouldStop,
   };
   const find = async (person: PersonToFind) => {
     const emit = (_name: string, data: unknown) => void lines.push((data as { msg: string }).msg);
@@ -104,6 +105,11 @@ test('the cap of a day holds also for those who ask at once, and is gone on the 
   expect([calls(), unanswered.mock.calls.length]).toEqual([1, 1]);
   vi.setSystemTime(Date.now() + 86_400_000);
   expect(await find(people[1])).not.toBeNull();
+});
+
+test('whoever stops an agent pays for nothing more', async () => {
+  const { find, calls } = finder({}, 50, () => true);
+  expect([await find(jane), calls(), sites.requests.length]).toEqual([null, 0, 0]);
 });
 
 test('a service in trouble says nothing about anybody, and no log repeats the key', async () => {

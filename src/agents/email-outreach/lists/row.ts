@@ -75,6 +75,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
 
   const label = labelOfRow(row);
   const foundName = person?.name;
+  if (config.shouldStop?.()) throw new Interrupted('');
   say(work, `Scoring ${label} against your ICP...`);
   const evidence = [candidate.evidence, activity(candidate)].filter(Boolean).join('\n');
   const fit = await scoreProspect(work, dossierText({ ...candidate, evidence }, contacts, words));
@@ -97,6 +98,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     { row, isOfCompanies, candidate, contacts, person },
     { ...context, db: emails },
   );
+  if (config.shouldStop?.()) throw new Interrupted('');
   if (!verified) {
     const isOffline = domain !== null && (await hasMx(domain)) === null;
     if (!isCertain || (isOffline && row.attempts === 0)) {

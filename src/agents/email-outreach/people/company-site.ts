@@ -9,9 +9,12 @@ export const PAGES_DAYS = 14;
 export interface CompanySite {
   /** Empty for a page that does not come. */
   read(path: string): Promise<string>;
-  /** Not even the first page came. */
+  /** Its first page did not come, or it was too slow for the others. */
   isOut(): boolean;
 }
+
+/** A run has more to do than to wait for one site. */
+const PATIENCE_MS = 30_000;
 
 export function openSite(
   domain: string,
@@ -20,9 +23,12 @@ export function openSite(
   // Many small sites have a certificate for one of the two only.
   let hosts = [domain, `www.${domain}`];
   let isOut = false;
+  const startedAt = performance.now();
   return {
     isOut: () => isOut,
     async read(path) {
+      isOut ||= performance.now() - startedAt > PATIENCE_MS;
+      if (isOut) return '';
       for (const host of hosts) {
         try {
           const page = await httpsGetText(`https://${host}${path}`);
@@ -31,10 +37,7 @@ export function openSite(
         } catch {}
       }
       // Further pages would cost as long a wait each.
-      if (hosts.length > 1) {
-        hosts = [];
-        isOut = true;
-      }
+      isOut = hosts.length > 1;
       return '';
     },
   };

@@ -40,6 +40,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   }
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
+  const isUnclear = site.isOut() && contacts.emails.length === 0;
   if (contacts.emails.length === 0 && (await hasMx(name)) === true) {
     contacts.emails = ROLE_GUESSES.map((role) => ({
       email: `${role}@${name}`,
@@ -48,7 +49,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
       foundOn: null,
     }));
   }
-  if (site.isOut()) {
+  if (isUnclear) {
     contacts.isOut = true;
     context.unanswered();
   }
