@@ -11,6 +11,8 @@ import type { Agent, DraftContext, DraftType, PendingDraft, PlatformKey } from '
 import { createStore, readJson, writeJson } from '../../src/store/store.ts';
 import { createFacebook } from '../doubles/facebook/facebook.ts';
 import type { Feed, Post } from '../doubles/feed/feed.ts';
+import { createInstagram } from '../doubles/instagram/instagram.ts';
+import { createLinkedIn } from '../doubles/linkedin/linkedin.ts';
 import { type Answerer, startLlm } from '../doubles/llm.ts';
 import { freePort } from '../doubles/port.ts';
 import { type Site, type SiteRequest, serveSites } from '../doubles/sites.ts';
@@ -84,6 +86,37 @@ const SITES: Record<string, Row> = {
       targetKind: 'root',
     }),
   },
+  Instagram: {
+    platform: 'instagram',
+    host: 'instagram.com',
+    create(conversations) {
+      const handles = ANIMALS.flatMap((animal) => [animal, `${animal}_two`]);
+      const people = handles.map((handle) => `${handle}, 300 followers: Sends invoices.`).join('\n');
+      return createInstagram({ conversations, people, thinks: 20 });
+    },
+    isWriting: ({ url, method }) => method === 'POST' && url.pathname === '/api/comments',
+    type: 'comment',
+    contextOf: ({ id, author, text: postText }) => ({
+      author,
+      postUrl: `https://www.instagram.com/${author}/p/${id}/`,
+      hashtag: 'invoices',
+      postText,
+    }),
+  },
+  LinkedIn: {
+    platform: 'linkedin-comment',
+    host: 'linkedin.com',
+    create: (conversations) => createLinkedIn({ conversations, people: '', thinks: 20 }),
+    isWriting: ({ url, method }) => method === 'POST' && url.pathname === '/voyager/comments',
+    type: 'comment',
+    contextOf: ({ id, author, text: postText }) => ({
+      author,
+      authorSlug: author,
+      postUrl: `https://www.linkedin.com/feed/update/urn:li:activity:${id}/`,
+      postKey: `act:${id}`,
+      postText,
+    }),
+  },
 };
 
 const BY_CHANCE = process.env.ROUNDS !== undefined;
@@ -99,17 +132,22 @@ type AgentId = keyof typeof ADVICE;
 
 const conversations = ANIMALS.map(
   (animal, place) =>
-    `- ${animal}, ${place + 1}m ago: Nobody pays my ${animal} invoices in time, and I have people to pay as well.`,
+    `- ${animal}, ${place + 1}m ago: Nobody pays my ${animal} invoices in time, and I have people to pay as well. #invoices`,
 ).join('\n');
 
 const answer: Answerer = ({ system, user }) => {
   if (user.includes('Answer with only the numbers')) return '0, 1';
   if (user.includes('Return the numbers')) return '0, 1';
+  if (system.includes('Assess Instagram profiles')) {
+    const handles = [...user.matchAll(/"handle":"(\w+)"/g)].map(([, handle]) => handle);
+    return JSON.stringify(handles.map((handle) => ({ handle, fit: 90, reason: 'Unpaid.' })));
+  }
+  if (system.includes('You rank Instagram posts')) return '[{"index": 0, "fit": 90, "reason": "Unpaid."}]';
   if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": "Unpaid."}';
   const animal = ANIMALS.find((one) => user.includes(`${one} invoices`)) ?? 'no';
   const [, advice] = Object.entries(ADVICE).find(([id]) => system.includes(`the ${id} office`)) ?? [];
   const text = `with ${animal} people i would ${advice} before the invoice is due.`;
-  return user.includes('Write a reply.') ? JSON.stringify({ reply: text, reason: '' }) : text;
+  return system.includes('"reply"') ? JSON.stringify({ reply: text, reason: '' }) : text;
 };
 
 /** What a site does with a text that it gets. */
@@ -163,6 +201,9 @@ async function startOn({ platform, host, create, isWriting }: Row) {
           schedulerOn: true,
           twitterHandle: 'ada',
           threadsHandle: 'ada',
+          instagramHandle: 'ada',
+          linkedinHandle: 'ada',
+          hashtags: ['invoices'],
           keywords: ['invoices'],
           facebookGroups: ['groups/77'],
           redditUsername: 'ada',
@@ -193,6 +234,7 @@ async function startOn({ platform, host, create, isWriting }: Row) {
     hoursLater(): void {
       const outreach = openOutreach(userDataDir);
       outreach.getDb().run('UPDATE account_book SET at = at - 7 * 3600000');
+      outreach.getDb().run(`DELETE FROM social_interactions WHERE action_type = 'page_visit'`);
       outreach.close();
       for (const id of ids) {
         const file = store.getStateFile(id, platform);

@@ -458,3 +458,30 @@ test('cards say how many messages went out, and which limit stops them', async (
   await main.click('#review-drafts-x');
   await main.reads('.queue-tabs [aria-selected=true]', /Hellos/);
 });
+
+test('while LinkedIn restricts the account, the cards of its other agents say so and can end that', async () => {
+  const agents = ['linkedin-comment', 'linkedin-post'].map((platform) =>
+    agent(platform, { platform } as never),
+  );
+  let pausedReason: string | null = 'LinkedIn safety stop: captcha';
+  const pausedUntil = new Date(Date.now() + 5 * 3_600_000).toISOString();
+  main = await pages.open('main', {
+    answers: {
+      getLinkedInSafety: () => ({ ok: true, pausedReason, pausedUntil, pausedClass: 'challenge' }) as never,
+      resumeLinkedInSafety() {
+        pausedReason = null;
+        return { ok: true } as never;
+      },
+    },
+  });
+  await main.send('init', initial(agents));
+  await main.page.click('nav button::-p-text(Agents)');
+  for (const { id } of agents) {
+    await main.reads(
+      `#agent-card-${id} + .banners p`,
+      /^All LinkedIn automation rests\. .*captcha · resumes on its own in 5h$/,
+    );
+  }
+  await main.click('#agent-card-linkedin-post + .banners button');
+  await main.page.waitForSelector('.banner', { hidden: true });
+});

@@ -3,7 +3,14 @@
 
 import { type AgentTools, peopleWanted, type RunOptions } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
-import { type Agent, draftsCap, type Handlers, type IpcResult, orRefusal } from '../../shared/shared.ts';
+import {
+  type Agent,
+  draftsCap,
+  type Handlers,
+  type IpcResult,
+  orRefusal,
+  platformChannel,
+} from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { findAgent, type Store } from '../../store/store.ts';
 import { kind, loadState } from './state.ts';
@@ -88,9 +95,12 @@ export function linkedinRequests(
       ok: true,
     })),
 
+    // Every agent of the account rests meanwhile, so that each may end it.
     'linkedin-safety-resume': orRefusal(({ agentId }) => {
-      const agent = agentOf(agentId);
-      if (!agent) return { ok: false, error: 'LinkedIn outreach agent not found' };
+      const agent = findAgent(store, agentId);
+      if (!agent || platformChannel(agent.platform) !== 'linkedin') {
+        return { ok: false, error: 'LinkedIn agent not found' };
+      }
       linkedinSafety.resume();
       host.trackEvent('linkedin_safety_resumed', { agent_id: agentId });
       return { ...linkedinSafety.status(agent), ok: true };

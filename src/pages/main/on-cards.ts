@@ -26,7 +26,7 @@ import {
 import { draftsButton, generateButton } from './drafts/drafts.ts';
 import { editWithAiItem } from './edit-chat/edit-chat.ts';
 import { learningsItem } from './learnings/learnings.ts';
-import { findButton, messageCount, reviewButton } from './messages/messages.ts';
+import { findButton, linkedinRestBanner, messageCount, reviewButton } from './messages/messages.ts';
 import { ownedPostBanner, redditNurtureBanner, redditRemovedBanner } from './own-posts/own-posts.ts';
 import { peopleButton } from './people/people.ts';
 import { failedPlansBanner } from './schedule/schedule.ts';
@@ -38,6 +38,7 @@ export const onCards: CardLists = {
   counts: [messageCount],
   banners: [
     loginBanner,
+    linkedinRestBanner,
     redditRemovedBanner,
     redditNurtureBanner,
     ownedPostBanner,

@@ -1,14 +1,15 @@
 // What cards of agents say of their messages.
 
 import { html } from 'lit-html';
-import { answerTo, dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
-import { icon, showSimpleToast, workButton } from '../../kit/kit.ts';
+import { dailyLimit, type LiveAgent, PLATFORMS, platformFacts } from '../../../shared/shared.ts';
+import { icon, workButton } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
 import type { DayCount } from '../agents/agents.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import { runningIds } from '../state.ts';
+import { resumeLinkedIn } from './linkedin-rest.ts';
 import { isWriter } from './people.ts';
-import { leftToday, readStanding, standingOf } from './standing.ts';
+import { leftToday, standingOf } from './standing.ts';
 import { linkedinNote } from './warm-up.ts';
 
 export function reviewButton(agent: LiveAgent) {
@@ -56,11 +57,4 @@ function noteOf(agent: LiveAgent, sendCap: number) {
   const why = sendCap >= CEILING ? 'the ceiling we hold every account to' : `your setting (max ${CEILING})`;
   const left = leftToday(agent);
   return left === undefined ? `Up to ${sendCap} DMs/day · ${why}` : `${left} DMs left today · ${why}`;
-}
-
-async function resumeLinkedIn(agentId: string): Promise<void> {
-  const answer = await answerTo(tarvo.resumeLinkedInSafety({ agentId }));
-  if (!answer.ok) return showSimpleToast(answer.error || 'Could not resume LinkedIn.');
-  showSimpleToast('LinkedIn resumed. The next run will try again.');
-  await readStanding(agentId);
 }

@@ -2,6 +2,7 @@
 // cards how many went out today.
 
 import { onFilter } from '../queue/queue.ts';
+import { startLinkedInRest } from './linkedin-rest.ts';
 import { startProgress } from './progress.ts';
 import { messagesChanged } from './refresh.ts';
 import { startStanding } from './standing.ts';
@@ -9,10 +10,12 @@ import { noteContext } from './tools.ts';
 import './messages.css';
 
 export { findButton, messageCount, reviewButton } from './cards.ts';
+export { linkedinRestBanner } from './linkedin-rest.ts';
 export { messageSource } from './source.ts';
 
 export function startMessages(): void {
   startStanding();
+  startLinkedInRest();
   startProgress();
   onFilter(noteContext);
   tarvo.onMcpMutated(() => messagesChanged());
