@@ -76,18 +76,16 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
   function holderOf(claim: Claim, { onlySent = false } = {}): BookEntry | undefined {
     const { site, account, draftId, kind, target, person, targetRest, personRest } = claim;
     if (!target && !person) return undefined;
+    const db = open();
     const now = clock();
-    return open().get<BookEntry>(HOLDER, {
-      site,
-      account: accountKey(account),
-      draftId,
-      kind,
-      target: target || null,
-      targetSince: now - (targetRest ?? now),
-      person: person ? accountKey(person) : null,
-      personSince: now - (personRest ?? now),
-      takenSince: onlySent ? now : now - TAKEN_FOR,
-    });
+    const takenSince = onlySent ? now : now - TAKEN_FOR;
+    const others = [draftId, takenSince, accountKey(account)] as const;
+    const held =
+      target && db.get<BookEntry>(TARGET_HOLDER, site, target, now - (targetRest ?? now), ...others);
+    if (held || !person) return held || undefined;
+    const since = now - (personRest ?? now);
+    const holder = kind === 'message' ? WRITTEN_TO : ANSWERED;
+    return db.get<BookEntry>(holder, site, accountKey(person), since, ...others);
   }
 
   function insert(claim: Claim, stage: Stage, text: string | null, at = clock()): number {
@@ -226,12 +224,9 @@ const INSERT = `
   VALUES (:site, :account, :agentId, :draftId, :kind, :target, :person, :text, :stage, :at)`;
 
 const KEEPS_AWAY = `
-  draft_id <> :draftId AND stage <> 'refused' AND (stage <> 'taken' OR at > :takenSince)
-  AND (account = :account OR account = '' OR :account = '')`;
+  at > ?3 AND draft_id <> ?4 AND stage <> 'refused' AND (stage <> 'taken' OR at > ?5)
+  AND (account IN (?6, '') OR ?6 = '')`;
 
-const HOLDER = `
-  ${SELECT} WHERE site = :site AND target = :target AND at > :targetSince AND ${KEEPS_AWAY}
-  UNION ALL
-  ${SELECT} WHERE site = :site AND person = :person AND at > :personSince AND ${KEEPS_AWAY}
-    AND (kind = 'message') = (:kind = 'message')
-  LIMIT 1`;
+const TARGET_HOLDER = `${SELECT} WHERE site = ?1 AND target = ?2 AND ${KEEPS_AWAY} LIMIT 1`;
+const ANSWERED = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY} AND kind <> 'message' LIMIT 1`;
+const WRITTEN_TO = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY} AND kind = 'message' LIMIT 1`;
