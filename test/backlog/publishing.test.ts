@@ -171,6 +171,24 @@ test('nothing about an item changes while it is being published, but it can be c
   expect(site.texts).toHaveLength(1);
 });
 
+test('a stop while a planned text is typed keeps it, a cleared plan does not', async () => {
+  const { site, ask, tick, store, engine } = backlogOf([
+    replier('a', { schedulerOn: true, scheduleFreqHrs: 24 }),
+  ]);
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  site.beforeSending = () => engine.stopAgentScheduler('a');
+  await tick();
+  const [kept] = store.loadScheduledBacklog().a;
+  expect(kept).toMatchObject({ note: expect.stringContaining('The agent was stopped') });
+  expect(kept).not.toHaveProperty('status');
+
+  engine.startAgentScheduler('a');
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  site.beforeSending = () => ask('clear-all-scheduled', 'a');
+  await tick();
+  expect([store.loadScheduledBacklog().a, site.texts]).toEqual([[], []]);
+});
+
 test('an open calendar hears of every change of what is planned', async () => {
   const { ask, sent } = backlogOf();
   await ask('save-scheduled-item', { agentId: 'a', item: planned() });
