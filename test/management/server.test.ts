@@ -1,9 +1,12 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { RouteError, route } from '../../src/management/route.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createManagement } from '../../src/management/management.ts';
+import { type ManagementServices, RouteError, route } from '../../src/management/route.ts';
 import { createServer } from '../../src/management/server.ts';
 import { bulkEdit, sendEach } from '../../src/management/several.ts';
+import { createRegistry } from '../../src/shell/registry.ts';
+import { testHost } from '../shell/host.ts';
 import { temporaryFolder } from '../store/temporary.ts';
 import { asked } from './asked.ts';
 
@@ -135,4 +138,39 @@ test('of several texts each is edited or sent by itself, and none that was not n
     queued: [1],
     failed: [{ messageId: 2, error: 'Not approved' }],
   });
+});
+
+test('whoever lets programs in finds them let in after the next start, and out when they say so', async () => {
+  const { host, store } = testHost();
+  const file = join(store.dataDir, 'mcp.json');
+  const begin = async () => {
+    const management = createManagement(host, {} as ManagementServices);
+    onTestFinished(management.stop);
+    const { register, answer: ask } = createRegistry();
+    register(management.handlers);
+    await management.startIfEnabled();
+    return { ...management, ask };
+  };
+  const first = await begin();
+  expect(await first.ask('get-mcp-connect-info', undefined)).toMatchObject({
+    enabled: false,
+    listening: false,
+    port: 0,
+  });
+  expect(existsSync(file)).toBe(false);
+  expect(await first.ask('set-mcp-enabled', true)).toMatchObject({ enabled: true });
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true), { timeout: 20_000 });
+  first.stop();
+
+  const second = await begin();
+  const { port, token } = JSON.parse(readFileSync(file, 'utf8'));
+  const status = await second.ask('get-mcp-connect-info', undefined);
+  expect(status).toMatchObject({ enabled: true, listening: true, port });
+  expect(JSON.stringify(status)).not.toContain(token);
+  expect(await second.ask('set-mcp-enabled', false)).toMatchObject({
+    enabled: false,
+    listening: false,
+    port: 0,
+  });
+  expect(existsSync(file)).toBe(false);
 });
