@@ -1,7 +1,7 @@
 // Whom an agent judged and wrote to by e-mail. A business turns up under several keys, such as its domain and the name
 // of a repository, and is the same under each: what was made of it is entered under all.
 
-import type { EmailStore } from '../../email/email.ts';
+import { type EmailStore, isFreeMailDomain } from '../../email/email.ts';
 
 import type { Judgement, People } from '../prospecting/prospecting.ts';
 import type { ProspectCandidate } from './candidate.ts';
@@ -73,6 +73,9 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
         alsoEnter?.(id);
         enter(handle, QUEUED, score);
         enter(addressKey(prospect.email), QUEUED, score);
+        // Another source may know the company by its site alone, and the person under another address.
+        const host = prospect.email.slice(prospect.email.indexOf('@') + 1).toLowerCase();
+        if (!isFreeMailDomain(host)) enter(`domain:${host}`, QUEUED, score);
         emails.bumpDaily(agentId, { drafted: 1, discovered: 1 });
         return id;
       }),

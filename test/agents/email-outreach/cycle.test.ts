@@ -79,6 +79,22 @@ it('writes one e-mail to an address, however many businesses and agents lead to 
   expect(agent.outcome('domain:one-practice.org')).toBe('queued');
 });
 
+it('knows a company again by the address that it wrote to', async () => {
+  const agent = agentWith(
+    { 'one-practice.org': 'c.marsh@one-practice.org' },
+    { discoverySources: ['github'] },
+  );
+  const items = [{ full_name: 'cleo/list', owner: { login: 'cleo', type: 'User' } }];
+  agent.web['https://api.github.com/search/repositories'] = JSON.stringify({ items });
+  const cleo = { login: 'cleo', name: 'Cleo Marsh', email: 'cleo@one-practice.org' };
+  agent.web['https://api.github.com/users/cleo'] = JSON.stringify(cleo);
+  await agent.run();
+  agent.agent.discoverySources = ['hacker-news'];
+  await agent.run({ force: true });
+  expect(agent.drafts().map(({ to }) => to.email)).toEqual(['cleo@one-practice.org']);
+  expect(agent.visits).not.toContain('https://one-practice.org');
+});
+
 it('loses nobody to a site, a name server or a model that is down', async () => {
   const agent = agentWith({ ...TWO, 'three-practice.org': 'info@three-practice.org' });
   agent.web['https://one-practice.org'] = new Error('request timeout');
