@@ -167,7 +167,7 @@ function plainQuestions(db: DatabaseSync): (() => unknown)[] {
 function filled(folder: string, people: number): Outreach {
   mkdirSync(folder);
   const outreach = openOutreach(folder);
-  const { db } = outreach.getStore();
+  const { db } = outreach.xRelationships();
   const profile = JSON.stringify({
     bio: 'Makes pots and sells them',
     posts: Array(5).fill('A new kiln. '.repeat(8)),

@@ -45,7 +45,7 @@ export function createAgents({
   const xFeed = createX({
     chat: chatFor('x'),
     research,
-    ledger: outreach.getStore,
+    ledger: outreach.xRelationships,
     preparing: createReplyGate({ outreach, store }),
   });
   const threads = createThreads({ chat: chatFor('threads'), research });

@@ -105,6 +105,7 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       if (items.remove(agentId, itemId)) host.broadcastCalendarUpdate({ agentId });
     },
     dailyCapFor: engine.dailyCapFor,
+    draftsOf: drafts.of,
     hasDraft: (agentId, id) => [drafts, items].some((list) => list.find(agentId, id) !== undefined),
     pendingReplyCount: (agentId) =>
       [...drafts.of(agentId), ...items.of(agentId)].filter(({ type }) => type === 'reply').length,

@@ -3,7 +3,7 @@
 
 import type { AgentBrowser } from '../browser/browser.ts';
 import type { RecordFeedback } from '../generation/generation.ts';
-import type { Agent, DailyLimit, DraftType, Handlers } from '../shared/shared.ts';
+import type { Agent, DailyLimit, DraftType, Handlers, PendingDraft } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Automations } from './automations/automations.ts';
 import type { Engine } from './engine.ts';
@@ -43,8 +43,9 @@ export interface AgentTools extends RunQueue, WorkDesk {
   drafts: DraftDesk;
 }
 
-/** Where texts wait for the user. Lists of them are read from the store. */
+/** Where texts wait for the user. */
 export interface DraftDesk {
+  draftsOf(agentId: string): readonly PendingDraft[];
   /** False when it was not kept: there are `cap` already, or one for the same target waits. */
   persistDraft(agentId: string, draft: NewDraft, options?: { cap?: number }): boolean;
   /** Takes a draft back, whether it waits for the user or for its time. */

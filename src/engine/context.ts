@@ -23,7 +23,7 @@ import type { RunOptions } from './run-options.ts';
 
 export interface ContextServices {
   modules: AgentModules;
-  outreach: Pick<Outreach, 'getStore'>;
+  outreach: Pick<Outreach, 'xRelationships'>;
   browser: Pick<AgentBrowser, 'legacy' | 'newHiddenPage'>;
 }
 

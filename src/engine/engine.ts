@@ -94,7 +94,7 @@ export interface EngineOptions {
   /** Looked up whenever an agent is dealt with, so agents can be added after the engine was made. */
   modules: AgentModules;
   browser: AgentBrowser;
-  outreach: Pick<Outreach, 'getStore' | 'accountBook'>;
+  outreach: Pick<Outreach, 'xRelationships' | 'accountBook'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   /** Nobody could see or stop what agents do. */

@@ -80,7 +80,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
     'get-outreach-queue': orRefusal(
       (wish) => {
         const agents = store.loadAgents();
-        const relationships = outreach.getStore();
+        const relationships = outreach.xRelationships();
         relationships.migrate(agents);
         const accounts = new Map(agents.map(({ id, twitterHandle = '' }) => [id, twitterHandle]));
         const messages = outreach.listMessages(wish?.agentId).map((message) => {
@@ -177,7 +177,9 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
       const { id, handle } = letters.ownMessage(agentId, messageId);
       const agent = store.loadAgents().find((agent) => agent.id === agentId);
       if (agent?.platform !== 'twitter-dm') return { ok: false };
-      const relationship = outreach.getStore().pause(agent.twitterHandle ?? '', handle, Boolean(paused));
+      const relationship = outreach
+        .xRelationships()
+        .pause(agent.twitterHandle ?? '', handle, Boolean(paused));
       emit('outreach-updated', { agentId, messageId: id });
       return { ok: relationship !== null };
     }),

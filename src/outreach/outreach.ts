@@ -95,7 +95,7 @@ export function createOutreach(host: Host) {
 /** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */
 export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
   const connection = createConnection(databaseFile(userDataDir), readOnly);
-  const getStore = oneStore(connection);
+  const xRelationships = oneStore(connection);
   const linkedinSafety = createLinkedInSafety(safetyFile(userDataDir));
   const accountBook = createAccountBook(connection);
   return {
@@ -113,10 +113,10 @@ export function openOutreach(userDataDir?: string, { readOnly = false } = {}) {
     /** Conversations on every platform, and what an account has done there. */
     social: createSocialRelationships(connection),
     /** What the agents of one X account share. */
-    getStore,
+    xRelationships,
     /** What all agents of the LinkedIn account may do together. */
     linkedinSafety,
-    ...createPageBudgets(connection, getStore, linkedinSafety),
+    ...createPageBudgets(connection, xRelationships, linkedinSafety),
   };
 }
 

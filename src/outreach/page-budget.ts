@@ -83,7 +83,7 @@ export function createPageBudget(run: number, account: AccountPages): PageBudget
 
 export function createPageBudgets(
   connection: Connection,
-  getStore: () => XRelationshipStore,
+  xRelationships: () => XRelationshipStore,
   linkedin: Pick<LinkedInSafety, 'pages'>,
 ) {
   const accountOf = (options: PageBudgetOptions): AccountPages => {
@@ -91,7 +91,7 @@ export function createPageBudgets(
       case 'linkedin':
         return careful(limitsFor(options.agent).pagesPerDay, linkedin.pages(options.agent));
       case 'x':
-        return careful(options.day, xPages(getStore, options));
+        return careful(options.day, xPages(xRelationships, options));
       case 'instagram':
         return careful(options.day, instagramPages(connection, options));
     }
@@ -163,20 +163,20 @@ function instagramPages(
 }
 
 function xPages(
-  getStore: () => XRelationshipStore,
+  xRelationships: () => XRelationshipStore,
   { account, day }: Extract<PageBudgetOptions, { site: 'x' }>,
 ): AccountPages {
   const most = Math.min(day, limits.pages);
   const look = (count: number, reserve: number): PageCeiling | null => {
-    const used = getStore().budget(account).pages;
+    const used = xRelationships().budget(account).pages;
     return used + count + reserve > most ? { limit: 'day', used, most } : null;
   };
   return {
     look,
     take: (count, reserve) =>
-      getStore().db.transaction(() => {
+      xRelationships().db.transaction(() => {
         const ceiling = look(count, reserve);
-        if (!ceiling) getStore().charge(account, most, count);
+        if (!ceiling) xRelationships().charge(account, most, count);
         return ceiling;
       }),
   };

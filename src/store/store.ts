@@ -47,7 +47,6 @@ export {
   writeWhole,
 } from './json-file.ts';
 export type { KeptByAgent } from './kept-lists.ts';
-export * from './known-people.ts';
 export { shortenOldLogs } from './old-logs.ts';
 export { DAY, HOUR, isoTime, localDay, rowLimit } from './row-values.ts';
 export { readLog, shortenLog } from './state-log.ts';

@@ -19,7 +19,7 @@ const RESTING = 'X account is backing off after rate-limit signs';
 
 test('loads and scrolls cost pages of the run and of the day, and looking costs none', async () => {
   const outreach = temporaryOutreach();
-  const store = outreach.getStore();
+  const store = outreach.xRelationships();
   const open = (run: number, day: number) =>
     meteredPage(setup.page, {
       store,
@@ -40,7 +40,7 @@ test('loads and scrolls cost pages of the run and of the day, and looking costs 
 test('once the site has had enough, all agents of the account rest, and nothing is lost by it', async () => {
   const { x, page } = setup;
   const outreach = temporaryOutreach();
-  const ledger = outreach.getStore();
+  const ledger = outreach.xRelationships();
   x.trouble.tooManyRequests = true;
   const own = meteredPage(page, { store: ledger, account: 'ada' });
   await expect(site.navigate(own, site.homeUrl)).rejects.toThrow('Rate limited by twitter');

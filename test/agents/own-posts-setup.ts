@@ -54,7 +54,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       return answers.reply;
     },
     research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
-    ledger: outreach.getStore,
+    ledger: outreach.xRelationships,
   };
   const preparing = createReplyGate({ outreach, store });
   const x = createX({ ...services, preparing });
@@ -98,6 +98,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
         return done;
       },
       drafts: {
+        draftsOf: (id: string) => store.loadPendingBacklog()[id] ?? [],
         persistDraft(_agentId: string, draft: NewDraft) {
           kept.push(draft);
           return true;

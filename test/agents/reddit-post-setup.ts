@@ -73,6 +73,7 @@ export function caredFor(setup: Setup, settings: Partial<Agent> = {}) {
     },
     recordFeedback: vi.fn(),
     drafts: {
+      draftsOf: (id: string) => store.loadPendingBacklog()[id] ?? [],
       persistDraft(id: string, draft: NewDraft) {
         drafts.push(draft);
         const waiting = store.loadPendingBacklog()[id] ?? [];

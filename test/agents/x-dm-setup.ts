@@ -60,7 +60,7 @@ export function xFinder(
     create({ chat }) {
       replies = createX({
         chat,
-        ledger: outreach.getStore,
+        ledger: outreach.xRelationships,
         research: { generateResearchQuery: async () => null, fetchTrendingContext: async () => null },
         preparing: createReplyGate({ outreach, store }),
       });
@@ -149,6 +149,6 @@ export function xFinder(
     handlers,
     drafts: () => outreach.listMessages(agent.agent.id),
     /** Whom the account wins over, and how far that is. */
-    known: (handle: string) => outreach.getStore().get('ada', handle),
+    known: (handle: string) => outreach.xRelationships().get('ada', handle),
   };
 }

@@ -186,7 +186,7 @@ test('the pages of an account last for all its agents, today and after a restart
   const store = newStore(finder);
   const first = xFinder(setup, { maxPagesPerDay: 9 }, { outreach, store });
   await first.run();
-  const used = outreach.getStore().budget('ada').pages;
+  const used = outreach.xRelationships().budget('ada').pages;
   expect(used).toBeGreaterThan(3);
   expect(used).toBeLessThanOrEqual(9);
   const second = xFinder(setup, { id: 'second', maxPagesPerDay: used + 2 }, { outreach, store });

@@ -35,7 +35,7 @@ function writer() {
     message,
     agent,
     work,
-    relationships: outreach.getStore(),
+    relationships: outreach.xRelationships(),
     async send(release = async () => {}) {
       const now = message();
       return now && messenger.send(work, now, { text: TEXT, release });

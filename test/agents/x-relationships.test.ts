@@ -103,12 +103,12 @@ test('nobody is followed twice when the application ended right after the click'
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
   const known = agent.known('pia');
-  if (known) agent.outreach.getStore().beginAction(known, 'follow');
+  if (known) agent.outreach.xRelationships().beginAction(known, 'follow');
   expect(await nextDay(agent)).toMatchObject({ reason: 'Following is not confirmed' });
   expect(x.isFollowing('ada', 'pia')).toBe(false);
   x.follows.add('ada pia');
   await nextDay(agent);
-  expect(agent.outreach.getStore().actions('ada', 'pia')).toMatchObject([
+  expect(agent.outreach.xRelationships().actions('ada', 'pia')).toMatchObject([
     { kind: 'follow', status: 'confirmed' },
   ]);
 });
@@ -117,7 +117,7 @@ test('a first look that fails is made up for, and rests the account only when th
   const { x } = setup;
   const agent = xFinder(setup, { followQualifiedProspects: true });
   await agent.run();
-  const book = agent.outreach.getStore();
+  const book = agent.outreach.xRelationships();
   x.people[0].marks.push('suspended');
   expect(await nextDay(agent)).toMatchObject({
     state: 'qualified',

@@ -34,7 +34,7 @@ export function xAgent(
       createX({
         chat,
         research: { ...NOTHING, ...(source && { fetchTrendingContext: async () => source }) },
-        ledger: outreach.getStore,
+        ledger: outreach.xRelationships,
         preparing: createReplyGate({ outreach, store: { loadAgents: () => [] } }),
       }),
     answers: {

@@ -61,7 +61,7 @@ test('the queue tells how far the agent has come with people on X', async () => 
     lastError: null,
     relationship: { account: 'ada', handle: 'mila', state: 'waiting_for_follow_back' },
   });
-  outreach.getStore().update('ada', 'mila', { state: 'ready' });
+  outreach.xRelationships().update('ada', 'mila', { state: 'ready' });
   expect(await queue()).toMatchObject({ followState: 'ready' });
   await ask('outreach-relationship-pause', { agentId: 'a', messageId, paused: true });
   expect(await queue()).toMatchObject({ followState: 'waiting', relationship: { paused: true } });

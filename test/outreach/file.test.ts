@@ -16,7 +16,7 @@ test('a new file is whole after the first operation, and opened once', () => {
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
   outreach.close();
   expect(outreach.getProspect('alice')).toBeNull();
-  expect(outreach.getStore().get('shop', 'alice')).toBeNull();
+  expect(outreach.xRelationships().get('shop', 'alice')).toBeNull();
 });
 
 test('a file that cannot be opened is tried again by the next operation', () => {

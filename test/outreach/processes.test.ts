@@ -53,7 +53,7 @@ test.each(['instagram', 'x'])(
 
 test('posts reserved from several sides at once go to one owner each', async () => {
   const folder = temporaryFolder();
-  temporaryOutreach(folder).getStore();
+  temporaryOutreach(folder).xRelationships();
   const owners = ['one', 'two', 'three'].map((owner) => text(start('reserve', folder, owner).stdout));
   const won = (await Promise.all(owners)).flatMap((posts) => posts.split('\n').filter(Boolean));
   expect(won).toHaveLength(100);

@@ -8,6 +8,11 @@ export { writeEnveloped } from './enveloped.ts';
 export { askForReply, type Occasion, replyInstructions } from './feed-reply.ts';
 export { feedSettings } from './feed-settings.ts';
 export {
+  collectEngagedInstagramUsers,
+  collectInstagramWatchlist,
+  countInstagramPeerAgents,
+} from './instagram-agents.ts';
+export {
   heedLinkedIn,
   type LinkedInAccount,
   linkedInRest,
@@ -18,6 +23,14 @@ export { asksForLogin, waitForLogin } from './login.ts';
 export { ANSWERED_PERSON_REST_MS, aboutReply, enterTarget, feedState, type MetTarget } from './met.ts';
 export { type MeteredPage, meteredPage } from './metered-page.ts';
 export { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
+export {
+  type AgentFiles,
+  agentsOn,
+  gatherMemories,
+  latestOfEach,
+  MOST_PEOPLE,
+  timeOf,
+} from './other-agents.ts';
 export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';

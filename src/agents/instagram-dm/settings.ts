@@ -8,12 +8,12 @@ import {
   instagramHandle,
   readSettings,
 } from '../../shared/shared.ts';
+import type { Store } from '../../store/store.ts';
 import {
   collectEngagedInstagramUsers,
   collectInstagramWatchlist,
   countInstagramPeerAgents,
-  type Store,
-} from '../../store/store.ts';
+} from '../common/common.ts';
 import type { Prospecting, ProspectingServices } from '../prospecting/prospecting.ts';
 import { mergeInstagramDmWatchlist } from './watchlist.ts';
 

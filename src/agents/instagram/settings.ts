@@ -11,8 +11,8 @@ import {
   type LogLevel,
   readSettings,
 } from '../../shared/shared.ts';
-import { countInstagramPeerAgents, type Store } from '../../store/store.ts';
-import { say as sayTo } from '../common/common.ts';
+import type { Store } from '../../store/store.ts';
+import { countInstagramPeerAgents, say as sayTo } from '../common/common.ts';
 import type { Pages } from './pages.ts';
 
 /** The site never sees more of an account in an hour, whatever the user sets. */

@@ -9,8 +9,9 @@ import {
   linkedinSources,
   readSettings,
 } from '../../shared/shared.ts';
-import { collectEngagedLinkedInProfiles, type Store } from '../../store/store.ts';
+import type { Store } from '../../store/store.ts';
 import type { Prospecting, ProspectingServices } from '../prospecting/prospecting.ts';
+import { collectEngagedLinkedInProfiles } from './known-people.ts';
 
 export interface LinkedInOutreachServices extends ProspectingServices {
   store: Store;

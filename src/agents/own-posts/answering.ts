@@ -163,7 +163,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       );
       return false;
     }
-    if ((host.store.loadPendingBacklog()[agent.id] ?? []).length < draftsCap(agent)) return true;
+    if (drafts.draftsOf(agent.id).length < draftsCap(agent)) return true;
     say(agent, 'Review queue is full. New replies on your posts will be drafted once you clear some.');
     return false;
   }

@@ -4,7 +4,8 @@ import { type AgentTools, peopleWanted } from '../../engine/engine.ts';
 import type { Outreach } from '../../outreach/outreach.ts';
 import { type Handlers, orRefusal, quietly } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { collectRecentRedditThreads, findAgent, type Store } from '../../store/store.ts';
+import { findAgent, type Store } from '../../store/store.ts';
+import { collectRecentRedditThreads } from './known-people.ts';
 import { kind } from './state.ts';
 
 const NO_THREAD =

@@ -8,8 +8,9 @@ import {
   readSettings,
   redditUserName,
 } from '../../shared/shared.ts';
-import { collectEngagedRedditUsers, type Store } from '../../store/store.ts';
+import type { Store } from '../../store/store.ts';
 import type { Prospecting, ProspectingServices } from '../prospecting/prospecting.ts';
+import { collectEngagedRedditUsers } from './known-people.ts';
 
 export interface RedditDmServices extends ProspectingServices {
   store: Store;

@@ -68,7 +68,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
   function deskFor(agent: Agent): CheckDesk {
     const { id, reviewDraftCap } = agent;
     const cap = draftsCap({ reviewDraftCap });
-    const waiting = () => store.loadPendingBacklog()[id] ?? [];
+    const waiting = () => drafts.draftsOf(id);
     return {
       tellStop: (stop) => tellStop(agent, stop),
       isFull: (url) => waiting().length >= cap || waiting().some(({ context }) => context?.postUrl === url),

@@ -31,9 +31,9 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   const { fullQueue, target, waiting } = roomForDrafts(work);
   const reason =
     pauseNow(resting(work), config) ??
-    (fullQueue && outreach.getStore().due(account).length === 0 ? fullQueue : undefined) ??
+    (fullQueue && outreach.xRelationships().due(account).length === 0 ? fullQueue : undefined) ??
     (budget.left() <= 2
-      ? `Daily page budget spent (${outreach.getStore().budget(account).pages} pages) — resting to stay under X's radar.`
+      ? `Daily page budget spent (${outreach.xRelationships().budget(account).pages} pages) — resting to stay under X's radar.`
       : undefined);
   if (reason) {
     say(work, reason);
@@ -92,7 +92,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   /** The account may have been asked to slow down while another agent was at work. */
   function resting({ stateFile: file }: XDmWork) {
     const state = loadState(file);
-    const until = outreach.getStore().backoffUntil(account);
+    const until = outreach.xRelationships().backoffUntil(account);
     const own = state.rateLimitedUntil ? Date.parse(state.rateLimitedUntil) : 0;
     return until > own ? { ...state, rateLimitedUntil: new Date(until).toISOString() } : state;
   }

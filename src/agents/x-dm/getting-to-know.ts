@@ -14,7 +14,7 @@ export const profileKey = (handle: string) => `profile:${handle}`;
 
 /** People who take no messages are first answered and followed, as far as the account's allowance goes. */
 export function mayGetToKnow({ persona, outreach, agentId }: XDmWork, handle: string): boolean {
-  const store = outreach.getStore();
+  const store = outreach.xRelationships();
   const account = persona.twitterHandle ?? '';
   const known = store.get(account, handle);
   return known ? known.agent_id === agentId && known.state !== 'stopped' : store.mayStart(account);
@@ -25,7 +25,7 @@ export function beginGettingToKnow(
   handle: string,
   messageId: number,
 ): void {
-  const store = outreach.getStore();
+  const store = outreach.xRelationships();
   const account = persona.twitterHandle ?? '';
   const begun = store.start({
     account,

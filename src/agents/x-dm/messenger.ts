@@ -16,7 +16,7 @@ export interface MessengerServices {
 
 export function createMessenger({ outreach, stop }: MessengerServices): Messenger<XDmConfig> {
   const relationship = (account: string, { handle }: StoredMessage) =>
-    outreach.getStore().get(account, handle);
+    outreach.xRelationships().get(account, handle);
 
   /** Why the person must not be written to as things stand with them; undefined for people without such a story. */
   function obstacle(account: string, message: StoredMessage): string | undefined {
@@ -30,7 +30,7 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
     const account = normHandle(persona.twitterHandle);
     await x.openPerson(page, message.handle);
     await confirmAccount(page, account);
-    const store = outreach.getStore();
+    const store = outreach.xRelationships();
     const known = relationship(account, message);
     if (known && !byHand) {
       const isOpen = () =>
@@ -97,7 +97,7 @@ export function createMessenger({ outreach, stop }: MessengerServices): Messenge
 
     note(agent, message, event) {
       const { twitterHandle = '' } = agent;
-      const store = outreach.getStore();
+      const store = outreach.xRelationships();
       // They may be won over for another agent's message.
       const isTheirs = (relationship(twitterHandle, message)?.message_id ?? message.id) === message.id;
       if (event === 'skipped' && isTheirs) stop(twitterHandle, message.handle);

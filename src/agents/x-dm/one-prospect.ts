@@ -33,7 +33,7 @@ export interface OneProspectServices extends XDmServices {
 
 export function oneProspectRequest(tools: AgentTools, services: OneProspectServices): Handlers {
   const { outreach, store, relationships, complete } = services;
-  const book = outreach.getStore;
+  const book = outreach.xRelationships;
   /** Once for each start of the application. */
   let isUsed = false;
 

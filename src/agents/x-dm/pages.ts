@@ -30,5 +30,8 @@ export function counted(work: XDmWork, budget: PageBudget): XDmWork & { page: Me
   const { page, outreach, persona, config } = work;
   const account = persona.twitterHandle ?? '';
   const isAllowed = () => config.shouldStop?.() !== true;
-  return { ...work, page: meteredPage(page, { store: outreach.getStore(), account, budget, isAllowed }) };
+  return {
+    ...work,
+    page: meteredPage(page, { store: outreach.xRelationships(), account, budget, isAllowed }),
+  };
 }

@@ -95,7 +95,7 @@ async function profileOf(
     changeState(stateFile, (state) => {
       state.rateLimitedUntil = new Date(until).toISOString();
     });
-    outreach.getStore().backoff(persona.twitterHandle ?? '', until);
+    outreach.xRelationships().backoff(persona.twitterHandle ?? '', until);
     say(work, 'X is showing rate-limit signs — backing off 30 min.', 'warn');
     return 'stop';
   }

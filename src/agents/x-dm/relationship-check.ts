@@ -24,7 +24,7 @@ export type Check = (page: Page, relationship: XRelationship, budget: PageBudget
 
 export function createCheck(tools: AgentTools, services: CheckServices): Check {
   const { outreach, store, mayGoOn } = services;
-  const book = outreach.getStore;
+  const book = outreach.xRelationships;
   const replyFirst = createFirstReply(tools, services);
 
   return async (page, relationship, budget) => {

@@ -41,7 +41,7 @@ export function replyAgentOf(agents: Agent[], agent: Agent): Agent | undefined {
 /** Does nothing where no reply is wanted, or no post is worth one; throws what keeps it from being written. */
 export function createFirstReply(tools: AgentTools, { outreach, store, replies, mayGoOn }: CheckServices) {
   const { drafts } = tools;
-  const book = outreach.getStore;
+  const book = outreach.xRelationships;
   const stateOf = ({ id, platform }: Agent): XState => replies.loadState(store.getStateFile(id, platform));
 
   return async (page: Page, relationship: XRelationship): Promise<void> => {

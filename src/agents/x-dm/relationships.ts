@@ -31,7 +31,7 @@ const ON_X = ['twitter-dm', 'twitter', 'twitter-reply'];
 
 export function createRelationships(tools: AgentTools, services: RelationshipServices): Relationships {
   const { outreach, store } = services;
-  const book = (): XRelationshipStore => outreach.getStore();
+  const book = (): XRelationshipStore => outreach.xRelationships();
   const isOn = ({ schedulerOn, automationSchedule }: Agent) =>
     schedulerOn === true && automationSchedule?.enabled !== false;
 

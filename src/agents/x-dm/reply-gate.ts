@@ -28,7 +28,7 @@ export function createReplyGate({
   outreach: Outreach;
   store: Pick<Store, 'loadAgents'>;
 }): ReplyGate {
-  const book = outreach.getStore;
+  const book = outreach.xRelationships;
   return {
     refusal(agentId, { content, context }) {
       const { relationship, automatic, createdAt } = context;

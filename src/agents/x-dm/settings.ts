@@ -9,8 +9,9 @@ import {
   readSettings,
   type XDmConfig,
 } from '../../shared/shared.ts';
-import { collectEngagedHandles, type Store } from '../../store/store.ts';
+import type { Store } from '../../store/store.ts';
 import type { Prospecting, ProspectingServices } from '../prospecting/prospecting.ts';
+import { collectEngagedHandles } from './known-people.ts';
 
 export interface XDmServices extends ProspectingServices {
   store: Store;

@@ -51,7 +51,7 @@ export function createXDm(services: XDmServices & { replies: ReplyModule }): Age
       ...finding,
       // People who are being won over are looked after although no draft fits in.
       waitingForReview: (agentId) =>
-        outreach.getStore().due(findAgent(store, agentId)?.twitterHandle ?? '').length > 0
+        outreach.xRelationships().due(findAgent(store, agentId)?.twitterHandle ?? '').length > 0
           ? 0
           : finding.waitingForReview(agentId),
     },

@@ -1,6 +1,8 @@
 // How a text sounds and what it is for: the tone, the user's own rules, the goal, the picture.
 
-const TONES: Record<string, string> = {
+import type { ReplyTone } from '../../shared/shared.ts';
+
+const TONES: Record<ReplyTone, string> = {
   'dry-witty':
     'Observational, with dry humor where it comes naturally. Says less when there is nothing real to add.',
   helpful: 'Genuinely helpful. Adds one thing the person can use, in plain words, and does not lecture.',
@@ -12,7 +14,7 @@ const TONES: Record<string, string> = {
 };
 
 /** True for the tones offered as cards; any other text is the user's own writing instructions. */
-export function isPresetTone(replyTone = ''): boolean {
+export function isPresetTone(replyTone = ''): replyTone is ReplyTone {
   return Object.hasOwn(TONES, replyTone);
 }
 

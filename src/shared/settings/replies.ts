@@ -81,14 +81,18 @@ export const settleMentions = ({ brandMentionMode }: OnboardingConfig) => ({
   productMentionEnabled: brandMentionMode !== 'off',
 });
 
-type Tone = 'dry-witty' | 'helpful' | 'curious' | 'direct';
-
-const TONES: Record<Tone, string> = {
+/** By the name that is stored; `generation/prompts/voice.ts` tells models what each one means. */
+const TONES = {
   'dry-witty': 'Dry & witty',
   helpful: 'Genuinely helpful',
   curious: 'Curious & questioning',
   direct: 'Direct & opinionated',
+  enthusiastic: 'Enthusiastic',
+  skeptical: 'Friendly skeptic',
+  professional: 'Professional',
 };
+
+export type ReplyTone = keyof typeof TONES;
 
 export const FEED_TONES = {
   'dry-witty': "Observational, occasionally dry-humored, says less when there's nothing real to add",
@@ -97,30 +101,25 @@ export const FEED_TONES = {
   direct: 'Takes a clear stance, respectfully disagrees when warranted',
 };
 
+const cardsOf = (texts: Partial<Record<ReplyTone, string>>) =>
+  Object.entries(texts).map(([value, text]): Card => ({ value, name: TONES[value as ReplyTone], text }));
+
 /** What the model proposes, and what can be chosen in its place while the agent is looked at. */
-export const PROPOSED_TONES: Card[] = [
-  { value: 'helpful', name: TONES.helpful, text: FEED_TONES.helpful },
-  { value: 'dry-witty', name: TONES['dry-witty'], text: FEED_TONES['dry-witty'] },
-  {
-    value: 'enthusiastic',
-    name: 'Enthusiastic',
-    text: 'Warm about one thing that deserves it, without hype',
-  },
-  {
-    value: 'skeptical',
-    name: 'Friendly skeptic',
-    text: 'Questions the weak point of a claim, never the person',
-  },
-  { value: 'professional', name: 'Professional', text: 'Precise, calm and brief, without jargon' },
-];
+export const PROPOSED_TONES = cardsOf({
+  helpful: FEED_TONES.helpful,
+  'dry-witty': FEED_TONES['dry-witty'],
+  enthusiastic: 'Warm about one thing that deserves it, without hype',
+  skeptical: 'Questions the weak point of a claim, never the person',
+  professional: 'Precise, calm and brief, without jargon',
+});
 
 /** The first one is what a new agent begins with. */
-export const tone = (id: string, label: string, texts: Partial<Record<Tone, string>>): Question => ({
+export const tone = (id: string, label: string, texts: Partial<Record<ReplyTone, string>>): Question => ({
   step: 'replies',
   id,
   label,
   start: Object.keys(texts)[0],
-  cards: Object.entries(texts).map(([value, text]): Card => ({ value, name: TONES[value as Tone], text })),
+  cards: cardsOf(texts),
 });
 
 export const COMMENT_TONES = {

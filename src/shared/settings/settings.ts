@@ -30,7 +30,7 @@ export type {
   Skill,
   StepTexts,
 } from './question.ts';
-export { PROPOSED_TONES } from './replies.ts';
+export { PROPOSED_TONES, type ReplyTone } from './replies.ts';
 export type * from './run-config.ts';
 export { type SettingFacts, valueFor, withoutEmpty } from './setting.ts';
 

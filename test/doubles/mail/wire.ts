@@ -8,6 +8,8 @@ export interface Wire {
   ports: number[];
   /** How often somebody connected. */
   calls: number;
+  /** Happens as soon as somebody has connected. */
+  onCall(): void;
   /** Breaks every connection. */
   cut(): void;
   /** Nothing comes through any more, and nobody is told, until `cut`. */
@@ -32,12 +34,14 @@ export async function openWire(targets: number[]): Promise<Wire> {
             pairs.delete(pair);
           });
       }
+      wire.onCall();
     }).listen(0, '127.0.0.1'),
   );
   for (const server of servers) if (!server.listening) await once(server, 'listening');
   const wire: Wire = {
     ports: servers.map((server) => (server.address() as AddressInfo).port),
     calls: 0,
+    onCall() {},
     cut() {
       for (const pair of pairs) for (const socket of pair) socket.resetAndDestroy();
     },

@@ -159,10 +159,9 @@ test('who asks while an inbox is read shares the answer; who disconnects it ends
   expect(await Promise.all([1, 2, 3].map(() => inbox.sync(accountId)))).toEqual(Array(3).fill({ ok: true }));
   expect(wire.calls).toBe(1);
 
-  // The server falls silent in the middle.
+  wire.onCall = wire.hush;
   const reading = inbox.sync(accountId);
   await expect.poll(() => wire.calls).toBe(2);
-  wire.hush();
   inbox.disconnect(accountId);
   expect(await reading).toMatchObject({ ok: false });
   expect(db.getAccount(accountId)).toMatchObject({

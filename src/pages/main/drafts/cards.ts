@@ -5,8 +5,8 @@ import type { LiveAgent } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { showActionsPane } from '../actions/actions.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
-import { bearsDrafts, draftsOf } from './book.ts';
 import { generateItem } from './generating.ts';
+import { bearsDrafts, draftsOf } from './known-drafts.ts';
 
 export function draftsButton({ id }: LiveAgent) {
   const { length } = draftsOf(id);

@@ -7,7 +7,7 @@ import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { decided, moveTo, newSkipAnswer } from '../queue/queue.ts';
 import { fieldTime, nextMinute, pickedMoment } from '../schedule-panel.ts';
 import { state } from '../state.ts';
-import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './book.ts';
+import { changeDraft, dropDraft, findDraft, keyOf, nowWith, underWayWith } from './known-drafts.ts';
 import { redditPostDraftError } from './reddit-post.ts';
 import { draftTarget, feedbackContext } from './subject.ts';
 

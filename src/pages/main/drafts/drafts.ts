@@ -1,13 +1,13 @@
 // Texts that agents wrote for the user's review, and everything that he can do with them.
 
 import { showSimpleToast } from '../../kit/kit.ts';
-import { addDraft, readAllDrafts, readDrafts } from './book.ts';
 import { hasTurn } from './decisions.ts';
 import { startGenerating } from './generating.ts';
+import { addDraft, readAllDrafts, readDrafts } from './known-drafts.ts';
 import './drafts.css';
 
-export { draftFor } from './book.ts';
 export { draftsButton, generateButton } from './cards.ts';
+export { draftFor } from './known-drafts.ts';
 export { isRedditPost, redditFields } from './reddit-post.ts';
 export { draftSource } from './source.ts';
 

@@ -6,8 +6,8 @@ import { effectiveLength, platformCharLimit } from '../../kit/kit.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { changeDraft, findDraft } from './book.ts';
 import type { Chosen } from './decisions.ts';
+import { changeDraft, findDraft } from './known-drafts.ts';
 import { COMMITMENT, feedbackContext, isOnOwnPost, personName, postAuthor, postText } from './subject.ts';
 
 export async function editDraft({ agentId, draftId }: Chosen): Promise<void> {

@@ -6,7 +6,7 @@ import { type Overlay, openModal, showSimpleToast, stepper } from '../../kit/kit
 import { showActionsPane } from '../actions/actions.ts';
 import { drawQueueBar, onFilter } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { approvalAgents, draftsOf, readAllDrafts } from './book.ts';
+import { approvalAgents, draftsOf, readAllDrafts } from './known-drafts.ts';
 
 const RANGE = [1, 5] as const;
 

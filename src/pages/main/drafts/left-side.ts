@@ -3,8 +3,8 @@
 import { html, nothing } from 'lit-html';
 import type { PendingDraft } from '../../../shared/shared.ts';
 import { state } from '../state.ts';
-import { nowWith, type UnderWay } from './book.ts';
 import { type Chosen, chooseOption, patchDraft } from './decisions.ts';
+import { nowWith, type UnderWay } from './known-drafts.ts';
 import { isRedditPost, redditFields } from './reddit-post.ts';
 import { isOnOwnPost, postText } from './subject.ts';
 

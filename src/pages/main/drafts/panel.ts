@@ -2,8 +2,8 @@
 
 import { skipPanel } from '../queue/queue.ts';
 import { schedulePanel } from '../schedule-panel.ts';
-import { nowWith, type UnderWay } from './book.ts';
 import { type Chosen, closePanel, rejectDraft, scheduleDraft } from './decisions.ts';
+import { nowWith, type UnderWay } from './known-drafts.ts';
 
 export function panelOf(chosen: Chosen, { panel, work }: UnderWay) {
   if (!panel) return undefined;

@@ -6,7 +6,6 @@ import { icon, logIn, platformBrand, showSimpleToast, workButton } from '../../k
 import { followLink } from '../follow-link.ts';
 import type { QueueButton, QueueRow } from '../queue/queue.ts';
 import { runningIds, state } from '../state.ts';
-import { dropDraft, nowWith, type UnderWay, underWayWith } from './book.ts';
 import {
   askToReject,
   askWhen,
@@ -17,6 +16,7 @@ import {
   takeBack,
 } from './decisions.ts';
 import { editDraft } from './edit.ts';
+import { dropDraft, nowWith, type UnderWay, underWayWith } from './known-drafts.ts';
 import { answered, postChoices } from './left-side.ts';
 import { panelOf } from './panel.ts';
 import { COMMITMENT, isOnOwnPost, personName, postAuthor, postUrl } from './subject.ts';

@@ -2,9 +2,9 @@
 
 import type { PendingDraft } from '../../../shared/shared.ts';
 import type { QueueRow, QueueSource } from '../queue/queue.ts';
-import { approvalAgents, draftsOf, findDraft, keyOf, readAllDrafts } from './book.ts';
 import { capRow } from './cap.ts';
 import { generateControls } from './generating.ts';
+import { approvalAgents, draftsOf, findDraft, keyOf, readAllDrafts } from './known-drafts.ts';
 import { damagedRow, draftRow } from './row.ts';
 
 /** One that is damaged hides none of the others. */

@@ -3,8 +3,8 @@
 
 import { answerTo } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
-import { book, emailActionError, emailsInView } from './book.ts';
 import { storeEdit } from './edits.ts';
+import { book, emailActionError, emailsInView } from './known-emails.ts';
 import { bulkCounts } from './order.ts';
 import { refreshEmails } from './refresh.ts';
 

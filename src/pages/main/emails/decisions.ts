@@ -8,8 +8,8 @@ import {
   saveDraftFeedback as saveFeedback,
   teachesByDefault,
 } from '../learnings/learnings.ts';
-import { book, emailActionError, emailChanged } from './book.ts';
 import { isEdited, nowWith, storeEdit, textOf, underWayWith, working } from './edits.ts';
+import { book, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { emailSendState } from './send-state.ts';
 import { decided, isBounce } from './view.ts';

@@ -2,7 +2,7 @@
 // takes it away, and it stays when the row is left.
 
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
-import { book, changeEmail, emailActionError, emailChanged } from './book.ts';
+import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 
 export interface Typed {
   subject: string;

@@ -6,7 +6,7 @@
 
 import { html } from 'lit-html';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
-import { book, emailsInView, onEmailsChange } from './book.ts';
+import { book, emailsInView, onEmailsChange } from './known-emails.ts';
 import { openCounts } from './order.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
@@ -23,7 +23,7 @@ export {
   emailsInView,
   onEmailsChange,
   selectedEmailCampaign,
-} from './book.ts';
+} from './known-emails.ts';
 export { emailOverview } from './overview.ts';
 export {
   openEmailOutreachTab,

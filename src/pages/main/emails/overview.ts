@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { region } from '../../kit/kit.ts';
 import { activityGrid } from './activity.ts';
-import { book } from './book.ts';
+import { book } from './known-emails.ts';
 import { fmtEoDay } from './times.ts';
 import './overview.css';
 

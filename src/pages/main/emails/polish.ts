@@ -2,8 +2,8 @@
 
 import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
-import { book, emailActionError } from './book.ts';
 import { nowWith, textOf, typeInto, underWayWith, working } from './edits.ts';
+import { book, emailActionError } from './known-emails.ts';
 
 export async function polish(id: string, mode: 'grammar' | 'concise'): Promise<void> {
   await working(id, 'polishing', async () => {

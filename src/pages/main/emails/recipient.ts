@@ -3,8 +3,8 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
 import { icon, showSimpleToast } from '../../kit/kit.ts';
-import { book } from './book.ts';
 import { nowWith, underWayWith, working } from './edits.ts';
+import { book } from './known-emails.ts';
 import { refreshEmails } from './refresh.ts';
 import { focusIn, rowOf } from './view.ts';
 

@@ -4,7 +4,7 @@ import { answerTo } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { onMailboxStored } from '../mailboxes/mailboxes.ts';
 import { activateTab } from '../tabs.ts';
-import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './book.ts';
+import { book, emailAgents, emailChanged, forgetEmails, readEmails } from './known-emails.ts';
 
 const AFTER_BURST = 250;
 /** So many older ones are read at a time. */

@@ -3,8 +3,8 @@
 import { answerTo, type EmailQueueItem } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { fieldTime, pickedMoment, schedulePanel } from '../schedule-panel.ts';
-import { book, emailActionError } from './book.ts';
 import { nowWith, storeEdit, underWayWith, working } from './edits.ts';
+import { book, emailActionError } from './known-emails.ts';
 import { emailIsScheduled } from './order.ts';
 import { refreshEmails } from './refresh.ts';
 import { fmtEoWhen } from './times.ts';

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type EmailSendProgress } from '../../../shared/shared.ts';
 import { region, showSimpleToast } from '../../kit/kit.ts';
-import { book, changeEmail, emailActionError, emailChanged } from './book.ts';
+import { book, changeEmail, emailActionError, emailChanged } from './known-emails.ts';
 import { refreshSoon } from './refresh.ts';
 import { emailSendState as now, secondsLeft } from './send-state.ts';
 

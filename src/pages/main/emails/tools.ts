@@ -3,8 +3,8 @@
 import { html, nothing } from 'lit-html';
 import { region, tabs, workButton } from '../../kit/kit.ts';
 import { inboxStatusLabel, isProtected, mailboxes, openMailboxes } from '../mailboxes/mailboxes.ts';
-import { book, emailChanged, emailsInView, selectedEmailCampaign } from './book.ts';
 import { approveAll, clearDone, findProspects, sendApproved } from './bulk.ts';
+import { book, emailChanged, emailsInView, selectedEmailCampaign } from './known-emails.ts';
 import { bulkCounts, type EmailFilter, openCounts } from './order.ts';
 import { emailSendState } from './send-state.ts';
 import { fmtEoDay } from './times.ts';

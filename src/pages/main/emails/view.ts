@@ -1,7 +1,7 @@
 // Which e-mail the user is at, and the order in which they stand.
 
 import type { EmailQueueItem } from '../../../shared/shared.ts';
-import { book, emailChanged, emailsInView } from './book.ts';
+import { book, emailChanged, emailsInView } from './known-emails.ts';
 import { inOrder, isOpen } from './order.ts';
 
 export const view = {

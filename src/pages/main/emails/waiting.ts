@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { icon } from '../../kit/kit.ts';
 import { drawQueueBar, type QueueSource, view } from '../queue/queue.ts';
-import { book, onEmailsChange } from './book.ts';
+import { book, onEmailsChange } from './known-emails.ts';
 import { bulkCounts } from './order.ts';
 import { openEmailOutreachTab, showEmailAgent } from './refresh.ts';
 

@@ -4,8 +4,8 @@ import { html, nothing } from 'lit-html';
 import { answerTo, type ListRowStatus, type ListStatus } from '../../../shared/shared.ts';
 import { confirmDialog, failedState, icon, region, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
-import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './book.ts';
 import { clayButton } from './clay.ts';
+import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './known-lists.ts';
 import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
 import { listRows } from './rows.ts';
 

@@ -2,9 +2,9 @@
 // in their places.
 
 import type { ListWork } from '../campaigns/campaigns.ts';
-import { startListBook } from './book.ts';
 import { listCard } from './card.ts';
 import { openListImport } from './import/import.ts';
+import { startListBook } from './known-lists.ts';
 import './lists.css';
 
 export const listWork: ListWork = { importList: openListImport, progress: ({ id }) => listCard(id) };

@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import { answerTo, type IpcResult, type ListRow, type PayloadOf } from '../../../shared/shared.ts';
 import { failedState, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
-import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './book.ts';
+import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './known-lists.ts';
 import { labelOf, toneOf } from './labels.ts';
 
 /** So many are read at once. */

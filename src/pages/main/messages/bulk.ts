@@ -5,7 +5,7 @@ import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { moveTo, view } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { emptySendQueue, messagesOf, sending } from './book.ts';
+import { emptySendQueue, messagesOf, sending } from './known-messages.ts';
 import { isResolved, isSendable } from './order.ts';
 import { alsoWritten } from './people.ts';
 import { refreshMessages } from './refresh.ts';

@@ -6,7 +6,7 @@ import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { type saveDraftFeedback, saveDraftFeedback as saveFeedback } from '../learnings/learnings.ts';
 import { decided, isBounce } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { drawMessage, findMessage, keyOf, sending } from './book.ts';
+import { drawMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { refreshMessages } from './refresh.ts';
 

@@ -3,8 +3,8 @@
 import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { decided } from '../queue/queue.ts';
-import { findMessage, keyOf } from './book.ts';
 import { teach } from './decisions.ts';
+import { findMessage, keyOf } from './known-messages.ts';
 import { refreshMessages } from './refresh.ts';
 
 interface List {

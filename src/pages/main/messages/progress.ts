@@ -3,7 +3,7 @@
 import type { OutreachSendProgress } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { drawQueueBar, queueRow } from '../queue/queue.ts';
-import { changeMessage, findMessage, keyOf, sending } from './book.ts';
+import { changeMessage, findMessage, keyOf, sending } from './known-messages.ts';
 import { addressOf } from './people.ts';
 import { messagesChanged, refreshSoon } from './refresh.ts';
 

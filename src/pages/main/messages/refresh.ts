@@ -1,7 +1,7 @@
 // Reads again what changes with each message: the queue, and what the agents' cards say.
 
 import { view } from '../queue/queue.ts';
-import { readMessages } from './book.ts';
+import { readMessages } from './known-messages.ts';
 import { writers } from './people.ts';
 import { readStanding } from './standing.ts';
 

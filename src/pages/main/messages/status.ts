@@ -2,7 +2,7 @@
 
 import { html } from 'lit-html';
 import type { OutreachMessage } from '../../../shared/shared.ts';
-import { sending } from './book.ts';
+import { sending } from './known-messages.ts';
 
 /** A text and the look of its `dot`. */
 type Chip = [text: string, look: string];

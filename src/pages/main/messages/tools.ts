@@ -7,8 +7,8 @@ import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import { view } from '../queue/queue.ts';
 import { isLiveAgent, state } from '../state.ts';
-import { messagesOf, sending } from './book.ts';
 import { approveAll, clearResolved, sendApproved, several, stopSending } from './bulk.ts';
+import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
 import { isWriter, writers } from './people.ts';
 

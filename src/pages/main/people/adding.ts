@@ -3,7 +3,7 @@
 import { html } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
 import { openModal } from '../../kit/kit.ts';
-import { readPeople } from './book.ts';
+import { readPeople } from './known-people.ts';
 
 export function addPerson(agentId: string): void {
   let handle = '';

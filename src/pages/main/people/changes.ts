@@ -3,7 +3,7 @@
 import { answerTo, type ListedProfile } from '../../../shared/shared.ts';
 import { showSimpleToast } from '../../kit/kit.ts';
 import { followLink } from '../follow-link.ts';
-import { people, readPeople } from './book.ts';
+import { people, readPeople } from './known-people.ts';
 import { askProfileRemovalReason } from './removing.ts';
 
 type Person = Pick<ListedProfile, 'agentId' | 'handle'>;

@@ -7,8 +7,8 @@ import { emptyState, icon } from '../../kit/kit.ts';
 import { draftFor } from '../drafts/drafts.ts';
 import type { OtherView } from '../queue/queue.ts';
 import { addPerson } from './adding.ts';
-import { isNew, keyOf, look, people, peopleOf, shownPeople } from './book.ts';
 import { removeChosen } from './changes.ts';
+import { isNew, keyOf, look, people, peopleOf, shownPeople } from './known-people.ts';
 import { choose, personCard } from './person.ts';
 
 export function peopleView(agentId: string): OtherView {

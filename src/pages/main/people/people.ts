@@ -7,7 +7,7 @@ import { showActionsPane } from '../actions/actions.ts';
 import { browserTabActive } from '../browser-view.ts';
 import { onFilter, type QueueSource } from '../queue/queue.ts';
 import { state } from '../state.ts';
-import { isWatching, look, people, peopleOf, readPeople, watchingAgents } from './book.ts';
+import { isWatching, look, people, peopleOf, readPeople, watchingAgents } from './known-people.ts';
 import { peopleView, viewSwitch } from './list.ts';
 import './people.css';
 

@@ -5,8 +5,8 @@ import { html, nothing } from 'lit-html';
 import type { ListedProfile } from '../../../shared/shared.ts';
 import { icon, menuButton } from '../../kit/kit.ts';
 import { drawQueue, queueRow } from '../queue/queue.ts';
-import { keyOf, people } from './book.ts';
 import { changePerson, openProfile } from './changes.ts';
+import { keyOf, people } from './known-people.ts';
 import { relativeWatchTime } from './times.ts';
 
 /** `proposal` is the key of a draft for them. */

@@ -7,7 +7,7 @@ import { openOutreachProfileModal, outreachProfile } from '../../business-profil
 import { openEmailCampaign, sequenceSteps } from '../../campaigns/campaigns.ts';
 import { emailActionError, emailBook, readCampaigns } from '../../emails/emails.ts';
 import { mailboxes, onMailboxes, readMailboxes } from '../../mailboxes/mailboxes.ts';
-import { refreshEmailLists } from '../book.ts';
+import { refreshEmailLists } from '../known-lists.ts';
 import {
   type ImportForm,
   keepSendWindow,

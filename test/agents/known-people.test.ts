@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest';
-import type { Agent } from '../../src/shared/shared.ts';
 import {
-  collectEngagedHandles,
   collectEngagedInstagramUsers,
-  collectEngagedLinkedInProfiles,
-  collectEngagedRedditUsers,
   collectInstagramWatchlist,
-  collectRecentRedditThreads,
   countInstagramPeerAgents,
-} from '../../src/store/store.ts';
-import { temporaryStore } from './temporary.ts';
+} from '../../src/agents/common/common.ts';
+import { collectEngagedLinkedInProfiles } from '../../src/agents/linkedin-outreach/known-people.ts';
+import {
+  collectEngagedRedditUsers,
+  collectRecentRedditThreads,
+} from '../../src/agents/reddit-dm/known-people.ts';
+import { collectEngagedHandles } from '../../src/agents/x-dm/known-people.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { temporaryStore } from '../store/temporary.ts';
 
 const start = Date.now() - 24 * 3600_000;
 const at = (hour: number) => new Date(start + hour * 3600_000).toISOString();

@@ -1,0 +1,50 @@
+// What agents know of each other: from the files in which the others remember.
+
+import type { Agent, AgentState, PlatformKey } from '../../shared/shared.ts';
+import { readJson, type Store } from '../../store/store.ts';
+
+export type AgentFiles = Pick<Store, 'loadAgents' | 'getStateFile'>;
+
+/** More would only make runs slower. */
+export const MOST_PEOPLE = 200;
+
+/** Those on one of these platforms. */
+export function agentsOn(store: AgentFiles, platforms: PlatformKey[], exceptId?: string): Agent[] {
+  try {
+    // The agent of the time before there were several works on X and has no platform.
+    const isOneOf = ({ platform = 'twitter' }: Partial<Agent>) => platforms.includes(platform);
+    return store.loadAgents().filter((agent) => isOneOf(agent) && agent.id !== exceptId);
+  } catch {
+    return [];
+  }
+}
+
+/** What each of them remembers, read afresh; whatever cannot be read is passed over. */
+export function gatherMemories<State extends AgentState, Item>(
+  store: AgentFiles,
+  agents: Agent[],
+  pick: (state: State) => Item[],
+): Item[] {
+  return agents.flatMap(({ id, platform }) => {
+    try {
+      const state = readJson<State>(store.getStateFile(id, platform));
+      return state ? pick({ ...state, log: state.log ?? [] }) : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** One item for each value of `key`, the latest, newest first. */
+export function latestOfEach<Item extends { at: string }>(items: Item[], key: keyof Item): Item[] {
+  const kept = new Map<unknown, Item>();
+  for (const item of items) {
+    const known = kept.get(item[key]);
+    if (!known || timeOf(item.at) >= timeOf(known.at)) kept.set(item[key], item);
+  }
+  return [...kept.values()].sort((a, b) => timeOf(b.at) - timeOf(a.at));
+}
+
+export function timeOf(iso: string | null | undefined): number {
+  return Date.parse(iso ?? '') || 0;
+}

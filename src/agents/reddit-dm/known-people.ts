@@ -1,0 +1,51 @@
+// Whom the reply agents met, and where.
+
+import type { EngagedRedditUser, RedditReplyState } from '../../shared/shared.ts';
+import { type AgentFiles, agentsOn, gatherMemories, latestOfEach, MOST_PEOPLE } from '../common/common.ts';
+
+export interface RecentRedditThread {
+  url: string;
+  title: string;
+  subreddit: string;
+  at: string;
+  replies: number;
+}
+
+/** Everybody who wrote in the threads that the reply agents answered in, newest first. */
+export function collectEngagedRedditUsers(store: AgentFiles, exceptId: string): EngagedRedditUser[] {
+  const others = agentsOn(store, ['reddit-reply'], exceptId);
+  const met = gatherMemories(store, others, (state: RedditReplyState) =>
+    state.log.flatMap(({ at, thread = [], subreddit = '', url = '' }) =>
+      thread.map(({ author, text }) => ({
+        at,
+        username: redditName(author),
+        subreddit,
+        text: (text ?? '').slice(0, 800),
+        url,
+      })),
+    ),
+  );
+  return latestOfEach(met, 'username')
+    .filter(({ username }) => username && username !== '[deleted]')
+    .slice(0, MOST_PEOPLE)
+    .map(({ at: _at, ...person }) => person);
+}
+
+/** The threads that reply agents answered in, newest first. */
+export function collectRecentRedditThreads(store: AgentFiles, limit = 20): RecentRedditThread[] {
+  const answers = gatherMemories(store, agentsOn(store, ['reddit-reply']), (state: RedditReplyState) =>
+    state.log.flatMap(({ url, title = '', subreddit = '', at }) =>
+      url ? { url, title, subreddit, at } : [],
+    ),
+  );
+  return latestOfEach(answers, 'url')
+    .slice(0, limit)
+    .map((thread) => ({ ...thread, replies: answers.filter(({ url }) => url === thread.url).length }));
+}
+
+function redditName(author: unknown): string {
+  return String(author ?? '')
+    .trim()
+    .replace(/^\/?u\//i, '')
+    .toLowerCase();
+}

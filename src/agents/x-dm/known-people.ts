@@ -1,0 +1,11 @@
+// Whom the other agents on X met.
+
+import { normHandle, type XState } from '../../shared/shared.ts';
+import { type AgentFiles, agentsOn, gatherMemories, MOST_PEOPLE } from '../common/common.ts';
+
+/** X handles that the other X agents dealt with, whatever their account. */
+export function collectEngagedHandles(store: AgentFiles, exceptId: string): string[] {
+  const others = agentsOn(store, ['twitter', 'twitter-post', 'twitter-reply'], exceptId);
+  const met = gatherMemories(store, others, (state: XState) => (state.interactedUsers ?? []).map(normHandle));
+  return [...new Set(met)].filter(Boolean).slice(0, MOST_PEOPLE);
+}
