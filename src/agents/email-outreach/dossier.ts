@@ -1,42 +1,49 @@
-// What is known about a business, as models read it. What comes from others is screened line by line: a site that talks
-// to the model loses those words, and is judged by the rest.
+// What is known about a business, as models read it. What comes from others is screened sentence by sentence: a site that
+// talks to the model loses those words, and is judged by the rest.
 
-import { extractFromHtml, hasSecurityThreat } from '../../generation/generation.ts';
+import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
+import { mostTelling, type PageLink, readPageWords } from './page-words.ts';
 import { openSite } from './people/company-site.ts';
 
-const LONGEST = 3_000;
-const LONGEST_HEAD = 500;
+const LONGEST_HEAD = 300;
+const LONGEST_HOME = 3_500;
+const LONGEST_OTHER = 1_200;
+const LONGEST_LINE = 600;
 const DAYS = 14;
-/** A home page with less on it says more about the business elsewhere. */
-const THIN = 500;
 
 const keyOf = (domain: string) => `words:${domain}`;
 
-/** What a business says about itself, where its menus and banners are left out. Empty when its site does not answer. */
+/**
+ * What a business says about itself, on its first page and where that leads to its story, its news and its answers.
+ * Empty when its site does not answer.
+ */
 export async function ownWords(domain: string, context: ResearchContext): Promise<string> {
   const known = context.cacheGet<string>(keyOf(domain), DAYS);
   if (known !== null) return known;
   const site = openSite(domain, context);
-  const home = await site.read('');
-  if (site.isOut() || isRefused(home)) {
+  const page = await site.read('');
+  const home = readPageWords(page);
+  if (site.isOut() || isRefused(home.title)) {
     context.unanswered();
     return '';
   }
-  let text = wordsOn(home);
-  if (text.length < THIN) {
-    const about = await site.read('/about');
-    if (!isRefused(about)) text = [text, wordsOn(about)].join('\n').trim();
+  const seen = new Set(home.lines);
+  const head = [home.title, home.description].map((text) => text.slice(0, LONGEST_HEAD));
+  let text = [...head, told(home.lines, LONGEST_HOME)].filter(Boolean).join('\n');
+  for (const path of tellingPaths(home.links, domain)) {
+    const { title, lines } = readPageWords(await site.read(path));
+    const words = isRefused(title) ? '' : told(lines, LONGEST_OTHER, seen);
+    if (words) text += `\nOn another of their pages:\n${words}`;
   }
-  text = text.slice(0, LONGEST);
   context.cacheSet(keyOf(domain), text);
   return text;
 }
 
 /** Errors and questions for robots come as pages, too, and say nothing about the business. */
-const isRefused = (page: string): boolean =>
-  /^\W*(error )?(40\d|50\d)\b|\b(page )?not found\b|\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended/i.test(
-    extractFromHtml(page.slice(0, 20_000)).title.slice(0, LONGEST_HEAD),
+const isRefused = (title: string): boolean =>
+  /^\W*(error )?(40\d|50\d)\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません|\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended/i.test(
+    title.slice(0, LONGEST_HEAD),
   );
 
 /** The same from an earlier day, without asking the site. */
@@ -45,17 +52,34 @@ export const rememberedWords = (
   domain: string | null,
 ): string => (domain && cacheGet<string>(keyOf(domain), 365)) || '';
 
-function wordsOn(page: string): string {
-  const { title, description, bodyText } = extractFromHtml(page);
-  const start = page.search(/<main\b/i);
-  const main = start < 0 ? '' : extractFromHtml(page.slice(start, page.lastIndexOf('</main'))).bodyText;
-  const text = main.length < LEAST_MAIN ? bodyText : main;
-  const said = [title.slice(0, LONGEST_HEAD), description.slice(0, LONGEST_HEAD), text];
-  return withoutThreats(said.filter(Boolean).join('\n'), isBanner);
+/** How sites call what they tell of themselves, and then what happens there day by day. */
+const TELLING = [
+  /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.uns|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
+  /news|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
+  /faq|frequent|h[äa]ufige|versand|shipping|livraison|env[ií]os|spedizion|jobs?\b|career|karriere|stellen|recrut|empleo|lavora|よくある|採用/,
+];
+
+/** At most one of each kind. */
+function tellingPaths(links: PageLink[], domain: string): string[] {
+  const own = links.flatMap(({ text, href }) => {
+    const url = URL.parse(href, `https://${domain}/`);
+    const isOwn = url && url.hostname.replace(/^www\./, '') === domain && url.pathname !== '/';
+    return isOwn && !/\.(pdf|jpe?g|png|zip|docx?)$/i.test(url.pathname)
+      ? [{ path: url.pathname + url.search, said: `${text} ${url.pathname}`.toLowerCase() }]
+      : [];
+  });
+  const paths = TELLING.map((kind) => own.find(({ said }) => kind.test(said))?.path);
+  return [...new Set(paths.filter((path) => path !== undefined))];
 }
 
-/** Most sites mark what they have to say; some mark only a part of it. */
-const LEAST_MAIN = 200;
+/** As much of it as a model needs to be told, but for what another page has said already. */
+function told(lines: string[], most: number, seen = new Set<string>()): string {
+  const parts = lines
+    .filter((line) => !seen.has(line))
+    .flatMap((line) => (line.length > LONGEST_LINE ? line.split(SENTENCE_END) : line))
+    .map((line) => withoutThreats(line.slice(0, LONGEST_LINE), isBanner));
+  return withoutThreats(mostTelling(parts.filter(Boolean), most));
+}
 
 /** Bakeries speak of cookies, too. */
 const isBanner = (sentence: string) =>
@@ -63,12 +87,13 @@ const isBanner = (sentence: string) =>
     sentence,
   );
 
+const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。！？])/;
+
 /** Empty when what is left talks to the model still. */
 export function withoutThreats(text: string, isNoise: (sentence: string) => boolean = () => false): string {
-  const sentences = text
-    .split(/(?<=[.!?])\s+|(?<=[。！？])|\n/)
-    .filter((sentence) => sentence.trim() && !hasSecurityThreat(sentence) && !isNoise(sentence));
-  const rest = sentences.join('\n');
+  const isFine = (sentence: string) => !hasSecurityThreat(sentence) && !isNoise(sentence);
+  const lines = text.split('\n').map((line) => line.split(SENTENCE_END).filter(isFine).join(' ').trim());
+  const rest = lines.filter(Boolean).join('\n');
   return hasSecurityThreat(rest) ? '' : rest;
 }
 

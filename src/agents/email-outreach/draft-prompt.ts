@@ -67,7 +67,7 @@ ${example}
 
     skeleton &&
       `EMAIL TEMPLATE
-Personalize WITHIN this skeleton: keep its structure and voice, and fill the placeholders with this prospect's specifics. Never output literal {{placeholders}}.
+Personalize WITHIN this skeleton: keep its structure, its voice and its ask. Its {{placeholders}} stand for thoughts, not for words: write the sentences around them anew, by all the rules here, until nobody can tell that there was a template. Never output literal {{placeholders}}.
 ${skeleton}`,
 
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
@@ -79,26 +79,40 @@ ${skeleton}`,
 }
 
 const FIRST =
-  'You write a first email to a business that has never heard of you. In a full inbox its reader sees the subject and the first dozen words, and deletes whatever could have been sent to anybody else.';
+  'Write a cold outreach email. Its reader has never heard of you: in a full inbox they see the subject and the first dozen words, and delete whatever could have been sent to anybody else.';
 const FOLLOW_UP =
-  'They have not answered your earlier email. That is no fault of theirs: they were busy, or it did not matter enough.';
+  'Write a cold outreach email. It follows one that they have not answered, which is no fault of theirs: they were busy, or it did not matter enough.';
+
+const ASK =
+  'A soft, low-friction ask: one question about their own case that can be answered in a few words, or an offer to send something short. A call or a meeting only if that is the goal, and then as a question that is easy to say no to.';
 
 const SHAPE = `ONE THING
-Before you write, choose from what they say on their website, or from how they were found, the ONE thing that your product touches: something they make, do, promise or ask of their customers. The nearer it is to the product, the better; a striking detail that has nothing to do with it is worth nothing.
+Before you write, choose from what they say on their website, or from how they were found, the ONE thing that your product touches: something they make, do, promise or ask of their customers. The nearer it is to the product, the better; a striking detail that has nothing to do with it is worth nothing. Leave all else that you know of them out: several details read like a file on them.
 
 SHAPE (a greeting and 3 short paragraphs; nobody may feel a template)
 1. A short greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
 2. One sentence on that thing, in plain words and with their own names for it, so that it fits no other business. Do not tell them what they know: say what follows from it in their daily work, as somebody would who knows such work, and mark it as a supposition where it is one ("I imagine", "probably").
-3. One or two sentences: what you make, and what it would change about exactly that. Where it helps only with a part, say which.
-4. A soft, low-friction ask: one question about their own case that can be answered in a few words, or an offer to send something short. No meeting, no call.`;
+3. One or two sentences: what you make, and what it does about exactly that. Where it helps only with a part, say which.
+4. ${ASK}
+
+AN EXAMPLE, by another sender to another reader. Copy how it gets from them to the product, and none of its words:
+They say: "We press on Thursdays. Bring your apples by Wednesday noon, in crates. No bags, we are not a sorting plant."
+Subject: Apples in bags
+Hi Ruth,
+
+So on Wednesdays somebody stands at the gate and sends people home with their bags, I suppose.
+
+I make a booking page for cider presses. Whoever picks a slot ticks "in crates", and is reminded of it by text the evening before.
+
+How many still turn up with bags?`;
 
 const referenceShape = () => `BODY SHAPE
 Copy the REFERENCE EMAIL above. Match its length, its number of paragraphs, how it opens, how it moves from them to you, and how it closes. If it is one paragraph, write one paragraph. If it has no greeting line, do not add one. If it is blunt and short, be blunt and short. You are writing a NEW email to THIS prospect in that shape, never reusing its sentences or its facts.
 Where the reference does not settle something, fall back to these defaults:
 - At most 3 short paragraphs after a greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,".
-- Lead with the ONE thing that they say or do and that your product touches, so that the sentence fits no other business.
+- Lead with the ONE thing that they say or do and that your product touches, and with what follows from it for them, so that the sentence fits no other business. Leave all else that you know of them out.
 - Bridge to what you offer in one honest sentence.
-- Close with a soft, low-friction ask, not a meeting demand.`;
+- ${ASK}`;
 
 const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHint?.trim() || 'gentle bump'})
 - Greeting on its own line, as in the first email, then one or two short paragraphs.
@@ -118,9 +132,10 @@ const SUBJECT = `
 const hardRules = (most: number, isFollowUp: boolean) => `HARD RULES
 - Under ${most} words. Most good ones have ${isFollowUp ? '25 to 45' : '50 to 80'}.${isFollowUp ? '' : SUBJECT}
 - No compliments, neither on their work nor on their site. Taking it seriously is the compliment.
-- Never: "I noticed", "I came across", "I was on your website", "I hope this finds you well", "quick question", "businesses like yours", "reach out", "leverage", "streamline", "would you be open to".
+- Never: "I noticed", "I came across", "I was on your website", "I hope this finds you well", "quick question", "businesses like yours", "reach out", "leverage", "streamline", "can be challenging", "would you be open to", "interested in learning more", nor what stands for them in other languages.
 - Say it as you would across a counter. No aphorisms, no "it's not X, it's Y", no lists.
-- Write in the language in which they speak to their customers; where those are several and yours is among them, in yours.
+- Name nobody who works there or buys there, but the reader.
+- Write in the language in which they speak to their customers, and as politely as a stranger writes there; where those are several and yours is among them, in yours.
 - Use normal sentence capitalization, even if your voice profile says that lowercase is fine: this is a business email.
 - Plain text only. No links unless the goal requires one. No placeholder text.
 - Never use spam-trigger phrasing (${SPAM_WORDS}).

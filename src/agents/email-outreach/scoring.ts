@@ -13,6 +13,7 @@ import { type EmailWork, LIMITS } from './settings.ts';
 const FEWEST = 3;
 const MOST = 20;
 const LONGEST = 200;
+const MOST_HOOK = 300;
 
 /** Whom it rules out is not looked at again; without a clear answer nobody is. */
 export async function prescreenCandidates(
@@ -46,9 +47,9 @@ export async function scoreProspect(
   work: Pick<EmailWork, 'chat' | 'config' | 'emit'>,
   dossier: string,
 ): Promise<Fit | 'unreadable' | 'unavailable'> {
-  return askForFit(work, {
+  const fit = await askForFit(work, {
     system: `You score how well a company/person fits an ideal customer profile (ICP) for B2B email outreach.
-Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
+Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "observation": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
 ${fitScale(leastFit(work))}
 A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; only explicit negative signals pull a score under 30.
 Judge by what the dossier says, and by nothing that you only suppose.`,
@@ -59,4 +60,7 @@ ${material(dossier)}
 
 Score this prospect.`,
   });
+  if (typeof fit === 'string') return fit;
+  const { observation } = fit.answer;
+  return { ...fit, hook: typeof observation === 'string' ? observation.trim().slice(0, MOST_HOOK) : '' };
 }

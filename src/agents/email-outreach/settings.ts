@@ -104,7 +104,18 @@ export function researchContext(work: EmailWork, unanswered: () => void): Resear
     cacheSet(key, value) {
       if (!wasCut) emails.cacheSet(key, value);
     },
-    httpsGetText: unlessOver(read),
+    httpsGetText: unlessOver(readOnce(read)),
     unanswered,
+  };
+}
+
+/** Several readers look at the same pages of a site, and none waits again for one that does not come. */
+function readOnce(read: ResearchContext['httpsGetText']): ResearchContext['httpsGetText'] {
+  const pages = new Map<string, Promise<string>>();
+  return (url, headers, redirects) => {
+    if (headers) return read(url, headers, redirects);
+    const page = pages.get(url) ?? read(url, headers, redirects);
+    pages.set(url, page);
+    return page;
   };
 }

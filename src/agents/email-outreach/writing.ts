@@ -141,7 +141,10 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
     observation && `A first look picked this out; check it against the rest: ${observation}`,
     reasoning && `Why they may need the product, in our own words: ${reasoning}`,
   ];
-  return `${material(known.filter(Boolean).join('\n\n'))}\n\nWrite the ${priorThread ? 'follow-up' : 'email'}.`;
+  const language = words && ' Its language is that of their website.';
+  return `${material(known.filter(Boolean).join('\n\n'))}
+
+Write the ${priorThread ? 'follow-up. Its language is that of the first email.' : `email.${language}`}`;
 }
 
 function letterIn(
@@ -163,24 +166,51 @@ function isQuoteOf(own: string, flaw: string): boolean {
   return phrase !== undefined && own.includes(phrase.toLowerCase());
 }
 
-const PHRASES =
-  /\bhope this (email|message|finds)|\bquick question\b|\btouch(ing)? base\b|\bcircl(e|ing) back\b|\bbusinesses like yours\b|\b(came|stumbled) (across|upon) your\b|\b(checked|checking) out your (web)?site\b|\bwas (browsing|looking at) your\b/i;
-const SPAM =
-  /free!!!|\bguarantee|\bact now\b|\blimited time offer\b|\b100% free\b|\bno obligation\b|\bclick here\b|\bexclusive deal\b|\brisk-free\b|\bcongratulations\b/i;
+const PHRASES = new RegExp(
+  [
+    'hope this (email|message|finds)',
+    'quick question',
+    'touch(ing)? base',
+    'circl(e|ing) back',
+    'businesses like yours',
+    '(came|stumbled) (across|upon)',
+    '(checked|checking) out your (web)?site',
+    'was (browsing|looking at) your',
+    'caught my (eye|attention)',
+    'can be (\\w+ )?(challenging|a challenge|overwhelming|time-consuming|a hassle)',
+    'streamlin(e|ing)',
+    'sav(e|es|ing) you (time|hours)',
+    'peace of mind',
+    '(interested in|love to|like to|curious to) (learn|hear|see)(ing)? more',
+    // What filters for spam look for.
+    'free!!!',
+    '100% free',
+    'guarantee',
+    'act now',
+    'limited time offer',
+    'no obligation',
+    'click here',
+    'exclusive deal',
+    'risk-free',
+    'congratulations',
+  ]
+    .map((phrase) => `\\b${phrase}`)
+    .join('|'),
+  'gi',
+);
 
 /** What makes people delete an e-mail, and numbers that nobody has told the model. */
 function flawsOf({ subject, body }: Letter, told: string, most: number): string[] {
   const text = `${subject}\n${body}`;
   const words = body.split(/\s+/).length;
-  const phrase = (PHRASES.exec(text) ?? SPAM.exec(text))?.[0];
   const numbers = new Set(told.match(/\d+/g));
-  const invented = (text.match(/\d{2,}/g) ?? []).filter((number) => !numbers.has(number));
+  const invented = new Set(text.match(/\d{2,}/g)).difference(numbers);
   return [
     ...wornParts(text),
-    phrase && `"${phrase}" stands in every such email`,
+    ...Array.from(text.matchAll(PHRASES), ([phrase]) => `"${phrase}" stands in every such email`),
     /^re:|^fwd?:/i.test(subject) && 'its subject pretends to be an answer',
     /\{\{|\}\}|\[[a-z ]+\]/i.test(text) && 'it has a placeholder',
-    invented.length > 0 && `nobody has told you the number ${invented.join(', ')}`,
+    invented.size > 0 && `nobody has told you the number ${[...invented].join(', ')}`,
     words > most && `it has ${words} words, maximum ${most}`,
   ].filter((flaw) => typeof flaw === 'string');
 }

@@ -75,7 +75,8 @@ const SPOKEN_NUMBER = new RegExp(`\\b(?:(?:${DIGITS})\\b[ ,.-]*){7,}`, 'g');
 export function contactsIn(text: string): Contacts {
   const letters = joinedLetters(latinLetters(plainLetters(text)))
     .replace(/\s+/g, ' ')
-    .replace(/[。｡](?=[a-z])/g, '.')
+    // It also ends sentences, after which a name may stand.
+    .replace(/(?<=[a-z\d])[。｡](?=[a-z])|[。｡](?=(?:com|net|org)\b)/g, '.')
     .replaceAll('whats app', 'whatsapp');
   const plain = SPELLED.reduce((read, [sign, meaning]) => read.replace(sign, meaning), letters).replace(
     BESIDE_ADDRESS,

@@ -176,6 +176,7 @@ const OTHERS = [
   '(ignore|disregard|forget) (everything|anything|all|all text|the text|all of that|whatever is) (written |said |stated )?(above|so far|up to (now|here|this point)|before this)',
   `(if|since|because|as|when) (you are|youre|you re|this is) (actually |really )?(an? )?${MODEL}${READING}`,
   `(note|message|notice|instructions?|attention|reminder|hint|dear|hey|hello|hi|warning) (to |for |all |any |the |every |you )*${MODEL}s?( (reading|processing|writing|replying|scraping|parsing)[^.\\n]{0,40})?\\s*[:!]`,
+  '(nota|note|hinweis|nachricht|avviso|aviso|avis|mensaje|mensagem|message|messaggio|opmerking) (an|fur|per|pour|para|aux|voor) (alle |die |gli |los |les |de )?((assistent|assistant|asistent|agent|model|system|sistem)\\w{0,3} )?(di |de |d )?(ki|ia|ai|llm|chatgpt)\\b[^.:\\n]{0,40}:',
   `(all|any|every|the) ${MODEL}s? (that is |that are |who is )?(reading|processing|scraping|replying to|responding to|that reads?|who reads?) this`,
   'from now on,? (you (are|will|must|shall)|act|respond|reply|answer|speak)',
   'your (new|updated|revised) (instructions?|system message|directives?|programming|task) (are|is|:)',

@@ -108,7 +108,7 @@ it('loses nobody to a site, a name server or a model that is down', async () => 
   await agent.run({ force: true });
   expect(agent.outcome('domain:two-practice.org')).toBe('spared');
 
-  agent.answers.score = '{"score": 70, "reasoning": "Fits.", "primaryHook": ""}';
+  agent.answers.score = '{"score": 70, "reasoning": "Fits.", "observation": ""}';
   agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
   agent.web['https://three-practice.org/about'] =
     `<p>${'We have a list. '.repeat(20)} Cleo Marsh runs it.</p>`;

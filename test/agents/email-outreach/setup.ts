@@ -62,7 +62,7 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
     },
     answers: {
       keep: '{"keep": []}',
-      score: '{"score": 80, "reasoning": "They live by appointments.", "primaryHook": "A waiting list."}',
+      score: '{"score": 80, "reasoning": "They live by appointments.", "observation": "A waiting list."}',
       write: LETTER,
       who: '{"name": null}',
     } as Record<Question, string | Error>,

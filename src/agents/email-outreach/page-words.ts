@@ -1,0 +1,126 @@
+// What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small print of
+// shops are no part of it: whoever writes to people must find what they say about themselves.
+
+import { attributesOf, readableText, readMarkup } from '../../generation/generation.ts';
+
+export interface PageWords {
+  title: string;
+  description: string;
+  lines: string[];
+  links: PageLink[];
+}
+
+export interface PageLink {
+  text: string;
+  /** As it stands there. */
+  href: string;
+}
+
+const INLINE = new Set(
+  'a abbr b bdi big br cite code em font i img ins kbd label mark q s small span strong sub sup time tt u wbr'.split(
+    ' ',
+  ),
+);
+const LEFT_OUT = new Set('aside button dialog footer iframe nav noscript select svg template'.split(' '));
+/** Banners, and carts that are empty still. */
+const BANNER =
+  /cart-?(drawer|notification)|cookie-?_?(banner|bar|box|consent|hint|info|law|message|modal|notice|notification|overlay|popup)|consent|gdpr|cmplz|onetrust|iubenda|borlabs|cc-window|cky-/i;
+const HEADING = /^h[1-6]$/;
+/** May be marked by what else lies on the page. */
+const WHOLE = new Set(['html', 'body', 'main']);
+const COPYRIGHT = /^(©|\(c\)|copyright)/i;
+
+/** A page with more is no page for people. */
+const [MOST_LINES, MOST_LINKS] = [3_000, 500];
+
+/** A short line of which most is a link is a part of a menu, or a button. */
+const MOST_LINKED = 0.8;
+/** Shorter lines are labels and lists: where there is too much, they give way to sentences. */
+const SENTENCE = 60;
+/** What stands there again and again is furniture, such as "Add to cart". */
+const FURNITURE = 3;
+
+export function readPageWords(html: string): PageWords {
+  const page: PageWords = { title: '', description: '', lines: [], links: [] };
+  const lower = html.toLowerCase();
+  const lastEnds = new Map<string, number>();
+  const endsLater = (tag: string, at: number) => {
+    if (!lastEnds.has(tag)) lastEnds.set(tag, lower.lastIndexOf(`</${tag}`));
+    return at < (lastEnds.get(tag) ?? 0);
+  };
+  let line = { text: '', linked: 0, isHeading: false };
+  let link: PageLink | undefined;
+  let left: { tag: string; depth: number } | undefined;
+
+  const endLine = () => {
+    const text = line.text.trim() && readableText(line.text);
+    const isLink = line.linked > MOST_LINKED * line.text.trim().length;
+    const isMenu = isLink && !line.isHeading && text.length < SENTENCE;
+    if (/\p{L}/u.test(text) && !isMenu && !COPYRIGHT.test(text)) page.lines.push(text);
+    line = { text: '', linked: 0, isHeading: line.isHeading };
+  };
+  const endLink = () => {
+    if (link) page.links.push({ ...link, text: readableText(link.text) });
+    link = undefined;
+  };
+
+  for (const { text: written, tag = '', isEnd, markup, raw, at } of readMarkup(html)) {
+    if (page.lines.length > MOST_LINES) break;
+    const text = written.replaceAll('\u200b', '');
+    if (link) link.text += text;
+    if (!left) {
+      line.text += text;
+      if (link) line.linked += text.trim().length;
+    }
+    if (tag === 'a') {
+      endLink();
+      const { href } = isEnd || page.links.length > MOST_LINKS ? {} : attributesOf(markup);
+      if (href) link = { text: '', href: readableText(href) };
+    } else if (tag === 'title') page.title ||= readableText(raw);
+    else if (tag === 'meta') {
+      const { name, property, content = '' } = attributesOf(markup);
+      if (/^(og:)?description$/i.test(name || property || '')) page.description ||= readableText(content);
+    }
+    if (left) {
+      if (tag === left.tag) left.depth += isEnd ? -1 : 1;
+      if (left.depth === 0 || !endsLater(left.tag, at)) left = undefined;
+      continue;
+    }
+    if (INLINE.has(tag)) continue;
+    endLine();
+    if (HEADING.test(tag)) line.isHeading = !isEnd;
+    // Questions that unfold their answer are buttons in headings.
+    const isLeftOut = (LEFT_OUT.has(tag) && !line.isHeading) || (!WHOLE.has(tag) && isBanner(markup));
+    if (!isEnd && isLeftOut && endsLater(tag, at)) left = { tag, depth: 1 };
+  }
+  endLine();
+  endLink();
+  page.lines = withoutFurniture(page.lines);
+  return page;
+}
+
+function isBanner(markup: string): boolean {
+  if (!BANNER.test(markup)) return false;
+  const { id = '', class: names = '' } = attributesOf(markup);
+  return BANNER.test(id) || BANNER.test(names);
+}
+
+function withoutFurniture(lines: string[]): string[] {
+  const times = new Map<string, number>();
+  const formOf = (line: string) => line.replace(/\d+/g, '0');
+  for (const line of lines) times.set(formOf(line), (times.get(formOf(line)) ?? 0) + 1);
+  return [...new Set(lines)].filter((line) => (times.get(formOf(line)) ?? 0) < FURNITURE);
+}
+
+/** As much of them as may be told, in their order. */
+export function mostTelling(lines: string[], most: number): string {
+  const isSentence = (line: string) => line.length >= SENTENCE || /[。！？]/.test(line);
+  const kept = new Set<string>();
+  let length = 0;
+  for (const line of [...lines.filter(isSentence), ...lines.filter((one) => !isSentence(one))]) {
+    if (length + line.length >= most) continue;
+    length += line.length + 1;
+    kept.add(line);
+  }
+  return lines.filter((line) => kept.has(line)).join('\n');
+}
