@@ -58,7 +58,7 @@ export function createBusinesses() {
 interface Judgement {
   score: number;
   reasoning: string;
-  primaryHook: string;
+  observation: string;
   subject?: string;
   body?: string;
 }
@@ -69,7 +69,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 86,
       reasoning: 'A studio of four that writes its invoices by hand.',
-      primaryHook: 'They draw, print and invoice by hand.',
+      observation: 'They draw, print and invoice by hand.',
       subject: 'Invoices by hand',
       body: 'Hi Nora,\n\nyou draw, print and invoice by hand. Do you chase the late ones by hand, too?\n\nI make Northwind. It reads how each client has paid so far, and writes the reminder that nobody likes to write.\n\nHow many of yours are open right now?',
     },
@@ -79,7 +79,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 74,
       reasoning: 'Three people who design books and shops, for clients that pay late by habit.',
-      primaryHook: 'Zu dritt für Bücher, Läden und alles dazwischen.',
+      observation: 'Zu dritt für Bücher, Läden und alles dazwischen.',
       subject: 'Zu dritt, und wer mahnt?',
       body: 'Guten Tag,\n\nBücher, Läden und alles dazwischen, zu dritt: Wer von Ihnen schreibt die Mahnungen?\n\nIch baue Northwind. Es erkennt, welche Rechnung zu spät kommt, und erinnert höflich daran.\n\nWie viele sind bei Ihnen gerade offen?',
     },
@@ -89,7 +89,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 63,
       reasoning: 'Plans light for rooms, with long projects and few invoices.',
-      primaryHook: 'Light for rooms that people stay in.',
+      observation: 'Light for rooms that people stay in.',
       subject: 'Rooms that people stay in',
       body: 'Hi Tom,\n\nlight for rooms that people stay in sounds like projects of many months. When do the invoices get paid?\n\nI make Northwind, which tells you which of them will be late, and asks for the money politely.\n\nIs that a problem of yours at all?',
     },
@@ -99,7 +99,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 81,
       reasoning: 'Sells to studios that send ten proposals a month, and so as many invoices.',
-      primaryHook: 'She counted which proposals were signed within a day.',
+      observation: 'She counted which proposals were signed within a day.',
       subject: 'Signed within a day',
       body: 'Hi Lea,\n\nyou counted which proposals were signed within a day. Did anybody count when they were paid?\n\nI make Northwind, which reads from a studio’s books which client will pay late, and reminds them politely.\n\nDo your customers ask you for that part?',
     },
@@ -109,7 +109,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 77,
       reasoning: 'Posts invoices on paper for people who wait for their money.',
-      primaryHook: 'Invoices on paper, with a stamp.',
+      observation: 'Invoices on paper, with a stamp.',
       subject: 'After the stamp',
       body: 'Hi,\n\nan invoice on paper, with a stamp, is hard to overlook. What happens when it is overlooked all the same?\n\nI make Northwind. It knows which client will pay late, and writes the reminder.\n\nWould a second letter be worth a try?',
     },
@@ -119,7 +119,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
     {
       score: 69,
       reasoning: 'Makes things for everybody who waits until an invoice is paid.',
-      primaryHook: 'Stamps for everything that has been paid.',
+      observation: 'Stamps for everything that has been paid.',
       subject: 'Stamps for what is paid',
       body: 'Hi Sam,\n\nstamps for everything that has been paid made me think of the pile beside it. How long do invoices wait for your stamp?\n\nI make Northwind, which asks for the money politely, on the day that works.\n\nShall I show you with one of yours?',
     },
@@ -128,7 +128,7 @@ const JUDGEMENTS: [about: RegExp, judgement: Judgement][] = [
 const NO_FIT: Judgement = {
   score: 22,
   reasoning: 'Paid at the counter: nobody waits for an invoice there.',
-  primaryHook: '',
+  observation: '',
 };
 
 /** Undefined for what is asked elsewhere. */
