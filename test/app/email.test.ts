@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openEmailStore } from '../../src/email/store/store.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
 import { startGoogle } from '../doubles/google/google.ts';
 import { startKeyring } from '../doubles/keyring.ts';
 import { startMailServer } from '../doubles/mail/mail.ts';
@@ -10,7 +12,7 @@ import { answerTo } from '../email/inbox/letters.ts';
 import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
-const AGENT = { id: 'shop', personaName: 'Shop', platform: 'email-outreach' };
+const AGENT: Agent = { id: 'shop', personaName: 'Shop', platform: 'email-outreach' };
 const SHOP = 'ada@shop.example';
 const BOB = 'bob@cafe.example';
 const HERE = pathToFileURL(`${import.meta.dirname}/../doubles/google/here.ts`);
@@ -18,7 +20,9 @@ const HERE = pathToFileURL(`${import.meta.dirname}/../doubles/google/here.ts`);
 async function start(env: Record<string, string>) {
   const keyring = await startKeyring();
   onTestFinished(() => keyring.close());
-  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true }, 'agents.json': [AGENT] });
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const secrets = { available: false, seal: String, open: String };
+  createStore({ userDataDir, secrets }).saveAgents([AGENT]);
   const db = openEmailStore(userDataDir);
   const campaignId = db.createCampaign({ agentId: AGENT.id, name: 'Cafés' });
   const prospectId = db.upsertProspect({ email: BOB, name: 'Bob' });
@@ -41,38 +45,66 @@ async function start(env: Record<string, string>) {
 
 const MAILBOX = { fromName: 'Ada', fromEmail: SHOP, physicalAddress: '1 Main Street, Springfield' };
 
-test('an e-mail goes out, its answer comes in, and the follow-up stays', async () => {
+test('from a new mailbox a draft goes out as the user changed it; once it is answered, its follow-up stays', async () => {
   const mail = await startMailServer();
   onTestFinished(() => mail.close());
   const { app, userDataDir, first, followUp } = await start({
     NODE_OPTIONS: `--import=${PACE}`,
     NODE_EXTRA_CA_CERTS: mail.certificateFile,
   });
+  const { page } = app;
+  const click = (selector: string) => page.locator(selector).click();
+  const shows = (selector: string, text: string) => page.locator(`${selector} ::-p-text(${text})`).wait();
+
+  await click('nav ::-p-text(Outreach)');
+  await click('button::-p-text(Sending accounts)');
+  await click('button::-p-text(Other mailbox)');
+  await click('label::-p-text(Enable reply protection)');
   const servers = {
     smtpHost: mail.host,
-    smtpPort: mail.ports.smtps,
-    smtpSecure: true,
+    smtpPort: String(mail.ports.smtps),
     imapHost: mail.host,
-    imapPort: mail.ports.imaps,
+    imapPort: String(mail.ports.imaps),
   };
-  const account = { ...MAILBOX, ...servers, username: SHOP, inboxEnabled: true };
-  expect(await app.ask('saveEmailAccount', { account, password: mail.password })).toMatchObject({
-    verified: true,
-  });
+  for (const [name, value] of Object.entries({ ...MAILBOX, ...servers, password: mail.password })) {
+    await page.locator(`#mailbox-${name}`).fill(value);
+  }
+  await click('#email-account-modal footer ::-p-text(Test sending connection)');
+  await shows('#email-account-modal footer', '✓ Sending connection works.');
+  await click('#email-account-modal footer ::-p-text(Add account)');
+  await shows('.mailbox-row', 'Verified');
+  await click('#email-account-modal .modal-close-btn');
 
-  expect(await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: first })).toEqual({ ok: true });
+  await click('.campaign-card ::-p-text(Cafés)');
+  await click('[role=tab]::-p-text(Review queue)');
+  const row = `.mail-row[data-key="${first}"]`;
+  await click(`${row} .address`);
+  await page.locator(`${row} textarea`).fill('Hello Bob, how is the coffee?');
+  await click(`${row} button::-p-text(Approve)`);
+  await shows(row, 'Ready to send');
+  expect(await mail.letters(BOB), 'approving sends nothing').toEqual([]);
+  await click('button::-p-text(Send 1 approved)');
+  await click('.question button::-p-text(Send 1 email)');
   await expect.poll(() => mail.letters(BOB), PATIENCE).toHaveLength(1);
   const [letter] = await mail.letters(BOB);
+  expect(letter).toMatchObject({ subject: 'Coffee', messageId: `<${first}@shop.example>` });
+  expect(letter.from?.text).toBe(`"Ada" <${SHOP}>`);
+  expect(letter.text).toMatch(
+    /^Hello Bob, how is the coffee\?\n\n1 Main Street, Springfield\n.+reply "unsubscribe"/,
+  );
+  expect(letter.raw).toContain(`List-Unsubscribe: <mailto:${SHOP}?subject=unsubscribe>`);
+
+  // The next one is ready to go when the answer comes. Nobody asks for it: inboxes are read by themselves.
+  await app.ask('approveEmail', { agentId: AGENT.id, messageId: followUp });
   mail.deliver(SHOP, answerTo(letter.messageId ?? '', { from: BOB }));
-  // Nobody asks for it: inboxes are read by themselves.
-  const db = openEmailStore(userDataDir, { readOnly: true });
-  onTestFinished(db.close);
-  await expect.poll(() => db.getMessage(followUp)?.status, PATIENCE).toBe('skipped');
+  await shows(`.mail-row[data-key="${followUp}"]`, 'Skipped');
+  expect(await app.ask('sendEmailAll', { agentId: AGENT.id })).toEqual({ ok: true, queued: 0 });
   expect(await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: followUp })).toMatchObject({
     ok: false,
   });
   expect(await mail.letters(BOB)).toHaveLength(1);
   expect(app.output()).not.toContain(mail.password);
+  expect(readFileSync(join(userDataDir, 'email-outreach.db'), 'latin1')).not.toContain(mail.password);
 });
 
 test('a mailbox at Google is connected in the browser, and its tokens lie nowhere in the clear', async () => {

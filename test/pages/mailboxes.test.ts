@@ -76,7 +76,7 @@ describe('a new mailbox', () => {
         return { ok: true, id: 'maya', verified: true };
       },
     });
-    await main.reads('#email-account-modal h2', /^Sending accounts/);
+    await main.reads('#email-account-modal h2', /Sending accounts/);
     await main.reads('#email-account-modal .notice h2', 'No sending accounts yet');
     await main.click('button::-p-text(Other mailbox)');
     await press('Add account');

@@ -207,9 +207,12 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
 
 /** Whether each stored password that stays goes to a server that the mailbox had before. */
 function isForItsServers(stored: StoredEmailAccount, form: EmailAccountForm, password?: string): boolean {
-  const { inboxPassword, clearInboxPassword, imapHost } = form;
-  if (stored.secret_enc && !password && !isKnownHost(form.smtpHost, stored)) return false;
-  const staysForInbox = stored.inbox_secret_enc && !inboxPassword && !clearInboxPassword;
+  const { smtpHost, imapHost, inboxPassword, clearInboxPassword } = form;
+  const staysForSending = stored.secret_enc && !password;
+  if (staysForSending && !isKnownHost(smtpHost, stored)) return false;
+  // Without a password of its own, the inbox is opened with that for sending.
+  const ownForInbox = clearInboxPassword ? null : inboxPassword || stored.inbox_secret_enc;
+  const staysForInbox = ownForInbox ? !inboxPassword : staysForSending;
   return !staysForInbox || !imapHost || isKnownHost(imapHost, stored);
 }
 

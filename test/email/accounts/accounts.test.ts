@@ -64,6 +64,9 @@ test('a password goes to no other server than the one it was entered for', async
   // This one is not "smtp.shop.example".
   expect(await ask('email-save-account', { account: form({ id }) })).toEqual(refused);
   expect(await ask('email-verify-account', { accountId: id, account: form() })).toEqual(refused);
+  // Nor does it open an inbox elsewhere.
+  const elsewhere = form({ id, smtpHost: 'smtp.shop.example', imapHost: server().host });
+  expect(await ask('email-save-account', { account: elsewhere })).toEqual(refused);
   const config = { smtpHost: server().host };
   expect(await ask('email-mcp-configure-account', { accountId: id, config })).toEqual({
     ok: false,

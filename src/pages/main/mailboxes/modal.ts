@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';
 import { icon, type Overlay, openModal } from '../../kit/kit.ts';
-import { nameOf, onMailboxes, readMailboxes } from './accounts.ts';
+import { onMailboxes, readMailboxes } from './accounts.ts';
 import { createEditor, type Editor } from './editor.ts';
 import { mailboxFields } from './fields.ts';
 import { mailboxList } from './list.ts';
@@ -50,19 +50,22 @@ export function openMailboxes(): void {
 
   const subtitle = () => {
     if (!editor) return 'Choose the mailbox campaigns send reviewed emails from.';
-    if (editor.id) return 'Manage this mailbox connection and sender defaults.';
+    if (editor.id) {
+      const address = editor.stored()?.from_email || 'this mailbox';
+      return `Update the connection and sender details for ${address}.`;
+    }
     return editor.isGoogle
       ? 'Connect Google, then add your sender name and postal address.'
       : 'Connect a mailbox with its SMTP credentials. Use an app password where available.';
   };
   const title = () => {
     if (!editor) return 'Sending accounts';
-    const account = editor.stored();
-    return account ? nameOf(account) : 'Add sending account';
+    return editor.id ? 'Edit sending account' : 'Add sending account';
   };
 
   modal = openModal({
     id: 'email-account-modal',
+    kicker: 'Outreach settings',
     title,
     subtitle,
     size: 'wide',

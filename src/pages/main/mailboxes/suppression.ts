@@ -38,6 +38,7 @@ export function openEmailSuppression(): void {
 
   const modal: Overlay = openModal({
     id: 'email-suppression-modal',
+    kicker: 'Sending safety',
     title: 'Suppression list',
     subtitle: 'These addresses are excluded from every campaign.',
     size: 'wide',
