@@ -220,6 +220,7 @@ test('whoever works in a campaign is left alone while e-mails go out', async () 
   await open(campaigns);
   await openCampaign('Settings');
   await main.page.type('#campaign-offer', 'A trial');
+  await main.send('show-agent-browser', { agentId: 'profile', label: null, switchTab: true });
   campaigns[0].sent = 5;
   campaigns[0].goal = 'A visit';
   await updated();

@@ -54,7 +54,9 @@ export function startActions(): void {
     setBrowserAiActive(true);
     const isHidden = switchTab === false;
     if (agent && writesMessages(agent) && !isReviewing(isHidden)) openQueue(agent.id);
-    if (!isHidden) activateTab('browser');
+    // What an e-mail agent finds appears where the user has asked for it.
+    const isAwaited = agent?.platform === 'email-outreach' && state.tab === 'outreach';
+    if (!isHidden && !isAwaited) activateTab('browser');
   });
   tarvo.onAgentStatus(({ running }) => {
     if (running === false) rest();
