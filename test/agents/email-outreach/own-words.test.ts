@@ -3,6 +3,7 @@
 import { expect, it } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { readPageWords } from '../../../src/agents/email-outreach/page-words.ts';
+import { findDecisionMaker } from '../../../src/agents/email-outreach/people/people.ts';
 import { researchContext } from './research-setup.ts';
 
 const MENU = `<ul><li><a href="/brot/">Brot</a></li><li><a href="/ueber-uns/">&Uuml;ber uns</a></li>
@@ -43,12 +44,7 @@ function siteOf(pages: Record<string, string>) {
     if (page === undefined) throw new Error('request timeout');
     return page;
   };
-  return {
-    ...seen,
-    visits,
-    read: () => ownWords('mill.example', seen.context),
-    unanswered: () => seen.unanswered,
-  };
+  return { seen, visits, read: () => ownWords('mill.example', seen.context) };
 }
 
 it('goes on where a site tells its story, and says nothing twice', async () => {
@@ -85,8 +81,19 @@ it.each([undefined, '<title>503 Service Unavailable</title>', '<title>Just a mom
   'a site that answers %j is asked again',
   async (page) => {
     const site = siteOf(page === undefined ? {} : { '': page });
-    expect([await site.read(), site.unanswered()]).toEqual(['', 1]);
+    expect([await site.read(), site.seen.unanswered]).toEqual(['', 1]);
     await site.read();
-    expect(site.unanswered()).toBe(2);
+    expect(site.seen.unanswered).toBe(2);
   },
 );
+
+it('tells who runs a company, too, when only its own menu leads there', async () => {
+  const site = siteOf({
+    '': HOME,
+    '/ueber-uns/': '<p>Otto bought the oven. Today Martina Mill runs the bakery.</p>',
+  });
+  await site.read();
+  const person = { name: 'Martina Mill', role: 'owner' };
+  site.seen.answer = person;
+  expect(await findDecisionMaker('mill.example', { ownerName: null }, site.seen.context)).toEqual(person);
+});

@@ -2,6 +2,7 @@
 
 import { hasSecurityThreat, material } from '../../../generation/generation.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
+import { rememberedWords } from '../dossier.ts';
 import { askAbout, roleIn } from './asking.ts';
 import { fetchPagesText } from './company-site.ts';
 
@@ -27,11 +28,13 @@ export async function findDecisionMaker(
 ): Promise<{ name: string; role: string | null } | null> {
   if (ownerName) return { name: ownerName, role: null };
   const pages = await fetchPagesText(domain, LEADERSHIP_PATHS, context);
-  const text = pages
+  const named = pages
     .split('\n')
     .filter((line) => !hasSecurityThreat(line))
     .join('\n')
     .slice(0, MOST_TEXT);
+  // In other languages these pages have other names, which the site's own menu tells.
+  const text = [named, rememberedWords(context, domain)].filter(Boolean).join('\n');
   if (text.length < LEAST_TEXT) return null;
   const question = `Company website: ${domain}\n\nSite text:\n${material(text)}\n\nWho runs this company?`;
   const answer = await askAbout(context, SYSTEM, question);
