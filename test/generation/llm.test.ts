@@ -97,6 +97,12 @@ describe('what each provider is sent', () => {
     expect(models.requests[0].body).toEqual(body);
   });
 
+  test('a local server makes room for long prompts', async () => {
+    const long = [{ role: 'user' as const, content: 'Bread, and more bread. '.repeat(1_000) }];
+    await client().chatFor('reddit')(long, { provider: 'ollama' });
+    expect(models.requests[0].body.options.num_ctx).toBe(8_192);
+  });
+
   test('a custom endpoint gets no authorisation without a key', async () => {
     const customBaseUrl = ` ${models.url.replace('http://', '')}/v1/ `;
     await asAgent('x', { provider: 'openai', customBaseUrl });

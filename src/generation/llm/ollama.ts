@@ -25,7 +25,11 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
         messages: call.messages,
         stream: false,
         think: false,
-        options: { temperature: call.temperature, num_predict: maxTokens },
+        options: {
+          temperature: call.temperature,
+          num_predict: maxTokens,
+          ...roomFor(call.messages, maxTokens),
+        },
       },
       // Longer answers take this computer longer.
       timeoutMs: maxTokens > call.maxTokens ? 2 * call.timeoutMs : call.timeoutMs,
@@ -45,4 +49,14 @@ export function ollamaChat(service: Service, call: ProviderCall): Ask {
       ...(reply.done_reason === 'length' && { cutAt: maxTokens }),
     };
   };
+}
+
+/** In tokens. Of longer prompts the server drops the beginning without a word, unless it is asked for more room. */
+const USUAL_ROOM = 4_096;
+const LEAST_BYTES_A_TOKEN = 3;
+
+function roomFor(messages: ProviderCall['messages'], maxTokens: number): { num_ctx?: number } {
+  const bytes = Buffer.byteLength(messages.map(({ content }) => content).join('\n'));
+  const needed = bytes / LEAST_BYTES_A_TOKEN + maxTokens;
+  return needed > USUAL_ROOM ? { num_ctx: 2 ** Math.ceil(Math.log2(needed)) } : {};
 }
