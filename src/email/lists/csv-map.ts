@@ -2,6 +2,7 @@
 
 import type { ColumnMapping, ListType } from '../../shared/shared.ts';
 import { isFreeMailDomain, type ListRowInput, normDomain } from '../store/store.ts';
+import { cellText } from './cell-text.ts';
 import { isCalled, partNames } from './other-headers.ts';
 
 /** No address is longer, and a cell can hold millions of characters. */
@@ -87,7 +88,7 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
 
 /** What most of a column's values are, whatever stands above them. */
 function sniffColumn(values: string[]): Field | undefined {
-  const filled = values.map((value) => value.trim()).filter(Boolean);
+  const filled = values.map((value) => cellText(value)).filter(Boolean);
   if (filled.length === 0) return undefined;
   return TOLD_BY_CONTENT.find((field) => {
     const fitting = filled.filter((value) => CONTENTS[field].test(value)).length;
@@ -95,9 +96,15 @@ function sniffColumn(values: string[]): Field | undefined {
   });
 }
 
-export function guessListType({ contactName, firstName, lastName }: ColumnMapping): ListType {
-  const namesPeople = contactName !== null || (firstName !== null && lastName !== null);
-  return namesPeople ? 'contact' : 'company';
+/** Lists of companies may have a column for their founders, too, in which few are known. */
+export function guessListType(
+  { contactName, firstName, lastName }: ColumnMapping,
+  sampleRows: string[][] = [],
+): ListType {
+  const column = contactName ?? (firstName === null ? null : lastName);
+  if (column === null) return 'company';
+  const named = sampleRows.filter((row) => cellText(row[column]));
+  return named.length * 2 >= sampleRows.length ? 'contact' : 'company';
 }
 
 export type MappedRow = Record<
@@ -117,16 +124,16 @@ export type MappedRow = Record<
 };
 
 export function applyMapping(row: string[], headers: string[], mapping: ColumnMapping): MappedRow {
-  const cell = (column: number | null | undefined) =>
-    (typeof column === 'number' && row[column]?.trim()) || '';
-  const value = (field: Field) => cell(mapping[field]) || null;
+  const cell = (column: number | null | undefined, wantsLink = false) =>
+    typeof column === 'number' ? cellText(row[column], wantsLink) : '';
+  const value = (field: Field) => cell(mapping[field], field in CONTENTS) || null;
   const names = [cell(mapping.firstName), cell(mapping.lastName)].filter(Boolean);
   const signals = (mapping.signals ?? []).flatMap((column) =>
     cell(column) ? [`${headers[column]}: ${cell(column)}`] : [],
   );
   return {
     raw: Object.fromEntries(
-      headers.flatMap((header, column) => (cell(column) ? [[header, cell(column)]] : [])),
+      headers.flatMap((header, column) => (row[column]?.trim() ? [[header, row[column].trim()]] : [])),
     ),
     company: value('company'),
     website: value('website'),

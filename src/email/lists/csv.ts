@@ -23,8 +23,8 @@ interface CsvRecord {
 
 const SEPARATORS = [',', ';', '\t'] as const;
 
-/** `hasTabs`: its name says that tabs part the cells. */
-export function parseCsv(input: unknown, { hasTabs = false } = {}): ParsedCsv {
+/** `hasTabs`: its name says that tabs part the cells. `skipsEmpty`: spreadsheets write rows without any word, too. */
+export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false } = {}): ParsedCsv {
   const failed = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
   if (typeof input !== 'string') return failed('Not a text file');
   if (Buffer.byteLength(input) > MAX_BYTES) return failed('File is larger than 5 MB');
@@ -40,6 +40,7 @@ export function parseCsv(input: unknown, { hasTabs = false } = {}): ParsedCsv {
       headers = cells;
       continue;
     }
+    if (skipsEmpty && !cells.some(Boolean)) continue;
     if (rows.length === MAX_ROWS) {
       errors.push({ line, msg: `Too many rows — only the first ${MAX_ROWS} were kept` });
       break;

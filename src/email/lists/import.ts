@@ -64,7 +64,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       rowCount: rows.length,
       sampleRows,
       suggestedMapping,
-      listTypeGuess: guessListType(suggestedMapping),
+      listTypeGuess: guessListType(suggestedMapping, sampleRows),
       // The last one may say that the file was cut.
       errors:
         errors.length > SHOWN_ERRORS

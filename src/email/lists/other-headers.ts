@@ -14,7 +14,8 @@ const WORDS: Partial<Record<Field | 'signals', string>> = {
   location: 'ort|stadt|land|standort|ville|pays|ciudad|pais|citta|paese|cidade|plaats|miasto|kraj',
   contactName: 'ansprechpartner|kontakt|nom|nom complet|nombre|nombre completo|nome|nome completo|naam',
   company: 'unternehmen|betrieb|entreprise|societe|empresa|azienda|societa|bedrijf|spolka',
-  signals: 'notiz|notizen|bemerkung|kommentar|branche|remarque|secteur|notas|sector|settore|setor|opmerking',
+  signals:
+    'industries|notiz|notizen|bemerkung|kommentar|branche|remarque|secteur|notas|sector|settore|setor|opmerking',
 };
 
 const plain = (header: string) =>

@@ -15,7 +15,8 @@ const tasks = {
     if ((await stat(path)).size > 2 * MAX_BYTES + 2) {
       return { headers: [], rows: [], errors: [{ line: 0, msg: 'File is larger than 5 MB' }] };
     }
-    return parseCsv(decodeText(await readFile(path)), { hasTabs: extname(path).toLowerCase() === '.tsv' });
+    const hasTabs = extname(path).toLowerCase() === '.tsv';
+    return parseCsv(decodeText(await readFile(path)), { hasTabs, skipsEmpty: true });
   },
 };
 

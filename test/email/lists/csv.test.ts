@@ -43,6 +43,7 @@ test('quotes, line breaks and lines of the wrong length are read as spreadsheets
     { line: 8, msg: 'Unterminated quoted field' },
     { line: 7, msg: 'Row has 3 columns, expected 2' },
   ]);
+  expect(parseCsv('Name,Note\n, \nMila,\n,\n', { skipsEmpty: true }).rows).toEqual([['Mila', '']]);
 });
 
 test('what is no list, or too large, is refused; of too many rows the first are kept', () => {
@@ -91,6 +92,13 @@ test('a row says what its columns hold, and what else is worth knowing', () => {
   const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);
   expect(mapping).toMatchObject({ firstName: 0, lastName: 1, email: 2, signals: [3, 4], confidence: 'high' });
   expect(guessListType(mapping)).toBe('contact');
+  expect(
+    guessListType(mapping, [
+      ['', ''],
+      ['Mila', 'Roth'],
+      ['', ''],
+    ]),
+  ).toBe('company');
   expect(applyMapping([' Mila', '', 'mila@acme.io', 'Seed', '', '7'], headers, mapping)).toEqual({
     raw: { 'First Name': 'Mila', 'E-Mail': 'mila@acme.io', 'Last Round': 'Seed', Size: '7' },
     contactName: 'Mila',
@@ -102,5 +110,27 @@ test('a row says what its columns hold, and what else is worth knowing', () => {
     linkedinUrl: null,
     externalRef: null,
     location: null,
+  });
+});
+
+test('what spreadsheets leave in cells is no name', () => {
+  const headers = ['Name', 'Company', 'LinkedIn', 'E-Mail', 'Phone notes'];
+  const profile = '=HYPERLINK("https://www.linkedin.com/in/mila";"Mila Roth")';
+  const mapping = suggestMapping(headers, [[profile, 'n/a', profile, '="mila@acme.io"', '="0049"']]);
+  expect(mapping).toMatchObject({ contactName: 0, company: 1, linkedinUrl: 2, email: 3, signals: [4] });
+  const read = (...row: string[]) => applyMapping(row, headers, mapping);
+  expect(read(profile, 'n/a', profile, '="mila@acme.io"', '="0049"')).toMatchObject({
+    contactName: 'Mila Roth',
+    company: null,
+    linkedinUrl: 'https://www.linkedin.com/in/mila',
+    contactEmail: 'mila@acme.io',
+    signals: 'Phone notes: 0049',
+  });
+  expect(read('Null', '#REF!', '-', 'NULL', '=A1+1')).toMatchObject({
+    contactName: 'Null',
+    company: null,
+    linkedinUrl: null,
+    contactEmail: null,
+    signals: null,
   });
 });

@@ -68,9 +68,8 @@ test('a file is matched, looked through, and taken over with every row', async (
 
 test('of a list of companies, a row needs a name or a website', async () => {
   const { ask, pick, db } = lists();
-  const { chosen } = await pick(
-    file('companies.csv', 'Company,Website,Email\n,,hello@cups.example\n,,hello@gmail.com\nPots,,\n,,\n,,'),
-  );
+  const rows = ',,hello@cups.example\n,,hello@gmail.com\nPots,,\n,,,7\n,,,7\n,,,\n,,,';
+  const { chosen } = await pick(file('companies.csv', `Company,Website,Email,Size\n${rows}`));
   expect(chosen.listType).toBe('company');
   expect(await ask('email-csv-validate', chosen)).toMatchObject({
     importable: 2,
@@ -78,8 +77,8 @@ test('of a list of companies, a row needs a name or a website', async () => {
     duplicatesInFile: 0,
   });
   const answer = await ask('email-csv-import', { agentId: 'a', ...chosen, campaign: {} });
-  const { rows } = db.listRowsPage((answer as { campaignId: string }).campaignId);
-  expect(rows.map(({ status, domain }) => [status, domain])).toEqual([
+  const stored = db.listRowsPage((answer as { campaignId: string }).campaignId).rows;
+  expect(stored.map(({ status, domain }) => [status, domain])).toEqual([
     ['pending', 'cups.example'],
     ['no_domain', null],
     ['pending', null],

@@ -28,10 +28,10 @@ function people() {
   if (book.all.length === 0) {
     return emptyState({ icon: 'users', text: 'No researched prospects yet. Run this campaign to begin.' });
   }
-  return html`<table class="card people">
+  return html`<div class="card people"><table>
     <thead><tr><th>Prospect</th><th>Contact</th><th>Status</th></tr></thead>
     <tbody>${book.all.map(row)}</tbody>
-  </table>`;
+  </table></div>`;
 }
 
 const cell = (text: string, below: string) =>

@@ -3,7 +3,8 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type ListRowStatus, type ListStatus } from '../../../shared/shared.ts';
 import { confirmDialog, failedState, icon, region, showSimpleToast, workButton } from '../../kit/kit.ts';
-import { emailActionError, emailBook } from '../emails/emails.ts';
+import { isList } from '../campaigns/campaigns.ts';
+import { emailActionError, emailBook, selectedEmailCampaign } from '../emails/emails.ts';
 import { clayButton } from './clay.ts';
 import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './known-lists.ts';
 import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
@@ -15,10 +16,12 @@ export const listCard = region((campaignId: string) => {
   const list = lists.emailLists?.find((one) => one.campaignId === campaignId);
   if (list) return card(list);
   if (lists.hasFailed) return failedState('The list could not be read.', refreshEmailLists);
-  return lists.emailLists
-    ? html`<p class="dim">This open-web campaign discovers prospects during agent runs.</p>`
-    : nothing;
+  if (!lists.emailLists) return nothing;
+  const campaign = selectedEmailCampaign();
+  return html`<p class="dim">${campaign && isList(campaign) ? REMOVED : 'This open-web campaign discovers prospects during agent runs.'}</p>`;
 });
+
+const REMOVED = 'This list was removed. Drafts that were in the review queue are still there.';
 
 onListsChange(() => listCard.draw());
 
@@ -47,10 +50,17 @@ function card(list: ListStatus) {
     ${
       draining || processing > 0
         ? html`<p class="dim live" role="status"><i class="dot accent live"></i>${lists.live.get(campaignId) ?? 'Working through your list…'}</p>`
-        : nothing
+        : failure(campaignId)
     }
     ${listRows(campaignId)}
   </section>`;
+}
+
+function failure(campaignId: string) {
+  const reason = lists.failures.get(campaignId);
+  return reason
+    ? html`<p class="remark bad" role="status">${icon('warn')} <span>Stopped: ${reason}</span></p>`
+    : nothing;
 }
 
 function about({ listType, total, fileName, contextFiles }: ListStatus): string {

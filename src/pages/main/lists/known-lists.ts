@@ -26,6 +26,8 @@ export const lists = {
   drawers: new Map<string, Drawer>(),
   /** Whom the agent is researching, by campaign. */
   live: new Map<string, string>(),
+  /** Why the work on a list has ended before its time, by campaign. */
+  failures: new Map<string, string>(),
   /** Addresses and websites as they are typed, by row. */
   typed: new Map<string, string>(),
 };
@@ -78,11 +80,14 @@ export function startListBook(): void {
     if (id === null && campaign && isList(campaign)) refreshSoon();
   });
   tarvo.onEmailListProgress((progress) => {
-    if (progress.phase !== 'row-start') {
-      lists.live.delete(progress.campaignId);
+    const { campaignId, phase, error } = progress;
+    if (phase === 'error' && error) lists.failures.set(campaignId, error);
+    else lists.failures.delete(campaignId);
+    if (phase !== 'row-start') {
+      lists.live.delete(campaignId);
       refreshSoon();
     } else if (progress.label) {
-      lists.live.set(progress.campaignId, researching(progress));
+      lists.live.set(campaignId, researching(progress));
       listsChanged();
     }
   });
