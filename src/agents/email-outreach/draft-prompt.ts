@@ -34,7 +34,8 @@ export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'
     : config.messageGoal || 'open a genuine conversation that could lead to them trying the product.';
 }
 
-export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}): string {
+/** `isListed`: the user has brought the reader along. */
+export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, isListed = false): string {
   const { config, persona, campaign, memoryFile } = work;
   const { priorThread } = occasion;
   const example = config.goodEmailExample?.trim().slice(0, MOST_EXAMPLE);
@@ -70,10 +71,11 @@ ${example}
 Personalize WITHIN this skeleton: keep its structure, its voice and its ask. Its {{placeholders}} stand for thoughts, not for words: write the sentences around them anew, by all the rules here, until nobody can tell that there was a template. Never output literal {{placeholders}}.
 ${skeleton}`,
 
+    isListed && !priorThread && LISTED,
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
     TRUTH,
     `${hardRules(wordLimit(occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
-    answerForm(Boolean(priorThread)),
+    answerForm(Boolean(priorThread), isListed),
   ];
   return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(loadMemory(memoryFile), 'email-outreach')}`;
 }
@@ -120,6 +122,10 @@ const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHin
 - Add one thing that was not said yet: another thing that THEY say or do and that the product touches, a smaller question about their case, or a way to say no in one word. There is no more to tell about the product than what stands above.
 - Zero guilt-tripping. "just bumping this" is acceptable, "did you see my email?" is not.`;
 
+/** Whoever brings people along wants to write to each of them. */
+const LISTED = `THEIR PLACE ON YOUR LIST
+You chose this reader yourself, and you may have met. What stands under "From your list" is your own note: where it tells how you met or what they asked for, begin with that, and answer them as far as you can. It does belong into the email, and nothing on their website is as good. Where neither of the two holds anything that the product touches, begin with why you write, as the goal and the campaign context have it, in one plain sentence that supposes nothing about them.`;
+
 const TRUTH = `WHAT IS TRUE
 - About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none.
 - About them you know what is given to you, and nothing else. Invent no facts, numbers, customers, problems or feelings. Never claim that you visited, bought, used or heard of anything.
@@ -142,10 +148,12 @@ const hardRules = (most: number, isFollowUp: boolean) => `HARD RULES
 - Do NOT add a signature, sign-off name, address, or unsubscribe line: those are appended automatically.
 - ${NO_EM_DASH_RULE}`;
 
-const answerForm = (isFollowUp: boolean) =>
+const answerForm = (isFollowUp: boolean, isListed: boolean) =>
   isFollowUp
     ? `ANSWER
 Read it once more as they will. Then reply ONLY with JSON, no markdown: {"body": "<email body>"}`
     : `ANSWER
-Read it once more as they will, on a phone, between two customers: would they answer? Mend what speaks against it. Then reply ONLY with JSON, no markdown: {"subject": "<subject line>", "body": "<email body>"}
+Read it once more as they will, on a phone, between two customers: would they answer? Mend what speaks against it. Then reply ONLY with JSON, no markdown: {"subject": "<subject line>", "body": "<email body>"}${isListed ? '' : NOTHING}`;
+
+const NOTHING = `
 If what you know of them holds nothing that such an email could begin with, reply {"nothing": "<why, in a few words>"}: no email is better than one that fits everybody.`;

@@ -54,9 +54,11 @@ export async function writeEmail(
   occasion: Occasion = {},
 ): Promise<Letter | '' | undefined> {
   const { chat, config, campaign } = work;
-  const user = question(recipient, occasion);
+  const isListed = recipient.source === 'csv-list';
+  const isUniform = isListed && campaign.listMeta?.personalize === false;
+  const user = question(isUniform ? asListed(recipient) : recipient, occasion);
   const messages: ChatMessage[] = [
-    { role: 'system', content: buildDraftSystemPrompt(work, occasion) },
+    { role: 'system', content: buildDraftSystemPrompt(work, occasion, isListed) },
     { role: 'user', content: user },
   ];
   const strange = strangeParts(
@@ -123,6 +125,15 @@ export async function writeEmail(
   return undefined;
 }
 
+/** For lists whose e-mails the user wants written from their columns alone. */
+const asListed = (recipient: Recipient): Recipient => ({
+  ...recipient,
+  words: '',
+  observation: '',
+  reasoning: '',
+  aboutPerson: [],
+});
+
 /** What others wrote, and what a model made of it, is material alike. */
 function question(recipient: Recipient, { priorThread }: Occasion): string {
   const { email, reader, company, location, source, evidence, words, observation, reasoning } = recipient;
@@ -134,7 +145,8 @@ function question(recipient: Recipient, { priorThread }: Occasion): string {
       ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}${reader.isHearsay ? ' (as the web has it, and not sure: greet them by name, and build nothing else on it)' : ''}`
       : `Who reads it: not known. It goes to ${email}. Greet somebody by name only if the website names the person whose address this is.`,
     words && `What they say on their website:\n${words}`,
-    evidence && `How they were found:\n${evidence}`,
+    // What stands in a list says so itself.
+    evidence && (source === 'csv-list' ? evidence : `How they were found:\n${evidence}`),
     about.length > 0 &&
       reader &&
       `What the web says about somebody of this name, who may be somebody else:\n${about.map((line) => `- ${line}`).join('\n')}`,

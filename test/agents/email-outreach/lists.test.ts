@@ -156,6 +156,19 @@ test('of shared inboxes, only one that expects strangers will do', async () => {
   expect(emails.listRowFunnel(campaignId).byStatus).toEqual({ drafted: 1 });
 });
 
+test.each([true, false])(
+  'what the user noted of them leads the e-mail, researched: %s',
+  async (personalize) => {
+    const row = { ...BO, signals: 'Notes: asked for the price at the fair' };
+    const { work, prompts } = listOf([row], { personalize });
+    await workOnNextRow(work);
+    const [prompt] = prompts('write');
+    expect(prompt).toContain('From your list:\nNotes: asked for the price at the fair');
+    expect(prompt.includes('fired on order by two people')).toBe(personalize);
+    expect(prompt.includes('They live by appointments.')).toBe(personalize);
+  },
+);
+
 test('a site that stays away for good keeps nobody from being mended by hand', async () => {
   const { work, emails, campaignId, outcomes } = listOf([{ domain: 'gone.example' }], {
     listType: 'company',
