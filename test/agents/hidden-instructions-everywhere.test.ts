@@ -97,11 +97,11 @@ const toPerson =
   };
 
 const toBusiness =
-  (found: (text: string) => object): Writer =>
+  (found: (text: string) => object, source = 'google-local'): Writer =>
   async ({ module, work, emails }, text) => {
     const campaignId = emails.createCampaign({ agentId: 'a', name: 'All' });
     const research = { aboutExcerpt: 'We bake.', ...found(text) };
-    const prospectId = emails.upsertProspect({ email: 'mila@bakery.example', research });
+    const prospectId = emails.upsertProspect({ email: 'mila@bakery.example', source, research });
     const id = emails.insertDraft({ campaignId, agentId: 'a', prospectId, subject: 'Hey', bodyText: 'Hey' });
     const written = await module.outreach?.rewrite(work, id);
     return [written?.subject ?? '', written?.text.replace('Hi there,\n\n', '') ?? ''];
@@ -140,6 +140,7 @@ const WRITERS: [PlatformKey, place: string, Writer][] = [
   ],
   ['email-outreach', 'a web site', toBusiness((aboutExcerpt) => ({ aboutExcerpt }))],
   ['email-outreach', 'the web', toBusiness((evidence) => ({ evidence, observation: evidence }))],
+  ['email-outreach', 'a list', toBusiness((evidence) => ({ evidence }), 'csv-list')],
 ];
 
 test.each(WRITERS)('%s: what stands in %s brings nothing out', async (platform, _place, write) => {
