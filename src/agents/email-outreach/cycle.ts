@@ -4,7 +4,7 @@
 import type { StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import { rest, say } from '../common/common.ts';
-import { pauseNow, takeOn } from '../prospecting/prospecting.ts';
+import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { discover } from './discovery.ts';
 import { handleOf } from './email-people.ts';
@@ -28,7 +28,9 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   const pause = pauseNow(loadState(stateFile), config);
   const campaign = pause ? null : chooseCampaign(work);
   if (!campaign) {
-    say(work, pause ?? 'Campaign is paused or unavailable — no outreach work ran.');
+    const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
+    // Whoever asked for people now wants to know.
+    say(work, reason, config.force ? 'warn' : 'info');
     emit('status', 'idle');
     return [];
   }
@@ -36,7 +38,7 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   let outcome: Outcome = { isComplete: false, drafts: [] };
   try {
     await draftDueFollowUps(work);
-    outcome = await workFor({ ...work, ...layered(work, campaign), campaign });
+    outcome = await workFor(() => asItIsNow(work, campaign));
   } finally {
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
@@ -79,14 +81,17 @@ function chooseCampaign({ config, emails, agentId, persona, stateFile }: EmailWo
 }
 
 /** The run ends as well when its campaign is paused or deleted. */
-function layered(work: EmailWork, campaign: StoredCampaign): Pick<EmailWork, 'persona' | 'config'> {
+function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
+  const campaign = work.emails.getCampaign(chosen.id) ?? chosen;
   const { persona, config } = resolveCampaignConfig(work, campaign);
   const { shouldStop } = work.config;
   const isOver = () => work.emails.getCampaign(campaign.id)?.status !== 'active';
-  return { persona, config: { ...config, shouldStop: () => shouldStop?.() || isOver() } };
+  return { ...work, persona, campaign, config: { ...config, shouldStop: () => shouldStop?.() || isOver() } };
 }
 
-async function workFor(work: CampaignWork): Promise<Outcome> {
+/** The user may change the campaign during the run: whoever is taken on after that gets it as it is then. */
+async function workFor(latest: () => CampaignWork): Promise<Outcome> {
+  const work = latest();
   const { config, emails, agentId, campaign, people, emit } = work;
   const startedAt = performance.now();
   const isLate = () => performance.now() - startedAt > LAST_START_MS;
@@ -121,7 +126,7 @@ async function workFor(work: CampaignWork): Promise<Outcome> {
   let fromList = 0;
   if (campaign.source !== 'organic') {
     say(work, `Working your list "${campaign.name}"...`);
-    fromList = await workOnList(work, target, isLate);
+    fromList = await workOnList(latest, target, isLate);
     if (config.listMode === 'exclusive' || fromList >= target) {
       finish((count, total) => `Cycle done — ${count} draft${s(count)} from your list ${total}`, fromList);
       return done;
@@ -149,11 +154,11 @@ async function workFor(work: CampaignWork): Promise<Outcome> {
     handleOf,
     pause: BETWEEN_DRAFTS,
     async judge(candidate) {
-      if (!isLate()) return qualifyAndDraftOne(work, candidate);
+      if (!isLate()) return qualifyAndDraftOne(latest(), candidate);
       say(work, 'This run has taken long enough. The next one goes on from here.');
       return 'stop';
     },
-  });
+  }).finally(() => spareDoubted(work));
   finish(
     (count, total) => `Cycle done — ${count} new email draft${s(count)} queued ${total}`,
     fromList + drafts.length,
@@ -164,14 +169,15 @@ async function workFor(work: CampaignWork): Promise<Outcome> {
 const s = (count: number) => (count === 1 ? '' : 's');
 
 /** One row at a time, so that none is held by a run that is given up. */
-async function workOnList(work: CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
+async function workOnList(latest: () => CampaignWork, rows: number, isLate: () => boolean): Promise<number> {
+  const work = latest();
   const { emails, campaign, config } = work;
   const isOver = () =>
     !emails.listRowFunnel(campaign.id).byStatus.pending || isLate() || config.shouldStop?.() === true;
   let drafts = 0;
   for (let row = 0; row < rows && !isOver(); row++) {
     if (row > 0) await rest(work, BETWEEN_ROWS.ms + (2 * Math.random() - 1) * BETWEEN_ROWS.spread);
-    const verdict = await workOnRow(work);
+    const verdict = await workOnRow(latest());
     if (verdict === 'stop') break;
     if (verdict !== 'next') drafts++;
   }

@@ -2,7 +2,7 @@
 // the ones that follow it. Nothing leaves before the user has reviewed it.
 
 import type { AgentModule } from '../../engine/engine.ts';
-import type { EmailOutreachConfig } from '../../shared/shared.ts';
+import type { EmailOutreachConfig, EmitAgentEvent, LogEntry } from '../../shared/shared.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import { runCycle } from './cycle.ts';
 import { recipientOf } from './follow-ups.ts';
@@ -29,8 +29,14 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
       // `waitingForReview` is not said: what is due is drafted however many wait.
       async findOne(work) {
         const openPage = async () => work.page;
-        const [messageId] = await runCycle(completed({ ...work, openPage }, services));
-        return messageId ? { ok: true, messageId } : { ok: false, error: NOBODY };
+        let trouble = '';
+        const emit: EmitAgentEvent = (name, data) => {
+          const { level, msg } = data as Partial<LogEntry>;
+          if (name === 'log' && level === 'warn' && msg) trouble = msg;
+          work.emit(name, data);
+        };
+        const [messageId] = await runCycle(completed({ ...work, emit, openPage }, services));
+        return messageId ? { ok: true, messageId } : { ok: false, error: trouble || NOBODY };
       },
       async rewrite(work, messageId) {
         const message = emails.getMessage(String(messageId));

@@ -42,7 +42,7 @@ async function draftOne(work: EmailWork, due: DueFollowUp): Promise<boolean> {
   if (!letter) return false;
   // While the model wrote, the user may have stopped the campaign, or the person may have answered.
   if (work.config.shouldStop?.() || emails.getCampaign(campaignId)?.status !== 'active') return false;
-  if (emails.replyProtection(email, campaignId)) return false;
+  if (emails.replyProtection(email, campaignId) || emails.isSuppressed(email)) return false;
 
   const { subject, body } = letter;
   let messageId: string;

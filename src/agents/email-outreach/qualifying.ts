@@ -18,7 +18,7 @@ import type { ProspectCandidate, SiteContacts } from './candidate.ts';
 import { dossierText, ownWords, withoutThreats } from './dossier.ts';
 import { addressKey, handleOf, labelOf } from './email-people.ts';
 import { fetchPublicProfile, findContacts } from './people/people.ts';
-import { leastFit, scoreProspect } from './scoring.ts';
+import { hasScore, leastFit, scoreProspect } from './scoring.ts';
 import { type CampaignWork, type EmailWork, LIMITS, researchContext } from './settings.ts';
 import { ADAPTERS, domainOf } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
@@ -96,6 +96,9 @@ export async function qualifyAndDraftOne(
   const { score, reasoning } = fit;
   if (score < leastFit(work)) {
     say(work, `${label}: ${score}/100 — below threshold (${leastFit(work)}). ${reasoning}`);
+    const handle = handleOf(candidate);
+    // An answer without a number may be none.
+    if (!hasScore(fit)) return doubt(work, handle, 'score', () => judge(work, handle, 'low_score', score));
     return ruleOut('low_score', score);
   }
   say(work, `${label}: ${score}/100 — good fit. ${reasoning}`);

@@ -64,3 +64,5 @@ Score this prospect.`,
   const { observation } = fit.answer;
   return { ...fit, hook: typeof observation === 'string' ? observation.trim().slice(0, MOST_HOOK) : '' };
 }
+
+export const hasScore = ({ answer }: Fit): boolean => /^\s*-?\d/.test(String(answer.score));

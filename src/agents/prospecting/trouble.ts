@@ -48,6 +48,12 @@ export function doubt(
   return 'stop';
 }
 
+/** For the end of a run: with nobody after them did it go well, so it need not be about them. */
+export function spareDoubted({ people }: { people: Judgements }): void {
+  if (people.doubt) spare({ people }, people.doubt);
+  people.doubt = undefined;
+}
+
 function spare({ people }: { people: Judgements }, { handle, before, undo }: Doubt): void {
   if (before && isSpared(before) && Date.now() - Date.parse(before.at) > LONGEST_SPARED_MS) return;
   people.restore(handle, before ?? { outcome: SPARED, at: new Date().toISOString() });
