@@ -3,11 +3,11 @@
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { mostTelling, type PageLink, readPageWords } from './page-words.ts';
+import { mostTelling, pathsTo, readPageWords } from './page-words.ts';
 import { openSite } from './people/company-site.ts';
 
 const LONGEST_HEAD = 300;
-const LONGEST_HOME = 3_500;
+const LONGEST_HOME = 4_500;
 const LONGEST_OTHER = 1_200;
 const LONGEST_LINE = 600;
 const DAYS = 14;
@@ -31,7 +31,7 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   const seen = new Set(home.lines);
   const head = [home.title, home.description].map((text) => text.slice(0, LONGEST_HEAD));
   let text = [...head, told(home.lines, LONGEST_HOME)].filter(Boolean).join('\n');
-  for (const path of tellingPaths(home.links, domain)) {
+  for (const path of pathsTo(home.links, domain, TELLING)) {
     const { title, lines } = readPageWords(await site.read(path));
     const words = isRefused(title) ? '' : told(lines, LONGEST_OTHER, seen);
     if (words) text += `\nOn another of their pages:\n${words}`;
@@ -54,23 +54,10 @@ export const rememberedWords = (
 
 /** How sites call what they tell of themselves, and then what happens there day by day. */
 const TELLING = [
-  /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.uns|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
+  /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.(uns|mich)|geschichte|unternehmen|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
   /news|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
   /faq|frequent|h[äa]ufige|versand|shipping|livraison|env[ií]os|spedizion|jobs?\b|career|karriere|stellen|recrut|empleo|lavora|よくある|採用/,
 ];
-
-/** At most one of each kind. */
-function tellingPaths(links: PageLink[], domain: string): string[] {
-  const own = links.flatMap(({ text, href }) => {
-    const url = URL.parse(href, `https://${domain}/`);
-    const isOwn = url && url.hostname.replace(/^www\./, '') === domain && url.pathname !== '/';
-    return isOwn && !/\.(pdf|jpe?g|png|zip|docx?)$/i.test(url.pathname)
-      ? [{ path: url.pathname + url.search, said: `${text} ${url.pathname}`.toLowerCase() }]
-      : [];
-  });
-  const paths = TELLING.map((kind) => own.find(({ said }) => kind.test(said))?.path);
-  return [...new Set(paths.filter((path) => path !== undefined))];
-}
 
 /** As much of it as a model needs to be told, but for what another page has said already. */
 function told(lines: string[], most: number, seen = new Set<string>()): string {

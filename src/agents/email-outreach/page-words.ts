@@ -99,6 +99,19 @@ export function readPageWords(html: string): PageWords {
   return page;
 }
 
+/** Pages of the same site, at most one of each kind, by the words of their links. */
+export function pathsTo(links: PageLink[], domain: string, kinds: RegExp[]): string[] {
+  const own = links.flatMap(({ text, href }) => {
+    const url = URL.parse(href, `https://${domain}/`);
+    const isOwn = url && url.hostname.replace(/^www\./, '') === domain && url.pathname !== '/';
+    return isOwn && !/\.(pdf|jpe?g|png|zip|docx?)$/i.test(url.pathname)
+      ? [{ path: url.pathname + url.search, said: `${text} ${url.pathname}`.toLowerCase() }]
+      : [];
+  });
+  const paths = kinds.map((kind) => own.find(({ said }) => kind.test(said))?.path);
+  return [...new Set(paths.filter((path) => path !== undefined))];
+}
+
 function isBanner(markup: string): boolean {
   if (!BANNER.test(markup)) return false;
   const { id = '', class: names = '' } = attributesOf(markup);

@@ -146,7 +146,8 @@ const templatesPrompt = (
 ) => `You write reusable cold-email templates for a small business owner.
 Reply ONLY with JSON, no markdown: {"templates": [{"name": "<short name>", "subjectHint": "<what the subject should do>", "skeleton": "<email body with {{firstName}}, {{company}}, {{observation}}, {{cta}} placeholders>"}]}
 Produce ${isLocal ? 3 : 2} distinct templates: (1) a warm cold-intro, (2) a value-first nudge${isLocal ? ', (3) a local-business flavor (neighborly, references their local presence)' : ''}.
-Each skeleton: under 110 words, 3 short paragraphs, plain text, no signature/unsubscribe (added automatically), no spam-trigger phrasing.`;
+Each skeleton: under 110 words, 3 short paragraphs, plain text, no signature/unsubscribe (added automatically), no spam-trigger phrasing.
+{{observation}} stands for a whole sentence about the reader's own business, and comes right after the greeting. Nothing around it may sound like a template: no "I came across", no "businesses like yours", no "I hope this finds you well", no "quick question".`;
 
 const PLAN_PROMPT = `Plan prospect research for a cold-email campaign. Return only JSON: {"summary": "one precise sentence describing this campaign's target companies and decision-makers", "sources": [{"id": "${DISCOVERY_SOURCE_IDS.join('|')}", "reason": "why this source fits"}], "localSearchQueries": ["category in location"], "contactStrategy": "one sentence"}
 Use only sources that fit. Google Local is best for restaurants, laundromats, contractors, clinics, retail, and other location-based small businesses. Product Hunt is for software launches. Hacker News is for technical founders. GitHub is for developer products and open-source companies. For every source, the agent visits each company website, collects public phone/contact details, looks for the owner or decision-maker, and tries personal work-email patterns before any generic inbox. Include 1-4 localSearchQueries only when Google Local fits.`;

@@ -3,7 +3,7 @@
 import { expect, it } from 'vitest';
 import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { readPageWords } from '../../../src/agents/email-outreach/page-words.ts';
-import { findDecisionMaker } from '../../../src/agents/email-outreach/people/people.ts';
+import { findContacts, findDecisionMaker } from '../../../src/agents/email-outreach/people/people.ts';
 import { researchContext } from './research-setup.ts';
 
 const MENU = `<ul><li><a href="/brot/">Brot</a></li><li><a href="/ueber-uns/">&Uuml;ber uns</a></li>
@@ -74,7 +74,7 @@ it('finds the one sentence far down on a long page', async () => {
   const words = await siteOf({ '': `<title>Mill</title>${labels.join('')}<p>${told}</p>` }).read();
   expect(words).toContain(told);
   expect(words).toContain('Kind of bread, a');
-  expect(words.length).toBeLessThan(4_000);
+  expect(words.length).toBeLessThan(5_000);
 });
 
 it.each([undefined, '<title>503 Service Unavailable</title>', '<title>Just a moment...</title>'])(
@@ -86,6 +86,16 @@ it.each([undefined, '<title>503 Service Unavailable</title>', '<title>Just a mom
     expect(site.seen.unanswered).toBe(2);
   },
 );
+
+it('leads to an address that stands on a page with a name of its own', async () => {
+  const home = `info@mill.example <footer><a href="/kontakt/">Schreiben Sie uns</a> <a href="/impressum">Impressum</a></footer>`;
+  const { seen } = siteOf({ '': home, '/impressum': 'Martina Mill, m.mill@mill.example' });
+  const { emails } = await findContacts('mill.example', seen.context);
+  expect(emails.map(({ email, foundOn }) => [email, foundOn])).toEqual([
+    ['info@mill.example', '/'],
+    ['m.mill@mill.example', '/impressum'],
+  ]);
+});
 
 it('tells who runs a company, too, when only its own menu leads there', async () => {
   const site = siteOf({

@@ -3,14 +3,20 @@
 import { normDomain } from '../../../email/email.ts';
 import { readableText, visibleText } from '../../../generation/generation.ts';
 import { northAmericanNumber } from '../../../shared/shared.ts';
-import { type EmailCandidate, hasMx } from '../addresses.ts';
+import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
+import { pathsTo, readPageWords } from '../page-words.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
 import { extractOwnerName } from './names.ts';
 import { isOfSiteMaker } from './site-credits.ts';
 
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
+/** In other languages they have other names, which the menu of the first one tells. */
+const CONTACT_LINKS = [
+  /kontakt|contact|contatt|contato|お問い合わせ|联系|聯絡|문의/,
+  /impress|imprint|mentions.l[eé]gales|aviso.legal|note.legali|colofon|会社概要|特定商取引/,
+];
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
 const ENOUGH_ADDRESSES = 3;
 /** A page with more is a directory, or wants to keep somebody busy. */
@@ -34,9 +40,18 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
   }
 
   const site = openSite(name, context);
+  let home = '';
   for (const path of CONTACT_PATHS) {
-    enterPage(contacts, { path, domain: name, page: await site.read(path) });
+    const page = await site.read(path);
+    home ||= page;
+    enterPage(contacts, { path, domain: name, page });
     if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.ownerName) break;
+  }
+  if (contacts.emails.every(({ email }) => isRoleAddress(email))) {
+    const paths = pathsTo(readPageWords(home).links, name, CONTACT_LINKS);
+    for (const path of paths.filter((path) => !CONTACT_PATHS.includes(path.replace(/\/$/, '')))) {
+      enterPage(contacts, { path, domain: name, page: await site.read(path) });
+    }
   }
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
