@@ -39,8 +39,6 @@ export interface DeliveryServices {
   check: MailboxCheck;
   /** Why it must not leave, as things stand now. */
   heldBack(message: AddressedEmail): string | undefined;
-  /** The longest that a submission may take. */
-  ceilingMs?: number;
 }
 
 interface Handed {
@@ -49,6 +47,7 @@ interface Handed {
   google?: { id: string; threadId?: string | null };
 }
 
+/** The longest that a submission may take. */
 const SEND_TIMEOUT_MS = 90_000;
 
 /** Keeps an e-mail back without a fault of its own. */
@@ -57,7 +56,7 @@ class Withheld extends Error {}
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, check, heldBack, ceilingMs = SEND_TIMEOUT_MS } = services;
+  const { db, inbox, check, heldBack } = services;
 
   /** Throws when an e-mail must not go out as it was when it was taken up. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -118,7 +117,7 @@ export function createDelivery(services: DeliveryServices) {
     };
     const timer = setTimeout(
       () => giveUp.abort(Object.assign(new Error(NO_ANSWER), { uncertain: isReleased })),
-      ceilingMs,
+      SEND_TIMEOUT_MS,
     );
     try {
       const message = await composeLetter(letter);

@@ -60,7 +60,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
       console.error(`[email] The send queue stopped: ${messageOf(error)}`);
     } finally {
       isDraining = false;
-      tell({ phase: 'idle' });
+      host.emit('outreach-email-progress', { phase: 'idle' });
     }
     // Some may have come while it was ending.
     if (isDone && queue.waiting().length > 0) await drain();

@@ -24,8 +24,6 @@ export interface SendingOptions extends HoldingServices {
   db: EmailStore;
   secrets: MailSecrets;
   inbox: InboxSide;
-  /** The longest that a submission may take, in ms. */
-  ceilingMs?: number;
 }
 
 export type Sending = ReturnType<typeof createSending>;

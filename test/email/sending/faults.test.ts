@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { mailServer, senderAt } from './setup.ts';
 
 vi.mock('node:timers/promises', async (original) => ({
@@ -11,6 +11,17 @@ vi.mock('node:timers/promises', async (original) => ({
 const server = mailServer();
 let people = 0;
 const person = (name = 'bo') => `${name}@pots${people++}.example`;
+/** Ninety seconds are over for the e-mail that is being handed over. */
+let giveUp: () => void;
+const { setTimeout: later } = globalThis;
+beforeEach(() => {
+  const noting = (run: () => void, ms?: number, ...more: []) => {
+    if (ms === 90_000) giveUp = run;
+    return later(run, ms, ...more);
+  };
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(noting as typeof later);
+});
+
 const HELD = 'Delivery is uncertain after a timeout. Check Sent mail before retrying.';
 
 test.each([
@@ -21,11 +32,14 @@ test.each([
   },
   {
     accident: 'falls silent',
-    happens: () => server().wire.hush(),
+    happens() {
+      server().wire.hush();
+      giveUp();
+    },
     error: 'The mail server stopped responding while sending.',
   },
 ])('a mail server that $accident once it has the text leads to no second e-mail', async (row) => {
-  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server(), { ceilingMs: 2000 });
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   const account = mailbox();
   const bo = person();
   const { id } = draft(bo);

@@ -35,7 +35,7 @@ export function mailServer(): () => MailServer {
 
 export const agent: Agent = { id: 'a', platform: 'email-outreach', personaName: 'Ada' };
 
-export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number } = {}) {
+export function senderAt(server: MailServer) {
   const { host, store, events } = testHost();
   store.saveAgents([agent]);
   const db = temporaryEmails();
@@ -76,7 +76,6 @@ export function senderAt(server: MailServer, { ceilingMs }: { ceilingMs?: number
     inbox: inbox as InboxSide,
     isPaused: () => user.isPaused,
     isSignedOut: () => user.isSignedOut,
-    ceilingMs,
   });
   const handlers: Handlers = {
     ...sending.handlers,

@@ -27,6 +27,8 @@ export function campaignCard(campaign: CampaignOverview) {
     if (!(event.target as Element).closest('button:not(.open), .menu')) openEmailCampaign(id);
   };
   const text = goal || 'No campaign goal yet';
+  // What is planned in a paused one waits until it goes on.
+  const nextSend = isActive && campaign.next_activity;
   return html`<article class="card campaign-card" @click=${open}>
     <header>
       <span class="dim">${sourceLabel(campaign)}</span>
@@ -42,7 +44,7 @@ export function campaignCard(campaign: CampaignOverview) {
       ${
         failed > 0
           ? html`<span class="failed">${failed} e-mail${failed === 1 ? '' : 's'} failed</span>`
-          : html`<span>${campaign.next_activity ? `Next send ${fmtEoWhen(campaign.next_activity)}` : 'Open campaign →'}</span>`
+          : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}
     </footer>

@@ -43,7 +43,7 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
   return html`<div class="answered">
     <header><b class="cut" data-tip=${name}>${name}</b>${
       place ? html`<span class="cut" data-tip=${place}>${place}</span>` : nothing
-    }${isCurrent || (isFollowUp(email) && !mayEdit) ? stepLabel(email) : nothing}</header>
+    }${isCurrent || (isFollowUp(email) && !mayEdit) ? stepLabel(email, mayEdit) : nothing}</header>
     ${addressLine(email, mayEdit && isCurrent)} ${confidence(email)}
     ${isCurrent && score !== null ? html`<p class="fit"><b>${score}/100</b> ${reasoning}</p>` : nothing}
     ${isCurrent ? html`${links(email)} ${evidence(email)}` : nothing}
@@ -51,10 +51,10 @@ export function person(email: EmailQueueItem, isCurrent: boolean, mayEdit: boole
   </div>`;
 }
 
-/** Where it stands in its sequence, unless that is a single e-mail. */
-function stepLabel({ sequenceStep, totalSteps }: EmailQueueItem) {
+/** Where it stands in its sequence, unless that is a single e-mail. Somebody who got it is new no longer. */
+function stepLabel({ sequenceStep, totalSteps }: EmailQueueItem, mayEdit: boolean) {
   const step = totalSteps > 1 ? `Step ${sequenceStep + 1} of ${totalSteps}` : `Step ${sequenceStep + 1}`;
-  const text = sequenceStep > 0 ? step : totalSteps > 1 ? 'New prospect' : '';
+  const text = sequenceStep > 0 ? step : totalSteps > 1 && mayEdit ? 'New prospect' : '';
   return text ? html`<span class="step">${text}</span>` : nothing;
 }
 
