@@ -131,9 +131,24 @@ const NO_FIT: Judgement = {
   observation: '',
 };
 
+/** Somebody of whom the user's list says more than the web. */
+function judgeListed(user: string): Judgement | undefined {
+  const [, note] = /From your list:\n[^:\n]+: (.+)/.exec(user) ?? [];
+  const [, name] = /Who reads it: (\S+)/.exec(user) ?? [];
+  return note === undefined
+    ? undefined
+    : {
+        score: 71,
+        reasoning: 'Sends invoices to businesses, and has said so.',
+        observation: note,
+        subject: 'Your open invoices',
+        body: `Hi ${name},\n\nbeside your name my notes say "${note}".\n\nI make Northwind, which tells you which client will pay late, and asks for the money politely.\n\nHow many are open today?`,
+      };
+}
+
 /** Undefined for what is asked elsewhere. */
 export function answerForBusinesses({ system, user }: ModelRequest): string | undefined {
-  const judgement = JUDGEMENTS.find(([about]) => about.test(user))?.[1] ?? NO_FIT;
+  const judgement = JUDGEMENTS.find(([about]) => about.test(user))?.[1] ?? judgeListed(user) ?? NO_FIT;
   if (system.startsWith('You shortlist companies/people')) return '{"keep": []}';
   if (system.startsWith('You score how well a company')) return JSON.stringify(judgement);
   if (/\bWrite the email\./.test(user)) {

@@ -30,6 +30,7 @@ import { createNorthwindRepository } from './feeds.ts';
 import { LINKEDIN_ACCOUNT } from './linkedin.ts';
 import { addMessages } from './messages.ts';
 import { answer } from './model.ts';
+import { writePeopleList } from './people-list.ts';
 import { addPlans } from './plans.ts';
 import { addRedditPosts } from './reddit-posts.ts';
 import { signInBeforehand } from './sign-in.ts';
@@ -68,6 +69,7 @@ addDrafts(store, reddit.posts);
 addPlans(store);
 addMessages(userDataDir);
 addEmails(userDataDir);
+writePeopleList(userDataDir);
 const mail = await startMail();
 reddit.write(UNPAID);
 // He takes messages only from people whom he follows; others in the queue take none.

@@ -139,6 +139,8 @@ test('a list tells how far it is, and whom the agent researches', async () => {
   await main.send('email-list-progress', { campaignId: 'c1', phase: 'done' });
   await main.page.waitForFunction(() => !document.querySelector('.list-card .live'));
   expect(await main.page.$$('.list-card .primary')).toHaveLength(0);
+  await main.send('email-list-progress', { campaignId: 'c1', phase: 'error', error: 'Scoring failed' });
+  await main.reads('.list-card .remark', 'Stopped: Scoring failed');
 });
 
 test('a row is mended where it stands, and typing goes on while others are worked on', async () => {

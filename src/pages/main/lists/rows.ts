@@ -21,10 +21,11 @@ export function listRows(campaignId: string) {
 }
 
 function row(one: ListRow) {
-  const { rowIndex, contactName, foundName, company, domain, status, failReason, foundEmail } = one;
+  const { rowIndex, contactName, foundName, company, domain, status, failReason } = one;
   const person = contactName || foundName;
   const who = person || company || domain || `Row ${rowIndex + 1}`;
-  const more = [person && company, status === 'drafted' && foundEmail].filter(Boolean).join(' · ');
+  const email = status === 'drafted' ? one.foundEmail : one.contactEmail;
+  const more = [person && company, email].filter(Boolean).join(' · ');
   return html`<li>
     <div>
       <p><b class="cut" data-tip=${who}>${who}</b>${more ? html`<span class="cut dim" data-tip=${more}>${more}</span>` : nothing}</p>
@@ -90,13 +91,17 @@ function typed(
 type Retry = PayloadOf<'email-list-row-retry'>;
 const agentId = () => emailBook.agentId ?? '';
 
+const ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/;
+
 function useEmail(rowId: string, manualEmail: string): void {
-  if (/^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(manualEmail)) retry({ rowId, manualEmail });
+  if (ADDRESS.test(manualEmail)) retry({ rowId, manualEmail });
   else showSimpleToast('Enter a valid email address first.');
 }
 
+/** Whoever has no company may have an address. */
 function useWebsite(rowId: string, manualDomain: string): void {
-  if (manualDomain) retry({ rowId, manualDomain });
+  if (ADDRESS.test(manualDomain)) retry({ rowId, manualEmail: manualDomain });
+  else if (manualDomain) retry({ rowId, manualDomain });
   else showSimpleToast('Enter the company website first.');
 }
 

@@ -1,0 +1,23 @@
+// A long list of people to upload in the Outreach tab, with the blemishes that such lists have.
+
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const ROWS = 2_000;
+const FIRST = 'Mila Jonas Anna Nora Wim Tom Lea Ada Bo Ines Otto Zoë Kai Lou Max Ida Ben'.split(' ');
+const LAST = 'Roth Brandt Keller Vos Berger Neri Ruiz Petit Müller Okoro Sato Novak Weber'.split(' ');
+const NOTES = ['asked how to chase a late invoice', 'waits 60 days for an agency', 'took a sticker'];
+
+export function writePeopleList(folder: string): void {
+  const rows = Array.from({ length: ROWS }, (_, index) => {
+    // Some stand there twice, have no name, or an address that leads nowhere.
+    const person = index % 40 === 39 ? index - 1 : index;
+    const [first, last] = [FIRST[person % FIRST.length], LAST[person % LAST.length]];
+    const email =
+      person % 40 === 20 ? 'see card' : `${last.normalize('NFD').replace(/\W/g, '')}.${person}@gmx.net`;
+    return [index % 40 === 10 ? '' : `${first} ${last}`, email, NOTES[person % NOTES.length]].join(';');
+  });
+  const file = join(folder, 'Messe Riverside.csv');
+  writeFileSync(file, Buffer.from(['Name;E-Mail;Notiz', ...rows].join('\r\n'), 'latin1'));
+  console.log(`A list of ${ROWS} people to upload in "Outreach": ${file}`);
+}
