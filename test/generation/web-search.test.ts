@@ -30,10 +30,22 @@ test('results have plain texts and their real addresses', async () => {
     { url: 'https://c.example/', title: 'Third', text: 'x' },
   ];
   expect(await searcher().ddgSearch('"Ada" & Co', 2)).toEqual([
-    { url: 'https://a.example/?a=1&b=2', title: 'Ada & Co s tools', snippet: 'Made by Ada' },
+    { url: 'https://a.example/?a=1&b=2', title: "Ada & Co's tools", snippet: 'Made by Ada' },
     { url: 'https://b.example/', title: 'Without a snippet', snippet: '' },
   ]);
   expect(duckDuckGo.queries).toEqual(['"Ada" & Co']);
+});
+
+test('half a megabyte of broken markup holds nobody up', async () => {
+  duckDuckGo.results = [{ url: 'https://a.example/', title: '<a class="result__a" '.repeat(24_000) }];
+  await searcher().ddgSearch('a');
+});
+
+test('whoever is stopped while they wait for their turn asks nothing', async () => {
+  const { ask } = searcher();
+  await ask('a');
+  expect(await ask('b', 5, () => waits.length === 2)).toBeUndefined();
+  expect(duckDuckGo.queries).toEqual(['a']);
 });
 
 test('searches keep their distance, also when several begin at once', async () => {

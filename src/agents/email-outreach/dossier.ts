@@ -64,8 +64,12 @@ function told(lines: string[], most: number, seen = new Set<string>()): string {
   const parts = lines
     .filter((line) => !seen.has(line))
     .flatMap((line) => (line.length > LONGEST_LINE ? line.split(SENTENCE_END) : line))
-    .map((line) => withoutThreats(line.slice(0, LONGEST_LINE), isBanner));
-  return withoutThreats(mostTelling(parts.filter(Boolean), most));
+    .map((line) => line.slice(0, LONGEST_LINE));
+  // Some pages are as long as a book, and only what may be told of them has to be looked through.
+  const screened = mostTelling([...new Set(parts)], 3 * most)
+    .split('\n')
+    .map((line) => withoutThreats(line, isBanner));
+  return withoutThreats(mostTelling(screened.filter(Boolean), most));
 }
 
 /** Bakeries speak of cookies, too. */

@@ -86,7 +86,7 @@ function endOfTag(html: string, open: number): number {
 }
 
 export function attributesOf(tag: string): Record<string, string | undefined> {
-  const found = tag.matchAll(/([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g);
+  const found = tag.matchAll(/(?<![\w:-])([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g);
   return Object.fromEntries(
     [...found].map(([, key, ...values]) => [key.toLowerCase(), values.find(Boolean) ?? '']),
   );

@@ -2,6 +2,7 @@
 // taken for a robot, and then nobody gets answers for a while.
 
 import { setTimeout as pause } from 'node:timers/promises';
+import { attributesOf, plain, readMarkup } from '../company/company.ts';
 import { exchange } from '../http.ts';
 
 export interface SearchResult {
@@ -76,22 +77,30 @@ export function createWebSearch(options: {
   return search;
 }
 
-const LINK = /<a\b([^>]*\bclass="[^"]*\bresult__a\b[^"]*"[^>]*)>([\s\S]*?)<\/a>/g;
 /** Advertisements look like results, but for where they lead. */
 const ADVERT = /^https:\/\/duckduckgo\.com\/y\.js\b/;
-const SNIPPET = /class="[^"]*\bresult__snippet\b[^"]*"[^>]*>([\s\S]*?)<\/a>/;
 
 function readResults(html: string, most: number): SearchResult[] {
-  const links = [...html.matchAll(LINK)];
-  const results = links.map(([link, attributes, title], index) => {
-    const upToNext = html.slice(links[index].index + link.length, links[index + 1]?.index);
-    return {
-      title: plain(title),
-      snippet: plain(SNIPPET.exec(upToNext)?.[1] ?? ''),
-      url: addressOf(/\bhref="([^"]*)"/.exec(attributes)?.[1] ?? ''),
-    };
-  });
-  return results.filter(({ title, snippet, url }) => (title || snippet) && !ADVERT.test(url)).slice(0, most);
+  const results: SearchResult[] = [];
+  let field: 'title' | 'snippet' | undefined;
+  for (const { text, tag, isEnd, markup } of readMarkup(html)) {
+    const latest = results.at(-1);
+    if (latest && field) latest[field] += text;
+    if (isEnd) {
+      if (tag === 'a') field = undefined;
+    } else if (/result__(a|snippet)/.test(markup)) {
+      const { class: names = '', href = '' } = attributesOf(markup);
+      if (/\bresult__snippet\b/.test(names)) field = latest?.snippet === '' ? 'snippet' : undefined;
+      else if (tag === 'a' && /\bresult__a\b/.test(names)) {
+        results.push({ title: '', snippet: '', url: addressOf(href) });
+        field = 'title';
+      }
+    }
+  }
+  return results
+    .map(({ title, snippet, url }) => ({ title: plain(title), snippet: plain(snippet), url }))
+    .filter(({ title, snippet, url }) => (title || snippet) && !ADVERT.test(url))
+    .slice(0, most);
 }
 
 /** The links lead through the search service. */
@@ -99,13 +108,4 @@ function addressOf(href: string): string {
   const link = href.replaceAll('&amp;', '&');
   const full = link.startsWith('//') ? `https:${link}` : link;
   return (URL.canParse(full) && new URL(full).searchParams.get('uddg')) || full;
-}
-
-function plain(markup: string): string {
-  return markup
-    .replace(/<[^>]*>/g, ' ')
-    .replaceAll('&amp;', '&')
-    .replace(/&#?\w+;/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
 }

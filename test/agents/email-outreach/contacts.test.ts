@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ownWords } from '../../../src/agents/email-outreach/dossier.ts';
 import { addressesIn } from '../../../src/agents/email-outreach/people/addresses-in.ts';
 import { extractOwnerName } from '../../../src/agents/email-outreach/people/names.ts';
 import {
@@ -146,11 +147,14 @@ test.each([
   Array.from({ length: 40_000 }, (_, n) => `a${n}@b.co`).join(' '),
   Array.from({ length: 25_000 }, (_, n) => `site by a${n}@b.co`).join(' '),
   `<title>${'<title '.repeat(60_000)}`,
+  `<meta ${'a'.repeat(490_000)}>`,
+  'We bake. '.repeat(54_000),
 ])('half a megabyte of nonsense holds nobody up (%#)', async (page) => {
   hostile = page;
   const { context } = researchContext();
   await findContacts('hostile.example', context);
   await fetchPagesText('hostile.example', ['/about'], context);
+  await ownWords('hostile.example', context);
 });
 
 test('addresses are found wherever a pattern would find them', () => {
