@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { answerer } from '../../src/management/answerer.ts';
 import { routes } from '../../src/management/management.ts';
+import type { ManagementServices } from '../../src/management/route.ts';
 import { createLiveAgents } from '../../src/shell/automation.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
 import { createStore, type Host } from '../../src/store/store.ts';
@@ -20,7 +21,8 @@ export async function bench() {
     const store = createStore({ userDataDir, secrets });
     const registry = createRegistry();
     registry.register({ 'get-agents': createLiveAgents(store, idleEngine).all });
-    const answer = answerer(routes({ store } as Host, { ...idleEngine, ...registry }), () => {});
+    const services = { ...idleEngine, ...registry } as unknown as ManagementServices;
+    const answer = answerer(routes({ store } as Host, services), () => {});
     const request = {
       method: 'GET',
       path: '/v1/agents',

@@ -123,6 +123,9 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
       ...pending.handlers,
       ...createScheduled(host, {
         items,
+        drafts,
+        underWay,
+        approve: pending.approve,
         lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
         dailyCapFor: engine.dailyCapFor,
         holdsUntil(agentId, item) {

@@ -63,9 +63,12 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     caller: Caller,
   ): AnswerOf<'delete-pending-item'> {
     if (drafts.remove(agentId, itemId)) announce(agentId, itemId, action, caller);
-    else if (!published.has(agentId, itemId)) return NOT_FOUND;
+    else if (!published.has(agentId, itemId)) return NOT_PENDING;
     return { ok: true };
   }
+
+  const approve = (agentId: string, itemId: string, caller: Caller) =>
+    remove(agentId, itemId, 'approved', caller);
 
   function edit(
     { agentId, itemId }: { agentId: string; itemId: string },
@@ -73,7 +76,7 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     caller: Caller,
   ): AnswerOf<'update-pending-item'> {
     const item = drafts.change(agentId, itemId, (draft) => withChanges(draft, changes));
-    if (!item) return NOT_FOUND;
+    if (!item) return NOT_PENDING;
     announce(agentId, itemId, 'updated', caller);
     return { ok: true, item };
   }
@@ -81,7 +84,7 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
   const handlers: Handlers = {
     'get-pending-backlog': (agentId) => [...drafts.of(agentId)],
     'delete-pending-item': ({ agentId, itemId }, caller) => remove(agentId, itemId, 'deleted', caller),
-    'approve-pending-item': ({ agentId, itemId }, caller) => remove(agentId, itemId, 'approved', caller),
+    'approve-pending-item': ({ agentId, itemId }, caller) => approve(agentId, itemId, caller),
     'update-pending-item'({ content, title, flairId, flairName, ...draft }, caller) {
       return edit(draft, { content, title, flairId, flairName }, caller);
     },
@@ -92,10 +95,14 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     },
   };
 
-  return { persistDraft, handlers };
+  return {
+    persistDraft,
+    approve,
+    handlers,
+  };
 }
 
-const NOT_FOUND = { ok: false, error: 'Pending item not found' } as const;
+export const NOT_PENDING = { ok: false, error: 'Pending item not found' } as const;
 
 /** Where a draft's flair is read when it is published is its context; the title stands in both places. */
 export function withChanges<Item extends Pick<PendingDraft, 'content' | 'context' | 'title'>>(

@@ -2,14 +2,20 @@
 // published nothing about it changes. An open calendar hears of every change, whoever made it.
 
 import type { Engine } from '../engine/engine.ts';
-import type { AnswerOf, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
+import type { AnswerOf, Caller, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
-import type { ScheduledItems } from './lists.ts';
-import { withChanges } from './pending.ts';
+import type { ItemSet } from './item-set.ts';
+import type { PendingDrafts, ScheduledItems } from './lists.ts';
+import { NOT_PENDING, withChanges } from './pending.ts';
 import { gapBetween, moved, moveToNow, nextSlot, spreadOverdue, withRoom } from './times.ts';
 
 export interface ScheduledServices {
   items: ScheduledItems;
+  drafts: PendingDrafts;
+  /** What waits for the browser or is being published. */
+  underWay: ItemSet;
+  /** Takes a draft out of the review. */
+  approve(agentId: string, itemId: string, caller: Caller): void;
   /** When the agent last did something; 0 when nobody knows. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
@@ -19,7 +25,7 @@ export interface ScheduledServices {
 
 export function createScheduled(
   host: Host,
-  { items, lastActionOf, dailyCapFor, holdsUntil }: ScheduledServices,
+  { items, drafts, underWay, approve, lastActionOf, dailyCapFor, holdsUntil }: ScheduledServices,
 ) {
   /** The last slots given, of posts and of replies; a new process begins without. */
   const offered = new Map<string, Ms>();
@@ -55,16 +61,31 @@ export function createScheduled(
       : `What this draft was written from holds until ${new Date(until).toLocaleDateString()}. Choose an earlier time, or generate a fresh draft then.`;
   }
 
+  function plan(agentId: string, item: ScheduledItem): AnswerOf<'schedule-pending-item'> {
+    const error = objectionTo(agentId, item, item.scheduledAt);
+    if (error) return { ok: false, error };
+    const known = items.find(agentId, item.id);
+    if (!known) set(agentId, [...items.of(agentId), item]);
+    else change(agentId, item.id, '', () => item);
+    return { ok: true, item };
+  }
+
   const handlers: Handlers = {
     'get-scheduled-items': (agentId) => [...items.of(agentId)],
 
     'save-scheduled-item'({ agentId, item }) {
-      const error = objectionTo(agentId, item, item.scheduledAt);
-      if (error) return { ok: false, error };
-      const known = items.find(agentId, item.id);
-      if (!known) set(agentId, [...items.of(agentId), item]);
-      else change(agentId, item.id, '', () => item);
-      return { ok: true };
+      const answer = plan(agentId, item);
+      return answer.ok ? { ok: true } : answer;
+    },
+
+    'schedule-pending-item'({ agentId, itemId, scheduledAt }, caller) {
+      const draft = drafts.find(agentId, itemId);
+      if (!draft) return NOT_PENDING;
+      if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
+      const { options, selectedOption, status, ...text } = draft;
+      const answer = plan(agentId, { ...text, agentId, scheduledAt });
+      if (answer.ok) approve(agentId, itemId, caller);
+      return answer;
     },
 
     'update-scheduled-item': ({ agentId, id, approved, ...changes }) =>

@@ -6,6 +6,10 @@ import { join } from 'node:path';
 import { type Handlers, type McpConnectStatus, messageOf } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import { agentRoutes } from './agents/agents.ts';
+import { draftRoutes } from './drafts/drafts.ts';
+import { emailRoutes } from './emails/emails.ts';
+import { messageRoutes } from './messages.ts';
+import { ownPostRoutes } from './own-posts.ts';
 import type { ManagementServices, Route } from './route.ts';
 import { createServer } from './server.ts';
 
@@ -59,5 +63,11 @@ export function createManagement(host: Host, services: ManagementServices) {
 
 /** No two of them match the same request, so their order decides nothing. */
 export function routes(host: Host, services: ManagementServices): Route[] {
-  return [...agentRoutes(host, services)];
+  return [
+    ...agentRoutes(host, services),
+    ...draftRoutes(host, services),
+    ...ownPostRoutes(services),
+    ...messageRoutes(host, services),
+    ...emailRoutes(host, services),
+  ];
 }

@@ -1,16 +1,23 @@
 // What the files of routes have in common.
 
-import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf } from '../shared/shared.ts';
+import type { RecordFeedback } from '../generation/generation.ts';
+import type { Outreach } from '../outreach/outreach.ts';
+import type { Agent, AgentState, AnswerOf, OpenChannel, PayloadOf, Unchecked } from '../shared/shared.ts';
 
 export const API_VERSION = 1;
 
 /** Asks a service of the application, as a page would. What may be asked says what it needs (`shared/requests`). */
-export type Invoke = <C extends OpenChannel>(channel: C, payload: PayloadOf<C>) => Promise<AnswerOf<C>>;
+export type Invoke = <C extends OpenChannel>(
+  channel: C,
+  payload: Unchecked<PayloadOf<C>>,
+) => Promise<AnswerOf<C>>;
 
 export interface ManagementServices {
   invoke: Invoke;
   /** With the log, which pages do not get. */
   loadAgentState(agent: Agent): AgentState;
+  recordFeedback: RecordFeedback;
+  outreach: Pick<Outreach, 'getMessage'>;
 }
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -53,6 +60,21 @@ export class RouteError extends Error {
     this.name = 'RouteError';
     this.status = status;
   }
+}
+
+/** A number, also one written as text; undefined for everything else. */
+export function numberIn(value: unknown): number | undefined {
+  const read = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
+}
+
+export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === '';
+
+/** Without a time that can be read nothing is planned: whatever else it meant, it did not mean now. */
+export function timeIn(body: Input, name: string): number {
+  const at = numberIn(body[name]) ?? NaN;
+  if (Number.isNaN(new Date(at).getTime())) throw new RouteError(400, `${name} (epoch ms) required`);
+  return at;
 }
 
 /** Long texts are read in full where they are edited. */

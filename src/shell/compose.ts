@@ -214,6 +214,8 @@ export async function compose(surroundings: Surroundings) {
   const management = createManagement(host, {
     invoke: surroundings.registry.invoke,
     loadAgentState: engine.loadAgentState,
+    recordFeedback: learning.record,
+    outreach,
   });
 
   const requests: Handlers[] = [

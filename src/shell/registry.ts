@@ -10,6 +10,7 @@ import {
   type PayloadOf,
   payloadFault,
   requests,
+  type Unchecked,
 } from '../shared/shared.ts';
 
 type AnyHandler = (payload: unknown, caller: Caller) => unknown;
@@ -18,7 +19,7 @@ export interface Registry {
   register(handlers: Handlers): void;
   has(channel: string): boolean;
   /** For programs: fails when nobody handles the channel. */
-  invoke<C extends OpenChannel>(channel: C, payload: PayloadOf<C>): Promise<AnswerOf<C>>;
+  invoke<C extends OpenChannel>(channel: C, payload: Unchecked<PayloadOf<C>>): Promise<AnswerOf<C>>;
   /** For pages: a request whose service is not there gets the answer that says so. */
   answer(channel: string, payload: unknown): Promise<unknown>;
 }
@@ -42,7 +43,7 @@ export function createRegistry(): Registry {
       }
     },
     has: (channel) => handlers.has(channel),
-    async invoke<C extends OpenChannel>(channel: C, payload: PayloadOf<C>) {
+    async invoke<C extends OpenChannel>(channel: C, payload: Unchecked<PayloadOf<C>>) {
       if (!handlers.has(channel)) throw new Error(`No IPC handler registered for '${channel}'`);
       return ask(channel, payload, { via: 'mcp-api' }) as Promise<AnswerOf<C>>;
     },

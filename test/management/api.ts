@@ -4,20 +4,32 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { routes } from '../../src/management/management.ts';
+import type { ManagementServices } from '../../src/management/route.ts';
 import { createServer } from '../../src/management/server.ts';
 import type { AgentState, Handlers } from '../../src/shared/shared.ts';
 import { createRegistry } from '../../src/shell/registry.ts';
-import { readJson } from '../../src/store/store.ts';
+import { type Host, readJson } from '../../src/store/store.ts';
 import { builderFor } from '../builder/setup.ts';
 
 /** Agents are really changed; `others` answer what else is asked. */
 export async function apiFor(agents: object[], others: Handlers = {}) {
   const builder = builderFor(agents);
-  const { host, store } = builder;
+  return { ...builder, ...(await serve(builder.host, { ...builder.handlers, ...others })) };
+}
+
+/** The API over these services of an application. */
+export async function serve(
+  host: Host,
+  handlers: Handlers,
+  {
+    recordFeedback = () => ({ ok: false }),
+    outreach = { getMessage: () => null },
+  }: Partial<ManagementServices> = {},
+) {
   const registry = createRegistry();
-  registry.register({ ...builder.handlers, ...others });
+  registry.register(handlers);
   const changed: string[] = [];
-  const file = join(store.dataDir, 'mcp.json');
+  const file = join(host.store.dataDir, 'mcp.json');
   const server = createServer({
     appVersion: host.appVersion,
     file,
@@ -25,12 +37,14 @@ export async function apiFor(agents: object[], others: Handlers = {}) {
     routes: routes(host, {
       invoke: registry.invoke,
       loadAgentState: ({ id, platform }) =>
-        readJson<AgentState>(store.getStateFile(id, platform)) ?? { date: '2026-01-01', log: [] },
+        readJson<AgentState>(host.store.getStateFile(id, platform)) ?? { date: '2026-01-01', log: [] },
+      recordFeedback,
+      outreach,
     }),
   });
   await server.start();
   onTestFinished(server.stop);
-  return { ...builder, changed, ask: client(file) };
+  return { changed, ask: client(file) };
 }
 
 /** Knows where to ask, and the token, from the file that the application writes. */

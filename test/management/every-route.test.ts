@@ -39,6 +39,8 @@ function application() {
   const all = routes(host, {
     invoke: registry.invoke,
     loadAgentState: () => ({ date: '2026-01-01', log: [] }),
+    recordFeedback: () => ({ ok: false }),
+    outreach: { getMessage: () => null },
   });
   return { host, store, services, all };
 }

@@ -99,6 +99,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     pause,
     recordFeedback,
     copied,
+    handlers,
     ask,
     sent,
     /** Drafts to these people, the oldest first; gives their ids. */

@@ -77,6 +77,7 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
     'email-inbox-test': ({ accountId, account, password }) => answerTo(test(accountId, account, password)),
     'email-inbox-sync': ({ accountId }) => monitor.sync(accountId),
     'email-inbox-disconnect': orRefusal(({ accountId }) => {
+      if (!db.getAccount(accountId)) return { ok: false, error: 'Account not found.' };
       monitor.disconnect(accountId);
       return { ok: true };
     }),

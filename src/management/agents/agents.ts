@@ -3,6 +3,7 @@
 import { type Agent, messageOf } from '../../shared/shared.ts';
 import { configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
+import { newDrafts } from '../drafts/drafts.ts';
 import {
   API_VERSION,
   type Input,
@@ -21,6 +22,8 @@ import { guideTo } from './guide.ts';
 import { buildAgentConfig } from './new-agent.ts';
 import { MCP_AGENT_FIELDS } from './patch.ts';
 import { watchedProfileRoutes } from './watched-profiles.ts';
+
+export { buildBusinessProfile } from './business-profile.ts';
 
 const IN_SETUP =
   'Setup is still in progress in the Tarvo AI app. Configuration is incomplete, this agent never runs, and editing it is refused until setup is finished or discarded.';
@@ -102,17 +105,10 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
           'This run tool only supports Reddit Post agents because they always stop at review drafts.',
         );
       }
-      const before = new Set((await invoke('get-pending-backlog', agentId)).map(({ id }) => id));
-      const run = await invoke('run-now', { agentId, waitUntilComplete: true });
-      if (!run.ok) return run;
-      const pending = await invoke('get-pending-backlog', agentId);
-      return {
-        ok: true,
-        completed: true,
-        createdItems: pending.filter(({ id }) => !before.has(id)),
-        pendingCount: pending.length,
-        safety: 'Drafts were created for review only. Nothing was approved, scheduled, or published.',
-      };
+      const drafts = await newDrafts(services, agentId, () =>
+        invoke('run-now', { agentId, waitUntilComplete: true }),
+      );
+      return drafts.ok ? { completed: true, ...drafts } : drafts;
     }),
     ...watchedProfileRoutes(services),
   ];

@@ -13,7 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { changeAgent, configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
-import type { Input, ManagementServices, RouteAnswer } from '../route.ts';
+import { type Input, isMissing, type ManagementServices, type RouteAnswer } from '../route.ts';
 import { effectiveBehavior, effectiveSearchTerms } from './effective.ts';
 import { validateAgentPatch } from './patch.ts';
 import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
@@ -170,8 +170,6 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
   };
 }
 
-const isMissing = (revision: unknown): boolean =>
-  revision === undefined || revision === null || revision === '';
 const warningFor = (revision: unknown) => (isMissing(revision) ? UNPROTECTED : undefined);
 
 const given = (changes: AgentPatch): AgentPatch =>

@@ -103,9 +103,16 @@ export const backlogRequests = {
     Pending & { patch: RedditFields & Partial<Pick<PendingDraft, 'content' | 'options' | 'selectedOption'>> },
     Edited
   >()
-    .needs({ ...pending, patch: record() })
+    .needs({
+      ...pending,
+      patch: record({ content: optional(text), options: optional(listOf(text)), ...redditFields }),
+    })
     .as('patchPendingItem'),
   'approve-pending-item': answers<Pending>().needs(pending).as('approvePendingItem'),
+  /** Out of the review and into the plan in one step: a draft that somebody rejects meanwhile never goes out. */
+  'schedule-pending-item': answers<Pending & { scheduledAt: number }, { item: ScheduledItem }>()
+    .needs({ ...pending, scheduledAt: positive })
+    .internal(),
   /** `item` is there when a planned run was turned into the draft. */
   'generate-run-draft': answers<
     { agentId: string; runId?: string; scheduledAt?: number },

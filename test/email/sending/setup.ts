@@ -97,6 +97,7 @@ export function senderAt(server: MailServer) {
     inbox,
     mailbox,
     sending,
+    handlers,
     ask,
     progress,
     /** Whatever was told since the last time, once the queue rests. */

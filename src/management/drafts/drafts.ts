@@ -1,0 +1,197 @@
+// What programs can do with the public texts of agents: have drafts written or hand in their own, change and decide
+// them, and move what waits for its time.
+
+import {
+  type AnswerOf,
+  type FeedbackInput,
+  normalizePlatform,
+  type PendingDraft,
+  type PlatformKey,
+} from '../../shared/shared.ts';
+import { findAgent, type Host } from '../../store/store.ts';
+import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
+import {
+  isMissing,
+  type ManagementServices,
+  numberIn,
+  type Route,
+  type RouteAnswer,
+  RouteError,
+  route,
+  timeIn,
+} from '../route.ts';
+import { draftPatch } from './editing.ts';
+
+const PENDING = '/v1/agents/:id/backlog/pending';
+const SCHEDULED = '/v1/agents/:id/backlog/scheduled';
+
+const POSTING: readonly PlatformKey[] = ['twitter-post', 'linkedin-post', 'threads-post', 'reddit-post'];
+const MOST_DRAFTS = 5;
+const USUAL_DRAFTS = 3;
+
+type Judged = 'edited' | 'deleted' | 'approved';
+
+export function draftRoutes({ store }: Pick<Host, 'store'>, services: ManagementServices): Route[] {
+  const { invoke, recordFeedback } = services;
+
+  const find = async (agentId: string, itemId: string) =>
+    (await invoke('get-pending-backlog', agentId)).find(({ id }) => id === itemId);
+
+  async function pendingDraft(agentId: string, itemId: string): Promise<PendingDraft> {
+    const draft = await find(agentId, itemId);
+    if (!draft) throw new RouteError(400, 'Pending item not found');
+    return draft;
+  }
+
+  /** The gate of the agent's memory hears of it, and takes no lesson from what a program did. */
+  function recordDraftFeedback(
+    agentId: string,
+    { content, context }: Pick<PendingDraft, 'content' | 'context'>,
+    action: Judged,
+    final = content,
+  ): void {
+    const entry: FeedbackInput = {
+      platform: normalizePlatform(findAgent(store, agentId)?.platform),
+      action,
+      original: content,
+      final,
+      context: context.topic || context.hashtag || context.author || '',
+      teach: false,
+    };
+    recordFeedback(agentId, entry);
+  }
+
+  async function generate(agentId: string, count: unknown): Promise<RouteAnswer> {
+    if (!POSTING.includes(getEditableAgentOr409(store, agentId).platform)) {
+      throw new RouteError(
+        400,
+        'Post drafting supports Twitter Post, LinkedIn Post, Threads Post, and Reddit Post agents.',
+      );
+    }
+    const wanted = Math.round(numberIn(count) || USUAL_DRAFTS);
+    const requestedCount = Math.min(Math.max(wanted, 1), MOST_DRAFTS);
+    const drafts = await newDrafts(services, agentId, () =>
+      invoke('generate-backlog', { agentId, count: requestedCount }),
+    );
+    return drafts.ok ? { requestedCount, ...drafts } : drafts;
+  }
+
+  /** Without a time it gets the next one that is free. */
+  async function approveAndScheduleItem(agentId: string, itemId: string, at?: number): Promise<RouteAnswer> {
+    const { type } = await pendingDraft(agentId, itemId);
+    const login = await invoke('check-agent-login', agentId);
+    if (!login.ok) return login;
+    if (login.required && !login.loggedIn) {
+      const error = `Not logged in to ${login.platform}. Log in inside Tarvo AI before approving this draft.`;
+      return { ok: false, code: 'login_required', loginStatus: login, error };
+    }
+    const scheduledAt = at ?? (await nextSlot(agentId, type));
+    const answer = await invoke('schedule-pending-item', { agentId, itemId, scheduledAt });
+    if (!answer.ok) return answer;
+    recordDraftFeedback(agentId, answer.item, 'approved');
+    return { ok: true, scheduledAt, item: named(answer.item) };
+  }
+
+  async function nextSlot(agentId: string, type: PendingDraft['type']): Promise<number> {
+    const slot = await invoke('get-backlog-slot', { agentId, type });
+    if (slot.ok) return slot.scheduledAt;
+    throw new RouteError(400, slot.error || 'Could not compute a schedule slot');
+  }
+
+  async function publish(agentId: string, itemId: string): Promise<RouteAnswer> {
+    getEditableAgentOr409(store, agentId);
+    const item = await pendingDraft(agentId, itemId);
+    const answer = await invoke('execute-backlog-item', { agentId, item });
+    if (!answer.ok) return answer;
+    const removed = await invoke('approve-pending-item', { agentId, itemId });
+    if (!removed.ok) return { ok: false, error: STILL_PENDING };
+    const { skipped } = answer;
+    return { ok: true, published: !skipped, skipped, agentId, item: named(item) };
+  }
+
+  return [
+    route('POST', '/v1/agents/:id/post-drafts', ({ segments: [agentId], body }) =>
+      generate(agentId, body.count),
+    ),
+    route('POST', '/v1/agents/:id/post-drafts/save', async ({ segments: [agentId], body: { drafts } }) => {
+      getEditableAgentOr409(store, agentId);
+      const answer = await invoke('save-post-drafts', { agentId, drafts });
+      return answer.ok ? { ...answer, safety: `Drafts were saved ${ONLY_DRAFTS}` } : answer;
+    }),
+
+    route('GET', PENDING, async ({ segments: [agentId] }) => ({
+      ok: true,
+      items: await invoke('get-pending-backlog', agentId),
+    })),
+    route('PATCH', `${PENDING}/:itemId`, async ({ segments: [agentId, itemId], body }) => {
+      const draft = await pendingDraft(agentId, itemId);
+      const patch = draftPatch(draft, body, () => getAgentOr404(store, agentId));
+      if (patch.content !== undefined) recordDraftFeedback(agentId, draft, 'edited', patch.content);
+      const answer = await invoke('patch-pending-item', { agentId, itemId, patch });
+      if (!answer.ok) return answer;
+      const item = await find(agentId, itemId);
+      if (!item) return { ok: false, error: 'Draft was not found after saving.' };
+      return { ok: true, persisted: true, item };
+    }),
+    route('DELETE', `${PENDING}/:itemId`, async ({ segments: [agentId, itemId] }) => {
+      const draft = await find(agentId, itemId);
+      if (draft) recordDraftFeedback(agentId, draft, 'deleted');
+      return invoke('delete-pending-item', { agentId, itemId });
+    }),
+    route('POST', `${PENDING}/:itemId/approve`, ({ segments: [agentId, itemId], body }) =>
+      approveAndScheduleItem(
+        agentId,
+        itemId,
+        isMissing(body.scheduledAt) ? undefined : timeIn(body, 'scheduledAt'),
+      ),
+    ),
+    route('POST', `${PENDING}/:itemId/publish`, ({ segments: [agentId, itemId] }) =>
+      publish(agentId, itemId),
+    ),
+
+    route('GET', SCHEDULED, async ({ segments: [agentId] }) => ({
+      ok: true,
+      items: await invoke('get-scheduled-items', agentId),
+    })),
+    route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) =>
+      invoke('update-scheduled-item', { agentId, id, content }),
+    ),
+    route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) =>
+      invoke('reschedule-scheduled-item', { agentId, id, scheduledAt: timeIn(body, 'scheduledAt') }),
+    ),
+    route('POST', `${SCHEDULED}/:itemId/retry`, ({ segments: [agentId, itemId] }) =>
+      invoke('retry-scheduled-item', { agentId, itemId }),
+    ),
+    route('DELETE', `${SCHEDULED}/:itemId`, ({ segments: [agentId, itemId] }) =>
+      invoke('cancel-scheduled-item', { agentId, itemId }),
+    ),
+  ];
+}
+
+const ONLY_DRAFTS = 'for review only. Nothing was approved, scheduled, or published.';
+const STILL_PENDING =
+  'The post was published, but the pending draft could not be removed. Check the queue before retrying.';
+
+/** Waits until `write` is done, and gives what it added to the review. */
+export async function newDrafts(
+  { invoke }: Pick<ManagementServices, 'invoke'>,
+  agentId: string,
+  write: () => Promise<AnswerOf<'run-now' | 'generate-backlog'>>,
+) {
+  const before = new Set((await invoke('get-pending-backlog', agentId)).map(({ id }) => id));
+  const answer = await write();
+  if (!answer.ok) return answer;
+  const pending = await invoke('get-pending-backlog', agentId);
+  return {
+    ok: true as const,
+    createdItems: pending.filter(({ id }) => !before.has(id)),
+    pendingCount: pending.length,
+    safety: `Drafts were created ${ONLY_DRAFTS}`,
+  };
+}
+
+const named = ({ id, type, content }: Pick<PendingDraft, 'id' | 'type' | 'content'>) => ({
+  id,
+  type,
+  content,
+});

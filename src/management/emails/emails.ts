@@ -1,0 +1,108 @@
+// What programs can do with e-mails: begin campaigns and lists, read and decide drafts, have them sent, and look after
+// the mailboxes without ever seeing their passwords.
+
+import type { Host } from '../../store/store.ts';
+import {
+  type Input,
+  type ManagementServices,
+  numberIn,
+  type Route,
+  RouteError,
+  route,
+  timeIn,
+} from '../route.ts';
+import { bulkEdit, idList, sendEach } from '../several.ts';
+import { createEmailCampaign } from './new-campaign.ts';
+
+const ACCOUNT = '/v1/email/accounts/:accountId';
+const LISTS = '/v1/email/lists';
+const EMAILS = '/v1/outreach/email';
+
+export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServices): Route[] {
+  const { invoke } = services;
+  return [
+    route('POST', '/v1/email/campaigns', ({ body }) => createEmailCampaign(host, services, body)),
+
+    route('GET', '/v1/email/accounts', () => invoke('email-mcp-list-accounts', undefined)),
+    route('PATCH', ACCOUNT, ({ segments: [accountId], body: config }) =>
+      invoke('email-mcp-configure-account', { accountId, config }),
+    ),
+    route('POST', `${ACCOUNT}/test`, ({ segments: [accountId], body: { services } }) =>
+      invoke('email-mcp-test-account', { accountId, services }),
+    ),
+    route('POST', `${ACCOUNT}/sync`, ({ segments: [accountId] }) =>
+      invoke('email-inbox-sync', { accountId }),
+    ),
+    route('POST', `${ACCOUNT}/disconnect-imap`, ({ segments: [accountId] }) =>
+      invoke('email-inbox-disconnect', { accountId }),
+    ),
+
+    route('POST', `${LISTS}/push`, ({ body: { businessProfileId, people, campaignId, campaign } }) =>
+      invoke('email-mcp-push-list', { businessProfileId, people, campaignId, campaign }),
+    ),
+    route('GET', LISTS, ({ query: { businessProfileId } }) =>
+      invoke('email-mcp-list-lists', { businessProfileId }),
+    ),
+    route('GET', `${LISTS}/:campaignId`, ({ segments: [campaignId], query }) =>
+      invoke('email-mcp-get-list', {
+        campaignId,
+        cursor: numberIn(query.cursor),
+        limit: numberIn(query.limit),
+        statuses: query.statuses?.split(',').filter(Boolean),
+      }),
+    ),
+
+    route('GET', EMAILS, ({ query }) => invoke('get-email-queue', { agentId: query.agentId || undefined })),
+    route('PATCH', EMAILS, ({ body }) =>
+      bulkEdit(body, (edit) =>
+        invoke('email-update-draft', { ...one(body, edit.messageId), ...textsIn(edit) }),
+      ),
+    ),
+    route('POST', `${EMAILS}/approve`, ({ body }) => invoke('email-approve', several(body))),
+    route('POST', `${EMAILS}/unapprove`, ({ body }) => invoke('email-unapprove', several(body))),
+    /** What is named goes out, also when nobody has approved it before. */
+    route('POST', `${EMAILS}/send`, ({ body }) =>
+      sendEach(body, (messageId) => invoke('email-send-now', one(body, messageId))),
+    ),
+
+    route('PATCH', `${EMAILS}/:messageId`, async ({ segments: [messageId], body }) => {
+      const draft = one(body, messageId);
+      const { subject, bodyText } = textsIn(body);
+      const { recipientEmail: email } = body;
+      const hasText = subject !== undefined || bodyText !== undefined;
+      if (!hasText && !email) {
+        throw new RouteError(400, 'Nothing to update: pass subject, bodyText and/or recipientEmail');
+      }
+      if (!hasText) return invoke('email-update-recipient', { ...draft, email });
+      const answer = await invoke('email-update-draft', { ...draft, subject, bodyText });
+      return answer.ok && email ? invoke('email-update-recipient', { ...draft, email }) : answer;
+    }),
+    route('POST', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
+      invoke('email-schedule-send', {
+        ...one(body, messageId),
+        ...textsIn(body),
+        whenMs: timeIn(body, 'whenMs'),
+      }),
+    ),
+    route('POST', `${EMAILS}/:messageId/reschedule`, ({ segments: [messageId], body }) =>
+      invoke('email-reschedule', { ...one(body, messageId), whenMs: timeIn(body, 'whenMs') }),
+    ),
+    route('DELETE', `${EMAILS}/:messageId/schedule`, ({ segments: [messageId], body }) =>
+      invoke('email-cancel-schedule', one(body, messageId)),
+    ),
+    route('POST', `${EMAILS}/:messageId/skip`, ({ segments: [messageId], body }) =>
+      invoke('email-skip', one(body, messageId)),
+    ),
+  ];
+}
+
+/** Ids of e-mails are texts, whatever they look like. */
+const emailId = (id: unknown): string => String(id ?? '').trim();
+
+const one = ({ agentId }: Input, messageId: unknown) => ({ agentId, messageId: emailId(messageId) });
+const several = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(emailId) });
+
+const textsIn = ({ subject, bodyText }: Input) => ({
+  subject: subject ?? undefined,
+  bodyText: bodyText ?? undefined,
+});
