@@ -47,7 +47,7 @@ export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, i
 
 THE PRODUCT
 ${productOf(work) || 'See who you are.'}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
-This is the only truth about it. Never claim more: no other features, no results, no customers, no prices.`,
+This is the only truth about it. Never claim more: no other features, results, customers or prices than stand here.`,
 
     `THE SITUATION
 ${priorThread ? FOLLOW_UP : FIRST}
