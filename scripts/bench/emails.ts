@@ -3,7 +3,7 @@
 
 import type { EmailQueueItem } from '../../src/shared/shared.ts';
 import { initial } from '../../test/pages/agents.ts';
-import { email, profile } from '../../test/pages/emails.ts';
+import { campaign, email, profile } from '../../test/pages/emails.ts';
 import { launchPages, type OpenPage } from '../../test/pages/harness.ts';
 import { compared } from '../compared.ts';
 import type { Measurement } from './bench.ts';
@@ -16,10 +16,16 @@ export async function bench(): Promise<Measurement[]> {
   const pages = await launchPages();
   try {
     const messages = Array.from({ length: DRAFTS }, (_, index) => draft(index));
-    const drawn = await pages.open('main', { answers: { getEmailQueue: { ok: true, messages } } });
+    const answers = {
+      getEmailQueue: { ok: true as const, messages },
+      listEmailCampaigns: { ok: true as const, campaigns: [campaign('c1')] },
+    };
+    const drawn = await pages.open('main', { answers });
     const bare = await pages.open('main');
     await drawn.send('init', initial([profile]));
     await drawn.click('nav button::-p-text(Outreach)');
+    await drawn.click('.campaign-card .open');
+    await drawn.click('[role=tab]::-p-text(Review queue)');
     await drawn.page.waitForFunction(
       (count) => document.querySelectorAll('.mail-row').length === count,
       {},
