@@ -148,7 +148,7 @@ test('a row is mended where it stands, and typing goes on while others are worke
   await open(status(), { emailListRows: { ok: false, error: 'Locked', rows: [] } });
   await main.click('.list-card button::-p-text(Review issues \\(1\\))');
   await main.reads('.list-card .notice p', 'The rows could not be read.');
-  main.answers.emailListRows = { ok: true, rows: [row] };
+  main.answers.emailListRows = { ok: true, rows: [row], nextCursor: null };
   await main.click('.list-card .notice button');
   await main.page.waitForSelector('.list-rows input');
   await main.page.type('.list-rows input', 'jonas@brandt.e');
@@ -163,10 +163,16 @@ test('a row is mended where it stands, and typing goes on while others are worke
     { agentId: 'profile', rowId: 'r1', manualEmail: 'jonas@brandt.example' },
   ]);
   // Every outcome can be looked up, not only those that need the user.
+  main.answers.emailListRows = ({ cursor }) => ({
+    ok: true,
+    rows: [{ ...row, id: `r${cursor}`, status: 'drafted' }],
+    nextCursor: cursor ? null : 500,
+  });
   await main.click('.list-card .counts button::-p-text(1 drafted)');
-  await expect
-    .poll(async () => (await main.called('emailListRows')).at(-1))
-    .toMatchObject({ statuses: ['drafted'] });
+  await main.click('.list-card button::-p-text(Show more)');
+  await main.page.waitForSelector('.list-rows > li + li');
+  expect((await main.called('emailListRows')).at(-1)).toMatchObject({ statuses: ['drafted'], cursor: 500 });
+  expect(await main.page.$('.list-card button::-p-text(Show more)')).toBeNull();
 });
 
 test('a file becomes a campaign that is worked on at once', async () => {

@@ -121,7 +121,8 @@ export async function qualifyAndDraftOne(
   }
   const emailChoice = emailChoiceLine(verified, candidate, contacts, person);
   candidate.research = { ...candidate.research, emailChoice };
-  const known = checkDedupeAndSuppression(work, verified.email) ?? waitingDraft(work, verified.email);
+  const { email } = verified;
+  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
   if (known) {
     judge(work, handleOf(candidate), known, score);
     return 'next';
@@ -175,7 +176,7 @@ export async function draftAndQueue(
   if (typeof written === 'string') return written;
   // The model takes its time: the campaign may rest by now, and the person may have asked for no more e-mail.
   if (config.shouldStop?.()) return 'stop';
-  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email);
+  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
   if (known) {
     judge(work, handle, known, score);
     return 'next';
@@ -253,9 +254,17 @@ export function checkDedupeAndSuppression(
   return mayAgain && isLongAgo ? null : 'already_emailed';
 }
 
-/** Two businesses can lead to one address, and two agents to one business. */
-export function waitingDraft({ emails, people }: EmailWork, email: string): 'already_queued' | null {
-  const isMet = people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
+/**
+ * Two businesses can lead to one address, and two agents to one business. Whom the user has once passed over is not found
+ * again, but may be brought along.
+ */
+export function waitingDraft(
+  { emails, people }: EmailWork,
+  email: string,
+  { source }: Pick<ProspectCandidate, 'source'>,
+): 'already_queued' | null {
+  const isMet =
+    source !== 'csv-list' && people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
   return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
 }
 

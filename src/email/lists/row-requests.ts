@@ -24,10 +24,10 @@ export interface ListRowServices {
 export function listRowRequests(host: Host, { db, stopCampaign }: ListRowServices): Handlers {
   return {
     'email-list-rows': orRefusal(
-      ({ campaignId, statuses }) => ({
+      // Those that need the user may stand far down in a long list.
+      ({ campaignId, ...wanted }) => ({
         ok: true,
-        // Those that need the user may stand far down in a long list.
-        rows: db.listRowsPage(campaignId, { statuses, limit: 500 }).rows,
+        ...db.listRowsPage(campaignId, { ...wanted, limit: 500 }),
       }),
       { rows: [] },
     ),

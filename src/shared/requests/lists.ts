@@ -171,9 +171,10 @@ export const listRequests = {
   'email-list-process': answers<OneCampaign>().as('emailListProcess'),
   'email-list-pause': answers<{ campaignId: string }>().as('emailListPause'),
   'email-list-delete': answers<OneCampaign>().as('emailListDelete'),
+  /** 500 at a time; the rest from `nextCursor` on. */
   'email-list-rows': answers<
-    { campaignId: string; statuses?: ListRowStatus[] },
-    { rows: ListRow[] },
+    { campaignId: string; statuses?: ListRowStatus[]; cursor?: number },
+    { rows: ListRow[]; nextCursor: number | null },
     { rows: ListRow[] }
   >().as('emailListRows'),
   'email-list-row-retry': answers<{

@@ -118,17 +118,27 @@ test('whoever must not be written to, or has an e-mail already, gets none', asyn
     contactName: name,
     contactEmail: `${name}@${domain}`,
   });
-  const rows = [person('no'), person('met'), person('new'), person('New'), person('last', 'busy.example')];
+  const rows = [
+    person('no'),
+    person('met'),
+    person('new'),
+    person('New'),
+    person('last', 'busy.example'),
+    person('over'),
+  ];
   const { work, emails, outcomes, campaignId } = listOf(rows);
-  const send = (email: string, domain?: string) => {
+  const draft = (email: string, status: 'sent' | 'skipped', domain?: string) => {
     const prospectId = emails.upsertProspect({ email, domain });
     const draft = { campaignId, agentId: 'a', prospectId, subject: 'x', bodyText: 'x' };
-    emails.setStatus(emails.insertDraft(draft), 'sent');
+    emails.setStatus(emails.insertDraft(draft), status);
   };
   emails.addSuppression({ email: 'no@no.example', reason: 'manual' });
-  send('met@met.example');
-  send('one@busy.example', 'busy.example');
-  send('two@busy.example', 'busy.example');
+  draft('met@met.example', 'sent');
+  draft('one@busy.example', 'sent', 'busy.example');
+  draft('two@busy.example', 'sent', 'busy.example');
+  // Once passed over by the user, who brings them along now.
+  draft('over@over.example', 'skipped');
+  emails.markEvaluated('a', 'email:over@over.example', 'queued');
   while (await workOnNextRow(work));
   expect(outcomes()).toEqual([
     'suppressed: Address is on your suppression list',
@@ -136,6 +146,7 @@ test('whoever must not be written to, or has an e-mail already, gets none', asyn
     'drafted',
     'duplicate: Another email to this address waits for your review',
     'skipped: Already emailed busy.example recently (domain cooldown)',
+    'drafted',
   ]);
 });
 

@@ -124,7 +124,7 @@ async function draftFor(
   const { candidate, contacts, scored } = found;
   const { email } = verified;
   const known = { foundName: person?.name, foundEmail: email, icpScore: scored.score };
-  const refusal = refusalOf(work, email);
+  const refusal = refusalOf(work, email, candidate);
   if (refusal) return { ...known, ...refusal };
 
   const emailChoice =
@@ -150,7 +150,7 @@ async function draftFor(
   const { doubt: latest } = people;
   if (verdict !== 'stop') {
     if (latest && latest !== earlier) latest.undo = () => putBack(work, row);
-    return { ...failed, ...refusalOf(work, email) };
+    return { ...failed, ...refusalOf(work, email, candidate) };
   }
   // A model that wrote nothing of use twice was at least there.
   if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
@@ -184,7 +184,11 @@ function activity({ research }: ProspectCandidate): string {
   return lines.length > 0 ? ['Recent activity:', ...lines].join('\n') : '';
 }
 
-function refusalOf(work: CampaignWork, email: string): ListRowResult | undefined {
-  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email);
+function refusalOf(
+  work: CampaignWork,
+  email: string,
+  candidate: ProspectCandidate,
+): ListRowResult | undefined {
+  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
   return known ? KNOWN[known] : undefined;
 }

@@ -1,6 +1,7 @@
 // What the page knows of the lists, and what the user has open of them. Read again whenever a row is done.
 
 import {
+  type AnswerOf,
   answerTo,
   type EmailListProgress,
   type ListRow,
@@ -15,6 +16,9 @@ import { state } from '../state.ts';
 export interface Drawer {
   statuses: readonly ListRowStatus[];
   rows?: ListRow[];
+  /** How many times 500 of them the user wants to see; 1 when absent. */
+  pages?: number;
+  hasMore?: boolean;
   hasFailed?: boolean;
 }
 
@@ -61,11 +65,20 @@ export async function refreshEmailLists(): Promise<void> {
 export async function loadEmailListIssues(campaignId: string): Promise<void> {
   const drawer = lists.drawers.get(campaignId);
   if (!drawer) return;
-  const { statuses } = drawer;
-  const answer = await answerTo(tarvo.emailListRows({ campaignId, statuses: [...statuses] }));
-  if (lists.drawers.get(campaignId) !== drawer) return;
-  if (answer.ok) drawer.rows = answer.rows;
-  drawer.hasFailed = !answer.ok;
+  const statuses = [...drawer.statuses];
+  const rows: ListRow[] = [];
+  let cursor: number | null = 0;
+  for (let left = drawer.pages ?? 1; left > 0 && cursor !== null; left--) {
+    const answer: AnswerOf<'email-list-rows'> = await answerTo(
+      tarvo.emailListRows({ campaignId, statuses, cursor }),
+    );
+    if (lists.drawers.get(campaignId) !== drawer) return;
+    drawer.hasFailed = !answer.ok;
+    if (!answer.ok) return listsChanged();
+    rows.push(...answer.rows);
+    cursor = answer.nextCursor;
+  }
+  Object.assign(drawer, { rows, hasMore: cursor !== null });
   listsChanged();
 }
 

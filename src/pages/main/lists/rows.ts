@@ -8,16 +8,19 @@ import { emailActionError, emailBook } from '../emails/emails.ts';
 import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './known-lists.ts';
 import { labelOf, toneOf } from './labels.ts';
 
-/** So many are read at once. */
-const MOST_ROWS = 500;
-
 export function listRows(campaignId: string) {
-  const { rows, hasFailed } = lists.drawers.get(campaignId) ?? {};
+  const drawer = lists.drawers.get(campaignId);
+  const { rows, hasFailed, hasMore } = drawer ?? {};
   if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
   if (!rows) return nothing;
   if (rows.length === 0) return html`<p class="dim">No rows need attention.</p>`;
   return html`<ul class="list-rows">${repeat(rows, ({ id }) => id, row)}</ul>
-    ${rows.length === MOST_ROWS ? html`<p class="dim">These are the first ${MOST_ROWS}. The others follow once some of them are done.</p>` : nothing}`;
+    ${hasMore ? workButton({ label: 'Show more', look: 'small', run: showMore }) : nothing}`;
+
+  async function showMore(): Promise<void> {
+    if (drawer) drawer.pages = (drawer.pages ?? 1) + 1;
+    await loadEmailListIssues(campaignId);
+  }
 }
 
 function row(one: ListRow) {
