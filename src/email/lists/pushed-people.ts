@@ -115,7 +115,8 @@ export function schedule(input: Record<string, unknown> = {}) {
   const intervalMinutes = whole('intervalMinutes', 30, 5, 1440);
   const batchSize = whole('batchSize', 1, 1, 25);
   const dailyProspectQuota = whole('dailyProspectQuota', 10, 1, 100);
-  const { windowStart, windowEnd } = input;
+  // Seconds are let go.
+  const [windowStart, windowEnd] = [input.windowStart, input.windowEnd].map((time) => given.text(time, 5));
   const hours = researchSchedule({ windowStart, windowEnd });
   if (!hours) throw new Error('windowStart and windowEnd must use 24-hour HH:MM format');
   return {

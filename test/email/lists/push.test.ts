@@ -74,7 +74,10 @@ test('a new list takes whom nobody knows yet, and says why it leaves out the oth
   db.updateCampaign(campaignId, { status: 'paused' });
   const more = {
     campaignId,
-    campaign: { dailyProspectQuota: 50, researchSchedule: { dailyProspectQuota: 20, windowStart: '1:00' } },
+    campaign: {
+      dailyProspectQuota: 50,
+      researchSchedule: { dailyProspectQuota: 20, windowStart: '01:00:00' },
+    },
   };
   const both = await Promise.all([
     push([person('bo@pots.example'), person('cy@pots.example')], more),
