@@ -106,7 +106,7 @@ test('a site that takes its time is not waited for page after page', async () =>
     return httpsGetText(url);
   };
   await findContacts('hostile.example', seen.context);
-  expect([paths().length, seen.unanswered]).toEqual([3, 1]);
+  expect([paths().length, seen.unanswered]).toEqual([4, 1]);
   vi.useRealTimers();
 });
 

@@ -14,7 +14,7 @@ export interface CompanySite {
 }
 
 /** A run has more to do than to wait for one site. */
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 45_000;
 
 export function openSite(
   domain: string,
