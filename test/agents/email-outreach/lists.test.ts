@@ -338,6 +338,20 @@ test('what the user stops, skips or deletes gets no draft any more', async () =>
   expect(await ask('email-list-status', scope)).toEqual({ ok: true, lists: [] });
 });
 
+test('a model that is away for a while is waited for', async () => {
+  const { ask, scope, rest, outcomes, answers, progress } = workspace(people(3));
+  const good = answers.score;
+  let asked = 0;
+  const isAway = () => [2, 3].includes(++asked);
+  Object.defineProperty(answers, 'score', { get: () => (isAway() ? new Error('Overloaded') : good) });
+  await ask('email-list-process', scope);
+  await rest();
+  expect(outcomes()).toEqual(Array(3).fill('drafted'));
+  expect(progress()).toContainEqual(
+    expect.objectContaining({ done: 1, error: expect.stringMatching(/The list goes on in 1 minute\.$/) }),
+  );
+});
+
 test('without a model the work on a list ends at once, and says why', async () => {
   const { ask, scope, rest, progress, outcomes, answers, host } = workspace(people(3));
   answers.score = new Error('No key');

@@ -14,11 +14,14 @@ import { rest } from '../../common/common.ts';
 import { resolveCampaignConfig } from '../campaign-config.ts';
 import { emailPeople } from '../email-people.ts';
 import { type CampaignWork, completed, type EmailAgentServices } from '../settings.ts';
-import { workOnNextRow } from './worker.ts';
+import { Interrupted } from './row.ts';
+import { type RowOptions, workOnNextRow } from './worker.ts';
 
 /** A row is given up after three minutes: who holds one for longer than this is gone. */
 export const STALE_MINUTES = 10;
 const PAUSE = { least: 4_000, spread: 6_000 };
+/** A list takes a night, in which a model may be away for a while. */
+const PATIENCE_MINUTES = [1, 5, 15];
 
 export interface DrainOptions {
   agentId: string;
@@ -29,50 +32,22 @@ export interface DrainOptions {
 
 export type DrainList = (options: DrainOptions) => Promise<void>;
 
+type Tell = (progress: Omit<EmailListProgress, 'campaignId'>) => void;
+
 export function createDrain(tools: AgentTools, services: EmailAgentServices): DrainList {
   const { host, workFor, isPaused } = tools;
   const { emails, listDrains } = services;
 
   return async function drainListCampaign({ agentId, campaignId, onlyRowId }) {
     const running = listDrains.get(campaignId);
-    if (running) {
-      // One that was stopped a moment ago goes on after all.
-      if (!onlyRowId) running.rows = undefined;
-      else if (running.cancelled) running.rows = [onlyRowId];
-      else running.rows?.push(onlyRowId);
-      running.cancelled = false;
-      return;
-    }
+    if (running) return goOn(running, onlyRowId);
     if (!findAgent(host.store, agentId)) return;
     const drain: ListDrain = { cancelled: false, rows: onlyRowId ? [onlyRowId] : undefined };
     listDrains.set(campaignId, drain);
-    const tell = (progress: Omit<EmailListProgress, 'campaignId'>) =>
-      host.emit('email-list-progress', { campaignId, ...progress });
-    const isOver = () => drain.cancelled || isPaused();
+    const tell: Tell = (progress) => host.emit('email-list-progress', { campaignId, ...progress });
     try {
       emails.resetStaleProcessing(STALE_MINUTES);
-      const { total, byStatus } = emails.listRowFunnel(campaignId);
-      let done = total - (byStatus.pending ?? 0);
-      const people = emailPeople(emails, agentId);
-      for (let isFirst = true; !isOver(); isFirst = false) {
-        const work = workOn(agentId, campaignId, people);
-        const { pending = 0 } = emails.listRowFunnel(campaignId).byStatus;
-        if (!work || pending === 0) break;
-        if (!isFirst)
-          await rest({ config: { shouldStop: isOver } }, PAUSE.least + Math.random() * PAUSE.spread);
-        const only = drain.rows?.shift();
-        if (isOver() || (drain.rows && !only)) break;
-        await checkQuota(work);
-        const result = await workOnNextRow(work, {
-          onlyRowId: only,
-          onRow(phase, { id: rowId, label, result }) {
-            if (phase === 'row-done') done++;
-            tell({ phase, rowId, label, done, total, ...(result && { rowStatus: result.status }) });
-          },
-        });
-        if (!result && !only) break;
-      }
-      tell({ phase: isOver() ? 'cancelled' : 'done', done, total: emails.listRowFunnel(campaignId).total });
+      await workThrough(drain, { agentId, campaignId }, tell);
     } catch (error) {
       const message = messageOf(error);
       host.sendLog({ level: 'warn', msg: `List processing stopped: ${message}`, agentId });
@@ -82,6 +57,46 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
       host.emit('outreach-email-updated', { agentId });
     }
   };
+
+  async function workThrough(
+    drain: ListDrain,
+    { agentId, campaignId }: DrainOptions,
+    tell: Tell,
+  ): Promise<void> {
+    const { total, byStatus } = emails.listRowFunnel(campaignId);
+    let done = total - (byStatus.pending ?? 0);
+    const onRow: RowOptions['onRow'] = (phase, { id: rowId, label, result }) => {
+      if (phase === 'row-done') done++;
+      tell({ phase, rowId, label, done, total, ...(result && { rowStatus: result.status }) });
+    };
+    const people = emailPeople(emails, agentId);
+    const isOver = () => drain.cancelled || isPaused();
+    const untilOver = { config: { shouldStop: isOver } };
+    // Where not even the first row comes through, the user is still there to hear it.
+    let troubles = PATIENCE_MINUTES.length;
+    for (let isFirst = true; !isOver(); isFirst = false) {
+      const work = workOn(agentId, campaignId, people);
+      const { pending = 0 } = emails.listRowFunnel(campaignId).byStatus;
+      if (!work || pending === 0) break;
+      if (!isFirst) await rest(untilOver, PAUSE.least + Math.random() * PAUSE.spread);
+      const onlyRowId = drain.rows?.shift();
+      if (isOver() || (drain.rows && !onlyRowId)) break;
+      await checkQuota(work);
+      try {
+        const result = await workOnNextRow(work, { onlyRowId, onRow });
+        if (!result && !onlyRowId) break;
+        if (result?.status !== 'failed') troubles = 0;
+      } catch (error) {
+        const minutes = PATIENCE_MINUTES[troubles++];
+        if (!(error instanceof Interrupted) || !minutes) throw error;
+        const msg = `${error.message}. The list goes on in ${minutes} minute${minutes > 1 ? 's' : ''}.`;
+        host.sendLog({ level: 'warn', msg, agentId });
+        tell({ phase: 'row-done', rowStatus: 'pending', error: msg, done, total });
+        await rest(untilOver, minutes * 60_000);
+      }
+    }
+    tell({ phase: isOver() ? 'cancelled' : 'done', done, total: emails.listRowFunnel(campaignId).total });
+  }
 
   /** As a run would draft for the campaign; undefined when it rests or is gone. */
   function workOn(
@@ -112,6 +127,14 @@ export function createDrain(tools: AgentTools, services: EmailAgentServices): Dr
     const [used, cap] = [quota.used, quota.cap].map((count) => count.toLocaleString());
     throw new Error(`Tarvo AI daily limit reached (${used}/${cap} tokens)`);
   }
+}
+
+/** One that was stopped a moment ago works on after all. */
+function goOn(running: ListDrain, onlyRowId: string | undefined): void {
+  if (!onlyRowId) running.rows = undefined;
+  else if (running.cancelled) running.rows = [onlyRowId];
+  else running.rows?.push(onlyRowId);
+  running.cancelled = false;
 }
 
 /** Nobody waits for it. */

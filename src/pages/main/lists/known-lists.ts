@@ -96,20 +96,20 @@ export function startListBook(): void {
     const { campaignId, phase, error } = progress;
     if (phase === 'error' && error) lists.failures.set(campaignId, error);
     else lists.failures.delete(campaignId);
-    if (phase !== 'row-start') {
-      lists.live.delete(campaignId);
-      refreshSoon();
-    } else if (progress.label) {
-      lists.live.set(campaignId, researching(progress));
-      listsChanged();
-    }
+    // A row that had to wait says for what.
+    const now = phase === 'row-start' ? researching(progress) : phase === 'row-done' ? error : undefined;
+    if (now) lists.live.set(campaignId, now);
+    else lists.live.delete(campaignId);
+    if (phase === 'row-start') listsChanged();
+    else refreshSoon();
   });
   setInterval(() => {
     if (state.tab === 'outreach' && lists.emailLists?.some(isWorking)) refreshEmailLists();
   }, POLL_MS);
 }
 
-const researching = ({ label, done, total }: EmailListProgress) => `Researching ${label}… (${done}/${total})`;
+const researching = ({ label, done, total }: EmailListProgress) =>
+  label && `Researching ${label}… (${done}/${total})`;
 
 const AFTER_BURST = 100;
 let waiting: ReturnType<typeof setTimeout> | undefined;
