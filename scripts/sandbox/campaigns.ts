@@ -8,6 +8,7 @@ export function answerForCampaigns({ system, user }: ModelRequest): string | und
     return `<OUTREACH_PROFILE>${JSON.stringify(PROFILE)}</OUTREACH_PROFILE>`;
   }
   if (system.startsWith('Plan prospect research')) return JSON.stringify(PLAN);
+  if (system.startsWith('You are preparing a campaign brief')) return BRIEF;
   if (!system.startsWith('You edit one Tarvo AI e-mail outreach campaign')) return undefined;
   const days = Number(/(\d+) days?/.exec(user)?.[1] ?? 0);
   if (days === 0) {
@@ -19,6 +20,10 @@ export function answerForCampaigns({ system, user }: ModelRequest): string | und
   ];
   return `Two e-mails then, and the second one waits ${days} days.\n<CAMPAIGN_PATCH>${JSON.stringify({ steps })}</CAMPAIGN_PATCH>`;
 }
+
+const BRIEF = `- For freelancers and small studios that wait for the money of their clients.
+- Northwind tells which invoices will be late, and writes the reminder.
+- The ask: try it with one invoice that is open today. The first three cost nothing.`;
 
 const PROFILE = {
   businessName: 'Northwind',

@@ -116,7 +116,11 @@ export function openListImport(): void {
   async function takeOver(): Promise<void> {
     const error = objection();
     change({ error, isBusy: !error });
-    if (error) return;
+    if (error) {
+      const field = values.emailAccountId ? 'sendWindowEnd' : 'emailAccountId';
+      modal.element.querySelector<HTMLElement>(`#import-${field}`)?.focus();
+      return;
+    }
     const scope = { agentId: agentId as string };
     const answer = await answerTo(
       tarvo.emailCsvImport({ ...scope, ...chosen(), campaign: campaignOf(list) }),
