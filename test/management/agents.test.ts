@@ -62,6 +62,7 @@ test.each<[string, object, object]>([
     { commentsPerCycle: 2.5, approvalMode: '' },
   ],
   ['threads-reply', { watchOwnPostReplies: true }, { watchOwnPostReplies: true }],
+  ['', { watchOwnPostReplies: true }, { watchOwnPostReplies: true }],
   ['reddit-post', { approvalMode: 'auto', postFreqHrs: 168 }, { approvalMode: 'auto', postFreqHrs: 168 }],
   ['reddit-reply', { subreddits: ['r/SaaS', ' '] }, { subreddits: ['SaaS'] }],
 ])('%s takes %j', (platform, patch, stored) => {

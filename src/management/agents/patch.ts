@@ -16,6 +16,7 @@ import {
   watchedSite,
   words,
 } from '../../shared/shared.ts';
+import { kindOf } from './guide.ts';
 
 const OPEN = [
   'personaName personaBio productDesc productUrl messageGoal icpDescription',
@@ -90,7 +91,7 @@ export function validateAgentPatch(proposed: unknown, agent: Agent): Validated {
 }
 
 function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
-  if ('watchOwnPostReplies' in patch && !watchedSite(agent)) {
+  if ('watchOwnPostReplies' in patch && !watchedSite({ platform: kindOf(agent) as PlatformKey })) {
     return 'watchOwnPostReplies applies only to X Reply and Threads Reply agents.';
   }
   if (
