@@ -128,9 +128,9 @@ export function createBacklog(host: Host, options: BacklogOptions): Backlog {
         approve: pending.approve,
         lastActionOf: (agentId) => lastActionOf(host, engine, agentId),
         dailyCapFor: engine.dailyCapFor,
-        holdsUntil(agentId, item) {
-          const agent = item.type === 'post' ? findAgent(store, agentId) : undefined;
-          return agent && moduleFor(modules, agent.platform)?.studiedPosts?.holdsUntil(item);
+        studyBehind(agentId, { type }) {
+          const agent = type === 'post' ? findAgent(store, agentId) : undefined;
+          return agent && moduleFor(modules, agent.platform)?.studiedPosts;
         },
       }).handlers,
       ...outbox.handlers,

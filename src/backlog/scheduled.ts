@@ -1,7 +1,7 @@
 // Approved texts that wait for their time, and what the user can still change about them. While one is being
 // published nothing about it changes. An open calendar hears of every change, whoever made it.
 
-import type { Engine } from '../engine/engine.ts';
+import type { Engine, StudyingAgent } from '../engine/engine.ts';
 import type { AnswerOf, Caller, Handlers, Ms, ScheduledItem } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -19,13 +19,16 @@ export interface ScheduledServices {
   /** When the agent last did something; 0 when nobody knows. */
   lastActionOf(agentId: string): Ms;
   dailyCapFor: Engine['dailyCapFor'];
-  /** What the text was written from holds no longer then. */
-  holdsUntil(agentId: string, item: ScheduledItem): Ms | undefined;
+  /** What is known of the place for which a post was written, where the agent studies places. */
+  studyBehind(
+    agentId: string,
+    item: Pick<ScheduledItem, 'type'>,
+  ): Pick<StudyingAgent<never>, 'holdsUntil' | 'flawsOf'> | undefined;
 }
 
 export function createScheduled(
   host: Host,
-  { items, drafts, underWay, approve, lastActionOf, dailyCapFor, holdsUntil }: ScheduledServices,
+  { items, drafts, underWay, approve, lastActionOf, dailyCapFor, studyBehind }: ScheduledServices,
 ) {
   /** The last slots given, of posts and of replies; a new process begins without. */
   const offered = new Map<string, Ms>();
@@ -54,7 +57,7 @@ export function createScheduled(
 
   /** Why nothing can go out at that time, so that the user hears it today and not then. */
   function objectionTo(agentId: string, item: ScheduledItem | undefined, at: Ms): string | undefined {
-    const until = item && holdsUntil(agentId, item);
+    const until = item && studyBehind(agentId, item)?.holdsUntil(item);
     if (until === undefined || at < until) return undefined;
     return until <= Date.now()
       ? 'What this draft was written from is too old by now. Generate a fresh draft.'
@@ -82,6 +85,8 @@ export function createScheduled(
       const draft = drafts.find(agentId, itemId);
       if (!draft) return NOT_PENDING;
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
+      const error = studyBehind(agentId, draft)?.flawsOf(draft);
+      if (error) return { ok: false, error };
       const { options, selectedOption, status, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });
       if (answer.ok) approve(agentId, itemId, caller);

@@ -182,6 +182,8 @@ export interface StudyingAgent<Config> {
   rewrite(work: Work<Config>, draft: Pick<NewDraft, 'context'>): Promise<Partial<NewDraft>>;
   /** When the study behind a draft is too old to post it. */
   holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
+  /** What the place would object to, as sentences for the user; empty when nothing. */
+  flawsOf(draft: Pick<NewDraft, 'title' | 'content' | 'context'>): string;
 }
 
 /** Runs draft into the stores of messages; nothing is sent by a run. */

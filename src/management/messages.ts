@@ -10,12 +10,12 @@ import {
   numberIn,
   type Route,
   type RouteAnswer,
+  RouteError,
   route,
 } from './route.ts';
 import { bulkEdit, idList, sendEach } from './several.ts';
 
 const MESSAGES = '/v1/outreach/dm';
-const NO_NUMBER = { ok: false, error: 'A numeric messageId is required' } as const;
 
 export function messageRoutes({ store }: Pick<Host, 'store'>, services: ManagementServices): Route[] {
   const { invoke, recordFeedback, outreach } = services;
@@ -38,8 +38,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
   const roomOf = (agentId: string) => invoke('outreach-stats', { agentId }).then(dailyRoom, () => undefined);
 
   async function editDmDraft(agentId: unknown, given: unknown, draft: unknown): Promise<RouteAnswer> {
-    const messageId = numberIn(given);
-    if (messageId === undefined) return NO_NUMBER;
+    const messageId = idIn(given);
     const before = outreach.getMessage(messageId);
     const answer = await invoke('outreach-update-draft', { agentId, messageId, draft });
     if (!answer.ok) return answer;
@@ -58,8 +57,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
   }
 
   function sendApproved(agentId: unknown, given: unknown) {
-    const messageId = numberIn(given);
-    if (messageId === undefined) return NO_NUMBER;
+    const messageId = idIn(given);
     const message = outreach.getMessage(messageId);
     if (message?.agent_id === agentId && message?.status !== 'approved') {
       return { ok: false, error: 'Draft must be approved before MCP can send it' };
@@ -67,7 +65,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
     return invoke('outreach-send-now', { agentId, messageId, requireApproval: true });
   }
 
-  const named = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body) });
+  const named = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(numberIn) });
 
   return [
     route('GET', MESSAGES, ({ query }) => dmQueue(query.agentId || undefined)),
@@ -83,7 +81,13 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
       editDmDraft(agentId, messageId, draft),
     ),
     route('POST', `${MESSAGES}/:messageId/skip`, ({ segments: [messageId], body: { agentId } }) =>
-      invoke('outreach-skip', { agentId, messageId: numberIn(messageId) }),
+      invoke('outreach-skip', { agentId, messageId: idIn(messageId) }),
     ),
   ];
+}
+
+function idIn(value: unknown): number {
+  const id = numberIn(value);
+  if (id === undefined) throw new RouteError(400, 'A numeric messageId is required');
+  return id;
 }

@@ -1,5 +1,6 @@
 // Requests that name several texts: each is edited or sent by itself, and the answer tells what became of each.
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '../shared/shared.ts';
 import type { Input, RouteAnswer } from './route.ts';
 
@@ -27,7 +28,11 @@ export async function bulkEdit(
   const { done, failed } = await oneByOne(
     edits.map((item): Input => (item && typeof item === 'object' ? item : {})),
     (item) => item.messageId ?? null,
-    (item) => ((item.messageId ?? null) === null ? { ok: false, error: 'messageId required' } : edit(item)),
+    async (item) => {
+      // There can be thousands, and the window is still in use.
+      await nextTurn();
+      return (item.messageId ?? null) === null ? { ok: false, error: 'messageId required' } : edit(item);
+    },
   );
   return done.length === 0 ? none('No drafts updated', failed) : { ok: true, updated: done, failed };
 }

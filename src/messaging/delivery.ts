@@ -61,7 +61,9 @@ export function createDelivery(host: Host, { outreach, browser }: DeliveryServic
   /** The same for what goes out by itself: a second first message is for the user to decide on, and to send. */
   function obstacle(letter: Letter, message: StoredMessage | null, requireApproval?: boolean) {
     const reason = refusal(letter, message, requireApproval);
-    if (reason || !message || !outreach.wasWrittenTo(message)) return reason;
+    if (reason || !message) return reason;
+    if (!message.draft.trim()) return 'This message has no text.';
+    if (!outreach.wasWrittenTo(message)) return undefined;
     return `Another of your agents has already written to ${letter.messenger.nameOf(message)}.`;
   }
 

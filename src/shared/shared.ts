@@ -25,5 +25,6 @@ export * from './run-decisions.ts';
 export * from './settings/proposed.ts';
 export * from './settings/settings.ts';
 export * from './terms-version.ts';
+export * from './text-length.ts';
 export * from './token-overlap.ts';
 export * from './words.ts';

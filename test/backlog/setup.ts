@@ -97,7 +97,7 @@ function posterOn(site: Site): AgentModule {
   };
 }
 
-export function backlogOf(agents: Agent[] = [replier()]) {
+export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = {}) {
   const files = testHost();
   const { host, store, events } = files;
   store.saveAgents(agents);
@@ -128,7 +128,11 @@ export function backlogOf(agents: Agent[] = [replier()]) {
     setTaskVisible() {},
   } as unknown as AgentBrowser;
   const activity = { beginRun() {}, finishRun() {}, persistAgentActivity: vi.fn() };
-  const modules = { 'reddit-reply': moduleOn(site), 'linkedin-post': posterOn(site) } as AgentModules;
+  const modules = {
+    'reddit-reply': moduleOn(site),
+    'linkedin-post': posterOn(site),
+    ...others,
+  } as AgentModules;
   const research: WebResearch = {
     generateResearchQuery: async () => 'pots in the news',
     fetchTrendingContext: async () => ({

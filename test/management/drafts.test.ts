@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { Agent, PendingDraft } from '../../src/shared/shared.ts';
+import { createRedditPost } from '../../src/agents/reddit-post/reddit-post.ts';
+import type { Agent, LinkPolicy, PendingDraft } from '../../src/shared/shared.ts';
 import { backlogOf, replier } from '../backlog/setup.ts';
 import { serve } from './api.ts';
 
@@ -21,7 +22,7 @@ const draft = (id: string, more: Partial<PendingDraft> = {}): PendingDraft => ({
 
 /** The real backlog behind the API, for agents that work on a site in memory. */
 async function drafts(agents: Agent[], waiting: Record<string, PendingDraft[]> = {}) {
-  const backlog = backlogOf(agents);
+  const backlog = backlogOf(agents, { 'reddit-post': createRedditPost({ chat: async () => '' }) });
   backlog.store.savePendingBacklog(waiting);
   const recordFeedback = vi.fn(() => ({ ok: false as const }));
   /** What happens while the login is looked at, which may take a while. */
@@ -203,6 +204,22 @@ test('what the user does while the login is looked at counts, and two approvals 
   expect(store.loadPendingBacklog().p).toEqual([draft('4')]);
 });
 
+test('a post that its community would not take is not planned', async () => {
+  const context = {
+    subreddit: 'SaaS',
+    title: 'Pots',
+    researchAt: Date.now(),
+    linkPolicy: { mode: 'prohibited' } as LinkPolicy,
+  };
+  const { api, store } = await drafts([REDDIT], {
+    r: [draft('1', { context, content: 'See https://pots.example' }), draft('2', { context })],
+  });
+  const approve = (id: string) => api('POST', `/agents/r/backlog/pending/${id}/approve`);
+  expect(await approve('1')).toMatchObject({ error: 'This subreddit prohibits links or URLs in posts.' });
+  expect(await approve('2')).toMatchObject({ ok: true });
+  expect(store.loadPendingBacklog().r.map(({ id }) => id)).toEqual(['1']);
+});
+
 test('a draft is published at once, and once', async () => {
   const { api, store, site, sent } = await drafts([linkedIn({ postLimitPerDay: 1 })], {
     p: [draft('1'), draft('2'), draft('3', { content: ' ' })],
@@ -291,7 +308,7 @@ test('a program has as many drafts written as it asks for, or hands in its own',
 
 test('what waits for its time can be rewritten, moved, tried again and taken off, until it goes out', async () => {
   const item = { ...draft('1'), agentId: 'p', scheduledAt: 9e12 };
-  const { api, store } = await drafts([linkedIn()]);
+  const { api, store } = await drafts([linkedIn()], { p: [draft('1')] });
   const save = (more: object) => store.saveScheduledBacklog({ p: [{ ...item, ...more }] });
   const path = '/agents/p/backlog/scheduled/1';
   const stored = () => store.loadScheduledBacklog().p[0];
@@ -300,6 +317,10 @@ test('what waits for its time can be rewritten, moved, tried again and taken off
   expect(await api('POST', `${path}/reschedule`, { scheduledAt: 'soon' })).toMatchObject({
     error: 'scheduledAt (epoch ms) required',
   });
+  const long = { content: 'x'.repeat(3002) };
+  for (const place of [path, path.replace('scheduled', 'pending')]) {
+    expect(await api('PATCH', place, long)).toMatchObject({ error: 'Trim 2 characters to save.' });
+  }
   expect(stored()).toMatchObject({ content: 'Text 1', scheduledAt: 9e12 });
   await api('PATCH', path, { content: 'New' });
   await api('POST', `${path}/reschedule`, { scheduledAt: 5000 });

@@ -150,5 +150,11 @@ test('only what is named and approved goes out, and once', async () => {
     failed: [],
   });
   expect(await progress()).toEqual(['bo sent']);
+
+  // Nobody gets an empty message, whoever has approved it.
+  await api('PATCH', `/outreach/dm/${two}`, { agentId: 'a', draft: ' ' });
+  await ask('approve', { messageId: two });
+  await ask('send', { messageId: two });
+  await vi.waitFor(async () => expect(await progress()).toEqual(['bo sent', 'cy This message has no text.']));
   expect(site.received).toEqual(['bo: Hello bo.']);
 });

@@ -1,5 +1,4 @@
 import { describe, expect, test } from 'vitest';
-import { effectiveLength, platformCharLimit } from '../../src/pages/kit/text-length.ts';
 import { isHumanInLoop, normalizeFilter, partitionAgents } from '../../src/pages/main/agent-groups.ts';
 import {
   agentsSummary,
@@ -8,6 +7,7 @@ import {
   listed,
   liveLine,
 } from '../../src/pages/main/sidebar-model.ts';
+import { effectiveLength, platformCharLimit } from '../../src/shared/shared.ts';
 import { agent } from './agents.ts';
 
 test('unfinished agents are listed last, the business profile not at all, and each is named by what there is', () => {

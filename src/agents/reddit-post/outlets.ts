@@ -85,7 +85,9 @@ export const replyOutlet: Outlet<RedditPostConfig, State> = {
 
 const placeTarget = (key: string) => `r/${key}`;
 
-function postOf({ title, content: body, context }: PublishItem): reddit.NewPost {
+type Text = Pick<PublishItem, 'title' | 'content' | 'context'>;
+
+function postOf({ title, content: body, context }: Text): reddit.NewPost {
   return {
     subreddit: reddit.subredditName(context.subreddit ?? ''),
     title: (title || context.title || '').replace(/\s+/g, ' ').trim(),
@@ -94,15 +96,21 @@ function postOf({ title, content: body, context }: PublishItem): reddit.NewPost 
   };
 }
 
+/** Where it breaks the rules of its community, as sentences. */
+export function flawsOf(item: Text): string {
+  const { content, context } = item;
+  const { linkPolicy, productUrl, flairRequired, flairId } = context;
+  const draft = { ...postOf(item), content, flairId };
+  return validateDraft(draft, { linkPolicy, productUrl, flairRequired }).errors.join(' ');
+}
+
 /** The post, if its study still holds and it keeps to the rules of its community. */
 function checked(item: PublishItem): reddit.NewPost {
-  const { content, context } = item;
-  const { researchAt: researchedAt, rulesLoaded, linkPolicy, productUrl, flairRequired, flairId } = context;
+  const { researchAt: researchedAt, rulesLoaded, linkPolicy } = item.context;
   const post = postOf(item);
   if (!post.subreddit || !researchFresh({ researchedAt, rulesLoaded, linkPolicy })) throw refusal(OLD_STUDY);
-  const draft = { ...post, content, flairId };
-  const { errors } = validateDraft(draft, { linkPolicy, productUrl, flairRequired });
-  if (errors.length > 0) throw refusal(errors.join(' '));
+  const flaws = flawsOf(item);
+  if (flaws) throw refusal(flaws);
   return post;
 }
 

@@ -6,7 +6,7 @@ import type { LlmChat } from '../../generation/generation.ts';
 import type { RedditPostConfig } from '../../shared/shared.ts';
 import { careForPosts } from './care.ts';
 import { generateDrafts, rewriteDraft } from './drafts.ts';
-import { postOutlet, replyOutlet } from './outlets.ts';
+import { flawsOf, postOutlet, replyOutlet } from './outlets.ts';
 import { settings } from './settings.ts';
 import { loadState, type State, saveState } from './state.ts';
 import { RESEARCH_TTL_MS } from './study.ts';
@@ -20,6 +20,7 @@ export function createRedditPost({ chat }: { chat: LlmChat }): AgentModule<Reddi
       draft: (work, reserved) => generateDrafts({ ...work, chat }, reserved),
       rewrite: (work, draft) => rewriteDraft({ ...work, chat }, draft),
       holdsUntil: ({ context }) => (context.researchAt ?? 0) + RESEARCH_TTL_MS,
+      flawsOf,
     },
     outlets: { post: postOutlet, reply: replyOutlet },
     services: (tools) => careForPosts(tools, chat),

@@ -19,6 +19,7 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
   return (message, isAsked = false) => {
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
+    if (!message.body_text.trim()) return 'This email has no text.';
     const hold = db.holdOn(email, campaignId);
     if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
     if (isAsked) return undefined;

@@ -3,10 +3,12 @@
 
 import {
   type AnswerOf,
+  effectiveLength,
   type FeedbackInput,
   normalizePlatform,
   type PendingDraft,
   type PlatformKey,
+  platformCharLimit,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
@@ -59,6 +61,14 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       teach: false,
     };
     recordFeedback(agentId, entry);
+  }
+
+  /** The editor of the window refuses the same. */
+  function checkLength(agentId: string, text: unknown): void {
+    if (typeof text !== 'string') return;
+    const agent = findAgent(store, agentId);
+    const excess = effectiveLength(text, agent) - (platformCharLimit(agent) ?? Infinity);
+    if (excess > 0) throw new RouteError(400, `Trim ${excess} characters to save.`);
   }
 
   async function generate(agentId: string, count: unknown): Promise<RouteAnswer> {
@@ -125,6 +135,7 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
     })),
     route('PATCH', `${PENDING}/:itemId`, async ({ segments: [agentId, itemId], body }) => {
       const draft = await pendingDraft(agentId, itemId);
+      checkLength(agentId, body.content);
       const patch = draftPatch(draft, body, () => getAgentOr404(store, agentId));
       if (patch.content !== undefined) recordDraftFeedback(agentId, draft, 'edited', patch.content);
       const answer = await invoke('patch-pending-item', { agentId, itemId, patch });
@@ -153,9 +164,10 @@ export function draftRoutes({ store }: Pick<Host, 'store'>, services: Management
       ok: true,
       items: await invoke('get-scheduled-items', agentId),
     })),
-    route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) =>
-      invoke('update-scheduled-item', { agentId, id, content }),
-    ),
+    route('PATCH', `${SCHEDULED}/:itemId`, ({ segments: [agentId, id], body: { content } }) => {
+      checkLength(agentId, content);
+      return invoke('update-scheduled-item', { agentId, id, content });
+    }),
     route('POST', `${SCHEDULED}/:itemId/reschedule`, ({ segments: [agentId, id], body }) =>
       invoke('reschedule-scheduled-item', { agentId, id, scheduledAt: timeIn(body, 'scheduledAt') }),
     ),

@@ -48,7 +48,7 @@ export function emailRoutes(host: Pick<Host, 'store'>, services: ManagementServi
         campaignId,
         cursor: numberIn(query.cursor),
         limit: numberIn(query.limit),
-        statuses: query.statuses?.split(',').filter(Boolean),
+        statuses: query.statuses?.split(',').flatMap((status) => status.trim() || []),
       }),
     ),
 

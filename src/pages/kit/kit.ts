@@ -98,7 +98,6 @@ export {
 export { stepper } from './stepper.ts';
 export { type Tab, tabs } from './tabs.ts';
 export { showTermsModal } from './terms.ts';
-export { effectiveLength, platformCharLimit } from './text-length.ts';
 export { showSimpleToast, toastPlace } from './toast.ts';
 export { workButton } from './work-button.ts';
 

@@ -6,8 +6,8 @@
 //     <button class="button primary" ?disabled=${!editor.fits()} @click=${() => save(editor.text)}>Save</button>`
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type LiveAgent } from '../../shared/shared.ts';
-import { effectiveLength, icon, platformCharLimit } from '../kit/kit.ts';
+import { answerTo, effectiveLength, type LiveAgent, platformCharLimit } from '../../shared/shared.ts';
+import { icon } from '../kit/kit.ts';
 import './text-editor.css';
 
 export interface TextEditorOptions {

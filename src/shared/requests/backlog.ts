@@ -54,7 +54,10 @@ export const backlogRequests = {
     { agentId: string; drafts: { content: string; topic?: string; sourceRef?: string }[] },
     { createdItems: DraftItem[] }
   >()
-    .needs({ ...inAgent, drafts: listOf(record({ content: text })) })
+    .needs({
+      ...inAgent,
+      drafts: listOf(record({ content: text, topic: optional(text), sourceRef: optional(text) })),
+    })
     .internal(),
   'execute-backlog-item': answers<{ agentId: string; item: DraftItem }, Published, NotPublished>()
     .needs({ ...inAgent, item: record({ id, type, content: text }) })

@@ -1,8 +1,13 @@
 // A draft in the editor, with all that the agent knew when it wrote it.
 
 import { html } from 'lit-html';
-import { type LiveAgent, type PendingDraft, platformLabel } from '../../../shared/shared.ts';
-import { effectiveLength, platformCharLimit } from '../../kit/kit.ts';
+import {
+  effectiveLength,
+  type LiveAgent,
+  type PendingDraft,
+  platformCharLimit,
+  platformLabel,
+} from '../../../shared/shared.ts';
 import { saveDraftFeedback } from '../learnings/learnings.ts';
 import { contextFacts, contextSection, openDraftEditor } from '../queue/queue.ts';
 import { state } from '../state.ts';

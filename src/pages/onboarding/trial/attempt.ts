@@ -4,12 +4,13 @@
 
 import {
   answerTo,
+  effectiveLength,
   type FeedbackAction,
   type IpcResult,
   messageOf,
   type OneShotFlags,
+  platformCharLimit,
 } from '../../../shared/shared.ts';
-import { effectiveLength, platformCharLimit } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { editor } from '../editor.ts';
 import { persistOnboarding } from '../saving.ts';

@@ -1,7 +1,8 @@
 // What the agent wrote, and what the user can do with it: nothing goes out that was not approved here.
 
 import { html, nothing } from 'lit-html';
-import { effectiveLength, icon, platformCharLimit, storedLabel, workButton } from '../../kit/kit.ts';
+import { effectiveLength, platformCharLimit } from '../../../shared/shared.ts';
+import { icon, storedLabel, workButton } from '../../kit/kit.ts';
 import { editor } from '../editor.ts';
 import {
   type Attempt,

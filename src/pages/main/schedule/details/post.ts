@@ -1,8 +1,8 @@
 // A text that waits for its time: it can be read, changed, moved, published at once or taken back.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type DraftType, platformLabel } from '../../../../shared/shared.ts';
-import { momentLabel, type Overlay, platformCharLimit, workButton } from '../../../kit/kit.ts';
+import { answerTo, type DraftType, platformCharLimit, platformLabel } from '../../../../shared/shared.ts';
+import { momentLabel, type Overlay, workButton } from '../../../kit/kit.ts';
 import { isRedditPost, redditFields } from '../../drafts/drafts.ts';
 import {
   primeLearningMode,

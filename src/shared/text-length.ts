@@ -1,6 +1,7 @@
 // How long a text may be, and how long the site will find it.
 
-import { type Agent, platformCharLimitMain } from '../../shared/shared.ts';
+import { platformCharLimitMain } from './platforms.ts';
+import type { Agent } from './records/records.ts';
 
 type Writer = Pick<Agent, 'platform' | 'twitterPremium'>;
 
