@@ -1,7 +1,8 @@
 // What programs can do with messages to people: read the queue, rewrite drafts, decide them, and send approved ones.
 // There is no way to send everything, and whatever was rewritten needs another approval.
 
-import { normalizePlatform } from '../shared/shared.ts';
+import type { StoredMessage } from '../outreach/outreach.ts';
+import { type Agent, type FeedbackInput, normalizePlatform } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { DM_PLATFORMS, dailyRoom, summarizeDmQueue } from './dm-queue.ts';
 import {
@@ -42,27 +43,18 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
     const before = outreach.getMessage(messageId);
     const answer = await invoke('outreach-update-draft', { agentId, messageId, draft });
     if (!answer.ok) return answer;
-    if (before && before.draft !== draft) {
-      recordFeedback(before.agent_id, {
-        platform: normalizePlatform(findAgent(store, before.agent_id)?.platform ?? before.platform),
-        action: 'edited',
-        original: before.draft,
-        final: String(draft),
-        context: `@${before.handle}`,
-        teach: false,
-      });
-    }
+    const feedback = before && buildDmEditFeedback(findAgent(store, before.agent_id), before, String(draft));
+    if (feedback) recordFeedback(before.agent_id, feedback);
     const { status } = answer;
     return { ok: true, messageId, status, requiresApproval: status !== 'approved' };
   }
 
-  function sendApproved(agentId: unknown, given: unknown) {
+  function sendApprovedDmEach(agentId: unknown, given: unknown) {
     const messageId = idIn(given);
-    const message = outreach.getMessage(messageId);
-    if (message?.agent_id === agentId && message?.status !== 'approved') {
-      return { ok: false, error: 'Draft must be approved before MCP can send it' };
-    }
-    return invoke('outreach-send-now', { agentId, messageId, requireApproval: true });
+    const error = approvedDmSendError(outreach.getMessage(messageId), agentId);
+    return error
+      ? { ok: false, error }
+      : invoke('outreach-send-now', { agentId, messageId, requireApproval: true });
   }
 
   const named = (body: Input) => ({ agentId: body.agentId, messageIds: idList(body).map(numberIn) });
@@ -75,7 +67,7 @@ export function messageRoutes({ store }: Pick<Host, 'store'>, services: Manageme
     route('POST', `${MESSAGES}/approve`, ({ body }) => invoke('outreach-approve', named(body))),
     route('POST', `${MESSAGES}/unapprove`, ({ body }) => invoke('outreach-unapprove', named(body))),
     route('POST', `${MESSAGES}/send`, ({ body }) =>
-      sendEach(body, (messageId) => sendApproved(body.agentId, messageId)),
+      sendEach(body, (messageId) => sendApprovedDmEach(body.agentId, messageId)),
     ),
     route('PATCH', `${MESSAGES}/:messageId`, ({ segments: [messageId], body: { agentId, draft } }) =>
       editDmDraft(agentId, messageId, draft),
@@ -90,4 +82,27 @@ function idIn(value: unknown): number {
   const id = numberIn(value);
   if (id === undefined) throw new RouteError(400, 'A numeric messageId is required');
   return id;
+}
+
+function approvedDmSendError(message: StoredMessage | null, agentId: unknown): string | undefined {
+  if (!message) return 'Draft not found';
+  if (message.agent_id !== agentId) return 'Draft does not belong to this agent';
+  return message.status === 'approved' ? undefined : 'Draft must be approved before MCP can send it';
+}
+
+/** The gate of the agent's memory takes no lesson from it. */
+function buildDmEditFeedback(
+  agent: Agent | undefined,
+  { draft: original, handle, platform }: StoredMessage,
+  final: string,
+): FeedbackInput | undefined {
+  if (final === original) return undefined;
+  return {
+    platform: normalizePlatform(agent?.platform ?? platform),
+    action: 'edited',
+    original,
+    final,
+    context: `@${handle}`,
+    teach: false,
+  };
 }
