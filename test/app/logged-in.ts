@@ -30,8 +30,12 @@ export async function startLoggedIn({ userDataDir, port, sites, llm, cookies, en
   });
   await app.signIn();
   const browserURL = `http://127.0.0.1:${port}`;
-  const browser = await vi.waitFor(() => puppeteer.connect({ browserURL }), { timeout: 60_000 });
-  if (cookies.length > 0) await browser.setCookie(...cookies);
-  await browser.disconnect();
+  // After a kill the browser of the killed application may still be there for a moment.
+  const logIn = async () => {
+    const browser = await puppeteer.connect({ browserURL });
+    if (cookies.length > 0) await browser.setCookie(...cookies);
+    await browser.disconnect();
+  };
+  await vi.waitFor(logIn, { timeout: 60_000 });
   return { ...app, browserURL };
 }
