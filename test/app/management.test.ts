@@ -1,5 +1,7 @@
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { createBusinesses } from '../../scripts/sandbox/businesses.ts';
 import { answer } from '../../scripts/sandbox/model.ts';
 import { UNPAID } from '../../scripts/sandbox/unpaid.ts';
 import type { SKILLS } from '../../src/shared/shared.ts';
@@ -15,8 +17,9 @@ import { createThreads } from '../doubles/threads/threads.ts';
 import { createX } from '../doubles/x/x.ts';
 import { client } from '../management/api.ts';
 import { PATIENCE, temporaryUserData } from './application.ts';
-import { startLoggedIn } from './logged-in.ts';
+import { PACE, startLoggedIn } from './logged-in.ts';
 
+const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
 const ACCOUNT = 'maya_builds';
 const PERSON = {
   personaBio: 'Runs Northwind. Was a freelance designer for nine years and waited for most of the invoices.',
@@ -59,6 +62,7 @@ async function start() {
   const reddit = createReddit(quick);
   reddit.write(UNPAID);
   const sites = await serveSites({
+    ...createBusinesses().sites,
     'reddit.com': reddit.site,
     'x.com': x.site,
     'threads.com': threads.site,
@@ -74,45 +78,88 @@ async function start() {
     'flags.json': { hasSeenIntro: true },
     'config.json': { version: 2, agents: [], defaults: { ai: { aiProvider: 'ollama' } } },
   });
-  const cookies = [reddit.session(ACCOUNT), ...feeds.flatMap((feed) => feed.session(ACCOUNT))];
   const app = await startLoggedIn({
     userDataDir,
     port: String(await freePort()),
     sites,
     llm,
-    cookies,
-    env: { TARVO_PACE: '0.02' },
+    cookies: [reddit.session(ACCOUNT), ...feeds.flatMap((feed) => feed.session(ACCOUNT))],
+    env: {
+      NODE_OPTIONS: `--import=${PACE} --import=${OUTSIDE}`,
+      TARVO_PACE: '0.02',
+      TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
+    },
   });
   await app.ask('setMcpEnabled', true);
-  const file = join(userDataDir, 'tarvo-ai/mcp.json');
-  const ask = await vi.waitFor(() => client(file), PATIENCE);
+  const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), PATIENCE);
   const isOut = () => feeds.flatMap((feed) => feed.by(ACCOUNT));
-  return { app, ask, isOut };
+  const done = async (method: string, path: string, body?: object) => {
+    const answer = await ask(method, path, body);
+    expect(answer, `${method} ${path}: ${answer.error}`).toMatchObject({ ok: true });
+    return answer;
+  };
+
+  return {
+    app,
+    done,
+    isOut,
+    /** What the agent has written by the end of the run. */
+    async run(id: string) {
+      expect(await done('POST', `/agents/${id}/run`)).toMatchObject({ mode: 'review' });
+      return vi.waitFor(async () => {
+        const { running, queued } = await app.ask('getAutomationSessionState');
+        expect([running, queued]).toEqual([false, 0]);
+        const { agent } = await done('GET', `/agents/${id}`);
+        const [draft] = [...agent.pendingBacklog, ...(agent.outreachDrafts ?? [])];
+        expect(draft, app.output().slice(-2000)).toBeDefined();
+        return draft;
+      }, PATIENCE);
+    },
+  };
 }
 
-test('another program creates, changes and runs an agent of every kind, and the window shows it at once', async () => {
-  const { app, ask, isOut } = await start();
+test('another program creates, changes and runs an agent of every kind and decides what it wrote, in the sight of the window', async () => {
+  const { app, done, run, isOut } = await start();
   const before = isOut();
+  const tomorrow = Date.now() + 24 * 3_600_000;
   for (const [platform, wanted] of Object.entries(WANTED)) {
-    const created = await ask('POST', '/agents', { ...PERSON, personaName: 'New', ...wanted, platform });
-    expect(created, created.error).toMatchObject({ ok: true, agent: { platform, schedulerOn: false } });
+    const created = await done('POST', '/agents', { ...PERSON, personaName: 'New', ...wanted, platform });
+    expect(created.agent).toMatchObject({ platform, schedulerOn: false });
     const { id } = created.agent;
     await app.page.locator(`#agent-card-${id} ::-p-text(New)`).wait();
 
     const changes = { personaName: `Maya ${platform}` };
     const expectedRevision = created.editContext.revision;
-    const edited = await ask('POST', `/agents/${id}/semantic/identity`, { changes, expectedRevision });
-    expect(edited, edited.error).toMatchObject({ ok: true, changed: ['personaName'] });
+    await done('POST', `/agents/${id}/semantic/identity`, { changes, expectedRevision });
     await app.page.locator(`#agent-card-${id} ::-p-text(Maya ${platform})`).wait();
 
-    expect(await ask('POST', `/agents/${id}/run`)).toMatchObject({ ok: true, mode: 'review' });
-    const drafts = await vi.waitFor(async () => {
-      const { running, queued } = await app.ask('getAutomationSessionState');
-      expect([running, queued]).toEqual([false, 0]);
-      const { agent } = await ask('GET', `/agents/${id}`);
-      return [...agent.pendingBacklog, ...(agent.outreachDrafts ?? [])];
-    }, PATIENCE);
-    expect(drafts, `${platform} has written nothing:\n${app.output().slice(-2000)}`).not.toEqual([]);
+    const draft = await run(id);
+    if (draft.handle) {
+      const named = { agentId: id, messageIds: [draft.id] };
+      await done('PATCH', '/outreach/dm', { agentId: id, edits: [{ messageId: draft.id, draft: 'Hello!' }] });
+      expect(await done('POST', '/outreach/dm/approve', named)).toMatchObject({ approved: [draft.id] });
+    } else {
+      const item = `/agents/${id}/backlog/pending/${draft.id}`;
+      await done('PATCH', item, { content: 'Rather so.' });
+      const approved = await done('POST', `${item}/approve`, { scheduledAt: tomorrow });
+      expect(approved).toMatchObject({ scheduledAt: tomorrow, item: { content: 'Rather so.' } });
+    }
   }
+
+  const { businessProfile, campaignId } = await done('POST', '/email/campaigns', {
+    businessProfile: { businessName: 'Northwind', businessDescription: PERSON.productDesc, ...PEOPLE },
+    campaign: { name: 'Studios', goal: PEOPLE.messageGoal, audience: PEOPLE.audience },
+  });
+  await app.page.locator('nav button::-p-text(Outreach)').click();
+  await app.page.locator('::-p-text(Studios)').wait();
+  await done('PATCH', `/agents/${businessProfile.id}`, { personaName: 'Northwind Ltd' });
+  await app.page.locator('::-p-text(Northwind Ltd)').wait();
+  // Whether a campaign works is for the user to say.
+  const agentId = businessProfile.id;
+  const campaign = { id: campaignId, status: 'active' };
+  expect(await app.ask('saveEmailCampaign', { agentId, campaign })).toMatchObject({ ok: true });
+  const { id: messageId } = await run(agentId);
+  const email = { agentId, messageIds: [messageId] };
+  expect(await done('POST', '/outreach/email/approve', email)).toMatchObject({ approved: [messageId] });
   expect(isOut()).toEqual(before);
 });
