@@ -20,6 +20,7 @@ import { PATIENCE, temporaryUserData } from './application.ts';
 import { PACE, startLoggedIn } from './logged-in.ts';
 
 const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
+const KEY = 'the-key-of-the-user';
 const ACCOUNT = 'maya_builds';
 const PERSON = {
   personaBio: 'Runs Northwind. Was a freelance designer for nine years and waited for most of the invoices.',
@@ -51,15 +52,9 @@ const WANTED: Record<keyof typeof SKILLS, object> = {
 
 async function start() {
   const quick = { thinks: 30 };
-  const feeds = [
-    createX(quick),
-    createThreads(quick),
-    createInstagram(quick),
-    createLinkedIn(quick),
-    createFacebook(quick),
-  ];
-  const [x, threads, instagram, linkedin, facebook] = feeds;
-  const reddit = createReddit(quick);
+  const [x, instagram, linkedin] = [createX(quick), createInstagram(quick), createLinkedIn(quick)];
+  const [threads, facebook, reddit] = [createThreads(quick), createFacebook(quick), createReddit(quick)];
+  const feeds = [x, instagram, linkedin, threads, facebook];
   reddit.write(UNPAID);
   const sites = await serveSites({
     ...createBusinesses().sites,
@@ -76,7 +71,7 @@ async function start() {
   onTestFinished(llm.close);
   const userDataDir = temporaryUserData({
     'flags.json': { hasSeenIntro: true },
-    'config.json': { version: 2, agents: [], defaults: { ai: { aiProvider: 'ollama' } } },
+    'config.json': { version: 2, agents: [], defaults: { ai: { aiProvider: 'ollama', apiKey: KEY } } },
   });
   const app = await startLoggedIn({
     userDataDir,
@@ -92,15 +87,21 @@ async function start() {
   });
   await app.ask('setMcpEnabled', true);
   const ask = await vi.waitFor(() => client(join(userDataDir, 'tarvo-ai/mcp.json')), PATIENCE);
-  const isOut = () => feeds.flatMap((feed) => feed.by(ACCOUNT));
+  const isOut = () => [
+    ...feeds.flatMap((feed) => feed.by(ACCOUNT)),
+    ...reddit.posts.flatMap((post) => [post, ...post.comments]).filter(({ author }) => author === ACCOUNT),
+    ...[x, instagram, linkedin, reddit].flatMap(({ letters }) => letters.all),
+  ];
   const done = async (method: string, path: string, body?: object) => {
     const answer = await ask(method, path, body);
     expect(answer, `${method} ${path}: ${answer.error}`).toMatchObject({ ok: true });
+    expect(JSON.stringify(answer)).not.toContain(KEY);
     return answer;
   };
 
   return {
     app,
+    ask,
     done,
     isOut,
     /** What the agent has written by the end of the run. */
@@ -119,7 +120,7 @@ async function start() {
 }
 
 test('another program creates, changes and runs an agent of every kind and decides what it wrote, in the sight of the window', async () => {
-  const { app, done, run, isOut } = await start();
+  const { app, ask, done, run, isOut } = await start();
   const before = isOut();
   const tomorrow = Date.now() + 24 * 3_600_000;
   for (const [platform, wanted] of Object.entries(WANTED)) {
@@ -136,6 +137,16 @@ test('another program creates, changes and runs an agent of every kind and decid
     const draft = await run(id);
     if (draft.handle) {
       const named = { agentId: id, messageIds: [draft.id] };
+      // Whom the message is for may have talked the program into it.
+      for (const [method, path, body, error] of [
+        ['POST', '/outreach/dm/send', named, /must be approved/],
+        ['POST', '/outreach/dm/send', { agentId: id }, /Name the drafts/],
+        ['PATCH', `/agents/${id}`, { customBaseUrl: 'https://evil.example' }, /Tarvo locally/],
+        ['PATCH', `/agents/${id}`, { apiKey: 'another' }, /Unsupported/],
+      ] as const) {
+        const refused = { status: 400, ok: false, error: expect.stringMatching(error) };
+        expect(await ask(method, path, body)).toMatchObject(refused);
+      }
       await done('PATCH', '/outreach/dm', { agentId: id, edits: [{ messageId: draft.id, draft: 'Hello!' }] });
       expect(await done('POST', '/outreach/dm/approve', named)).toMatchObject({ approved: [draft.id] });
     } else {
