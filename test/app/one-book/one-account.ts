@@ -1,0 +1,275 @@
+// On one account of each site work three agents, a plan and a user who answers by hand. The site answers late, wrongly
+// or not at all, and the application dies when it hurts most. Nobody gets two answers, each stands in its place, limits
+// hold, and nothing leaves after a stop. Each site has a file of its own beside this one.
+//
+// `ROUNDS=20 npm test -- test/app/one-book` goes on for as long as one likes, with accidents at any moment.
+
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openOutreach } from '../../../src/outreach/outreach.ts';
+import type {
+  Agent,
+  DraftContext,
+  DraftType,
+  PendingDraft,
+  PlatformKey,
+} from '../../../src/shared/shared.ts';
+import { createStore, readJson, writeJson } from '../../../src/store/store.ts';
+import type { Feed, Post } from '../../doubles/feed/feed.ts';
+import { type Answerer, startLlm } from '../../doubles/llm.ts';
+import { freePort } from '../../doubles/port.ts';
+import { type Site, type SiteRequest, serveSites } from '../../doubles/sites.ts';
+import { PATIENCE, temporaryUserData } from '../application.ts';
+import { startLoggedIn } from '../logged-in.ts';
+
+export interface SiteFacts {
+  /** As people call it. */
+  site: string;
+  platform: PlatformKey;
+  host: string;
+  create(
+    conversations: string,
+  ): Pick<Feed, 'posts' | 'write' | 'post' | 'answers' | 'by' | 'session'> & { site: Site };
+  /** What somebody writes reaches the site in such a request. */
+  isWriting(request: SiteRequest): boolean;
+  type: DraftType;
+  /** As the agent's own search would have found it. */
+  contextOf(post: Post): DraftContext;
+}
+
+const BY_CHANCE = process.env.ROUNDS !== undefined;
+const ROUNDS = Number(process.env.ROUNDS || 3);
+/** Of each agent in a day: less than it has time for. */
+const LIMIT = ROUNDS;
+const KINDS = ['otter', 'heron', 'badger', 'falcon', 'lizard', 'beaver', 'magpie'];
+/** Each stands in one post, and in the answer to it. */
+export const ANIMALS = Array.from(
+  { length: 8 + 4 * ROUNDS },
+  (_, place) => KINDS[place % KINDS.length] + place,
+);
+
+/** By what they advise one tells the agents apart. */
+const ADVICE = { first: 'call them', second: 'write them', third: 'visit them' };
+type AgentId = keyof typeof ADVICE;
+
+const conversations = ANIMALS.map(
+  (animal, place) =>
+    `- ${animal}, ${place + 1}m ago: Nobody pays my ${animal} invoices in time, and I have people to pay as well. #invoices`,
+).join('\n');
+
+const answer: Answerer = ({ system, user }) => {
+  if (user.includes('Answer with only the numbers')) return '0, 1';
+  if (user.includes('Return the numbers')) return '0, 1';
+  if (system.includes('Assess Instagram profiles')) {
+    const handles = [...user.matchAll(/"handle":"(\w+)"/g)].map(([, handle]) => handle);
+    return JSON.stringify(handles.map((handle) => ({ handle, fit: 90, reason: 'Unpaid.' })));
+  }
+  if (system.includes('You rank Instagram posts')) return '[{"index": 0, "fit": 90, "reason": "Unpaid."}]';
+  if (user.includes('Pick the ONE')) return '{"pick": 0, "reason": "Unpaid."}';
+  const animal = ANIMALS.find((one) => user.includes(`${one} invoices`)) ?? 'no';
+  const [, advice] = Object.entries(ADVICE).find(([id]) => system.includes(`the ${id} office`)) ?? [];
+  const text = `with ${animal} people i would ${advice} before the invoice is due.`;
+  return system.includes('"reply"') ? JSON.stringify({ reply: text, reason: '' }) : text;
+};
+
+/** What a site does with a text that it gets. */
+const MOODS: ((site: Site, request: SiteRequest) => ReturnType<Site>)[] = [
+  (site, request) => site(request),
+  async (site, request) => {
+    await pause(2500);
+    return site(request);
+  },
+  async (site, request) => {
+    await site(request);
+    return new Promise(() => {});
+  },
+  async (site, request) => {
+    await site(request);
+    return { status: 500, body: 'Something went wrong' };
+  },
+  () => new Promise(() => {}),
+];
+
+const LATE = 1;
+
+async function startOn({ platform, host, create, isWriting }: SiteFacts) {
+  const feed = create(conversations);
+  const arrived: string[] = [];
+  const moods = { isCalm: false };
+  /** What the site takes its time with. */
+  const late: unknown[] = [];
+  const moody: Site = (request) => {
+    if (!isWriting(request)) return feed.site(request);
+    arrived.push(request.body);
+    const mood = BY_CHANCE ? Math.floor(Math.random() * MOODS.length) : arrived.length % MOODS.length;
+    const answer = MOODS[moods.isCalm ? 0 : mood](feed.site, request);
+    if (mood === LATE) late.push(answer);
+    return answer;
+  };
+  const sites = await serveSites({ [host]: moody });
+  onTestFinished(sites.close);
+  const llm = await startLlm(answer);
+  onTestFinished(llm.close);
+
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
+  const ids = Object.keys(ADVICE) as AgentId[];
+  store.saveAgents(
+    ids.map(
+      (id) =>
+        ({
+          id,
+          platform,
+          personaName: 'Ada',
+          personaBio: `Keeps the books of the ${id} office.`,
+          onboardingComplete: true,
+          aiProvider: 'ollama',
+          // One of them asks first.
+          approvalMode: id === 'third' ? 'manual' : 'auto',
+          schedulerOn: true,
+          twitterHandle: 'ada',
+          threadsHandle: 'ada',
+          instagramHandle: 'ada',
+          linkedinHandle: 'ada',
+          hashtags: ['invoices'],
+          keywords: ['invoices'],
+          facebookGroups: ['groups/77'],
+          redditUsername: 'ada',
+          subreddits: ['SaaS'],
+          replyTarget: 'posts',
+          replyLimitPerDay: LIMIT,
+          commentLimitPerDay: LIMIT,
+        }) as Agent,
+    ),
+  );
+  const port = String(await freePort());
+  return {
+    feed,
+    arrived,
+    moods,
+    store,
+    ids,
+    begin: () =>
+      startLoggedIn({
+        userDataDir,
+        port,
+        sites,
+        llm,
+        cookies: feed.session('ada'),
+        env: { TARVO_PACE: '0.02' },
+      }),
+    /** When the keys were pressed that sent something. */
+    keysSince(time: number): number[] {
+      const outreach = openOutreach(userDataDir);
+      const sql = `SELECT at FROM account_book WHERE at >= ? AND stage <> 'taken'`;
+      const entries = outreach.getDb().all<{ at: number }>(sql, time);
+      outreach.close();
+      return entries.map(({ at }) => at);
+    },
+    /**
+     * While the application is off: who rested has rested, nobody is in a hurry, and the site shows what it has got. The
+     * agents' counters stay.
+     */
+    async hoursLater(): Promise<void> {
+      await Promise.all(late);
+      const outreach = openOutreach(userDataDir);
+      outreach.getDb().run('UPDATE account_book SET at = at - 7 * 3600000');
+      outreach.getDb().run(`DELETE FROM social_interactions WHERE action_type = 'page_visit'`);
+      outreach.close();
+      for (const id of ids) {
+        const file = store.getStateFile(id, platform);
+        const state = readJson<object>(file);
+        if (state) writeJson(file, { ...state, lastActionAt: null, quietUntil: 0 });
+      }
+    },
+  };
+}
+
+/** Right when a text has arrived and the page does not know it yet; by chance also at any other time. */
+async function badMoment(arrived: unknown[]): Promise<void> {
+  const before = arrived.length;
+  const isAny = BY_CHANCE && Math.random() < 0.5;
+  const end = Date.now() + (isAny ? Math.random() * 15_000 : 40_000);
+  while (Date.now() < end && (isAny || arrived.length === before)) await pause(5);
+}
+
+export function tryOnOneAccount(facts: SiteFacts): void {
+  test(
+    `on ${facts.site} nobody is answered twice or in a wrong place, limits hold, and a stop is a stop`,
+    async () => {
+      const { feed, arrived, moods, store, ids, begin, hoursLater, keysSince } = await startOn(facts);
+      const firsts = feed.posts.filter(({ parent }) => !parent);
+      const free = () => firsts.filter((post) => feed.answers(post).length === 0);
+      const answerByHand = (post: Post | undefined) => {
+        if (!post || feed.answers(post).some(({ author }) => author === 'ada')) return;
+        feed.post('ada', 'I have been there myself.', post.id);
+      };
+      let app: Awaited<ReturnType<typeof begin>>;
+
+      for (let round = 0; round < ROUNDS; round++) {
+        answerByHand(free().at(-1));
+        app = await begin();
+        const [planned] = free().slice(-3);
+        if (planned) {
+          const item = {
+            id: `planned-${round}`,
+            type: facts.type,
+            content: `with ${planned.author} people i would ${ADVICE.second} twice.`,
+            context: facts.contextOf(planned),
+            scheduledAt: Date.now(),
+          };
+          await app.ask('saveScheduledItem', { agentId: 'second', item });
+        }
+        const drafts: PendingDraft[] = await app.ask('getPendingBacklog', 'third');
+        // What waits for the user may have been answered by them meanwhile.
+        if (round % 2 === 1) answerByHand(firsts.find(({ text }) => text === drafts[0]?.context.postText));
+        for (const id of ids) app.tell('runNow', { agentId: id });
+        for (const item of drafts) app.tell('executeBacklogItem', { agentId: 'third', item });
+        await badMoment(arrived);
+        await app.kill();
+        await hoursLater();
+      }
+
+      // What is left goes out on a good day; then the user has enough.
+      app = await begin();
+      moods.isCalm = true;
+      for (const id of ids) await app.ask('runNow', { agentId: id, waitUntilComplete: true });
+      for (const item of await app.ask('getPendingBacklog', 'third')) {
+        await app.ask('executeBacklogItem', { agentId: 'third', item });
+      }
+      const own = feed.by('ada').filter(({ text }) => text.startsWith('with '));
+      expect(own.length).toBeGreaterThan(1);
+      for (const post of firsts) {
+        const answers = feed.answers(post).filter(({ author }) => author === 'ada');
+        const [written] = answers.filter(({ text }) => text.startsWith('with '));
+        expect(answers.length, answers.map(({ text }) => text).join(' / ')).toBeLessThanOrEqual(1);
+        if (written)
+          expect(written.text).toContain(`with ${ANIMALS.find((one) => post.text.includes(`${one} `))} `);
+      }
+      for (const id of ids) {
+        expect(own.filter(({ text }) => text.includes(ADVICE[id])).length).toBeLessThanOrEqual(LIMIT);
+      }
+
+      await app.kill();
+      await hoursLater();
+      store.saveAgents(
+        store.loadAgents().map((agent) => ({ ...agent, replyLimitPerDay: 50, commentLimitPerDay: 50 })),
+      );
+      const begun = arrived.length;
+      const begunAt = Date.now();
+      app = await begin();
+      feed.write(conversations.replaceAll(/^- (\w+)/gm, '- $1_two').replaceAll('Nobody', 'Again nobody'));
+      for (const id of ids) app.tell('runNow', { agentId: id });
+      await vi.waitUntil(() => app.output().includes('Writing a '), PATIENCE);
+      app.tell('logout');
+      await app.shows('signin');
+      const stoppedAt = Date.now();
+      await pause(4000);
+      await app.kill();
+      const keys = keysSince(begunAt);
+      expect(keys.filter((at) => at > stoppedAt)).toEqual([]);
+      expect(arrived.length - begun).toBeLessThanOrEqual(keys.length);
+    },
+    600_000 + ROUNDS * 60_000,
+  );
+}
