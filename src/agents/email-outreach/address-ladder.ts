@@ -38,12 +38,14 @@ export async function chooseAddress(
   context: Looking,
 ): Promise<Choice> {
   const { knownEmail, domain } = candidate;
-  const shown = contacts.emails.filter(({ method }) => method !== 'pattern');
-  const direct: EmailCandidate[] = [
+  const shown: EmailCandidate[] = [
     ...(knownEmail ? [{ email: knownEmail, method: 'scraped' as const, confidence: 0.95 }] : []),
-    ...shown.filter(({ email }) => !isRoleAddress(email)),
+    ...contacts.emails.filter(({ method }) => method !== 'pattern'),
   ];
-  let verified = await firstVerified(direct, context);
+  let verified = await firstVerified(
+    shown.filter(({ email }) => !isRoleAddress(email)),
+    context,
+  );
   let person = namedPerson(candidate, contacts);
   if (!verified && domain) {
     person ??= await findPerson(candidate, contacts, context);

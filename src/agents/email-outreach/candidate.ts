@@ -55,6 +55,8 @@ export interface SiteContacts {
   phone: string | null;
   ownerName: string | null;
   aboutExcerpt: string;
+  /** The day on which pages did not come that may show somebody's own address: they are read again on the next. */
+  missedOn?: string;
 }
 
 /** What every function that looks somebody up is given. */

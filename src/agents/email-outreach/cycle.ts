@@ -24,8 +24,10 @@ const BETWEEN_ROWS = { ms: 7_000, spread: 3_000 };
 /** Gives the e-mails that were drafted for people found in this run. */
 export async function runCycle(work: EmailWork): Promise<string[]> {
   const { emit, config, stateFile } = work;
+  const startedAt = performance.now();
+  const isLate = () => performance.now() - startedAt > LAST_START_MS;
   emit('status', 'running');
-  const pause = pauseNow(loadState(stateFile), config);
+  const pause = pauseNow(loadState(stateFile), { force: config.force || isNextCampaign(work) });
   const campaign = pause ? null : chooseCampaign(work);
   if (!campaign) {
     const reason = pause ?? 'Campaign is paused or unavailable — no outreach work ran.';
@@ -37,8 +39,8 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
   resetLlmStats(config);
   let outcome: Outcome = { isComplete: false, drafts: [] };
   try {
-    await draftDueFollowUps(work);
-    outcome = await workFor(() => asItIsNow(work, campaign));
+    await draftDueFollowUps(work, isLate);
+    if (!isLate()) outcome = await workFor(() => asItIsNow(work, campaign), isLate);
   } finally {
     emit('status', 'idle');
     say(work, outcome.isComplete ? 'Cycle complete.' : 'Cycle ended early.');
@@ -49,6 +51,13 @@ export async function runCycle(work: EmailWork): Promise<string[]> {
 interface Outcome {
   isComplete: boolean;
   drafts: string[];
+}
+
+/** Campaigns of one profile follow each other closely: a rest after the last draft would always be at the cost of the next. */
+function isNextCampaign({ config, emails, stateFile }: EmailWork): boolean {
+  const lastDraft = loadState(stateFile).log.at(-1)?.messageId;
+  const { forceCampaignId: next } = config;
+  return Boolean(next && lastDraft && emails.getMessage(String(lastDraft))?.campaign_id !== next);
 }
 
 /** Null when the one that is asked for, or every one there is, rests. */
@@ -90,11 +99,9 @@ function asItIsNow(work: EmailWork, chosen: StoredCampaign): CampaignWork {
 }
 
 /** The user may change the campaign during the run: whoever is taken on after that gets it as it is then. */
-async function workFor(latest: () => CampaignWork): Promise<Outcome> {
+async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promise<Outcome> {
   const work = latest();
   const { config, emails, agentId, campaign, people, emit } = work;
-  const startedAt = performance.now();
-  const isLate = () => performance.now() - startedAt > LAST_START_MS;
   const goal = campaign.settings?.dailyProspectQuota || config.dailyDraftGoal || LIMITS.dailyDraftGoal;
   const { force, reviewDraftCap: cap, prospectsOverride } = config;
   const done = { isComplete: true, drafts: [] };

@@ -41,7 +41,7 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
 }
 
 /** Errors and questions for robots come as pages, too, and say nothing about the business. */
-const isRefused = (title: string): boolean =>
+export const isRefused = (title: string): boolean =>
   /^\W*(error )?(40\d|50\d)\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません|\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended/i.test(
     title.slice(0, LONGEST_HEAD),
   );
@@ -87,6 +87,10 @@ export function withoutThreats(text: string, isNoise: (sentence: string) => bool
   const rest = lines.filter(Boolean).join('\n');
   return hasSecurityThreat(rest) ? '' : rest;
 }
+
+/** In a name, a company or a place, from which nothing can be left out as from a page. */
+export const talksToModels = ({ company, name, title, location }: ProspectCandidate): boolean =>
+  hasSecurityThreat([company, name, title, location].join('\n'));
 
 /** `words` as `ownWords` gives them. */
 export function dossierText(

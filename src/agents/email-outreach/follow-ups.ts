@@ -18,13 +18,13 @@ interface Research extends CandidateResearch {
   aboutExcerpt?: string;
 }
 
-/** `work` with the settings of the profile; gives the number of new drafts. */
-export async function draftDueFollowUps(work: EmailWork): Promise<number> {
+/** `work` with the settings of the profile; gives the number of new drafts. Once it is late, none is begun any more. */
+export async function draftDueFollowUps(work: EmailWork, isLate = () => false): Promise<number> {
   const { config, emails, agentId } = work;
   if (config.followUpEnabled === false) return 0;
   let drafts = 0;
   for (const due of emails.dueFollowUps(agentId, LIMITS.followUpsPerCycle)) {
-    if (config.shouldStop?.()) break;
+    if (isLate() || config.shouldStop?.()) break;
     if (await draftOne(work, due)) drafts++;
   }
   if (drafts > 0) say(work, `${drafts} follow-up draft${drafts === 1 ? '' : 's'} queued for review.`);

@@ -1,12 +1,13 @@
 // One business after the other: has it been written to, does it fit, who reads its mail, and what is there to say? What
 // costs nothing is asked first. What does not answer today says nothing about anybody: they come again another day.
 
-import { hasSecurityThreat } from '../../generation/generation.ts';
 import { say } from '../common/common.ts';
 import {
   doubt,
   draftMessage,
   fileDraft,
+  isOpen,
+  isPostponed,
   judge,
   noteUnread,
   type Verdict,
@@ -15,7 +16,7 @@ import {
 import { chooseAddress, emailChoiceLine, type Person, readerOf } from './address-ladder.ts';
 import type { VerifiedEmail } from './addresses.ts';
 import type { ProspectCandidate, SiteContacts } from './candidate.ts';
-import { dossierText, ownWords, withoutThreats } from './dossier.ts';
+import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.ts';
 import { addressKey, handleOf, labelOf } from './email-people.ts';
 import { fetchPublicProfile, findContacts } from './people/people.ts';
 import { hasScore, leastFit, scoreProspect } from './scoring.ts';
@@ -52,7 +53,7 @@ export async function qualifyAndDraftOne(
   const { domain } = candidate;
   const label = labelOf(candidate);
   if (!domain && !candidate.knownEmail) return ruleOut('no_domain');
-  if (hasSecurityThreat(`${candidate.company}\n${candidate.name}`)) {
+  if (talksToModels(candidate)) {
     say(work, 'One of them talks to the agent instead of people — skipping.', 'warn');
     return ruleOut('prescreen_reject');
   }
@@ -64,6 +65,8 @@ export async function qualifyAndDraftOne(
     say(work, `Deduped ${label} — ${reason}. Skipped before research (0 tokens spent).`);
     return 'next';
   }
+  const earlier = candidate.source === 'product-hunt' && judgedBySite(work, candidate);
+  if (earlier) return earlier;
   if (
     emails.domainSentCount(domain, LIMITS.domainCooldownDays) >= (config.maxPerDomain || LIMITS.maxPerDomain)
   ) {
@@ -109,6 +112,7 @@ export async function qualifyAndDraftOne(
   const scored = { score, reasoning, observation: fit.hook };
   const found = { candidate, contacts, words, scored };
   if (!verified) {
+    if (contacts.missedOn) context.unanswered();
     // Whoever comes again would stand there twice.
     if (isCertain || wasUnread(work, handleOf(candidate))) {
       const prospectId = emails.upsertProspect(prospectOf(found, person));
@@ -128,6 +132,16 @@ export async function qualifyAndDraftOne(
     return 'next';
   }
   return draftAndQueue(work, { ...found, verified, reader: readerOf(choice, candidate) });
+}
+
+/** Launches tell their site only now: another source may have led there before. */
+function judgedBySite(work: CampaignWork, candidate: ProspectCandidate): 'next' | undefined {
+  const site = `domain:${candidate.domain}`;
+  if (isPostponed(work, site)) return 'next';
+  const outcome = isOpen(work, site) ? undefined : work.people.judgementOf(site)?.outcome;
+  if (!outcome) return undefined;
+  judge(work, handleOf(candidate), outcome);
+  return 'next';
 }
 
 export interface Found {

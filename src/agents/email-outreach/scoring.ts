@@ -6,7 +6,7 @@ import { material, oneLine } from '../../generation/generation.ts';
 import { say } from '../common/common.ts';
 import { askForFit, askWhomToKeep, type Fit, fitScale, judge } from '../prospecting/prospecting.ts';
 import type { ProspectCandidate } from './candidate.ts';
-import { withoutThreats } from './dossier.ts';
+import { talksToModels, withoutThreats } from './dossier.ts';
 import { handleOf, labelOf } from './email-people.ts';
 import { type EmailWork, LIMITS } from './settings.ts';
 
@@ -21,7 +21,7 @@ export async function prescreenCandidates(
   candidates: ProspectCandidate[],
 ): Promise<ProspectCandidate[]> {
   const lines = new Map(candidates.map((candidate) => [candidate, withoutThreats(candidate.evidence)]));
-  const batch = candidates.filter((candidate) => lines.get(candidate)).slice(0, MOST);
+  const batch = candidates.filter((one) => lines.get(one) && !talksToModels(one)).slice(0, MOST);
   if (batch.length < FEWEST || !work.config.icpProfile) return candidates;
   const people = batch.map((candidate, index) => ({
     handle: String(index + 1),

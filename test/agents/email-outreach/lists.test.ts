@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { draftDueFollowUps } from '../../../src/agents/email-outreach/follow-ups.ts';
 import { listRequests } from '../../../src/agents/email-outreach/lists/requests.ts';
 import { processListRow } from '../../../src/agents/email-outreach/lists/row.ts';
 import { workOnNextRow, workOnRow } from '../../../src/agents/email-outreach/lists/worker.ts';
@@ -168,15 +169,20 @@ test('of shared inboxes, only one that expects strangers will do', async () => {
 });
 
 test.each([true, false])(
-  'what the user noted of them leads the e-mail, researched: %s',
+  'what the user noted of them leads the e-mail and what follows it, researched: %s',
   async (personalize) => {
     const row = { ...BO, signals: 'Notes: asked for the price at the fair' };
-    const { work, prompts } = listOf([row], { personalize });
-    await workOnNextRow(work);
-    const [prompt] = prompts('write');
-    expect(prompt).toContain('From your list:\nNotes: asked for the price at the fair');
-    expect(prompt.includes('fired on order by two people')).toBe(personalize);
-    expect(prompt.includes('They live by appointments.')).toBe(personalize);
+    const { work, prompts, emails } = listOf([row], { personalize });
+    const result = await workOnNextRow(work);
+    const long = new Date(Date.now() - 4 * 24 * 60 * 60_000).toISOString();
+    emails.setStatus(String(result?.messageId), 'sent');
+    emails.getDb().run('UPDATE messages SET sent_at = ?', long);
+    expect(await draftDueFollowUps(work)).toBe(1);
+    for (const prompt of prompts('write')) {
+      expect(prompt).toContain('\nFrom your list:\nNotes: asked for the price at the fair');
+      expect(prompt.includes('fired on order by two people')).toBe(personalize);
+      expect(prompt.includes('They live by appointments.')).toBe(personalize);
+    }
   },
 );
 

@@ -100,6 +100,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   );
   if (config.shouldStop?.()) throw new Interrupted('');
   if (!verified) {
+    if (contacts.missedOn) context.unanswered();
     const isOffline = domain !== null && (await hasMx(domain)) === null;
     if (!isCertain || (isOffline && row.attempts === 0)) {
       const failReason = isCertain || isSiteSilent ? SITE_SILENT : NO_ANSWER;

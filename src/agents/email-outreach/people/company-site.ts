@@ -11,6 +11,8 @@ export interface CompanySite {
   read(path: string): Promise<string>;
   /** Its first page did not come, or it was too slow for the others. */
   isOut(): boolean;
+  /** Every page came that was asked for, if only to say that there is none. */
+  isWhole(): boolean;
 }
 
 /** A run has more to do than to wait for one site. */
@@ -23,9 +25,11 @@ export function openSite(
   // Many small sites have a certificate for one of the two only.
   let hosts = [domain, `www.${domain}`];
   let isOut = false;
+  let isWhole = true;
   const startedAt = performance.now();
   return {
     isOut: () => isOut,
+    isWhole: () => isWhole && !isOut,
     async read(path) {
       isOut ||= performance.now() - startedAt > PATIENCE_MS;
       if (isOut) return '';
@@ -36,6 +40,7 @@ export function openSite(
           return page;
         } catch {}
       }
+      isWhole = false;
       // Further pages would cost as long a wait each.
       isOut = hosts.length > 1;
       return '';
@@ -64,7 +69,7 @@ export async function fetchPagesText(
     if (page) text += `\n[${path || '/'}]\n${page}`;
     length += page.length;
   }
-  if (site.isOut()) context.unanswered();
-  else context.cacheSet(key, text.trim());
+  if (site.isWhole()) context.cacheSet(key, text.trim());
+  else context.unanswered();
   return text.trim();
 }

@@ -2,9 +2,10 @@
 
 import { normDomain } from '../../../email/email.ts';
 import { readableText, visibleText } from '../../../generation/generation.ts';
-import { northAmericanNumber } from '../../../shared/shared.ts';
+import { northAmericanNumber, todayKey } from '../../../shared/shared.ts';
 import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
+import { isRefused } from '../dossier.ts';
 import { pathsTo, readPageWords } from '../page-words.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
@@ -23,21 +24,14 @@ const ENOUGH_ADDRESSES = 3;
 const MOST_ADDRESSES = 50;
 const LONGEST_EXCERPT = 1_200;
 
-/** A site that did not answer is asked again on the next day. */
-type Kept = SiteContacts & { isOut?: true };
-
 /** Never throws. Without any address on the site, those that many companies have are guessed. */
 export async function findContacts(domain: string, context: ResearchContext): Promise<SiteContacts> {
   const name = normDomain(domain);
-  const contacts: Kept = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
+  const contacts: SiteContacts = { emails: [], phone: null, ownerName: null, aboutExcerpt: '' };
   if (!name) return contacts;
   const key = `contacts:${name}`;
-  const known = context.cacheGet<Kept>(key, PAGES_DAYS);
-  if (known && !known.isOut) return known;
-  if (known && context.cacheGet(key, 1)) {
-    context.unanswered();
-    return known;
-  }
+  const known = context.cacheGet<SiteContacts>(key, PAGES_DAYS);
+  if (known && (!known.missedOn || known.missedOn === todayKey())) return known;
 
   const site = openSite(name, context);
   let home = '';
@@ -48,14 +42,15 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
     if (contacts.emails.length >= ENOUGH_ADDRESSES && contacts.phone && contacts.ownerName) break;
   }
   if (contacts.emails.every(({ email }) => isRoleAddress(email))) {
-    const paths = pathsTo(readPageWords(home).links, name, CONTACT_LINKS);
+    const { title, links } = readPageWords(home);
+    const paths = pathsTo(links, name, CONTACT_LINKS);
     for (const path of paths.filter((path) => !CONTACT_PATHS.includes(path.replace(/\/$/, '')))) {
       enterPage(contacts, { path, domain: name, page: await site.read(path) });
     }
+    if (isRefused(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];
-  const isUnclear = site.isOut() && contacts.emails.length === 0;
   if (contacts.emails.length === 0 && (await hasMx(name)) === true) {
     contacts.emails = ROLE_GUESSES.map((role) => ({
       email: `${role}@${name}`,
@@ -63,10 +58,6 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
       confidence: 0.4,
       foundOn: null,
     }));
-  }
-  if (isUnclear) {
-    contacts.isOut = true;
-    context.unanswered();
   }
   context.cacheSet(key, contacts);
   return contacts;
