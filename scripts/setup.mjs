@@ -25,9 +25,11 @@ const TEST_COMMANDS = {
   'gnome-keyring': 'gnome-keyring-daemon',
   'dovecot-imapd': '/usr/lib/dovecot/imap',
   'dovecot-submissiond': '/usr/lib/dovecot/submission',
+  // The server itself lies in a folder that bears its version.
+  postgresql: '/usr/bin/pg_ctlcluster',
 };
 /** Tests start their own: what the packages bring along would take the usual ports. */
-const SYSTEM_SERVICES = { 'dovecot-imapd': 'dovecot' };
+const SYSTEM_SERVICES = { 'dovecot-imapd': 'dovecot', postgresql: 'postgresql' };
 
 /** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
 export function setUp({ forTests = false } = {}) {
@@ -139,10 +141,9 @@ function installSystemPackages(names) {
   console.log(`Installing ${names.join(', ')}…`);
   const install = () => apt('install', '-y', '--no-install-recommends', ...names);
   if (!install() && !(apt('update') && install())) fail(byHand);
-  // Where the system runs without systemd, nothing was started.
-  if (services.length > 0 && existsSync('/run/systemd/system')) {
-    asRoot('systemctl', 'disable', '--now', ...services);
-  }
+  if (services.length === 0) return;
+  if (existsSync('/run/systemd/system')) asRoot('systemctl', 'disable', '--now', ...services);
+  else for (const service of services) asRoot('service', service, 'stop');
 }
 
 /** Its Chromium is a snap, which may not read the hidden folder in which profiles lie. */

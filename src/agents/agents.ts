@@ -27,7 +27,7 @@ import { createReplyGate, createXDm } from './x-dm/x-dm.ts';
 
 export interface AgentsOptions
   extends Pick<LlmClient, 'chatFor'>,
-    Pick<EmailAgentServices, 'emails' | 'listDrains' | 'stopCampaign'> {
+    Pick<EmailAgentServices, 'emails' | 'integrations' | 'listDrains' | 'stopCampaign'> {
   research: WebResearch;
   search: WebSearch;
   outreach: Outreach;

@@ -11,6 +11,7 @@ import { type CampaignServices, campaignRequests } from './campaigns/requests.ts
 import { campaignResearch, type ResearchServices } from './campaigns/research.ts';
 import { suggestionRequests } from './campaigns/suggestions.ts';
 import { createInbox, type InboxServices } from './inbox/inbox.ts';
+import { createIntegrations } from './integrations/integrations.ts';
 import { type BriefServices, briefRequests } from './lists/brief.ts';
 import { importRequests } from './lists/import.ts';
 import { pushRequests } from './lists/push.ts';
@@ -54,6 +55,7 @@ export function createEmail(host: Host, services: EmailServices) {
   const secrets = createMailSecrets(services.secrets);
   const inbox = createInbox(host, { ...services, db, secrets });
   const sending = createSending(host, { ...services, db, secrets, inbox });
+  const integrations = createIntegrations(host, { db, secrets });
   const emailListDrains: ListDrains = new Map();
   const stopCampaign = (campaignId: string) => {
     const drain = emailListDrains.get(campaignId);
@@ -76,8 +78,14 @@ export function createEmail(host: Host, services: EmailServices) {
     briefRequests(host, services),
     pushRequests(host, { db, defaultSendingAccountId: sending.defaultSendingAccountId }),
     listRowRequests(host, { db, stopCampaign }),
+    integrations.handlers,
   ];
-  const jobs: TimedJob[] = [...inbox.jobs, ...sending.jobs, campaignResearch(host, { ...services, db })];
+  const jobs: TimedJob[] = [
+    ...inbox.jobs,
+    ...sending.jobs,
+    ...integrations.jobs,
+    campaignResearch(host, { ...services, db }),
+  ];
   return {
     emailOutreachDb: db,
     /** Address of the module through which another thread reads what was sent. */
@@ -94,11 +102,16 @@ export function createEmail(host: Host, services: EmailServices) {
     stopCampaign,
     /** An e-mail is on its way, or a list is being worked through. */
     isAtWork: () => sending.isSending() || emailListDrains.size > 0,
+    /** For the settings of each run of an e-mail agent. */
+    withIntegrations: integrations.withIntegrations,
+    /** An agent has worked: what it did goes to the user's own database, if there is one. */
+    syncSoon: integrations.syncSoon,
     /** After the computer has slept: nothing leaves until each inbox has been read anew. */
     woken: inbox.woken,
     /** Ends what reads mailboxes, and waits for the e-mail that is being handed over. */
     shutDown(): Promise<void> {
       const closed = sending.close();
+      integrations.close();
       inbox.stop();
       return closed;
     },

@@ -164,6 +164,7 @@ export async function compose(surroundings: Surroundings) {
     emails: email.emailOutreachDb,
     listDrains: email.emailListDrains,
     stopCampaign: email.stopCampaign,
+    integrations: () => email.withIntegrations({}),
   });
   const engine = createEngine(host, {
     modules,
@@ -174,6 +175,7 @@ export async function compose(surroundings: Surroundings) {
     isSignedOut: () => isSignedOut,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
+    syncSoon: email.syncSoon,
     sleepBlocker: createSleepBlocker('Tarvo AI', 'Agents are going to run'),
     testHang: env.TARVO_TEST_HANG,
   });

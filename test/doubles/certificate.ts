@@ -1,7 +1,7 @@
 // A self-signed certificate for stand-ins of web sites and services, made afresh for each test run. Browsers take it
 // only when they are told its fingerprint, other programs when it is among those they trust.
 
-import { createHash, generateKeyPairSync, sign } from 'node:crypto';
+import { createHash, generateKeyPairSync, randomUUID, sign } from 'node:crypto';
 
 export interface TestCertificate {
   key: string;
@@ -14,7 +14,10 @@ export function makeCertificate(host = 'Stand-in'): TestCertificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const publicInfo = publicKey.export({ type: 'spki', format: 'der' });
   const algorithm = sequence(Buffer.from('06082a8648ce3d040302', 'hex')); // ECDSA with SHA-256
-  const name = sequence(element(0x31, sequence(Buffer.from('0603550403', 'hex'), element(0x0c, host))));
+  const named = (kind: string, text: string) =>
+    element(0x31, sequence(Buffer.from(kind, 'hex'), element(0x0c, text)));
+  // Whoever trusts several for the same host finds the right one by the rest of its name.
+  const name = sequence(named('0603550403', host), named('060355040a', randomUUID()));
   const day = 24 * 60 * 60 * 1000;
   const validity = sequence(time(Date.now() - day), time(Date.now() + 30 * day));
   const serial = element(0x02, Buffer.from([1]));

@@ -22,6 +22,10 @@ export function createSync({ getDb }: Connection) {
       );
     },
 
+    forgetSyncMeta(prefix: string): void {
+      getDb().run('DELETE FROM sync_meta WHERE substr(key, 1, length(?1)) = ?1', prefix);
+    },
+
     /** The next rows after the one that was copied last, named by its time and id. */
     listChangedSince<Table extends keyof Copied>(
       table: Table,

@@ -75,11 +75,18 @@ export type EnrichmentProvider = 'hunter' | 'apollo';
 export interface IntegrationSettings {
   enrichment: {
     provider: EnrichmentProvider | null;
-    providers: Partial<Record<EnrichmentProvider, { apiKeyEnc: string; dailyCap: number }>>;
+    providers: Partial<Record<EnrichmentProvider, EnrichmentSetup>>;
   };
   clay: { tables: ClayTable[] };
   linkedinResearch: { enabled: boolean };
   supabase: SupabaseSettings;
+}
+
+export interface EnrichmentSetup {
+  apiKeyEnc: string;
+  /** Only in files of earlier versions, until they are written again. */
+  apiKey?: string;
+  dailyCap: number;
 }
 
 /** The same as it lies on disk, where any member may be missing. */
@@ -91,7 +98,10 @@ export interface ClayTable {
   id: string;
   name: string;
   webhookUrl: string;
+  /** Empty where the table asks for none. */
   authTokenEnc: string;
+  /** Only in files of earlier versions, until they are written again. */
+  authToken?: string;
 }
 
 export interface SupabaseSettings {

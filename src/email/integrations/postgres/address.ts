@@ -1,0 +1,52 @@
+// Reads a connection string as its owner pasted it, also with a password whose characters should have been escaped.
+// Whatever else stands behind the question mark is left out: nothing there may switch the encryption off.
+
+export interface Address {
+  host: string;
+  port: number;
+  user: string;
+  password: string;
+  database: string;
+  /** Of the authority that vouches for the server, where that is none of the usual ones. */
+  certificateFile?: string;
+}
+
+export const isConnectionString = (text: string) => /^postgres(ql)?:\/\//i.test(text);
+
+export function readAddress(connString: string): Address {
+  const url = urlOf(connString);
+  if (!url?.hostname) throw new Error('The connection string names no server. Copy it once more.');
+  const user = decoded(url.username) || 'postgres';
+  return {
+    host: url.hostname.replace(/^\[|\]$/g, ''),
+    port: Number(url.port) || 5432,
+    user,
+    password: decoded(url.password),
+    database: decoded(url.pathname.slice(1)) || user,
+    certificateFile: url.searchParams.get('sslrootcert') || undefined,
+  };
+}
+
+/** Empty when it cannot be told. */
+export const hostOf = (connString: string) => urlOf(connString)?.hostname ?? '';
+
+/** What stands between the user and the last @ before the server; it may hold any character. */
+const PASSWORD = /^(\w+:\/\/[^:@/]*:)(.*?)@([^@?#]*(\?\w+=.*)?)$/s;
+
+const urlOf = (connString: string) =>
+  URL.parse(
+    connString
+      .trim()
+      .replace(
+        PASSWORD,
+        (_, start, password, rest) => `${start}${encodeURIComponent(decoded(password))}@${rest}`,
+      ),
+  );
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

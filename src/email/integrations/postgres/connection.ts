@@ -1,0 +1,70 @@
+// The way into the user's database: always encrypted, and only to the server that the connection string names.
+
+import { readFileSync } from 'node:fs';
+import { getCACertificates } from 'node:tls';
+import pg from 'pg';
+import { messageOf } from '../../../shared/shared.ts';
+import { readAddress } from './address.ts';
+
+export interface Patience {
+  connectMs: number;
+  /** Kept by the server. */
+  statementMs: number;
+  /** Once it has said nothing for so long, there is no server any more. */
+  silenceMs: number;
+}
+
+const PATIENCE: Patience = { connectMs: 15_000, statementMs: 30_000, silenceMs: 120_000 };
+
+export async function connect(connString: string, patience?: Partial<Patience>): Promise<pg.Client> {
+  const { connectMs, statementMs, silenceMs } = { ...PATIENCE, ...patience };
+  const { certificateFile, password, ...address } = readAddress(connString);
+  const ca = certificateFile
+    ? readFileSync(certificateFile, 'utf8')
+    : [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
+  const client = new pg.Client({
+    ...address,
+    // An empty one given as text would be looked for elsewhere on this computer.
+    password: () => password,
+    ssl: { ca, rejectUnauthorized: true },
+    connectionTimeoutMillis: connectMs,
+    query_timeout: silenceMs,
+    keepAlive: true,
+    // Sends a statement before the one ahead of it is answered.
+    pipeline: true,
+    application_name: 'Tarvo AI',
+  });
+  // Whoever waits for an answer hears of it too.
+  client.on('error', () => {});
+  await client.connect();
+  await client.query(`SET statement_timeout = ${statementMs}`);
+  return client;
+}
+
+const UNKNOWN_AUTHORITY = new Set([
+  'SELF_SIGNED_CERT_IN_CHAIN',
+  'DEPTH_ZERO_SELF_SIGNED_CERT',
+  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+]);
+
+/** What the driver and the network say, in words. */
+const IN_WORDS: [RegExp, string][] = [
+  [/^timeout expired$/, 'The database did not answer in time.'],
+  [/^Query read timeout$/, 'The database has stopped answering.'],
+  [/ECONNRESET|EPIPE|^Connection terminated/, 'The connection to the database broke off.'],
+  [/ENOTFOUND|EAI_AGAIN/, 'The server of the database cannot be found.'],
+  [/ECONNREFUSED/, 'No database answers at this address.'],
+];
+
+/** Why it did not work, for the user. */
+export function reasonOf(error: unknown): string {
+  // One for each address of the server.
+  if (error instanceof AggregateError && error.errors.length > 0) return reasonOf(error.errors[0]);
+  const message = messageOf(error);
+  if (UNKNOWN_AUTHORITY.has((error as NodeJS.ErrnoException)?.code ?? '')) {
+    return `The server's certificate comes from an authority that this computer does not know (${message}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
+  }
+  const [, words] = IN_WORDS.find(([what]) => what.test(message)) ?? [];
+  return words ?? (message || 'The database cannot be reached.');
+}

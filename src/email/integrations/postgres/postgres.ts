@@ -1,0 +1,183 @@
+// Copies what agents did, and whom they wrote to, into the user's own Postgres database: when the user asks for it, soon
+// after an agent has worked, and now and then. It goes one way, and each copy goes on where the last one ended.
+
+import type { TimedJob } from '../../../engine/engine.ts';
+import {
+  type EventPayload,
+  type Handlers,
+  messageOf,
+  orRefusal,
+  quietly,
+  type SupabaseSettings,
+} from '../../../shared/shared.ts';
+import { type Host, isoTime } from '../../../store/store.ts';
+import type { EmailStore } from '../../store/store.ts';
+import type { IntegrationStore } from '../settings.ts';
+import { hostOf, isConnectionString } from './address.ts';
+import type { Patience } from './connection.ts';
+import { type Copying, startCopying } from './copying.ts';
+
+export interface PostgresServices {
+  db: Pick<EmailStore, 'getSyncMeta' | 'setSyncMeta' | 'forgetSyncMeta'>;
+  settings: IntegrationStore;
+  /** With the server; the usual one when absent. */
+  patience?: Partial<Patience>;
+}
+
+type Progress = EventPayload<'supabase-sync-status'>;
+type SyncResult = { ok: true; pushed: number } | { ok: false; error: string; pushed?: number };
+
+const AFTER_RUN_MS = 20_000;
+/** In the order in which they are copied. */
+const SETS = ['email', 'dm', 'social'] as const;
+
+export function createPostgresSync(host: Host, { db, settings, patience }: PostgresServices) {
+  const { userDataDir, dataDir } = host.store;
+  let running: Copying | undefined;
+  let stopped = false;
+  let soon: NodeJS.Timeout | undefined;
+
+  const start = (
+    connString: string,
+    { tablePrefix: prefix, tables }: Pick<SupabaseSettings, 'tablePrefix'> & Partial<SupabaseSettings>,
+    onProgress?: (pushed: number) => void,
+  ) => {
+    // The thread can only open a file that is there.
+    db.getSyncMeta('');
+    const sets = SETS.filter((set) => tables?.[set]);
+    const task = { connString, prefix, sets, patience, begun: isoTime(), userDataDir, dataDir };
+    return startCopying(db, task, onProgress);
+  };
+  const change = (changes: Partial<SupabaseSettings>) => {
+    const stored = settings.load();
+    settings.save({ ...stored, supabase: { ...stored.supabase, ...changes } });
+  };
+
+  async function syncNow(onProgress: (progress: Progress) => void): Promise<SyncResult> {
+    if (running) return { ok: false, error: 'A sync is already running' };
+    const { supabase } = settings.load();
+    if (!supabase.connEnc) return { ok: false, error: 'Supabase is not configured' };
+    let pushed = 0;
+    try {
+      const connString = settings.decryptSecret({ secret_enc: supabase.connEnc });
+      running = start(connString, supabase, (pushed) => onProgress({ phase: 'syncing', pushed }));
+      const result = await running.ended;
+      pushed = result.pushed;
+      if (result.error !== undefined) throw new Error(result.error);
+      change({ lastSyncAt: isoTime(), lastError: null });
+      onProgress({ phase: 'done', pushed });
+      return { ok: true, pushed };
+    } catch (cause) {
+      const error = messageOf(cause);
+      // That the user ended it is nothing to be told about later.
+      if (!stopped) quietly('failure of the copy on file', () => change({ lastError: error }));
+      onProgress({ phase: 'error', pushed, error });
+      return { ok: false, error, pushed };
+    } finally {
+      running = undefined;
+      stopped = false;
+    }
+  }
+  const emitStatus = (progress: Progress) => host.emit('supabase-sync-status', progress);
+
+  async function testConnection(given?: string): Promise<{ ok: true; host: string }> {
+    const stored = settings.load();
+    const { connEnc: sealed } = stored.supabase;
+    const connString = given?.trim() || (sealed && settings.decryptSecret({ secret_enc: sealed }));
+    if (!connString) throw new Error('No connection string configured');
+    const { error } = await start(connString, { tablePrefix: stored.supabase.tablePrefix }).ended;
+    if (error !== undefined) throw new Error(error);
+    return { ok: true, host: hostOf(connString) };
+  }
+
+  /** Ends a copy that is under way. */
+  function stop(reason: string): void {
+    if (!running) return;
+    stopped = true;
+    running.stop(reason);
+  }
+
+  const handlers: Handlers = {
+    'set-supabase-settings': orRefusal(({ connString, tables, autoSync }) => {
+      const stored = settings.load();
+      const { supabase } = stored;
+      const given = connString?.trim();
+      if (given && !isConnectionString(given)) {
+        return {
+          ok: false,
+          error: 'That does not look like a Postgres connection string (postgresql://…)',
+        };
+      }
+      if (!given && !supabase.connEnc) {
+        return { ok: false, error: 'Paste your Supabase connection string first' };
+      }
+      const isOther = Boolean(given) && given !== settings.connectionOf(stored);
+      const wanted = tables
+        ? { social: Boolean(tables.social), email: Boolean(tables.email), dm: Boolean(tables.dm) }
+        : supabase.tables;
+      change({
+        connEnc: given ? settings.encryptSecret(given) : supabase.connEnc,
+        hostHint: (given && hostOf(given)) || supabase.hostHint,
+        tables: wanted,
+        autoSync: autoSync === undefined ? supabase.autoSync : Boolean(autoSync),
+      });
+      // What the user has just taken back must not go on arriving there.
+      if (isOther || SETS.some((set) => supabase.tables[set] && !wanted[set])) {
+        stop('The settings were changed during the sync.');
+      }
+      return { ok: true };
+    }),
+    'clear-supabase-settings': orRefusal(() => {
+      change({ connEnc: '', hostHint: '', lastError: null });
+      clearTimeout(soon);
+      stop('The database was disconnected during the sync.');
+      return { ok: true };
+    }),
+    'test-supabase': async ({ connString }) => {
+      try {
+        return await testConnection(connString);
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+    },
+    'supabase-sync-now': () => {
+      host.trackEvent('supabase_sync_manual');
+      return syncNow(emitStatus);
+    },
+  };
+
+  const isDue = ({ connEnc, autoSync, lastSyncAt, intervalMinutes }: SupabaseSettings) => {
+    if (!connEnc || !autoSync || running) return false;
+    const age = Date.now() - Date.parse(lastSyncAt ?? '');
+    // Also when the clock was set back since.
+    return !(age >= 0 && age < intervalMinutes * 60_000);
+  };
+  const jobs: TimedJob[] = [
+    {
+      name: "copy to the user's database",
+      at: '*/5 * * * *',
+      run: () => (isDue(settings.load().supabase) ? syncNow(emitStatus) : undefined),
+    },
+  ];
+
+  return {
+    syncNow,
+    testConnection,
+    isSyncing: () => running !== undefined,
+    handlers,
+    jobs,
+
+    /** After an agent has worked: once for all that work shortly after one another. */
+    syncSoon(delayMs = AFTER_RUN_MS): void {
+      const { connEnc, autoSync } = settings.load().supabase;
+      if (!connEnc || !autoSync) return;
+      clearTimeout(soon);
+      soon = setTimeout(() => void syncNow(emitStatus), delayMs).unref();
+    },
+
+    close(): void {
+      clearTimeout(soon);
+      stop('Tarvo AI was closed during the sync.');
+    },
+  };
+}

@@ -1,0 +1,163 @@
+// The tables in the user's database, and the statements that make and fill them. Names stand in SQL only here, quoted;
+// values never do.
+
+import type { Kind } from './values.ts';
+
+export interface Table {
+  name: string;
+  /** The first column is the key. */
+  columns: [name: string, kind: Kind][];
+  index?: [name: string, columns: string[]];
+}
+
+const table = (name: string, columns: Record<string, Kind>, index?: Table['index']): Table => ({
+  name,
+  columns: Object.entries(columns),
+  index,
+});
+
+export const EMAIL_PROSPECTS = table(
+  'email_prospects',
+  {
+    id: 'key',
+    email: 'key',
+    name: 'text',
+    role: 'text',
+    company: 'text',
+    domain: 'text',
+    phone: 'text',
+    location: 'text',
+    source: 'text',
+    source_url: 'text',
+    research: 'json',
+    icp_score: 'integer',
+    score_reasoning: 'text',
+    email_confidence: 'real',
+    email_method: 'text',
+    enrichment_provider: 'text',
+    first_seen_at: 'time',
+    updated_at: 'time',
+    deleted_at: 'time',
+  },
+  ['email_prospects_email_idx', ['email']],
+);
+
+export const EMAIL_MESSAGES = table(
+  'email_messages',
+  {
+    id: 'key',
+    campaign_id: 'text',
+    agent_id: 'key',
+    prospect_id: 'text',
+    account_id: 'text',
+    sequence_step: 'integer',
+    parent_message_id: 'text',
+    subject: 'text',
+    body_text: 'text',
+    status: 'key',
+    error: 'text',
+    created_at: 'time',
+    updated_at: 'time',
+    sent_at: 'time',
+    archived_at: 'time',
+    deleted_at: 'time',
+  },
+  ['email_messages_agent_idx', ['agent_id', 'status']],
+);
+
+export const DM_PROSPECTS = table('dm_prospects', {
+  handle: 'key',
+  display_name: 'text',
+  profile: 'json',
+  website_summary: 'text',
+  score: 'integer',
+  score_reasoning: 'text',
+  dm_open: 'boolean',
+  first_seen_at: 'time',
+  last_scraped_at: 'time',
+});
+
+export const DM_MESSAGES = table(
+  'dm_messages',
+  {
+    id: 'key',
+    agent_id: 'key',
+    handle: 'text',
+    draft: 'text',
+    final_sent_text: 'text',
+    status: 'key',
+    source_tweet_url: 'text',
+    conversation_url: 'text',
+    created_at: 'time',
+    sent_at: 'time',
+    archived_at: 'time',
+  },
+  ['dm_messages_agent_idx', ['agent_id', 'status']],
+);
+
+export const SOCIAL_ACTIONS = table(
+  'social_actions',
+  {
+    id: 'key',
+    agent_id: 'key',
+    platform: 'text',
+    type: 'text',
+    content: 'text',
+    url: 'text',
+    at: 'time',
+    meta: 'json',
+  },
+  ['social_actions_agent_idx', ['agent_id', 'at']],
+);
+
+export const TABLES = [EMAIL_PROSPECTS, EMAIL_MESSAGES, DM_PROSPECTS, DM_MESSAGES, SOCIAL_ACTIONS];
+
+const TYPES: Record<Kind, string> = {
+  key: 'text',
+  text: 'text',
+  integer: 'integer',
+  real: 'real',
+  boolean: 'boolean',
+  time: 'timestamptz',
+  json: 'jsonb',
+};
+
+/** Postgres cuts longer names, and the tables would become one. */
+const LONGEST_NAME = 63;
+
+export function quoted(name: string): string {
+  if (Buffer.byteLength(name) > LONGEST_NAME) throw new Error('The prefix of the table names is too long.');
+  return `"${name.replaceAll('"', '""').replaceAll('\0', '')}"`;
+}
+
+/** Two programs that make the same table at once both find it missing, and one of them fails. Any number does. */
+const ONE_AT_A_TIME = 'SELECT pg_advisory_xact_lock(7235862)';
+
+/** Makes what is missing. `hidden` names the tables that nobody but their owner may read from the start. */
+export function creation(prefix: string, hidden: string[] = []): string {
+  const statements = TABLES.flatMap(({ name, columns, index }) => {
+    const table = quoted(prefix + name);
+    const declared = columns.map(
+      ([column, kind], at) => `${quoted(column)} ${TYPES[kind]}${at === 0 ? ' PRIMARY KEY' : ''}`,
+    );
+    return [
+      `CREATE TABLE IF NOT EXISTS ${table} (${declared.join(', ')})`,
+      index &&
+        `CREATE INDEX IF NOT EXISTS ${quoted(prefix + index[0])} ON ${table} (${index[1].map(quoted).join(', ')})`,
+      hidden.includes(name) && `ALTER TABLE ${table} ENABLE ROW LEVEL SECURITY`,
+    ];
+  });
+  return [ONE_AT_A_TIME, ...statements.filter(Boolean)].join(';\n');
+}
+
+/** Writes so many rows; whatever was there under the same key is replaced. */
+export function insertion(prefix: string, { name, columns }: Table, rows: number): string {
+  const [key, ...others] = columns.map(([column]) => quoted(column));
+  const values: string[] = [];
+  for (let row = 0; row < rows; row++) {
+    const first = row * columns.length + 1;
+    values.push(`(${columns.map((_, column) => `$${first + column}`).join(',')})`);
+  }
+  return `INSERT INTO ${quoted(prefix + name)} (${[key, ...others].join(',')}) VALUES ${values.join(',')}
+    ON CONFLICT (${key}) DO UPDATE SET ${others.map((column) => `${column} = excluded.${column}`).join(', ')}`;
+}

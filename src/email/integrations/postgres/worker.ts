@@ -1,0 +1,105 @@
+// The thread that copies into the user's database, or tries out the way there. Only here is anything of Postgres loaded.
+
+import { createHash } from 'node:crypto';
+import { parentPort, workerData } from 'node:worker_threads';
+import type { Client } from 'pg';
+import { openEmailStore } from '../../store/store.ts';
+import { readAddress } from './address.ts';
+import { connect, type Patience, reasonOf } from './connection.ts';
+import { CONTINUED, CURSOR_PREFIX, type DataSet, dataSets, type Sources } from './data-sets.ts';
+import { creation, quoted, TABLES } from './tables.ts';
+import { writePieces } from './writing.ts';
+
+export interface CopyTask extends Omit<Sources, 'emails'> {
+  connString: string;
+  prefix: string;
+  /** In this order; none: the way is only tried out. */
+  sets: DataSet[];
+  patience?: Partial<Patience>;
+}
+
+export type Report =
+  | { pushed: number; cursors: Record<string, string> }
+  /** To be answered once it has happened. */
+  | { forget: string[]; cursors: Record<string, string> }
+  | { ended: { pushed: number; error?: string } };
+
+/** Between two reports: each costs the main thread a write. */
+const REPORT_MS = 200;
+const DATABASE_KEY = `${CURSOR_PREFIX}database`;
+
+const { connString, prefix, sets, patience, ...sources } = workerData as CopyTask;
+const report = (message: Report) => parentPort?.postMessage(message);
+
+let client: Client | undefined;
+let finished = 0;
+try {
+  client = await connect(connString, patience);
+  await makeTables(client);
+  if (sets.length > 0) await copy(client);
+  else await client.query('SELECT 1');
+  report({ ended: { pushed: finished } });
+} catch (error) {
+  report({ ended: { pushed: finished, error: reasonOf(error) } });
+}
+await client?.end().catch(() => {});
+
+/**
+ * Where the database belongs to an online service that shows its tables to every visitor of a web site unless told
+ * otherwise, a new table is told so: it holds people's addresses and what was written to them.
+ */
+async function makeTables(client: Client): Promise<void> {
+  const { rows } = await client.query<{ name: string }>(
+    `SELECT name FROM unnest($1::text[], $2::text[]) AS wanted (name, quoted)
+     WHERE to_regclass(quoted) IS NULL AND EXISTS (SELECT FROM pg_roles WHERE rolname = 'anon')`,
+    [TABLES.map(({ name }) => name), TABLES.map(({ name }) => quoted(prefix + name))],
+  );
+  await client.query(
+    creation(
+      prefix,
+      rows.map(({ name }) => name),
+    ),
+  );
+}
+
+async function copy(client: Client): Promise<void> {
+  const emails = openEmailStore(sources.userDataDir, { readOnly: true });
+  await beginAnew(client, emails.getSyncMeta(DATABASE_KEY));
+  let pushed = 0;
+  let cursors: Record<string, string> = {};
+  let reportedAt = 0;
+  const tell = () => {
+    report({ pushed, cursors });
+    cursors = {};
+    reportedAt = Date.now();
+  };
+  try {
+    for (const set of sets) {
+      await writePieces(client, prefix, dataSets[set]({ emails, ...sources }), (written) => {
+        pushed += written.rows;
+        Object.assign(cursors, written.cursors);
+        if (Date.now() - reportedAt >= REPORT_MS) tell();
+      });
+      finished = pushed;
+    }
+  } finally {
+    tell();
+    emails.close();
+  }
+}
+
+/** Cursors say nothing of a database that is another one than last time, or of a table that its owner has emptied. */
+async function beginAnew(client: Client, earlier: string | null): Promise<void> {
+  const { host, port, user, database } = readAddress(connString);
+  const known = createHash('sha256')
+    .update(JSON.stringify([host, port, user, database, prefix]))
+    .digest('hex');
+  const forget: string[] = earlier && earlier !== known ? [CURSOR_PREFIX] : [];
+  for (const [{ name }, cursors] of CONTINUED) {
+    const { rowCount } = await client.query(`SELECT FROM ${quoted(prefix + name)} LIMIT 1`);
+    if (rowCount === 0) forget.push(cursors);
+  }
+  if (earlier === known && forget.length === 0) return;
+  report({ forget, cursors: { [DATABASE_KEY]: known } });
+  await new Promise((resolve) => parentPort?.once('message', resolve));
+}

@@ -1,0 +1,145 @@
+// What the user sees and changes of the address finders, the Clay tables and the look at LinkedIn profiles.
+
+import {
+  type ClayTable,
+  type EnrichmentProvider,
+  type Handlers,
+  type IntegrationSettings,
+  type IntegrationsView,
+  messageOf,
+  orRefusal,
+} from '../../shared/shared.ts';
+import { DEFAULT_ENRICHMENT_CAP, verifyProviderKey } from '../enrichment/enrichment.ts';
+import type { IntegrationStore } from './settings.ts';
+
+export interface SettingsServices {
+  settings: IntegrationStore;
+  enrichmentCallsToday(provider: string): number;
+}
+
+export function settingsRequests(services: SettingsServices): Handlers {
+  const { settings } = services;
+
+  return {
+    'get-integrations': orRefusal(() => ({ ok: true, ...viewOf(settings.load(), services) })),
+
+    'set-enrichment-settings': orRefusal(({ provider, apiKey, dailyCap }) => {
+      const stored = settings.load();
+      if (!provider) {
+        settings.save({ ...stored, enrichment: { provider: null, providers: {} } });
+        return { ok: true };
+      }
+      const { providers } = stored.enrichment;
+      const setup = providers[provider];
+      if (!apiKey && !settings.keyOf(setup)) return { ok: false, error: 'An API key is required' };
+      providers[provider] = {
+        apiKeyEnc: apiKey ? settings.encryptSecret(apiKey) : (setup?.apiKeyEnc ?? ''),
+        apiKey: apiKey ? undefined : setup?.apiKey,
+        dailyCap: capOf(dailyCap) || setup?.dailyCap || DEFAULT_ENRICHMENT_CAP,
+      };
+      settings.save({ ...stored, enrichment: { provider, providers } });
+      return { ok: true };
+    }),
+
+    'test-enrichment': async ({ provider = 'hunter', apiKey }) => {
+      try {
+        const key = apiKey || settings.keyOf(settings.load().enrichment.providers[provider]);
+        if (!key) return { ok: false, error: 'Enter an API key first' };
+        return await verifyProviderKey(provider, key);
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+    },
+
+    'set-linkedin-research': orRefusal(({ enabled }) => {
+      settings.save({ ...settings.load(), linkedinResearch: { enabled: Boolean(enabled) } });
+      return { ok: true };
+    }),
+
+    'set-clay-settings': orRefusal(({ tableId, name, webhookUrl, authToken }) => {
+      const url = String(webhookUrl ?? '').trim();
+      if (!url) return { ok: false, error: "Enter the Clay table's webhook URL" };
+      const stored = settings.load();
+      const { tables } = stored.clay;
+      const table = tables.find(({ id }) => id === tableId);
+      const given = String(name ?? '').trim();
+      const sealed = authToken?.trim() ? settings.encryptSecret(authToken.trim()) : '';
+      if (table) {
+        table.name = given || table.name || 'Clay table';
+        table.webhookUrl = url;
+        if (authToken !== undefined) Object.assign(table, { authTokenEnc: sealed, authToken: undefined });
+      } else {
+        tables.push({
+          id: newId(tables),
+          name: given || `Clay table ${tables.length + 1}`,
+          webhookUrl: url,
+          authTokenEnc: sealed,
+        });
+      }
+      settings.save(stored);
+      return { ok: true };
+    }),
+
+    'delete-clay-table': orRefusal(({ tableId }) => {
+      const stored = settings.load();
+      settings.save({ ...stored, clay: { tables: stored.clay.tables.filter(({ id }) => id !== tableId) } });
+      return { ok: true };
+    }),
+  };
+}
+
+const capOf = (cap: unknown) => Math.max(Math.trunc(Number(cap) || 0), 0);
+
+/** Two tables may be added within a millisecond. */
+function newId(tables: ClayTable[]): string {
+  let at = Date.now();
+  while (tables.some(({ id }) => id === `clay-${at}`)) at++;
+  return `clay-${at}`;
+}
+
+/** Without any secret: of a key only its last characters, by which the user tells it from others. */
+function viewOf(
+  stored: IntegrationSettings,
+  { settings, enrichmentCallsToday }: SettingsServices,
+): IntegrationsView {
+  const { provider, providers } = stored.enrichment;
+  const callsOf = (id: string) => {
+    try {
+      return enrichmentCallsToday(id);
+    } catch {
+      return 0; // the rest can be shown all the same
+    }
+  };
+  const { hostHint, tables, autoSync, intervalMinutes, lastSyncAt, lastError } = stored.supabase;
+  return {
+    enrichment: {
+      provider,
+      providers: Object.fromEntries(
+        (Object.keys(providers) as EnrichmentProvider[]).map((id) => {
+          const key = settings.keyOf(providers[id]);
+          const dailyCap = providers[id]?.dailyCap ?? DEFAULT_ENRICHMENT_CAP;
+          const keyHint = key ? `…${key.slice(-4)}` : null;
+          return [id, { hasKey: Boolean(key), keyHint, dailyCap, callsToday: callsOf(id) }];
+        }),
+      ),
+    },
+    clay: {
+      tables: stored.clay.tables.map((table) => ({
+        id: table.id,
+        name: table.name,
+        webhookUrl: table.webhookUrl,
+        hasToken: Boolean(settings.tokenOf(table)),
+      })),
+    },
+    linkedinResearch: stored.linkedinResearch,
+    supabase: {
+      configured: Boolean(settings.connectionOf(stored)),
+      hostHint,
+      tables,
+      autoSync,
+      intervalMinutes,
+      lastSyncAt,
+      lastError,
+    },
+  };
+}
