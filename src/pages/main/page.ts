@@ -16,6 +16,7 @@ import { setListWork, startCampaigns } from './campaigns/campaigns.ts';
 import { draftSource, startDrafts } from './drafts/drafts.ts';
 import { emailSource, startEmails } from './emails/emails.ts';
 import { startEvents } from './events.ts';
+import { startIntegrations } from './integrations/integrations.ts';
 import { startIntro } from './intro/intro.ts';
 import { startLanding } from './landing.ts';
 import { startLearnings } from './learnings/learnings.ts';
@@ -73,6 +74,7 @@ for (const start of [
   startUpdatePill,
   startBanners,
   startAiSettings,
+  startIntegrations,
   startSaveDialog,
   startWakeModal,
   startIntro,

@@ -5,6 +5,7 @@ import { icon, menuButton, region, showTermsModal } from '../../kit/kit.ts';
 import { openAiSettings } from '../ai-settings/ai-settings.ts';
 import { openMcpModal } from '../assistants/assistants.ts';
 import { openFeedback } from '../feedback.ts';
+import { openIntegrations } from '../integrations/integrations.ts';
 import { openLearningsModal } from '../learnings/learnings.ts';
 import { initials } from '../sidebar-model.ts';
 import { state } from '../state.ts';
@@ -25,6 +26,7 @@ export const profile = region(() => {
       { label: 'AI settings', icon: 'cpu', run: openAiSettings },
       { id: 'btn-learnings', label: 'Agent learnings', icon: 'brain', run: () => openLearningsModal() },
       { label: 'Connect Claude / Codex', icon: 'plug', run: openMcpModal },
+      { label: 'Integrations', icon: 'swap', run: openIntegrations },
       'line',
       { label: "What's new", icon: 'gift', mark: newsDot(), run: openWhatsNew },
       { label: 'Give feedback', icon: 'heart', run: openFeedback },

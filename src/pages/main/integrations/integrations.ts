@@ -1,0 +1,58 @@
+// Where the user connects other services: a finder of addresses, Clay tables, and a database of his own. Their keys and
+// passwords never come back to a page, which only learns whether there is one.
+
+import { html } from 'lit-html';
+import { answerTo } from '../../../shared/shared.ts';
+import { failedState, loadingState, type Overlay, openModal } from '../../kit/kit.ts';
+import { claySection } from './clay.ts';
+import { databaseSection } from './database.ts';
+import { finderSection } from './finder.ts';
+import { researchSection } from './research.ts';
+import type { Place } from './section.ts';
+import './integrations.css';
+
+/** While the modal is open. */
+let database: ReturnType<typeof databaseSection> | undefined;
+
+export function startIntegrations(): void {
+  tarvo.onSupabaseSyncStatus((progress) => database?.heard(progress));
+}
+
+export function openIntegrations(): void {
+  let known: 'not yet' | 'failed' | 'yes' = 'not yet';
+  const place: Place = {
+    draw: () => modal.draw(),
+    async refill(section) {
+      const stored = await answerTo(tarvo.getIntegrations());
+      if (stored.ok) section.fill(stored);
+    },
+  };
+  const ownDatabase = databaseSection(place);
+  const sections = [finderSection(place), claySection(place), researchSection(place), ownDatabase];
+
+  async function read(): Promise<void> {
+    known = 'not yet';
+    modal.draw();
+    const stored = await answerTo(tarvo.getIntegrations());
+    known = stored.ok ? 'yes' : 'failed';
+    if (stored.ok) for (const section of sections) section.fill(stored);
+    modal.draw();
+  }
+
+  const body = () => {
+    if (known === 'not yet') return loadingState();
+    if (known === 'failed') return failedState('What is connected could not be read.', read);
+    return html`<div class="integrations">${sections.map((section) => section.template())}</div>`;
+  };
+  const modal: Overlay = openModal({
+    id: 'integrations-modal',
+    title: 'Integrations',
+    body,
+    actions: () => html`<button class="button" @click=${() => modal.close()}>Done</button>`,
+    onClose() {
+      database = undefined;
+    },
+  });
+  database = ownDatabase;
+  read();
+}

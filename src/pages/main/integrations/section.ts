@@ -1,0 +1,35 @@
+// What the sections of the modal share. Each holds what is typed in it, and says for itself how its last request went.
+
+import { html } from 'lit-html';
+import type { IntegrationsView } from '../../../shared/shared.ts';
+
+export interface Section {
+  /** Shows what is stored; what was typed is gone then. */
+  fill(stored: IntegrationsView): void;
+  template(): unknown;
+}
+
+export interface Place {
+  draw(): void;
+  /** After a change: with what is stored now. What is typed in other sections stays. */
+  refill(section: Pick<Section, 'fill'>): Promise<void>;
+}
+
+export function statusLine({ draw }: Pick<Place, 'draw'>) {
+  let shown = '';
+  let isBad = false;
+  const show = (text: string, bad: boolean) => {
+    shown = text;
+    isBad = bad;
+    draw();
+  };
+  return {
+    say: (text: string) => show(text, false),
+    /** `otherwise` stands for a refusal without a reason. */
+    fail: (error: string | undefined, otherwise: string) => show(`✕ ${error || otherwise}`, true),
+    template: () => html`<p class="status ${isBad ? 'bad' : ''}" role="status">${shown}</p>`,
+  };
+}
+
+/** What was typed, without blanks around it. Undefined keeps what is stored. */
+export const typed = (text: string) => text.trim() || undefined;
