@@ -1,0 +1,134 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openEmailStore } from '../../src/email/email.ts';
+import { openOutreach } from '../../src/outreach/outreach.ts';
+import type { Agent } from '../../src/shared/shared.ts';
+import { createStore } from '../../src/store/store.ts';
+import { startClay } from '../doubles/clay.ts';
+import { startKeyring } from '../doubles/keyring.ts';
+import { startPostgres } from '../doubles/postgres.ts';
+import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
+
+const AGENT: Agent = {
+  id: 'shop',
+  personaName: 'Shop',
+  platform: 'email-outreach',
+  icpDescription: 'Cafés',
+  isOutreachProfile: true,
+};
+const PEOPLE = 2000;
+
+/** People, e-mails and messages to them, a list of companies, and what an agent did on X. */
+function fill(userDataDir: string) {
+  const db = openEmailStore(userDataDir);
+  onTestFinished(db.close);
+  const campaignId = db.createCampaign({
+    agentId: AGENT.id,
+    name: 'Cafés',
+    source: 'csv',
+  });
+  db.insertListRows(campaignId, AGENT.id, [{ rowIndex: 0, company: 'Café Zoë', domain: 'zoe.example' }]);
+  const write = (index: number) => {
+    const prospectId = db.upsertProspect({ email: `person${index}@cafe.example`, research: { index } });
+    db.insertDraft({ campaignId, agentId: AGENT.id, prospectId, subject: `Coffee ${index}`, bodyText: 'Hi' });
+  };
+  db.getDb().transaction(() => {
+    for (let index = 0; index < PEOPLE; index++) write(index);
+  });
+  const outreach = openOutreach(userDataDir);
+  outreach.upsertProspect({ handle: 'zoe', displayName: 'Zoë' });
+  outreach.insertDraft({ agentId: 'agent-x', handle: 'zoe', draft: 'Hi Zoë' });
+  outreach.close();
+  const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
+  store.saveAgents([AGENT]);
+  const log = [{ type: 'reply', at: '2026-01-01T10:00:00.000Z', reply: 'Nice cup' }];
+  writeFileSync(store.getStateFile('agent-x', 'twitter'), JSON.stringify({ date: '2026-01-01', log }));
+  return { db, write };
+}
+
+test('a database is connected, filled, cut off, resumed and disconnected; a list goes to a Clay table', async () => {
+  const [postgres, clay, keyring] = await Promise.all([startPostgres(), startClay(), startKeyring()]);
+  for (const { close } of [postgres, clay, keyring]) onTestFinished(() => close());
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const { db, write } = fill(userDataDir);
+  const certificateFile = join(userDataDir, 'clay.pem');
+  writeFileSync(certificateFile, clay.cert);
+  const app = await startApplication({
+    userDataDir,
+    env: { ...keyring.env, NODE_EXTRA_CA_CERTS: certificateFile },
+  });
+  await app.signIn();
+  const { page } = app;
+  const press = (label: string) =>
+    page.locator(`#integrations-modal button::-p-text(${label})`).setWaitForStableBoundingBox(false).click();
+  const says = (section: string, text: string) =>
+    page.locator(`section[aria-labelledby=${section}-title] .status::-p-text(${text})`).wait();
+
+  await page.locator('#btn-profile').click();
+  await page.locator('[role=menuitem]::-p-text(Integrations)').click();
+  await page.locator('#database-connString').fill(postgres.address());
+  await press('Test connection');
+  await says('database', '✓ Connected to localhost — tables ready');
+  await page.locator('section[aria-labelledby=database-title] button.primary').click();
+  await says('database', '✓ Saved');
+
+  // Its owner holds the second table back, and then the line breaks.
+  await postgres.query('BEGIN; LOCK TABLE tarvo_email_messages IN SHARE MODE');
+  await press('Sync now');
+  const watcher = await postgres.connect();
+  onTestFinished(() => watcher.end());
+  const waiting = `SELECT 1 FROM pg_locks WHERE NOT granted AND mode = 'RowExclusiveLock'`;
+  await vi.waitUntil(async () => (await watcher.query(waiting)).rowCount, PATIENCE);
+  postgres.wire.cut();
+  await says('database', '✕ The connection to the database broke off.');
+  await postgres.query('COMMIT');
+  write(PEOPLE);
+  await press('Sync now');
+  await says('database', '✓ Synced');
+
+  const everybody = 'SELECT email, research FROM tarvo_email_prospects ORDER BY id COLLATE "C"';
+  expect(await postgres.query(everybody)).toEqual(
+    db
+      .getDb()
+      .all<{ email: string; research: string }>(
+        'SELECT email, research_json AS research FROM prospects ORDER BY id',
+      )
+      .map((row) => ({ ...row, research: JSON.parse(row.research) })),
+  );
+  const messages = (table: string) => `SELECT id, prospect_id, subject FROM ${table} ORDER BY id`;
+  expect(await postgres.query(`${messages('tarvo_email_messages')} COLLATE "C"`)).toEqual(
+    db.getDb().all(messages('messages')),
+  );
+  expect(await postgres.query('SELECT handle, draft FROM tarvo_dm_messages')).toEqual([
+    { handle: 'zoe', draft: 'Hi Zoë' },
+  ]);
+  expect(await postgres.query('SELECT agent_id, content FROM tarvo_social_actions')).toEqual([
+    { agent_id: 'agent-x', content: 'Nice cup' },
+  ]);
+
+  await press('Disconnect');
+  await says('database', 'Disconnected');
+  expect(await app.ask('supabaseSyncNow')).toEqual({ ok: false, error: 'Supabase is not configured' });
+
+  await press('+ Add Clay table');
+  await page.locator('#clay-webhookUrl').fill(clay.address);
+  await page.locator('#clay-authToken').fill(clay.token);
+  await press('Save table');
+  await says('clay', '✓ Saved');
+  await press('Done');
+  await page.locator('nav button::-p-text(Outreach)').click();
+  await page.locator('.campaign-card .open').click();
+  await page.locator('.campaign-workspace [role=tab]::-p-text(Prospects)').click();
+  await page.locator('button::-p-text(Send to Clay)').click();
+  await page.locator('.toast::-p-text(Sent 1 row to Clay)').wait();
+  expect(clay.rows).toMatchObject([{ company: 'Café Zoë', website: 'https://zoe.example' }]);
+
+  for (const secret of [postgres.password, clay.token]) {
+    expect(app.output()).not.toContain(secret);
+    for (const name of readdirSync(userDataDir, { recursive: true, withFileTypes: true })) {
+      if (!name.isFile() || name.parentPath.includes('rowser')) continue;
+      expect(readFileSync(join(name.parentPath, name.name), 'latin1')).not.toContain(secret);
+    }
+  }
+});
