@@ -5,7 +5,6 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { openEmailStore } from '../../src/email/email.ts';
 import type { Agent } from '../../src/shared/shared.ts';
-import { startKeyring } from '../../test/doubles/keyring.ts';
 import { startMailServer } from '../../test/doubles/mail/mail.ts';
 
 const DAY = 86_400_000;
@@ -47,8 +46,6 @@ export async function startMail() {
     return undefined;
   }
   const server = await startMailServer();
-  // Without a desktop there is no keychain either, and no password is stored without one.
-  const keyring = process.env.DBUS_SESSION_BUS_ADDRESS ? undefined : await startKeyring();
   const answer = (message: string, from: string, text: string) =>
     setTimeout(() => server.deliver(MAYA, answerTo(message, from, text)), ANSWERS_AFTER);
   let hasAnnaAnswered = false;
@@ -68,15 +65,7 @@ export async function startMail() {
   console.log(
     `A mailbox for "Sending accounts": ${MAYA}, password ${password}, SMTP ${host}:${ports.smtps}, IMAP ${host}:${ports.imaps}, both with TLS.`,
   );
-  return {
-    env: {
-      NODE_EXTRA_CA_CERTS: server.certificateFile,
-      ...(keyring && { DBUS_SESSION_BUS_ADDRESS: keyring.env.DBUS_SESSION_BUS_ADDRESS }),
-    },
-    async close(): Promise<void> {
-      await Promise.all([server.close(), keyring?.close()]);
-    },
-  };
+  return server;
 }
 
 const ANSWERS: Record<string, string> = {

@@ -1,13 +1,15 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openEmailStore } from '../../src/email/email.ts';
 import { openOutreach } from '../../src/outreach/outreach.ts';
 import type { Agent } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
-import { startClay } from '../doubles/clay.ts';
+import { createClay } from '../doubles/clay.ts';
 import { startKeyring } from '../doubles/keyring.ts';
 import { startPostgres } from '../doubles/postgres.ts';
+import { serveSites } from '../doubles/sites.ts';
 import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
 
 const AGENT: Agent = {
@@ -18,6 +20,7 @@ const AGENT: Agent = {
   isOutreachProfile: true,
 };
 const PEOPLE = 2000;
+const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
 
 /** People, e-mails and messages to them, a list of companies, and what an agent did on X. */
 function fill(userDataDir: string) {
@@ -48,15 +51,22 @@ function fill(userDataDir: string) {
 }
 
 test('a database is connected, filled, cut off, resumed and disconnected; a list goes to a Clay table', async () => {
-  const [postgres, clay, keyring] = await Promise.all([startPostgres(), startClay(), startKeyring()]);
-  for (const { close } of [postgres, clay, keyring]) onTestFinished(() => close());
+  const clay = createClay();
+  const [postgres, sites, keyring] = await Promise.all([
+    startPostgres(),
+    serveSites({ 'clay.com': clay.site }),
+    startKeyring(),
+  ]);
+  for (const { close } of [postgres, sites, keyring]) onTestFinished(() => close());
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const { db, write } = fill(userDataDir);
-  const certificateFile = join(userDataDir, 'clay.pem');
-  writeFileSync(certificateFile, clay.cert);
   const app = await startApplication({
     userDataDir,
-    env: { ...keyring.env, NODE_EXTRA_CA_CERTS: certificateFile },
+    env: {
+      ...keyring.env,
+      NODE_OPTIONS: `--import=${OUTSIDE}`,
+      TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
+    },
   });
   await app.signIn();
   const { page } = app;
@@ -112,7 +122,7 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   expect(await app.ask('supabaseSyncNow')).toEqual({ ok: false, error: 'Supabase is not configured' });
 
   await press('+ Add Clay table');
-  await page.locator('#clay-webhookUrl').fill(clay.address);
+  await page.locator('#clay-webhookUrl').fill(clay.webhookUrl);
   await page.locator('#clay-authToken').fill(clay.token);
   await press('Save table');
   await says('clay', '✓ Saved');

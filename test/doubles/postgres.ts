@@ -42,12 +42,12 @@ const PASSWORD = 'p@ss/word#1%';
 /** PostgreSQL refuses to run as root: there it gets an account that every Debian has. */
 const NOBODY = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
-export async function startPostgres(): Promise<PostgresServer> {
+export async function startPostgres({ password = PASSWORD } = {}): Promise<PostgresServer> {
   const folder = mkdtempSync(join(tmpdir(), 'postgres-'));
   const inFolder = (name: string) => join(folder, name);
   const { cert, key } = makeCertificate(HOST);
   mkdirSync(inFolder('data'), { mode: 0o700 });
-  writeFileSync(inFolder('password'), PASSWORD);
+  writeFileSync(inFolder('password'), password);
   writeFileSync(inFolder('certificate.pem'), cert, { mode: 0o644 });
   writeFileSync(inFolder('key.pem'), key, { mode: 0o600 });
   if (NOBODY.uid !== undefined && NOBODY.gid !== undefined) {
@@ -95,7 +95,7 @@ export async function startPostgres(): Promise<PostgresServer> {
       host: '127.0.0.1',
       port,
       user: USER,
-      password: PASSWORD,
+      password,
       database,
       ssl: false,
     });
@@ -113,9 +113,9 @@ export async function startPostgres(): Promise<PostgresServer> {
   const hand = owner;
   return {
     address: (database = 'postgres') =>
-      `postgresql://${USER}:${PASSWORD}@${HOST}:${wire.ports[0]}/${database}?sslrootcert=${inFolder('certificate.pem')}`,
+      `postgresql://${USER}:${password}@${HOST}:${wire.ports[0]}/${database}?sslrootcert=${inFolder('certificate.pem')}`,
     certificateFile: inFolder('certificate.pem'),
-    password: PASSWORD,
+    password,
     wire,
     query: async (sql, values) => (await hand.query(sql, values)).rows,
     connect,

@@ -1,12 +1,16 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startClay } from '../../doubles/clay.ts';
+import { createClay } from '../../doubles/clay.ts';
+import { openOutside } from '../../doubles/outside.ts';
+import { serveSites } from '../../doubles/sites.ts';
 import { integrationsFor } from './setup.ts';
 
 async function withClay() {
-  const clay = await startClay();
-  onTestFinished(clay.close);
+  const clay = createClay();
+  const sites = await serveSites({ 'clay.com': clay.site });
+  onTestFinished(sites.close);
+  onTestFinished(openOutside(sites).close);
   const user = integrationsFor({ pauseMs: 1 });
-  const table = { name: 'Pots', webhookUrl: clay.address, authToken: clay.token };
+  const table = { name: 'Pots', webhookUrl: clay.webhookUrl, authToken: clay.token };
   return {
     ...user,
     clay,
@@ -56,11 +60,11 @@ test('a table is tried out with what is typed, and its token goes nowhere else',
   const { clay, ask, table } = await withClay();
   const tryOut = (payload: object) => ask('test-clay', payload);
   expect(await tryOut({})).toEqual({ ok: false, error: 'Enter a Clay webhook URL first' });
-  expect(await tryOut({ webhookUrl: 'http://localhost/' })).toMatchObject({
+  expect(await tryOut({ webhookUrl: 'http://clay.com/' })).toMatchObject({
     error: 'Webhook URL must be https',
   });
   expect(await tryOut({ webhookUrl: 'pots' })).toMatchObject({ error: 'Invalid webhook URL' });
-  expect(await tryOut({ webhookUrl: clay.address, authToken: 'guess' })).toMatchObject({
+  expect(await tryOut({ webhookUrl: clay.webhookUrl, authToken: 'guess' })).toMatchObject({
     error: 'Webhook returned HTTP 401: Wrong token',
   });
 
@@ -68,7 +72,7 @@ test('a table is tried out with what is typed, and its token goes nowhere else',
   expect(await tryOut({})).toEqual({ ok: true });
   expect(clay.rows).toMatchObject([{ company: 'Tarvo AI (test row)', source: 'tarvo-test' }]);
   clay.tokens.length = 0;
-  const elsewhere = clay.address.replace('pots', 'other');
+  const elsewhere = clay.webhookUrl.replace('northwind', 'other');
   await tryOut({ webhookUrl: elsewhere });
   await tryOut({ webhookUrl: elsewhere, tableId: 'gone' });
   expect(clay.tokens).toEqual([undefined, undefined]);
