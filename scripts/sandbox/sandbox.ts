@@ -50,8 +50,10 @@ const threads = createThreads();
 const instagram = createInstagram();
 const linkedin = createLinkedIn();
 const facebook = createFacebook();
+const businesses = createBusinesses();
+console.log(`A key of Hunter.io and Apollo.io for "Integrations": ${businesses.finders.key}`);
 const sites = await serveSites({
-  ...createBusinesses().sites,
+  ...businesses.sites,
   'clay.com': clayTable(),
   'reddit.com': reddit.site,
   'x.com': x.site,

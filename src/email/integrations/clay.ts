@@ -1,7 +1,7 @@
 // Rows of a list go into a Clay table through its webhook. Each carries its id, so that the table, once exported, can be
 // imported again without anybody coming in twice.
 
-import { exchange } from '../../generation/generation.ts';
+import { exchange, withoutSecret } from '../../generation/generation.ts';
 import { type ClayTable, type Handlers, type ListRow, messageOf } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
@@ -86,7 +86,7 @@ export async function pushRowsToClay(
       await postJson(webhookUrl, row, headers);
       pushed++;
     } catch (error) {
-      errors.push(messageOf(error));
+      errors.push(withoutSecret(messageOf(error), authToken));
     }
   }
   return { pushed, failed: errors.length, errors: errors.slice(0, 3) };

@@ -41,7 +41,8 @@ export function settingsRequests(services: SettingsServices): Handlers {
       return { ok: true };
     }),
 
-    'test-enrichment': async ({ provider = 'hunter', apiKey }) => {
+    'test-enrichment': async ({ provider: given, apiKey }) => {
+      const provider = given || 'hunter';
       try {
         const key = apiKey || settings.keyOf(settings.load().enrichment.providers[provider]);
         if (!key) return { ok: false, error: 'Enter an API key first' };

@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { EmailStore } from '../../../src/email/store/store.ts';
 import { openOutreach } from '../../../src/outreach/outreach.ts';
@@ -27,7 +28,11 @@ async function connected(more: Parameters<typeof integrationsFor>[0] = {}) {
     name,
     address,
     owner,
-    sync: () => user.ask('supabase-sync-now', undefined),
+    async sync() {
+      // What has changed in the millisecond in which a copy begins is copied again with the next.
+      await pause(2);
+      return user.ask('supabase-sync-now', undefined);
+    },
     /** What the user reads there. */
     rows: async (sql: string) => (await owner.query({ text: sql, rowMode: 'array' })).rows as unknown[][],
     async view() {
@@ -148,20 +153,26 @@ test('a database that is new, emptied or used again holds everything in the end'
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
   await it.owner.query('DROP TABLE tarvo_email_prospects; TRUNCATE tarvo_email_messages');
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
+  it.draft('dropped@pots.example');
+  const { syncing, release } = await held(it);
+  await it.owner.query('DROP TABLE tarvo_email_prospects');
+  await release();
+  expect(await syncing).toMatchObject({ ok: false, error: expect.stringContaining('does not exist') });
+  expect(await it.sync()).toEqual({ ok: true, pushed: 3 });
   // What its owner adds is his own business.
   await it.owner.query('ALTER TABLE tarvo_email_prospects ADD COLUMN mine text');
   it.draft('second@pots.example');
   expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
-  expect(await count()).toBe(2);
+  expect(await count()).toBe(3);
 
   const other = `db${++databases}`;
   await server.query(`CREATE DATABASE ${other}`);
   await it.ask('set-supabase-settings', { connString: server.address(other) });
   it.draft('third@pots.example');
-  expect(await it.sync()).toEqual({ ok: true, pushed: 6 });
+  expect(await it.sync()).toEqual({ ok: true, pushed: 8 });
   await it.ask('set-supabase-settings', { connString: it.address });
-  expect(await it.sync()).toEqual({ ok: true, pushed: 6 });
-  expect(await count()).toBe(3);
+  expect(await it.sync()).toEqual({ ok: true, pushed: 8 });
+  expect(await count()).toBe(4);
 
   await it.owner.query('ALTER TABLE tarvo_email_prospects DROP COLUMN phone');
   it.draft('fourth@pots.example');

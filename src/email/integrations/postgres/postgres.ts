@@ -169,10 +169,16 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
 
     /** After an agent has worked: once for all that work shortly after one another. */
     syncSoon(delayMs = AFTER_RUN_MS): void {
-      const { connEnc, autoSync } = settings.load().supabase;
-      if (!connEnc || !autoSync) return;
+      const isWanted = () => {
+        const { connEnc, autoSync } = settings.load().supabase;
+        return Boolean(connEnc) && autoSync;
+      };
+      if (!isWanted()) return;
       clearTimeout(soon);
-      soon = setTimeout(() => void syncNow(emitStatus), delayMs).unref();
+      soon = setTimeout(() => {
+        // The user may have changed his mind meanwhile.
+        if (isWanted()) void syncNow(emitStatus);
+      }, delayMs).unref();
     },
 
     close(): void {
