@@ -1,7 +1,7 @@
 // The application's one window: a browser process of its own, without an open port, that shows
 // local pages and nothing else.
 
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -89,8 +89,8 @@ async function launch(options: WindowOptions): Promise<Browser> {
       handleSIGTERM: false,
       handleSIGHUP: false,
       args: [
-        // A page loaded here would run before the bridge is there.
-        `--app=data:text/html;charset=utf-8,${encodeURIComponent(startPage(options.background))}`,
+        // A page of ours loaded here would run before the bridge is there.
+        `--app=${pathToFileURL(startPage(options)).href}`,
         `--class=${options.iconClass}`,
         `--window-size=${width},${height}`,
         ...(last ? [`--window-position=${last.left},${last.top}`] : []),
@@ -118,7 +118,7 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
   const pagesDir = resolve(options.pagesDir);
   const [page] = await browser.pages();
   // On a busy computer the start page arrives late, and would end whatever is asked of the page before.
-  const started = () => location.protocol === 'data:' && document.readyState === 'complete';
+  const started = () => location.protocol === 'file:' && document.readyState === 'complete';
   await page.waitForFunction(started, { polling: 20 });
   const client = await page.createCDPSession();
 
@@ -198,8 +198,15 @@ async function takeOver(browser: Browser, options: WindowOptions): Promise<AppWi
 
 const placeFile = ({ profileDir }: WindowOptions) => join(profileDir, 'window-place.json');
 
-// An empty title would show the address.
-const startPage = (background = 'white') => `<title>\u200b</title><body bgcolor="${background}">`;
+/**
+ * A file, because the pages that follow are files too and are there sooner in the same process. An empty title would
+ * show the address.
+ */
+function startPage({ profileDir, background = 'white' }: WindowOptions): string {
+  const file = join(profileDir, `start-${background.replace(/\W/g, '')}.html`);
+  if (!existsSync(file)) writeFileSync(file, `<title>\u200b</title><body bgcolor="${background}">`);
+  return file;
+}
 
 /** Takes the way back from the mouse's button. The browser may learn of a new page later than we do. */
 async function forgetHistory(client: CDPSession): Promise<void> {
