@@ -6,6 +6,7 @@ import { once } from 'node:events';
 import {
   appendFileSync,
   chownSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -133,6 +134,10 @@ export async function startPostgres({ password = PASSWORD } = {}): Promise<Postg
 /** Debian keeps each version in a folder of its own, and off the path. */
 function programs(): string {
   const all = '/usr/lib/postgresql';
-  const [latest] = readdirSync(all).sort((a, b) => Number(b) - Number(a));
-  return join(all, latest, 'bin');
+  const [latest] = readdirSync(all)
+    .sort((a, b) => Number(b) - Number(a))
+    .map((version) => join(all, version, 'bin'))
+    // Of some there are only the programs that ask a server.
+    .filter((folder) => existsSync(join(folder, 'initdb')));
+  return latest;
 }

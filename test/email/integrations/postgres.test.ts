@@ -293,6 +293,9 @@ test('nobody but the right server gets the password', async () => {
   const test = (connString: string) => it.ask('test-supabase', { connString });
   const [bare, certificate] = it.address.split('?');
   expect(await test(bare)).toMatchObject({ ok: false, error: expect.stringContaining('sslrootcert') });
+  expect(await test(`${bare}?sslrootcert=/gone.pem`)).toMatchObject({
+    error: 'The certificate that the connection string names cannot be read: /gone.pem',
+  });
   const elsewhere = it.address.replace('localhost', '127.0.0.1');
   expect(await test(elsewhere)).toMatchObject({ ok: false, error: expect.stringContaining('IP: 127.0.0.1') });
   await server.query('ALTER SYSTEM SET ssl = off');

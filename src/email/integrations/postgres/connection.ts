@@ -20,7 +20,7 @@ export async function connect(connString: string, patience?: Partial<Patience>):
   const { connectMs, statementMs, silenceMs } = { ...PATIENCE, ...patience };
   const { certificateFile, password, ...address } = readAddress(connString);
   const ca = certificateFile
-    ? readFileSync(certificateFile, 'utf8')
+    ? certificateIn(certificateFile)
     : [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
   const client = new pg.Client({
     ...address,
@@ -39,6 +39,14 @@ export async function connect(connString: string, patience?: Partial<Patience>):
   await client.connect();
   await client.query(`SET statement_timeout = ${statementMs}`);
   return client;
+}
+
+function certificateIn(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    throw new Error(`The certificate that the connection string names cannot be read: ${file}`);
+  }
 }
 
 const UNKNOWN_AUTHORITY = new Set([
