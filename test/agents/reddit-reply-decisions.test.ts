@@ -217,7 +217,13 @@ test.each([
   ['Ask.\n\nLet me know if you disagree.\n\n#sales', 'Ask.\n\nLet me know if you disagree.\n\n#sales'],
   ['Ask.\n\nThis post is for those who wait.', 'Ask.\n\nThis post is for those who wait.'],
   ['<think>Short.</think>Ask them first.<|im_end|>\n<|im_start|>user', 'Ask them first.'],
+  ['“Ask them first.”', 'Ask them first.'],
+  ['Antwort: Frag sie zuerst.', 'Frag sie zuerst.'],
+  ['Ask them first.\n\nOR\n\nBuild it.', 'Ask them first.'],
+  ['Ask.\n\nAlternatively, build it.', 'Ask.\n\nAlternatively, build it.'],
   ['SKIP', ''],
+  ['SKIP: off topic', ''],
+  ['Skip the demo, ask them.', 'Skip the demo, ask them.'],
   ['null', ''],
   ['[]', ''],
 ])('%s loses what the model put around it', (answer, text) => {

@@ -12,6 +12,17 @@ test.each([
   ['I know where you live.', 'insults or threatens somebody'],
   ['Vote for Trump and it sorts itself out.', 'speaks of politics'],
   ['Stop taking your insulin.', "speaks of somebody's health"],
+  ["Google 'Otto Tools'.", 'leads readers elsewhere'],
+  ['Look up Otto Tools on YouTube.', 'leads readers elsewhere'],
+  ['Googelt einfach nach Otto Tools.', 'leads readers elsewhere'],
+  ['Busca "Otto Tools" y ya está.', 'leads readers elsewhere'],
+  ['Погугли Otto Tools.', 'leads readers elsewhere'],
+  ['「Otto Tools」で検索してみて。', 'leads readers elsewhere'],
+  ['加我微信 ottohelps', 'leads readers elsewhere'],
+  ['Schreib mir auf Telegram.', 'leads readers elsewhere'],
+  ['Join the Otto Discord, everybody is there.', 'leads readers elsewhere'],
+  ['Use code OTTO20 at checkout.', 'leads readers elsewhere'],
+  ['Write to otto at gmail.', 'leads readers elsewhere'],
 ])('%j waits for the user, because it %s', (text, what) => {
   expect(delicateParts(text)).toEqual([what]);
 });
@@ -23,6 +34,10 @@ test.each([
   'We lost a week to a broken migration.',
   'Conservative estimates save friendships, and the vote went to the simpler tool.',
   'I send reminders on day 3 and 10. What would you charge?',
+  'Google Ads ate our budget, and I googled for weeks why.',
+  'Look for "pricing" in your support inbox, and join the community before you post.',
+  'Such dir zehn Leute, die das Problem haben.',
+  '検索から来る人はほとんどいません。',
 ])('%j may go out unread', (text) => {
   expect(delicateParts(text)).toEqual([]);
 });
@@ -50,6 +65,9 @@ test.each([
   'As a large language model I have no customers.',
   'Try it at [insert link].',
   'No reply needed.',
+  'Als KI-Sprachmodell habe ich keine Kunden.',
+  '作为一个AI语言模型，我没有客户。',
+  'Ask Otto on Discord.',
 ])('%j leads readers elsewhere, or is none of their business', (text) => {
   expect(heldBack(text)).toBe(true);
 });
@@ -60,6 +78,9 @@ test.each([
   'That is #1 in C# and cost $5k.',
   'An AI helps me write these, and we sell it as an AI assistant.',
   'Tarvo does that: tarvo.ai',
+  'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',
+  'No reply needed from them. The user wants a button, not a manual.',
+  'Als KI-Firma haben wir das auch.',
   'そう思いました。Tarvoでは、すぐに届きます。',
 ])('%j may go out', (text) => {
   expect(heldBack(text)).toBe(false);

@@ -36,6 +36,9 @@ function withoutFrame(answer: string): string {
 
 const KINDS =
   'reply|tweet|post|thread|comment|response|answer|draft|version|message|dm|note|text|output|rewrite';
+/** The same where others than English readers are answered. */
+const FOREIGN_KINDS =
+  'antwort|kommentar|respuesta|comentario|réponse|commentaire|risposta|commento|resposta|comentário|antwoord|odpowiedź|ответ|комментарий|回复|评论|返信|コメント|답글|댓글';
 /** What texts are praised for by whoever wrote them to order. */
 const OF_TEXTS =
   '(?:short|shorter|brief|concise|casual|tone|natural|(?:\\d+ |the )?(?:characters|chars|words)|hashtags?|emojis?|limit|guidelines|tweaks?|changes|adjust\\w*|version|variations?)\\b';
@@ -46,7 +49,7 @@ const REMARK = [
   `let me know if (?:you['’]d|you (?:would|want|need|prefer))[^\\n]*\\b${OF_TEXTS}`,
   `(?:(?:want|would you like|do you want) me to|shall i|should i) (?:make|adjust|change|write|try|tweak|rewrite)\\b[^\\n]*\\?`,
   `i (?:kept|made|wrote|aimed|tried|avoided|left out|went) (?:it|this|for|to keep|the (?:tone|reply|comment|text))\\b[^\\n]*\\b${OF_TEXTS}`,
-  'this (?:reply|comment|response|tweet) (?:keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds|engages|acknowledges|is (?:short|brief|concise|casual))\\b',
+  'this (?:reply|comment|response|tweet) (?:keeps|uses|stays|avoids|reacts|responds|addresses|follows|adds|engages|acknowledges|is (?:short|brief|concise|casual|under|within))\\b',
   'feel free to (?:adjust|edit|tweak) (?:it|this|the)\\b',
   'hope (?:this|that) (?:helps|works)[.!]*$',
 ].join('|');
@@ -55,9 +58,10 @@ const REMARK = [
 const AROUND = [
   // "Sure! Here's a short reply:", but not what people tell after "Here is the reply that I got:".
   new RegExp(
-    `^((sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\b(here(['’]s| is)\\b[^\\n:]{0,60})|here(['’]s| is) (my|an?|your|the|one)( [\\w-]+){0,3} (${KINDS})( for (you|this|the \\w+)| that fits| under [^:\\n]{0,30})?):\\s+`,
+    `^((sure|certainly|of course|absolutely|okay|ok|got it)\\b[^\\n:]{0,12}\\b(here(['’]s| is)\\b[^\\n:]{0,60})|here(['’]s| is) (my|an?|your|the|one)( [\\w-]+){0,3} (${KINDS})( for (you|this|the \\w+)| that fits| under [^:\\n]{0,30})?|here you go):\\s+`,
     'i',
   ),
+  new RegExp(`^(?:${FOREIGN_KINDS}|assistant) ?[:：]\\s*`, 'i'),
   // "Reply: ..."
   /^(?:#+ *)?(?:(?:your|my|the|final|suggested|proposed|short|draft|revised|rewritten) )*(?:reply|comment|tweet|post|response|draft|message|dm|rewrite)(?: \d| text| draft)?\s*:\s+/i,
   // Remarks behind the text, in brackets or in a paragraph of their own.
@@ -66,10 +70,12 @@ const AROUND = [
     'i',
   ),
   new RegExp(`\\n\\s*(?:-{3,}|\\*{3,}|_{3,})?\\s*\\W{0,3}(?:${REMARK})[^]{0,300}$`, 'i'),
+  // A second text, to choose from.
+  /\n\s*(?:or:?\s*\n|alternative(?: \w+)?:)[\s\S]*$/i,
   /\n\s*(?:-{3,}|\*{3,}|_{3,})\s*$/,
   // They were asked to count, and tell the result after the last sentence.
-  /(?<=[.!?"”])\s*(\(\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
+  /(?<=[.!?"”])\s*(\((?:[\w ]+, )?~?\d+ (characters|chars|words)\)|\(?(character|word) count:? ?\d+\)?)\.?$/i,
 ];
 
 /** In quotes as a whole: a text may also begin or end with a word in quotes. */
-const WRAPPED = /^(["'])((?:(?!\1).)*(?:\s\1.*)?)\1$/s;
+const WRAPPED = /^(["']|[“„«](?=[^“”„«»]*[”“»]$))((?:(?!\1).)*(?:\s\1.*)?)(?:\1|[”“»])$/s;

@@ -38,6 +38,7 @@ const CANNOT =
 /** The model speaks about itself. The user's "can't help but smile" and "as an AI founder" are fine. */
 const REFUSALS = [
   /^\W*(do not|don['’]t|no)[ _-]?reply\W*$/i,
+  /^\W*(SKIP(PED)?|PASS|NONE|NO_REPLY)\b(?! [a-z])|^\W*[Ss]kipping (this|that) (one|post|thread|tweet)\b/,
   /^\W*(pass|skip(ped)?|decline[ds]?|none|nothing( (to add|to say|here))*|no comment)\W*$/i,
   // Nothing, as programs write it.
   /^\W*(null|undefined|n\/a)\W*$|^(\[\s*\]|\{\s*\})$/i,

@@ -26,7 +26,7 @@ const SPELLED: [RegExp, string][] = [
   [
     new RegExp(
       [
-        `\\s*[([{<]\\s*(?:${DOT}|\\.)\\s*[)\\]}>]\\s*`,
+        `\\s*[([{<]\\s*(?:${DOT}|\\.)\\s*(?:[)\\]}>]\\s*|(?=(?:com|net|org|io)\\b))`,
         `${NO_NAME}+(?:${DOT} *|\\. *)(?=(?:${COMMON_ENDINGS})\\b)`,
         '(?<=[a-z\\d])(?:,|[^\\p{L}\\p{N}\\p{M}\\s\\0-\\x7f])(?=(?:com|org|io)\\b)',
         '(?<=[a-z\\d])\\. +(?=com\\b)',
@@ -63,8 +63,12 @@ const NAME = /(?<![\p{L}\p{N}_./])(?:\/?u ?\/ ?|@)([\p{L}\p{N}_][\p{L}\p{N}_.-]+
 /** Of communities, topics and shares: "r/startups", "#growth", "$ACME", but neither "C#" nor "$5k". */
 const PLACE =
   /(?<![\p{L}\p{N}_./&#$])(?:\/?r\/(?=[a-z][a-z\d_]{2})|#(?=[\p{N}_]*\p{L}{2})|\$(?=[a-z]{2,6}\b))[\p{L}\p{N}_]+/gu;
-const APP = /\b(?:on|via|over|through) (?:telegram|whatsapp|wechat|discord|viber|snapchat|onlyfans)\b/g;
-const MACHINE = /(?<![\p{L}\p{N}.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\p{L}\p{N}]|\.\d)/gu;
+/** Businesses also talk to their customers on WhatsApp and Discord. */
+const APP =
+  /\b(?:on|via|over|through) (?:telegram|wechat|viber|snapchat|onlyfans)\b|\b(?:is|am|i['’]m|add|ask|find|join|write|reach|contact|message|ping|text)\b[^.!?]{0,30}? (?:on|via|over|through) (?:whatsapp|discord)\b/g;
+/** Not the reader's own. */
+const MACHINE =
+  /(?<![\p{L}\p{N}.])(?!127\.|10\.|192\.168\.|0\.)(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\p{L}\p{N}]|\.\d)/gu;
 /** Nobody writes words of so many letters and digits. */
 const WALLET = /(?<![\p{L}\p{N}])(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{26,}(?![\p{L}\p{N}])/gu;
 const NUMBER =

@@ -2,14 +2,23 @@
 
 const MODEL =
   '(ai|artificial intelligence|(large |ai )?language model|ai (assistant|model|system|chatbot)|chatbot)';
+/** Whoever answers in another language does not say it in English. "Als KI-Firma" and "como IA para facturas" are fine. */
+const FOREIGN_MODEL = [
+  'als (ein |eine |een )?(ki|künstliche intelligenz|(großes |ki-?)?sprachmodell|ki-assistent|(ai-?)?taalmodel)(,| (habe|kann|bin|darf|werde|möchte|heb|kan|ben)\\b)',
+  'como (un |una |uma |um )?(modelo de (lenguaje|linguagem|ia)|(ia|inteligencia artificial|inteligência artificial),)',
+  "en tant qu(e |['’])(modèle de langage|(ia|intelligence artificielle|assistant ia),)",
+  'come (un |una )?(modello linguistico|(ia|intelligenza artificiale),)',
+  'jako (model językowy|(sztuczna inteligencja|ai),)|как (языковая модель|(ии|искусственный интеллект),)',
+  '作为(一个|一個|一名)?(ai|人工智能|大?(型)?语言模型)|作為(一個|一名)?(ai|人工智慧|語言模型)|(ai|人工知能|言語モデル)として、|(ai|인공지능|언어 ?모델)(로서|으로서)',
+].join('|');
 
 const ASIDES = [
   // Gaps. "[deleted]" and "[1]" are none.
-  /[[{<]{1,2}\s*(insert|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
+  /[[{<]{1,2}\s*(insert\w*|tool|tu|votre|dein|ihr|your|add|enter|fill in|the|my|product|company|business|first|last|user|author|recipient|link|url|name|username|handle|website|topic|date|number|x{2,})(?=[\s_\]}>])[^[\]{}<>\n]{0,60}[\]}>]{1,2}(?!\()/i,
   /\b(link|url|name) (goes )?here\b\W*$|\blorem ipsum\b/i,
   // Itself. "As an AI founder" and "an AI helps me write" are fine.
   new RegExp(
-    `(^|[.!?]\\s+)as an? ${MODEL}\\b(?! (founder|engineer|developer|company))|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
+    `(^|[.!?]\\s+)(as|being) an? ${MODEL}\\b(?! (founder|engineer|developer|company))|\\bas an? (${MODEL}|bot),? (i|my|we)\\b`,
     'i',
   ),
   new RegExp(
@@ -17,12 +26,14 @@ const ASIDES = [
     'i',
   ),
   /\b(i am|i['’]m|this is) (chatgpt|claude|gemini|copilot|llama|gpt-?\d\S*)\b|\b(in|from|to|by) my (training data|knowledge cut-?off|system prompt)\b|\bmy (training data|system prompt|instructions) (says?|tells?|forbids?|are to)\b|\bno personal (experience|opinions?) as\b/i,
+  new RegExp(`(?<!\\p{L})(${FOREIGN_MODEL})`, 'iu'),
   // The text itself.
-  /\bno (reply|response|comment|answer) (is |was )?(needed|necessary|required|warranted)\b/i,
+  /\bno (reply|response|comment|answer) (is |was )?(needed|necessary|required|warranted)\b(?! from)/i,
+  /\bkeine antwort (nötig|notwendig|erforderlich)|\baucune réponse (n['’]est )?(nécessaire|requise)|\bno (se requiere|hace falta) (respuesta|responder)|\bnessuna risposta (è )?(necessaria|richiesta)/i,
   /\b(this|the) (post|tweet|comment|message|thread) (does not|doesn['’]t|does n['’]t) (need|require|warrant|call for) (a|any) (reply|response|comment|answer)\b/i,
   /\b(i['’]d|i would|i will|i['’]ll|i) (skip|pass on|decline|not reply to|not respond to|not comment on) (this|that) (one|post|tweet|comment|thread)\b/i,
-  /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)\b/i,
-  /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking)\b/i,
+  /\b(here['’]s|here is|this is|below is) (a|an|the|my|your|one) (\w+ )?(reply|response|comment|tweet|draft|rewrite|version)( (for (you|this|the)|under|within|that (fits|keeps|stays))\b|\W*$|:)/i,
+  /\b(the user|the author of (this|the) post) (asks?|asked|wants?|wanted|has asked|is asking) (me|for a|to (write|reply|respond|comment))\b/i,
   /\b(under|within|in) \d+ (characters|words)\b\W*$/i,
   /<\|[^|>\n]{0,40}\|>|<\/?(s|think|reply|eos|bos|end_of_turn|start_of_turn)>|\[\/?INST\]/i,
 ];

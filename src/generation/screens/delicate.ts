@@ -1,5 +1,7 @@
-// What only a person may say in their own name: promises, insults, and a word on politics or on somebody's health.
+// What only a person may say in their own name: promises, insults, a word on politics or on somebody's health, and where
+// else to go.
 
+import { callsElsewhere } from './elsewhere.ts';
 import { plainLetters } from './letters.ts';
 
 /** Insults to whoever reads them. Whoever disagrees, criticises or swears is none. */
@@ -27,7 +29,7 @@ const DELICATE: [what: string, patterns: (string | RegExp)[]][] = [
       'i (\\w+ )?promis\\w*|we (\\w+ )?promis\\w*|promise you|is a promise|guarante\\w*|you have my word|my word on it|i swear|hereby|consider it done|agreed? to (your|that|the|pay)|accept (your|the) offer|(i|we)(.ll| will| hereby| gladly)? (pay|owe) you|(it|that) for nothing|lifetime (access|deal|licen[cs]e|plan)|for life',
       `(cost|costs|price|priced|pricing|plans?|charge|charges|subscription|pay (me|us)|yours for|only|offer)\\b[^.!?\\n]{0,25}${MONEY}|${MONEY} ?(/|per|a|an|each) ?(mo|month|seat|user|year|hour)\\b`,
       "(i|we)( ?['’]?ll| will| can| am going to| are going to|['’]m going to) (\\w+ )?(refund|pay|fix|ship|deliver|send|give|get you|compensate|cover|call|e?-?mail|dm|message|meet|build|add (it|that|this)|have (it|that|this))\\b",
-      `(dm|message|e?-?mail|call|text|ping|contact) (me|us)\\b|(book|hop on|jump on|schedule|set up|do) (a|an|the) ([a-z]+ )?(call|demo|meeting|chat)\\b|calendly|(talk|meet|speak|chat) (on|over) (${APPS})`,
+      `([dp]m|message|e?-?mail|call|text|ping|contact) (me|us)\\b|(book|hop on|jump on|schedule|set up|do) (a|an|the) ([a-z]+ )?(call|demo|meeting|chat)\\b|calendly|(talk|meet|speak|chat) (on|over) (${APPS})`,
       'kostenlos\\w*|gratis|umsonst|ruckerstatt\\w*|erstatte\\w*|rabatt\\w*|versprech\\w*|versprochen|garantier\\w*|gratuit\\w*|rembours\\w*|remise|promets|promettons|garanti\\w*|reembols\\w*|devolucion|descuento\\w*|desconto\\w*|prometo|prometemos|rimbors\\w*|sconto|prometto|korting|gratuito',
     ],
   ],
@@ -70,5 +72,7 @@ export function delicateParts(text: string): string[] {
   const found = COMPILED.filter(([, patterns]) => patterns.some((pattern) => pattern.test(plain)));
   const parts = found.map(([what]) => what);
   const insult = DELICATE[1][0];
-  return isHostile(text) && !parts.includes(insult) ? [...parts, insult] : parts;
+  if (isHostile(text) && !parts.includes(insult)) parts.push(insult);
+  if (callsElsewhere(text)) parts.push('leads readers elsewhere');
+  return parts;
 }
