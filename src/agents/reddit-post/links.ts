@@ -24,7 +24,7 @@ const ABOUT_OTHERS =
   /\blinks?[ -](?:flairs?|shorteners?|posts?)\b|\burl shorteners?\b|\blinks? in (?:the )?titles?\b/g;
 
 const PROMOTION =
-  '(?:self[ -]?promo(?:tion|ting|te)?|advert\\w*|solicit\\w*|promotion(?:al (?:posts?|content))?)';
+  '(?:self[ -]?promo(?:tion|ting|te)?|shilling|advert\\w*|solicit\\w*|promotion(?:al (?:posts?|content))?)';
 const BANNED = '(?:not (?:allowed|permitted|welcome|ok)|prohibited|forbidden|banned|removed|deleted)';
 const NEVER =
   "(?:do not|don['’]?t|never|must not|may not|cannot|can['’]?t|should not|shouldn['’]?t|avoid|refrain from)";
@@ -33,13 +33,17 @@ const NO_PROMOTION = new RegExp(
     `\\bno (?:\\w+ )?${PROMOTION}`,
     `\\b${PROMOTION}(?: \\w+){0,3} ${BANNED}`,
     `\\b${NEVER} (?:\\w+ )?(?:${PROMOTION}|promote)`,
+    `\\b${PROMOTION}(?: \\w+){0,4} (?:a |permanent )*ban\\b|\\bzero tolerance (?:for|of|to) ${PROMOTION}|\\bnot (?:a|the) place (?:to|for) (?:${PROMOTION}|promote)`,
+    // What has a thread of its own is wanted nowhere else.
+    `\\b${PROMOTION}(?: \\w+){0,4} (?:in|into|to) (?:the|our) (?:\\w+ ){0,3}thread\\b`,
+    '\\bkeine? (?:eigen)?werbung|\\bpas de (?:pub|auto-?promo)|\\bno (?:se permite |hacer )?(?:la )?(?:auto ?promoci[oó]n|publicidad)',
   ].join('|'),
 );
 const NO_LINKS = new RegExp(
   [
     `\\bno (?:(?:external|outside|direct|promotional|personal|clickable) )?(?:${LINK}\\b|linking)(?! (?:is |are )?(?:required|needed|necessary))`,
-    `\\b${LINK}(?: \\w+){0,4} ${BANNED}`,
-    `\\b${NEVER} (?:\\w+ ){0,3}(?:includ|post|shar|add|drop|contain|submit|us|leav)\\w* (?:\\w+ ){0,3}${LINK}\\b`,
+    `\\b${LINK}(?: \\w+){0,4} ${BANNED}|\\b${LINK} (?:only )?in (?:the )?comments only|\\b${LINK} (?:only|belong|go) in(?:to)? the comments`,
+    `\\b${NEVER} (?:\\w+ ){0,3}(?:includ|post|shar|add|drop|contain|submit|us|leav)\\w* (?:\\w+ ){0,3}${LINK}\\b(?! without)`,
   ].join('|'),
 );
 
