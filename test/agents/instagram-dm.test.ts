@@ -138,6 +138,28 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'pia' }]);
 });
 
+test.each([
+  ['score', /^The model's answers cannot be read\./],
+  ['write', /^The model writes nothing that can be sent\./],
+] as const)('a model that answers rubbish for a %s gives nobody up', async (what, line) => {
+  const { instagram } = setup;
+  instagram.people = readPeople([PIA, PIA.replaceAll('pia', 'rik')].join('\n'));
+  instagram.write(POST.replaceAll('pia', 'rik'));
+  const agent = instagramFinder(setup, { dmKeywords: [], instagramSeedProfiles: ['pia', 'rik'] });
+  const usual = agent.answers[what];
+  agent.answers[what] = '';
+  await agent.run();
+  expect(agent.lines()).toContainEqual(expect.stringMatching(line));
+  agent.answers[what] = usual;
+  await again(agent);
+  expect(
+    agent
+      .drafts()
+      .map(({ handle }) => handle)
+      .sort(),
+  ).toEqual(['pia', 'rik']);
+});
+
 test('nobody is given up for a login that ends between two pages', async () => {
   const { instagram } = setup;
   const { find, account } = instagram;

@@ -148,6 +148,21 @@ test('a model that is down throws nobody away, and the next run needs no new sea
   expect(lines().filter((line) => line.startsWith('Searching LinkedIn people'))).toHaveLength(1);
 });
 
+test.each([
+  ['score', /^The model's answers cannot be read\./],
+  ['message', /^The model writes nothing that can be sent\./],
+] as const)('a model that answers rubbish for a %s gives nobody up', async (what, line) => {
+  const { run, drafts, answers, lines } = linkedinFinder(setup, lookAt('connections'));
+  const usual = answers[what];
+  answers[what] = '';
+  await run();
+  expect(lines()).toContainEqual(expect.stringMatching(line));
+  expect(drafts()).toEqual([]);
+  answers[what] = usual;
+  await run();
+  expect(drafts()).toHaveLength(2);
+});
+
 test('a run ends with its pages, and the next one goes on with whom it found', async () => {
   const { run, drafts, outreach, lines } = linkedinFinder(setup, {
     ...lookAt('people'),

@@ -240,6 +240,22 @@ test('a model or a page that fails throws nobody away', async () => {
   expect(agent.drafts()).toMatchObject([{ handle: 'mila' }]);
 });
 
+test.each([
+  ['score', /^The model's answers cannot be read\./],
+  ['write', /^The model writes nothing that can be sent\./],
+] as const)('a model that answers rubbish for a %s gives nobody up', async (what, line) => {
+  setup.reddit.write(THREAD);
+  const agent = redditFinder(setup);
+  const usual = agent.answers[what];
+  agent.answers[what] = '';
+  await agent.run();
+  expect(agent.lines()).toContainEqual(expect.stringMatching(line));
+  expect(agent.drafts()).toEqual([]);
+  agent.answers[what] = usual;
+  await agent.run({ force: true });
+  expect(agent.drafts().map(({ handle }) => handle)).toEqual(expect.arrayContaining(['mila', 'pia']));
+});
+
 test('nobody gets two first messages, whichever agent finds them', async () => {
   const { reddit } = setup;
   reddit.write(ALONE);

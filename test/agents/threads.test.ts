@@ -72,6 +72,27 @@ test('a run answers one post and enters it everywhere; the next ones answer othe
   expect(agent.lines()).toContain('No suitable post found across keywords');
 });
 
+test('neither people who were met nor a post that was declined stand in the way of others', async () => {
+  const met = ['ann', 'ben', 'cem', 'dot', 'eve', 'flo', 'gus'];
+  setup.threads.posts.length = 0;
+  const lines = met.map((name) => `- ${name}, 1h ago: ${name} wonders where the first customers come from.`);
+  const [declined] = setup.threads.write([...lines, POSTS.trim()].join('\n')).slice(met.length);
+  const agent = threadsAgent(setup);
+  agent.change((state) => {
+    state.interactedUsersAt = Object.fromEntries(met.map((name) => [name, new Date().toISOString()]));
+  });
+  agent.answers.reply = '{"reply": "", "reason": "Not for me."}';
+  const { prompts } = agent;
+  await agent.run();
+  expect(prompts('pick')[0]).toContain(declined.text);
+  const { length } = prompts('pick');
+  agent.answers.reply = `{"reply": "${TEXT}", "reason": ""}`;
+  setup.threads.write('- hal, 1h ago: Who of you has found customers on a fair, and was it worth it?');
+  await agent.run(true);
+  expect(prompts('pick').slice(length).join()).not.toContain(declined.text);
+  expect(written()).toMatchObject([{ text: TEXT }]);
+});
+
 test('a post that the account has answered through another agent gets no second answer', async () => {
   const first = threadsAgent(setup);
   await first.run();
