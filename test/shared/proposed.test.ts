@@ -63,6 +63,16 @@ test.each<[PlatformKey, object, object, object]>([
   expect(Object.keys(read.refused)).toEqual(Object.keys(refused));
 });
 
+test.each([
+  { subreddits: 'r/SaaS and r/startups', keywords: '- late invoice\n- "dunning"' },
+  { subreddits: 'SaaS; startups', keywords: '1. late invoice\n2. dunning' },
+])('a list is found in %j', (proposed) => {
+  expect(readProposed('reddit-reply', proposed)).toEqual({
+    values: { subreddits: ['SaaS', 'startups'], keywords: ['late invoice', 'dunning'] },
+    refused: {},
+  });
+});
+
 test('a program is taken at its word', () => {
   const proposed = {
     subreddits: 'SaaS',

@@ -142,9 +142,14 @@ function listIn(facts: Named, value: unknown, { agent, isExact }: Required<Readi
   return { reason: reason ?? `cannot hold "${entries.join('", "')}"` };
 }
 
-/** A list that was written as a sentence. Addresses may hold commas. */
+/** A list that was written as a sentence, or with signs around its entries. Addresses may hold commas. */
 function entriesIn(value: unknown): unknown {
   if (Array.isArray(value)) return value;
   if (typeof value !== 'string') return undefined;
-  return value.split(/:\/\//.test(value) ? /\n|,\s*(?=https?:)/ : /[\n,]/);
+  const entries = value.split(
+    /:\/\//.test(value) ? /\n|[,;]?\s+(?=https?:)|,(?=https?:)/ : /[\n,;]|(?: and)? +(?=[#@]\w|\/?r\/)/,
+  );
+  return entries.map((entry) =>
+    entry.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').replace(/^\s*(["“])(.*)["”]\s*$/, '$2'),
+  );
 }
