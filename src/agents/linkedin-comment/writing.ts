@@ -59,7 +59,7 @@ function instructions(
     '',
     `Tone: ${buildToneLine(replyTone)}`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
-    `Rules: Max ${LIMITS.maxChars} characters. Professional LinkedIn tone. No empty filler openers such as "Great post!", "Love this!" or "So true!"; a brief, specific acknowledgement is fine when the tone calls for it. Respond to a specific idea in the post. No hashtags.`,
+    `Rules: Max ${LIMITS.maxChars} characters. Professional LinkedIn tone. No empty filler openers such as "Great post!", "Love this!" or "So true!"; a brief, specific acknowledgement is fine when the tone calls for it. Respond to a specific idea in the post. No hashtags, and no links unless one is asked for below.`,
     REPLY_ENVELOPE_RULE,
     `${NO_EM_DASH_RULE}${buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase)}`,
     `${buildContext(loadMemory(memoryFile), 'linkedin')}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,

@@ -121,7 +121,7 @@ export async function writeMessage(
   const { chat, config } = work;
   const messages: ChatMessage[] = [
     { role: 'system', content: system },
-    { role: 'user', content: user },
+    { role: 'user', content: `${user} It has room for ${maxChars} characters.` },
   ];
   // Its own product may be named as it was described, and its reader by name.
   const strange = strangeParts(

@@ -133,7 +133,7 @@ function instructions(
     '',
     `Tone: ${buildToneLine(replyTone)}`,
     `Your goal for this reply: ${buildGoalLine(agentGoal)}`,
-    'Format: 1 to 3 sentences MAX. Shorter is almost always better. No hashtags. No emojis. Lowercase fine. Avoid empty openers like "Hey", "Great question", "I hope this helps".',
+    'Format: 1 to 3 sentences MAX. Shorter is almost always better. No hashtags, no emojis, and no links unless one is asked for below. Lowercase fine. Avoid empty openers like "Hey", "Great question", "I hope this helps".',
     'Lead with substance. Never open with a product. Sound like a real Redditor dashing off a quick reply.',
     'React to one detail they gave, and add what nobody else in the thread has said. No praise, no summary of their post, no lesson at the end.',
     ...(comment

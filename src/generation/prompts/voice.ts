@@ -69,8 +69,12 @@ export function goalOf(agentGoal = ''): Goal {
   return GOALS[Object.hasOwn(GOALS, agentGoal) ? agentGoal : 'build-authority'];
 }
 
+/** What promises something waits for the user, whoever asked for it. */
+const PROMISE_NOTHING =
+  'Promise nobody anything that is not asked for below, such as a price, a discount, a fix or a call.';
+
 export function buildGoalLine(agentGoal: string | undefined): string {
-  return `${goalOf(agentGoal).line}\n${HONESTY_RULE}`;
+  return `${goalOf(agentGoal).line}\n${HONESTY_RULE} ${PROMISE_NOTHING}`;
 }
 
 export function buildGoalHint(agentGoal: string | undefined): string {
