@@ -135,6 +135,20 @@ test('where the model has nothing to say, the next post is answered; where nothi
   );
 });
 
+test('a post whose page hangs keeps nobody else from an answer', async () => {
+  const agent = xAgent(setup);
+  const [mila, otto] = posts;
+  const { page } = setup;
+  const load = page.goto.bind(page);
+  using _hanging = vi.spyOn(page, 'goto').mockImplementation((url, options) => {
+    if (!url.includes(mila.id)) return load(url, options);
+    return Promise.reject(Object.assign(new Error('Navigation timeout'), { name: 'TimeoutError' }));
+  });
+  await agent.run();
+  expect(written()).toEqual([{ text: 'Ask for money first.', parent: otto.id }]);
+  expect(agent.lines()).toContain('No reply for @mila: the page did not load in time.');
+});
+
 test('a reply of which nobody knows what became is never sent again', async () => {
   const agent = xAgent(setup);
   setup.x.trouble.loses = 'answer';

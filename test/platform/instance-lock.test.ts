@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { expect, onTestFinished, test } from 'vitest';
@@ -9,12 +10,14 @@ import { temporaryFolder } from './temporary.ts';
 test('a second start tells the first one, and a killed first one leaves no lock', async () => {
   // Longer than the address of a socket may be.
   const dataDir = join(temporaryFolder(), 'd'.repeat(100), 'e'.repeat(100));
+  mkdirSync(dataDir, { recursive: true, mode: 0o755 });
   const child = spawn(process.execPath, [join(import.meta.dirname, 'first-instance.ts'), dataDir], {
     stdio: ['pipe', 'pipe', 'inherit'],
   });
   onTestFinished(() => void child.kill('SIGKILL'));
   const says = createInterface(child.stdout)[Symbol.asyncIterator]();
   expect((await says.next()).value).toBe('first');
+  expect(statSync(dataDir).mode & 0o777, 'an earlier version left it open to others').toBe(0o700);
 
   expect(await takeInstanceLock(dataDir, () => {})).toBeNull();
   expect((await says.next()).value).toBe('second start');

@@ -8,6 +8,7 @@ import {
   bringOut,
   LEFT_TO_USER,
   type PageWork,
+  type PublishResult,
   type Target,
 } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
@@ -116,11 +117,17 @@ async function answer<Config, State extends AgentState>(
     content: text,
     context: found.context,
   } as const;
-  const result = await bringOut(work, module, item).catch((error) => {
+  let result: PublishResult;
+  try {
+    result = await bringOut(work, module, item);
+  } catch (error) {
     // A post that breaks the page would do so in every run of the day.
     if (!(error instanceof RateLimitError)) setAside(found, error);
-    throw error;
-  });
+    // The others may load.
+    if ((error as Error | undefined)?.name !== 'TimeoutError') throw error;
+    say(`No ${type} for ${who}: the page did not load in time.`, 'warn');
+    return 'trouble';
+  }
   if (result.ok) {
     say(`✓ Answered ${who}: "${text.slice(0, 60)}${text.length > 60 ? '...' : ''}"`);
     const { source, hashtag, subreddit, postText = '', tweetText = postText } = found.context;
