@@ -13,7 +13,7 @@ import {
   type PublishResult,
   type SharedPage,
 } from '../engine/engine.ts';
-import { type Agent, type AnswerOf, messageOf, platformLabel } from '../shared/shared.ts';
+import { type Agent, type AnswerOf, friendlySendError, messageOf, platformLabel } from '../shared/shared.ts';
 import { SendError } from '../sites/sites.ts';
 import type { Host } from '../store/store.ts';
 
@@ -67,7 +67,7 @@ export function createPublishing(host: Host, services: PublishingServices): Brin
       if (answer.ok) enter(agent, item, answer);
       return answer;
     } catch (error) {
-      return { ok: false, reason: reasonOf(error), error: messageOf(error) };
+      return { ok: false, reason: reasonOf(error), error: friendlySendError(messageOf(error)) };
     } finally {
       services.persistAgentActivity(agent);
       letGo();

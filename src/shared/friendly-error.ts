@@ -1,22 +1,31 @@
-// What the user reads when a draft could not be written, or a run ended too early.
+// What the user reads when a draft could not be written, a text did not go out, or a run ended too early.
 
 const TAB_CLOSED = /detached frame|frame was detached|target closed|session closed|connection closed/i;
 
+/** The browser's own words are for those who build browsers. */
+const TROUBLES: [RegExp, string][] = [
+  [
+    /net::ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_\w+|ADDRESS_UNREACHABLE)/,
+    'There was no connection to the internet.',
+  ],
+  [/net::ERR_\w+/, 'The site could not be reached.'],
+  [/^(Navigation|Waiting)\b.* (timeout|exceeded)|^TimeoutError/, 'The page did not load in time.'],
+];
+
+const orPlain = (message: string, closed: string): string =>
+  TAB_CLOSED.test(message) ? closed : (TROUBLES.find(([sign]) => sign.test(message))?.[1] ?? message);
+
 export function friendlyBacklogError(message: unknown): string {
-  const text = String(message ?? '');
-  return TAB_CLOSED.test(text)
-    ? 'The browser tab was closed before generation finished. Click Generate to try again.'
-    : text;
+  return orPlain(
+    String(message ?? ''),
+    'The browser tab was closed before generation finished. Click Generate to try again.',
+  );
 }
 
-/** What kept a message from going out. */
-export function friendlySendError(message: string): string {
-  return TAB_CLOSED.test(message) ? 'The browser lost its page before the message went out' : message;
-}
+/** What kept a text from going out. */
+export const friendlySendError = (message: string): string =>
+  orPlain(message, 'The browser lost its page before the text went out');
 
 /** A run loses its page when the computer sleeps, and when it hangs. */
-export function friendlyRunError(message: string): string {
-  return TAB_CLOSED.test(message)
-    ? 'The run was cut off from its browser page. The agent starts afresh at its next run.'
-    : message;
-}
+export const friendlyRunError = (message: string): string =>
+  orPlain(message, 'The run was cut off from its browser page. The agent starts afresh at its next run.');

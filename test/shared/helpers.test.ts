@@ -58,14 +58,16 @@ test.each([
   expect(csvRowKey(row, /^\S+@\S+\.\S+$/)).toBe(key);
 });
 
-test('only a closed tab gets words of its own', () => {
-  const closed = friendlyBacklogError('Protocol error: Target Closed.');
-  expect(closed).toContain('Click Generate to try again');
-  expect(friendlyBacklogError('No posts found')).toBe('No posts found');
-  expect(friendlyRunError("Attempted to use detached Frame '17AB'.")).toContain(
-    'cut off from its browser page',
-  );
-  expect(friendlyRunError('No keywords')).toBe('No keywords');
+test.each([
+  ['Protocol error: Target Closed.', /cut off from its browser page/],
+  ["Attempted to use detached Frame '17AB'.", /cut off from its browser page/],
+  ['net::ERR_INTERNET_DISCONNECTED at https://x.com/home', /^There was no connection/],
+  ['net::ERR_CONNECTION_REFUSED at https://x.com/home', /^The site could not be reached\.$/],
+  ['Navigation timeout of 30000 ms exceeded', /^The page did not load in time\.$/],
+  ['No keywords', /^No keywords$/],
+])('a run that ended with %j says so in words', (message, words) => {
+  expect(friendlyRunError(message)).toMatch(words);
+  expect(friendlyBacklogError('Target closed')).toContain('Click Generate to try again');
 });
 
 test.each([
