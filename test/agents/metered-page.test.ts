@@ -52,6 +52,7 @@ test('once the site has had enough, all agents of the account rest, and nothing 
   expect(agent.lines()).toEqual([
     expect.stringMatching(/^X asked this account to slow down\. Going on in \d+ min\.$/),
   ]);
+  await expect(agent.find()).rejects.toThrow(RESTING);
   await site.openHome(page);
   const [{ id, author }] = x.posts;
   const item = {
@@ -66,4 +67,12 @@ test('once the site has had enough, all agents of the account rest, and nothing 
     reason: 'rate-limited',
   });
   expect(agent.book.attemptAt(item.id)).toBeUndefined();
+});
+
+test('a search for drafts tells the other agents of the account when the site has had enough', async () => {
+  const outreach = temporaryOutreach();
+  setup.x.trouble.tooManyRequests = true;
+  await expect(xAgent(setup, {}, { outreach }).find()).rejects.toThrow();
+  setup.x.trouble.tooManyRequests = false;
+  expect(outreach.xRelationships().backoffUntil('ada')).toBeGreaterThan(Date.now());
 });

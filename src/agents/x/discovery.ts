@@ -8,6 +8,7 @@ import {
   hasSecurityThreat,
   isSensitiveTopic,
   isTaken,
+  meteredPage,
   pickPost,
   readIfItLoads,
   say,
@@ -34,8 +35,16 @@ interface Pool {
 }
 
 /** The model's choice first, then the others in case that one cannot be answered; none when nothing fits. */
-export async function findCandidates(work: XWork, { mustPick = false } = {}): Promise<Candidate[]> {
-  const { emit, stateFile } = work;
+export async function findCandidates(
+  { page, ...others }: XWork,
+  { mustPick = false } = {},
+): Promise<Candidate[]> {
+  const { emit, stateFile, ledger, persona } = others;
+  // Also a search for drafts rests with its account, and tells its other agents when X has had enough.
+  const work = {
+    ...others,
+    page: meteredPage(page, { store: ledger(), account: persona.twitterHandle ?? '' }),
+  };
   const state = loadState(stateFile);
   const pool: Pool = {
     candidates: [],
