@@ -170,6 +170,15 @@ test('an agent writes under no other name than its own, and within the limits of
   const item = { id: 'i', type: 'reply' as const, content: 'Ask.', context };
   expect(await stranger.publish(item)).toMatchObject({ ok: false, reason: 'other-account' });
 
+  // The agent had another account when this was written.
+  const agent = xAgent(setup);
+  const claim = { site: 'twitter', account: 'bob', agentId: 'a', draftId: 'i', kind: 'reply' } as const;
+  agent.book.take({ ...claim, target: posts[0].id });
+  expect(await agent.publish(item)).toMatchObject({
+    reason: 'other-account',
+    error: expect.stringMatching(/^This was written as "bob"/),
+  });
+
   const busy = xAgent(setup, { replyLimitPerDay: 2 });
   busy.change((state) => {
     state.twitterReplyCount = 2;
