@@ -16,6 +16,7 @@ import {
   type ScheduledRun,
 } from '../../shared/shared.ts';
 import { type Host, readJson } from '../../store/store.ts';
+import { scheduledItems } from '../lists.ts';
 import { scheduledEmail } from './emails.ts';
 import { type EmailCalendar, outreachEvents } from './outreach-events.ts';
 import { isIn, nameOf, type Span } from './span.ts';
@@ -33,6 +34,7 @@ const REPEAT_MS = 30 * 60_000;
 
 export function createCalendar(host: Host, { activity, outreach, emails }: CalendarServices): Handlers {
   const { store } = host;
+  const planned = scheduledItems(store);
 
   /** Agents keep their latest actions with all details; what came before them is on permanent record. */
   function completed(agent: Agent, span: Span): CalendarEvent[] {
@@ -56,7 +58,12 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
     );
   }
 
-  function eventsOf(agent: Agent, span: Span, items: ScheduledItem[], runs: ScheduledRun[]): CalendarEvent[] {
+  function eventsOf(
+    agent: Agent,
+    span: Span,
+    items: readonly ScheduledItem[],
+    runs: ScheduledRun[],
+  ): CalendarEvent[] {
     const isOutreach = platformFacts(agent.platform)?.purpose === 'message';
     const past = isOutreach
       ? outreachEvents(agent, span, { outreach, emails })
@@ -77,11 +84,11 @@ export function createCalendar(host: Host, { activity, outreach, emails }: Calen
   return {
     'get-calendar-events'({ from = -Infinity, to = Infinity, agentIds = [] } = {}) {
       const span = { from: from ?? -Infinity, to: to ?? Infinity };
-      const [items, runs] = [store.loadScheduledBacklog(), store.loadScheduledRuns()];
+      const runs = store.loadScheduledRuns();
       return store
         .loadAgents()
         .filter(({ id }) => !agentIds?.length || agentIds.includes(id))
-        .flatMap((agent) => eventsOf(agent, span, listOf(items, agent.id), listOf(runs, agent.id)))
+        .flatMap((agent) => eventsOf(agent, span, planned.of(agent.id), listOf(runs, agent.id)))
         .sort((a, b) => a.ts - b.ts);
     },
   };
