@@ -143,6 +143,35 @@ test('a list tells how far it is, and whom the agent researches', async () => {
   await main.reads('.list-card .remark', 'Stopped: Scoring failed');
 });
 
+test('whoever has stopped a list finds the way back beside it, and to rows that were left out', async () => {
+  const list = status({
+    status: 'paused',
+    paused: true,
+    byStatus: { pending: 2, no_domain: 1, duplicate: 1 },
+  });
+  const row = { id: 'r1', rowIndex: 0, company: 'Pots', status: 'no_domain' } as ListRow;
+  await open(list, {
+    saveEmailCampaign: { ok: true, id: 'c1' },
+    emailListRows: ({ statuses }) => ({
+      ok: true,
+      rows: [{ ...row, status: statuses?.[0] === 'duplicate' ? 'duplicate' : 'no_domain' }],
+      nextCursor: null,
+    }),
+  });
+  await main.click('.list-card .live button::-p-text(Resume)');
+  expect(await main.called('saveEmailCampaign')).toMatchObject([
+    { campaign: { id: 'c1', status: 'active' } },
+  ]);
+  await main.click('.list-card button::-p-text(Review issues)');
+  await main.page.waitForSelector('.list-rows input');
+  await main.page.type('.list-rows input', 'ask them');
+  await main.page.keyboard.press('Enter');
+  await main.reads('.toast', 'Enter the company website first.');
+  await main.click('.list-card .counts button::-p-text(1 duplicate)');
+  await main.click('.list-rows button::-p-text(Retry)');
+  expect(await main.called('emailListRowRetry')).toEqual([{ agentId: 'profile', rowId: 'r1' }]);
+});
+
 test('a row is mended where it stands, and typing goes on while others are worked on', async () => {
   const row = { id: 'r1', rowIndex: 0, contactName: 'Jonas Brandt', status: 'no_email' } as ListRow;
   await open(status(), { emailListRows: { ok: false, error: 'Locked', rows: [] } });
@@ -201,6 +230,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
   await main.page.click(next);
   await main.reads(error, 'A contact list needs a name column (full name, or first + last).');
   await main.page.select('.columns tr:nth-child(1) select', 'contactName');
+  await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
   // Whoever clicks twice has not read the last step.
   await main.page.click(next, { count: 2 });
   await main.reads('.list-campaign .summary b', '2 of 3 rows ready to personalize');

@@ -36,11 +36,11 @@ export function parseCsv(input: unknown, { hasTabs = false, skipsEmpty = false }
   let headers: string[] | undefined;
   for (const { cells, line, isUnterminated } of readRecords(text, separator)) {
     if (isUnterminated) unterminated.push({ line, msg: 'Unterminated quoted field' });
+    if (skipsEmpty && !cells.some(Boolean)) continue;
     if (!headers) {
       headers = cells;
       continue;
     }
-    if (skipsEmpty && !cells.some(Boolean)) continue;
     if (rows.length === MAX_ROWS) {
       errors.push({ line, msg: `Too many rows — only the first ${MAX_ROWS} were kept` });
       break;

@@ -6,10 +6,22 @@ const MARKED: [bytes: number[], encoding: string][] = [
   [[0xfe, 0xff], 'utf-16be'],
 ];
 
+/** Texts have none in the middle. */
+const NUL = '\0';
+const LOOKED_AT = 1_000;
+
+/** Undefined for what is no text, such as a workbook or a picture whatever its name says. */
+export function decodeText(bytes: Uint8Array): string | undefined {
+  const text = decoded(bytes);
+  return text.slice(0, LOOKED_AT).includes(NUL) ? undefined : text;
+}
+
 /** Without a mark it is UTF-8, or what older spreadsheets write where it cannot be. */
-export function decodeText(bytes: Uint8Array): string {
+function decoded(bytes: Uint8Array): string {
   const marked = MARKED.find(([mark]) => mark.every((byte, at) => bytes[at] === byte));
   if (marked) return new TextDecoder(marked[1]).decode(bytes);
+  const [first, second, third, fourth] = bytes;
+  if (first && second === 0 && third && fourth === 0) return new TextDecoder('utf-16le').decode(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {

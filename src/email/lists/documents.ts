@@ -46,7 +46,7 @@ async function plainText(bytes: Buffer, kind: string): Promise<string> {
     const { default: mammoth } = await import('mammoth');
     return (await mammoth.extractRawText({ buffer: bytes })).value;
   }
-  const text = decodeText(bytes);
+  const text = decodeText(bytes) ?? '';
   if (kind !== '.csv' && kind !== '.tsv') return text;
   const { headers, rows } = parseCsv(text, { hasTabs: kind === '.tsv' });
   return [headers, ...rows.slice(0, MOST_TABLE_ROWS)].map((cells) => cells.join(' | ')).join('\n');

@@ -12,9 +12,10 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host, inTurns, isoTime } from '../../store/store.ts';
 import { buildEmailCampaign } from '../campaigns/from-outside.ts';
+import { objectionTo } from '../campaigns/saving.ts';
 import type { ListRowInput, StoredCampaign } from '../store/store.ts';
 import type { ImportServices } from './import.ts';
-import { normalizePeople, type PushedRow, schedule } from './pushed-people.ts';
+import { isRecord, normalizePeople, type PushedRow, schedule } from './pushed-people.ts';
 
 export type PushServices = Pick<ImportServices, 'db' | 'defaultSendingAccountId'>;
 
@@ -40,8 +41,9 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
     const profile = profileOf(payload.businessProfileId);
     const people = normalizePeople(payload.people);
     const stored = payload.campaignId ? listOf(profile, payload.campaignId) : null;
-    const processing = processingIn(payload.campaign);
-    const campaign = stored ?? newList(profile, payload.campaign ?? {}, processing);
+    const described = isRecord(payload.campaign) ? payload.campaign : undefined;
+    const processing = processingIn(described);
+    const campaign = stored ?? newList(profile, described ?? {}, processing);
     const before = stored ? db.nextListRowIndex(stored.id) : 0;
     const rows = await screened(people.map((person) => ({ ...person, rowIndex: before + person.rowIndex })));
 
@@ -50,7 +52,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
       campaignId = stored.id;
       const { settings, source } = stored;
       // It stays as active or paused as the user left it.
-      if (payload.campaign) {
+      if (described) {
         db.updateCampaign(campaignId, { settings: { sourceMode: source, ...settings, ...processing } });
       }
       await db.addListRows(campaignId, profile.id, rows);
@@ -108,6 +110,8 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
 
   function newList(profile: Agent, described: Record<string, unknown>, processing: Processing) {
     const { settings, ...campaign } = buildEmailCampaign(described);
+    const error = objectionTo({ settings }, false, (id) => db.getAccount(id) !== null);
+    if (error) throw new Error(error);
     return {
       ...campaign,
       agentId: profile.id,

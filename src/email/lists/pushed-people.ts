@@ -13,7 +13,7 @@ const LONGEST_SIGNALS = 4_000;
 /** With every key by which the person may be known already, the surest first. */
 export type PushedRow = ListRowInput & { identityKeys: string[] };
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function normalizePeople(people: unknown): PushedRow[] {

@@ -12,13 +12,28 @@ const tasks = {
   extractDocs,
   async readList(path: string): Promise<ParsedCsv> {
     // In UTF-16 a text takes up to twice the room.
-    if ((await stat(path)).size > 2 * MAX_BYTES + 2) {
-      return { headers: [], rows: [], errors: [{ line: 0, msg: 'File is larger than 5 MB' }] };
-    }
+    if ((await stat(path)).size > 2 * MAX_BYTES + 2) return refused('File is larger than 5 MB');
     const hasTabs = extname(path).toLowerCase() === '.tsv';
-    return parseCsv(decodeText(await readFile(path)), { hasTabs, skipsEmpty: true });
+    const list = withoutEmptyColumns(
+      parseCsv(decodeText(await readFile(path)), { hasTabs, skipsEmpty: true }),
+    );
+    return list.headers.length > MOST_COLUMNS ? refused(`File has more than ${MOST_COLUMNS} columns`) : list;
   },
 };
+
+/** The user looks at each of them; what has more is no list of people. */
+const MOST_COLUMNS = 500;
+
+const refused = (msg: string): ParsedCsv => ({ headers: [], rows: [], errors: [{ line: 0, msg }] });
+
+/** Spreadsheets also write those that once held something. */
+function withoutEmptyColumns(list: ParsedCsv): ParsedCsv {
+  const { headers, rows, errors } = list;
+  const isUsed = headers.map((header, column) => header !== '' || rows.some((row) => row[column] !== ''));
+  if (isUsed.every(Boolean)) return list;
+  const used = (cells: string[]) => cells.filter((_, column) => isUsed[column]);
+  return { headers: used(headers), rows: rows.map(used), errors };
+}
 
 export type ReadingTasks = typeof tasks;
 

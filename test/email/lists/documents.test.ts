@@ -53,6 +53,8 @@ test('a list is read in the encoding that its program wrote', async () => {
     'utf8.csv': Buffer.from(text),
     'excel.csv': Buffer.from(text, 'latin1'),
     'unicode.txt': Buffer.from(`\uFEFF${text}`, 'utf16le'),
+    'unmarked.txt': Buffer.from(text, 'utf16le'),
+    'emptied.csv': Buffer.from(';;;\nFirma;Größe;;\nMüller;7;;\n;;;\n'),
   })) {
     expect(await readAside('readList', put(name, bytes)), name).toEqual({
       headers: ['Firma', 'Größe'],
@@ -60,9 +62,18 @@ test('a list is read in the encoding that its program wrote', async () => {
       errors: [],
     });
   }
-  expect((await readAside('readList', put('huge.csv', Buffer.alloc(11 * 2 ** 20, 'x')))).errors).toEqual([
-    { line: 0, msg: 'File is larger than 5 MB' },
-  ]);
+});
+
+test.each([
+  ['huge.csv', Buffer.alloc(11 * 2 ** 20, 'x'), 'File is larger than 5 MB'],
+  ['workbook.csv', Buffer.from('PK\x03\x04\x14\0\x06\0,\n,'), 'Not a text file'],
+  ['matrix.csv', `${'x,'.repeat(500)}x\n1`, 'File has more than 500 columns'],
+])('%s is no list', async (name, content, msg) => {
+  expect(await readAside('readList', put(name, content))).toEqual({
+    headers: [],
+    rows: [],
+    errors: [{ line: 0, msg }],
+  });
 });
 
 /** One page with one line of text. */

@@ -117,6 +117,11 @@ test('a push that cannot be taken stores nothing', async () => {
     [{ people: [] }, 'people must contain at least one person'],
     [{ people: Array(501).fill(bo) }, 'people may contain at most 500 entries per call'],
     [{ people: [bo] }, 'campaign.name is required'],
+    [{ people: [bo], campaign: null }, 'campaign.name is required'],
+    [
+      { people: [bo], campaign: { ...ABOUT, emailAccountId: 'gone' } },
+      'That sending account no longer exists. Pick another one.',
+    ],
     [{ people: [bo], campaignId: organic }, 'People can only be appended to a list campaign'],
     [{ people: [bo], campaignId: foreign }, 'List campaign not found for this Business Profile'],
   ];

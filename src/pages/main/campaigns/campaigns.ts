@@ -18,6 +18,7 @@ import {
   emailCampaignDetails,
 } from './workspace.ts';
 
+export { setRunning } from './actions.ts';
 export { isList, sequenceSteps } from './changes.ts';
 export { type ListWork, setListWork } from './lists.ts';
 export {

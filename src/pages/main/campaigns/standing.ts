@@ -9,6 +9,7 @@ export function contactQuality({
 }: Pick<CampaignProspect, 'email' | 'phone' | 'email_method'>): string {
   if (method === 'pattern') return 'Generic inbox';
   if (method === 'pattern-name') return 'Best-guess personal email';
+  if (method === 'csv') return 'From your list';
   if (email) return 'Public email';
   return phone ? 'Phone found' : 'Research only';
 }

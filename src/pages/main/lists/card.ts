@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type ListRowStatus, type ListStatus } from '../../../shared/shared.ts';
 import { confirmDialog, failedState, icon, region, showSimpleToast, workButton } from '../../kit/kit.ts';
-import { isList } from '../campaigns/campaigns.ts';
+import { isList, setRunning } from '../campaigns/campaigns.ts';
 import { emailActionError, emailBook, selectedEmailCampaign } from '../emails/emails.ts';
 import { clayButton } from './clay.ts';
 import { lists, listsChanged, loadEmailListIssues, onListsChange, refreshEmailLists } from './known-lists.ts';
@@ -18,7 +18,7 @@ export const listCard = region((campaignId: string) => {
   if (lists.hasFailed) return failedState('The list could not be read.', refreshEmailLists);
   if (!lists.emailLists) return nothing;
   const campaign = selectedEmailCampaign();
-  return html`<p class="dim">${campaign && isList(campaign) ? REMOVED : 'This open-web campaign discovers prospects during agent runs.'}</p>`;
+  return html`<p class="no-list dim">${campaign && isList(campaign) ? REMOVED : 'This open-web campaign discovers prospects during agent runs.'}</p>`;
 });
 
 const REMOVED = 'This list was removed. Drafts that were in the review queue are still there.';
@@ -26,7 +26,7 @@ const REMOVED = 'This list was removed. Drafts that were in the review queue are
 onListsChange(() => listCard.draw());
 
 function card(list: ListStatus) {
-  const { campaignId, name, total, byStatus, draining, personalize } = list;
+  const { campaignId, name, total, byStatus, draining, paused, personalize } = list;
   const { pending = 0, processing = 0 } = byStatus;
   const done = total - pending - processing;
   const counts = Object.entries(byStatus) as [ListRowStatus, number][];
@@ -50,10 +50,22 @@ function card(list: ListStatus) {
     ${
       draining || processing > 0
         ? html`<p class="dim live" role="status"><i class="dot accent live"></i>${lists.live.get(campaignId) ?? 'Working through your list…'}</p>`
-        : failure(campaignId)
+        : paused && pending > 0
+          ? rest()
+          : failure(campaignId)
     }
     ${listRows(campaignId)}
   </section>`;
+}
+
+/** Whoever has stopped the work finds the way back here. */
+function rest() {
+  const campaign = selectedEmailCampaign();
+  if (!campaign) return nothing;
+  return html`<p class="dim live">
+    <i class="dot waiting"></i>This campaign is paused, and its queued rows wait.
+    ${workButton({ label: 'Resume', look: 'small', run: () => setRunning(campaign, true) })}
+  </p>`;
 }
 
 function failure(campaignId: string) {

@@ -58,6 +58,10 @@ function fix(one: ListRow) {
     case 'failed':
       return html`${again('Retry')} ${skip}`;
     case 'skipped':
+    case 'duplicate':
+    case 'suppressed':
+    case 'already_emailed':
+      // What stood in their way may be gone.
       return again('Retry');
     case 'pending':
       return skip;
@@ -101,10 +105,12 @@ function useEmail(rowId: string, manualEmail: string): void {
   else showSimpleToast('Enter a valid email address first.');
 }
 
+const WEBSITE = /^\S+\.\S{2,}$/;
+
 /** Whoever has no company may have an address. */
 function useWebsite(rowId: string, manualDomain: string): void {
   if (ADDRESS.test(manualDomain)) retry({ rowId, manualEmail: manualDomain });
-  else if (manualDomain) retry({ rowId, manualDomain });
+  else if (WEBSITE.test(manualDomain)) retry({ rowId, manualDomain });
   else showSimpleToast('Enter the company website first.');
 }
 

@@ -35,13 +35,14 @@ export function openListImport(): void {
   }
   const list = newImport();
   const { values } = list;
+  /** What was wrong may be right now. */
   const change = (changes: Partial<ListImport>) => {
-    Object.assign(list, changes);
+    Object.assign(list, { error: '' }, changes);
     modal.draw();
   };
 
   function setStep(step: ListImport['step']): void {
-    change({ step, error: '' });
+    change({ step });
     const panel = modal.element.querySelector<HTMLElement>('.modal');
     panel?.scrollTo(0, 0);
     panel?.focus({ preventScroll: true });
@@ -55,11 +56,11 @@ export function openListImport(): void {
       values,
       change(changes: Partial<ImportForm>) {
         Object.assign(values, changes);
-        modal.draw();
+        change({});
       },
     },
     async pickFile() {
-      change({ error: '' });
+      change({});
       const answer = await answerTo(tarvo.emailCsvParse());
       if (!answer.ok) {
         change({ error: answer.cancelled ? '' : answer.error || 'Could not read that file.' });
@@ -70,7 +71,7 @@ export function openListImport(): void {
       setStep('map');
     },
     async addDocuments() {
-      change({ error: '' });
+      change({});
       const [goalText, existingBrief] = [values.goal.trim(), values.brief.trim() || undefined];
       const answer = await answerTo(tarvo.emailContextParse({ agentId, goalText, existingBrief }));
       if (!answer.ok) {
@@ -91,7 +92,7 @@ export function openListImport(): void {
   async function validate(): Promise<void> {
     const error = missingColumns(list);
     if (error) return change({ error });
-    change({ error: '', isBusy: true });
+    change({ isBusy: true });
     const answer = await answerTo(tarvo.emailCsvValidate(chosen()));
     change({ isBusy: false });
     if (!answer.ok) return change({ error: answer.error || 'Could not validate the file.' });
@@ -168,7 +169,7 @@ export function openListImport(): void {
       const next =
         step === 'map' ? (['Continue', validate] as const) : (['Import & personalize', takeOver] as const);
       return html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
-        ${step === 'map' && left > 0 ? html`<span class="aside faint">${targets.length} columns, ${left} left out</span>` : nothing}
+        ${step === 'map' && left > 0 ? html`<span class="aside faint">${targets.length} column${targets.length === 1 ? '' : 's'}, ${left} left out</span>` : nothing}
         ${
           at > 0
             ? html`<button class="button" ?disabled=${isBusy} @click=${once(() => setStep(ORDER[at - 1]))}>Back</button>
@@ -188,7 +189,7 @@ export function openListImport(): void {
     const isThere = (id: string | null | undefined) => all.some((account) => account.id === id);
     if (!isThere(values.emailAccountId)) {
       const own = isThere(profile.emailAccountId) ? profile.emailAccountId : undefined;
-      values.emailAccountId = own ?? (all.length === 1 ? all[0].id : '');
+      context.form.change({ emailAccountId: own ?? (all.length === 1 ? all[0].id : '') });
     }
     modal.draw();
   };
