@@ -172,6 +172,28 @@ test('whoever has stopped a list finds the way back beside it, and to rows that 
   expect(await main.called('emailListRowRetry')).toEqual([{ agentId: 'profile', rowId: 'r1' }]);
 });
 
+test('people go to the Clay table that was chosen, or to none', async () => {
+  const tables = ['Agencies', 'Studios'].map((name) => ({ id: name, name, webhookUrl: '', hasToken: false }));
+  const integrations = { ok: true, clay: { tables } } as never;
+  await open(status(), {
+    getIntegrations: integrations,
+    clayPushRows: { ok: true, pushed: 4, failed: 1 },
+  });
+  const choose = '[role=menuitem]::-p-text(Studios)';
+  await main.click('.list-card button::-p-text(Send to Clay)');
+  await main.page.waitForSelector(choose);
+  main.answers.getIntegrations = { ok: true, clay: { tables: tables.slice(0, 1) } } as never;
+  await main.click(choose);
+  await main.reads('.toast', 'The Clay table "Studios" is gone.');
+  await main.click('.list-card button::-p-text(Send to Clay)');
+  await main.reads('.toast', /^Sent 4 rows to Clay \(1 failed\)\./);
+  main.answers.getIntegrations = integrations;
+  await main.click('.list-card button::-p-text(Send to Clay)');
+  await main.click(choose);
+  await main.called('clayPushRows', 2);
+  expect((await main.called('clayPushRows')).map(({ tableId }) => tableId)).toEqual(['Agencies', 'Studios']);
+});
+
 test('a row is mended where it stands, and typing goes on while others are worked on', async () => {
   const row = { id: 'r1', rowIndex: 0, contactName: 'Jonas Brandt', status: 'no_email' } as ListRow;
   await open(status(), { emailListRows: { ok: false, error: 'Locked', rows: [] } });

@@ -13,24 +13,35 @@ const TIP =
 
 /** Among several the user chooses. */
 let tables: Table[] = [];
+/** Campaigns whose rows are on their way. */
+const sending = new Set<string>();
 
 export const clayButton = region((campaignId: string) => {
   const id = `clay-${campaignId}`;
-  if (tables.length < 2) {
-    const button = workButton({ label: LABEL, look: 'small', run: () => send(campaignId, id) });
+  if (tables.length < 2 || sending.has(campaignId)) {
+    const button = workButton({
+      label: LABEL,
+      look: 'small',
+      disabled: sending.has(campaignId),
+      run: () => send(campaignId, id),
+    });
     return html`<span data-tip=${TIP}>${button}</span>`;
   }
   return menuButton(id, {
     id,
     content: LABEL,
     look: 'button small',
-    items: () => tables.map((table) => ({ label: table.name, run: () => push(campaignId, table) })),
+    items: () => tables.map((table) => ({ label: table.name, run: () => choose(campaignId, table) })),
   });
 });
 
-async function send(campaignId: string, id: string): Promise<void> {
+async function readTables(): Promise<void> {
   const answer = await answerTo(tarvo.getIntegrations());
   tables = answer.ok ? answer.clay.tables : [];
+}
+
+async function send(campaignId: string, id: string): Promise<void> {
+  await readTables();
   if (tables.length === 0) {
     showSimpleToast('Set up a Clay table first — Integrations in the sidebar.');
   } else if (tables.length === 1) {
@@ -41,16 +52,28 @@ async function send(campaignId: string, id: string): Promise<void> {
   }
 }
 
+/** The menu may be an old one, and people go to no other table than the one it named. */
+async function choose(campaignId: string, { id, name }: Table): Promise<void> {
+  await readTables();
+  const table = tables.find((one) => one.id === id);
+  if (table) return push(campaignId, table);
+  clayButton.draw();
+  showSimpleToast(`The Clay table "${name}" is gone.`);
+}
+
 async function push(campaignId: string, { id: tableId }: Table): Promise<void> {
-  const answer = await answerTo(
-    tarvo.clayPushRows({ agentId: emailBook.agentId ?? '', campaignId, tableId }),
-  );
+  sending.add(campaignId);
   // The next click looks for new tables.
   tables = [];
   clayButton.draw();
+  const answer = await answerTo(
+    tarvo.clayPushRows({ agentId: emailBook.agentId ?? '', campaignId, tableId }),
+  );
+  sending.delete(campaignId);
+  clayButton.draw();
   if (!answer.ok) return emailActionError(answer);
-  const { pushed, failed } = answer;
-  const rows = `${pushed} row${pushed === 1 ? '' : 's'}`;
+  const { pushed: count, failed } = answer;
+  const rows = `${count} row${count === 1 ? '' : 's'}`;
   const lost = failed > 0 ? ` (${failed} failed)` : '';
   showSimpleToast(`Sent ${rows} to Clay${lost}. Enrich there, export CSV, and re-import here.`);
 }
