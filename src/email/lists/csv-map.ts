@@ -36,6 +36,13 @@ const CONTENTS = {
   website: URL_RE,
 } satisfies Partial<Record<Field, RegExp>>;
 const TOLD_BY_CONTENT = Object.keys(CONTENTS) as (keyof typeof CONTENTS)[];
+const NAMES: Field[] = ['company', 'contactName', 'firstName', 'lastName'];
+/** Phones, dates and the keys of databases: nobody is called so, whatever stands above them. */
+const NUMBER = /^\P{L}+$|^(?=\S*\d)\S{12,}$/u;
+
+const WHOLE_NAME = /^(?:full[\s_-]*)?name$/i;
+/** In exports of customer books it is often the user's own colleague who looks after somebody. */
+const NO_OWNER = /^(?!.*owner)/is;
 
 export function suggestMapping(headers: string[], sampleRows: string[][] = []): ColumnMapping {
   const kinds = headers.map((_, column) => sniffColumn(sampleRows.map((row) => row[column] ?? '')));
@@ -64,7 +71,18 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
   const takeByHeader = (says: (field: Field, header: string) => boolean) => {
     for (const field of FIELDS) {
       if (mapping[field] !== null) continue;
-      take(field, (column) => says(field, headers[column]) && (kinds[column] ?? field) === field);
+      const isMeant = (column: number) => {
+        const kind = kinds[column];
+        const fits = kind === 'number' ? !NAMES.includes(field) : (kind ?? field) === field;
+        return fits && says(field, headers[column]);
+      };
+      if (field === 'contactName') {
+        const hasParts = mapping.firstName !== null && mapping.lastName !== null;
+        const surely = hasParts ? WHOLE_NAME : NO_OWNER;
+        take(field, (column) => isMeant(column) && surely.test(headers[column]));
+        if (hasParts || mapping[field] !== null) continue;
+      }
+      take(field, isMeant);
     }
   };
   takeByHeader((field, header) => HEADERS[field].test(header));
@@ -87,13 +105,12 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
 }
 
 /** What most of a column's values are, whatever stands above them. */
-function sniffColumn(values: string[]): Field | undefined {
+function sniffColumn(values: string[]): Field | 'number' | undefined {
   const filled = values.map((value) => cellText(value)).filter(Boolean);
   if (filled.length === 0) return undefined;
-  return TOLD_BY_CONTENT.find((field) => {
-    const fitting = filled.filter((value) => CONTENTS[field].test(value)).length;
-    return fitting / filled.length >= SNIFFED_SHARE;
-  });
+  const are = (what: RegExp) =>
+    filled.filter((value) => what.test(value)).length / filled.length >= SNIFFED_SHARE;
+  return TOLD_BY_CONTENT.find((field) => are(CONTENTS[field])) ?? (are(NUMBER) ? 'number' : undefined);
 }
 
 /** Lists of companies may have a column for their founders, too, in which few are known. */

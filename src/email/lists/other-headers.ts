@@ -7,9 +7,9 @@ type Field = Exclude<keyof ColumnMapping, 'signals' | 'confidence'>;
 /** Without accents. */
 const WORDS: Partial<Record<Field | 'signals', string>> = {
   website: 'webseite|internet|internetseite|sito|sito web|sitio web|pagina web',
-  firstName: 'vorname|prenom|primeiro nome|voornaam|imie',
+  firstName: 'given name|vorname|prenom|primeiro nome|voornaam|imie',
   lastName:
-    'nachname|familienname|nom de famille|apellido|apellidos|cognome|sobrenome|apelido|achternaam|nazwisko',
+    'family name|nachname|familienname|nom de famille|apellido|apellidos|cognome|sobrenome|apelido|achternaam|nazwisko',
   title: 'funktion|beruf|stelle|fonction|poste|cargo|puesto|ruolo|functie|stanowisko',
   location: 'ort|stadt|land|standort|ville|pays|ciudad|pais|citta|paese|cidade|plaats|miasto|kraj',
   contactName: 'ansprechpartner|kontakt|nom|nom complet|nombre|nombre completo|nome|nome completo|naam',

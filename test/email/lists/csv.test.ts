@@ -65,6 +65,9 @@ const COLUMNS: [header: string, sample: string, field: string | undefined][] = [
   ['company_url', 'acme.io', 'website'],
   ['Account Owner', 'Mila Roth', 'contactName'],
   ['tarvo-id', '7f3', 'externalRef'],
+  ['Tarvo ID', '0d2f9a9e-3c55-4c1e-8a55-0d2f9a9e3c55', 'externalRef'],
+  ['Contact No.', '+41 79 555 01 02', undefined],
+  ['Company ID', '0015g00000XyZ12', undefined],
   ['Geo', 'Bern', 'location'],
   ['Geology', 'Granite', undefined],
 ];
@@ -85,6 +88,15 @@ test.each([
   const { firstName, lastName, contactName, company, location } = mapping;
   expect([firstName, lastName, contactName, company, location]).toEqual(columns);
   expect(mapping.signals).toEqual(signals);
+});
+
+test.each([
+  ['Contact owner;First Name;Last Name', 'Maya Lindt;Mila;Roth', [1, 2, null]],
+  ['Account Owner;Contact ID;Name', 'Maya Lindt;12345;Mila Roth', [null, null, 2]],
+  ['Owner;Company', 'Mila Roth;Acme', [null, null, 0]],
+])('whoever looks after somebody is not written to in their place: %s', (header, row, columns) => {
+  const mapping = suggestMapping(header.split(';'), [row.split(';')]);
+  expect([mapping.firstName, mapping.lastName, mapping.contactName]).toEqual(columns);
 });
 
 test('a row says what its columns hold, and what else is worth knowing', () => {
