@@ -1,5 +1,7 @@
 // How an e-mail begins.
 
+import { bareName } from './people/names.ts';
+
 const GREETING = /^\s*(hi|hey|hello|dear|hiya|greetings)\b/i;
 /** In any language: a few words on a line of their own, which are no sentence. */
 const GREETING_LINE = /^\s*([^\n.?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
@@ -21,8 +23,10 @@ export function greeted(text: string, name: string | undefined, example = ''): s
 
 /** None where a name may be that of a company, or is an address or an initial. */
 export function firstNameIn(name = ''): string | undefined {
-  const words = name.trim().split(/\s+/);
-  if (name.includes('@')) return undefined;
+  const bare = bareName(name);
+  const words = bare.split(/\s+/);
+  // What stands alone behind a title is a last name.
+  if (name.includes('@') || (words.length === 1 && bare !== name.trim())) return undefined;
   const form = words.length > 1 ? /^\p{L}[\p{L}'’-]+$/u : /^\p{Lu}\p{Ll}+$/u;
   return form.test(words[0]) ? words[0] : undefined;
 }

@@ -70,6 +70,8 @@ it('speaks for the business as it was when the campaign began', () => {
 
 it.each([
   ['Seven months of waiting.', 'Ada Lin', undefined, 'Hey Ada,\n\nSeven months of waiting.'],
+  ['Seven months of waiting.', 'Lin, Dr. Ada', undefined, 'Hey Ada,\n\nSeven months of waiting.'],
+  ['Seven months of waiting.', 'Frau Lin', undefined, 'Hi there,\n\nSeven months of waiting.'],
   ['Seven months of waiting.', 'AcmeDental', undefined, 'Hi there,\n\nSeven months of waiting.'],
   ['Hallo Frau Lindner,\n\nwer absagt', 'Katrin Lindner', undefined, 'Hallo Frau Lindner,\n\nwer absagt'],
   ['川村様\n\n施術中は', undefined, undefined, '川村様\n\n施術中は'],

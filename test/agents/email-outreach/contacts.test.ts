@@ -210,6 +210,18 @@ test('a name becomes addresses, the site’s own pattern first', () => {
 });
 
 test.each([
+  ['Prof. Dr. Jonas Brandt', 'jonas.brandt'],
+  ['Brandt, Dr. Jonas', 'jonas.brandt'],
+  ['Jonas Brandt, CEO', 'jonas.brandt'],
+  ['Jonas Brandt MBA', 'jonas.brandt'],
+  ['van der Berg, Jan', 'jan.berg'],
+  ['Herr Brandt', undefined],
+  ['Drew Msgr', 'drew.msgr'],
+])('"%s" on a list is somebody at %s', (name, local) => {
+  expect(guesses(name, 'first.last')[0]).toBe(local);
+});
+
+test.each([
   [['info@a.example', 'j.doe@a.example', 'ann.lee@a.example'], 'f.last'],
   [['ann.lee@b.example', 'ann_lee@a.example'], 'first_last'],
   [['ann.lee@a.example'], 'first.last'],

@@ -186,6 +186,14 @@ test.each([true, false])(
   },
 );
 
+test('of a cell that holds a whole document, the model is told the beginning', async () => {
+  const signals = `Notes: ${'They asked for the price at the fair. '.repeat(10_000)}`;
+  const { work, prompts, outcomes } = listOf([{ ...BO, signals, company: 'Pots '.repeat(10_000) }]);
+  await workOnNextRow(work);
+  expect(outcomes()).toEqual(['drafted']);
+  expect(prompts('score')[0].length).toBeLessThan(10_000);
+});
+
 test('a site that stays away for good keeps nobody from being mended by hand', async () => {
   const { work, emails, campaignId, outcomes } = listOf([{ domain: 'gone.example' }], {
     listType: 'company',

@@ -6,6 +6,22 @@ import type { ProspectCandidate } from '../candidate.ts';
 import { withoutThreats } from '../dossier.ts';
 import { ownSite } from '../sources/sources.ts';
 
+const LONGEST_NAME = 300;
+const LONGEST_NOTE = 4_000;
+
+/** Cells can hold whole documents, which no model would read to the end. */
+export function inShort(row: StoredListRow): StoredListRow {
+  const cut = (text: string | null, longest = LONGEST_NAME) => text?.slice(0, longest) ?? null;
+  return {
+    ...row,
+    company: cut(row.company),
+    contact_name: cut(row.contact_name),
+    title: cut(row.title),
+    location: cut(row.location),
+    signals: cut(row.signals, LONGEST_NOTE),
+  };
+}
+
 /** As lines for the user name it. */
 export const labelOfRow = (row: StoredListRow): string =>
   row.contact_name || row.company || row.domain || `row ${row.row_index + 1}`;

@@ -6,7 +6,7 @@ import { messageOf } from '../../../shared/shared.ts';
 import { say } from '../../common/common.ts';
 import type { Verdict } from '../../prospecting/prospecting.ts';
 import type { CampaignWork } from '../settings.ts';
-import { labelOfRow } from './listed.ts';
+import { inShort, labelOfRow } from './listed.ts';
 import { Interrupted, processListRow } from './row.ts';
 
 const ROW_TIMEOUT_MS = 3 * 60_000;
@@ -26,8 +26,9 @@ export async function workOnNextRow(
   { onlyRowId, onRow }: RowOptions = {},
 ): Promise<ListRowResult | undefined> {
   const { emails, campaign, people } = work;
-  const [row] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
-  if (!row) return undefined;
+  const [claimed] = emails.claimListRows(campaign.id, 1, { only: onlyRowId });
+  if (!claimed) return undefined;
+  const row = inShort(claimed);
   const { id } = row;
   const label = labelOfRow(row);
   onRow?.('row-start', { id, label });

@@ -1,6 +1,7 @@
 // Addresses that a person may have at a company, built from the name.
 
 import type { EmailCandidate } from '../addresses.ts';
+import { bareName } from './names.ts';
 
 const PATTERNS = {
   first: (first: string) => first,
@@ -22,7 +23,7 @@ export function namePatternCandidates(
   domain: string,
   known: PatternKey | null,
 ): EmailCandidate[] {
-  const words = name
+  const words = bareName(name)
     .toLowerCase()
     .split(/\s+/)
     .map(asLocalPart)

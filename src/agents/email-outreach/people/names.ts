@@ -20,6 +20,19 @@ export const isName = (text: string): boolean => FORM.test(text) && !text.split(
 export const cleanName = (text: string): string =>
   text.replace(/\s+/g, ' ').trim().split(/[|,;]/, 1)[0].trim();
 
+const TITLES =
+  /^(?:(?:prof|dr|dipl|mr|mrs|ms|mx|herr|frau|mme|mlle|monsieur|madame|signora?|señora?|dhr|mevr)(?![\p{L}'’])[\s.-]*|(?:ing|mag|sig|sra?|m)\.[\s-]*)+/iu;
+const LONGEST_NAME = 200;
+const DEGREES = /(?:[,\s]+(?:MBA|PhD|Ph\.D\.|MD|M\.D\.|MSc|BSc|Esq|Jr|Sr|II|III)\.?)+$/;
+
+/** First name first, and nothing else: lists have "Brandt, Jonas", "Herr Dr. Brandt" and "Jonas Brandt, CEO", too. */
+export function bareName(text: string): string {
+  const [before, after = ''] = text.slice(0, LONGEST_NAME).replace(DEGREES, '').split(',');
+  const [name, rest] = [before, after].map((part) => part.trim().replace(TITLES, '').trim());
+  const isTurned = /^(?:\S+|\p{Ll}.*)$/u.test(name) && /^\p{L}[\p{L}'’. -]*$/u.test(rest) && !isNoName(rest);
+  return isTurned ? `${rest} ${name}` : name;
+}
+
 const WORD = "\\p{Lu}[\\p{L}'’-]*\\p{L}";
 const AFTER_LEAD = new RegExp(
   `\\b(?:founded by|owned by|owned and operated by|created by|(?:founder|owner)[,:\\s]{1,5})\\s(${WORD} ${WORD})(?!\\p{L})`,
