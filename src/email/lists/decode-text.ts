@@ -16,15 +16,19 @@ export function decodeText(bytes: Uint8Array): string | undefined {
   return text.slice(0, LOOKED_AT).includes(NUL) ? undefined : text;
 }
 
-/** Without a mark it is UTF-8, or what older spreadsheets write where it cannot be. */
+/** Without a mark it is UTF-8, or what older spreadsheets write. */
 function decoded(bytes: Uint8Array): string {
+  const as = (encoding: string) => new TextDecoder(encoding).decode(bytes);
   const marked = MARKED.find(([mark]) => mark.every((byte, at) => bytes[at] === byte));
-  if (marked) return new TextDecoder(marked[1]).decode(bytes);
+  if (marked) return as(marked[1]);
   const [first, second, third, fourth] = bytes;
-  if (first && second === 0 && third && fourth === 0) return new TextDecoder('utf-16le').decode(bytes);
+  if (first && second === 0 && third && fourth === 0) return as('utf-16le');
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
+    // Files that were put together of several hold a few broken letters among many whole ones.
+    const text = as('utf-8');
+    const count = (signs: RegExp) => text.match(signs)?.length ?? 0;
+    return count(/\uFFFD/g) * 2 < count(/\P{ASCII}/gu) ? text : as('windows-1252');
   }
 }

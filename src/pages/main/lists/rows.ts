@@ -6,14 +6,19 @@ import { answerTo, type IpcResult, type ListRow, type PayloadOf } from '../../..
 import { failedState, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
 import { lists, listsChanged, loadEmailListIssues, refreshEmailLists } from './known-lists.ts';
-import { labelOf, toneOf } from './labels.ts';
+import { LIST_ISSUE_STATUSES, labelOf, toneOf } from './labels.ts';
 
 export function listRows(campaignId: string) {
   const drawer = lists.drawers.get(campaignId);
   const { rows, hasFailed, hasMore } = drawer ?? {};
   if (hasFailed) return failedState('The rows could not be read.', () => loadEmailListIssues(campaignId));
   if (!rows) return nothing;
-  if (rows.length === 0) return html`<p class="dim">No rows need attention.</p>`;
+  if (rows.length === 0) {
+    // Of a state that no row is in any more there is nothing to say, and no button that would hide it.
+    return drawer?.statuses === LIST_ISSUE_STATUSES
+      ? html`<p class="dim">No rows need attention.</p>`
+      : nothing;
+  }
   return html`<ul class="list-rows">${repeat(rows, ({ id }) => id, row)}</ul>
     ${hasMore ? workButton({ label: 'Show more', look: 'small', run: showMore }) : nothing}`;
 
