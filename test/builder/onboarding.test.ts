@@ -208,3 +208,16 @@ test('a new companion waits, and takes no key to a company that it is not for', 
     customBaseUrl: '',
   });
 });
+
+const THEIRS = { apiKey: 'their-key', customBaseUrl: 'https://proxy.example' };
+
+test.each([
+  [{ apiKey: '', customBaseUrl: 'https://other.example' }, undefined],
+  [{ apiKey: 'k', customBaseUrl: '' }, undefined],
+  [{ apiKey: '', customBaseUrl: '' }, THEIRS],
+])('a key and the address it was entered for stay together: an agent with %j', async (own, inherited) => {
+  const { ask, store } = setup([{ ...post, ...own }]);
+  store.saveDefaults({ ai: { aiProvider: 'openai', ...THEIRS } });
+  await ask('ensure-reddit-dm-companion', 'post');
+  expect(store.loadAgents()[1]).toMatchObject(inherited ?? own);
+});

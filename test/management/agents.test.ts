@@ -339,6 +339,10 @@ test('of two programs that saw the same agent, the second has to look again', as
     changed: ['replyTone'],
     warning: expect.stringContaining('Legacy'),
   });
+  const account = { changes: { platformHandle: { name: 'ada' } }, expectedRevision: legacy.revision };
+  expect(await ask('POST', '/agents/a/semantic/identity', account)).toMatchObject({
+    error: 'redditUsername must be a string',
+  });
   const flat = await ask('PATCH', '/agents/a', { replyTone: 'x', expectedRevision: legacy.revision });
   expect(flat.error).toBe('Unsupported agent field(s): expectedRevision');
 });
@@ -371,10 +375,12 @@ test('topics and search words go where the agent reads them', async () => {
   const onInstagram = await voice('ig', { keywords: terms });
   expect(onInstagram.effectiveSearchTerms).toEqual(terms.slice(0, 12));
   expect((await voice('post', { topics: terms })).topics).toHaveLength(30);
-  expect(await voice('post', { topics: 'bread' })).toMatchObject({
-    status: 400,
-    error: 'Provide topics and/or keywords as string arrays',
-  });
+  for (const topics of ['bread', [{ name: 'bread' }]]) {
+    expect(await voice('post', { topics })).toMatchObject({
+      status: 400,
+      error: 'Provide topics and/or keywords as string arrays',
+    });
+  }
   const [, , { configRevision: expectedRevision }] = (await ask('GET', '/agents')).agents;
   const changes = { searchTerms: ['rye'] };
   expect(await ask('POST', '/agents/post/semantic/targeting', { changes, expectedRevision })).toMatchObject({
@@ -419,8 +425,20 @@ test('an agent whose set-up is not finished can be read, and that is all', async
 
 test('a program that lets an agent publish unread leaves a trace', async () => {
   const { ask, host } = await apiFor([agent('reddit-reply', { approvalMode: 'manual' })]);
+  const warned = (agentId: string) =>
+    expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining({ level: 'warn', agentId }));
   await ask('PATCH', '/agents/a', { approvalMode: 'auto' });
-  expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining({ level: 'warn', agentId: 'a' }));
+  warned('a');
+  const input = { ...PERSON, ...WANTED['twitter-post'], platform: 'twitter-post', approvalMode: 'auto' };
+  warned((await ask('POST', '/agents', input)).agent.id);
+});
+
+test('whoever changes the address of a model hears that its key is gone, and so does the user', async () => {
+  const { ask, host } = await apiFor([agent('reddit-reply', { aiProvider: 'openai', apiKey: 'secret' })]);
+  const answer = await ask('PATCH', '/agents/a', { customBaseUrl: '127.0.0.1:1234' });
+  expect(answer).toMatchObject({ ok: true, handlerWarning: expect.stringContaining('key was removed') });
+  const line = { agentId: 'a', msg: expect.stringContaining('key was removed') };
+  expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining(line));
 });
 
 test('what an agent did is unknown while its file cannot be read', async () => {

@@ -82,8 +82,9 @@ const plainWords = (text = '') =>
 export function inheritedAi(source: Agent, defaults: DefaultAiSettings | null = {}): AiSettings {
   const own = Object.fromEntries(AI_SETTINGS.flatMap((name) => (source[name] ? [[name, source[name]]] : [])));
   const ai: AiSettings = { ...defaults, ...own };
-  // The key to one company's models never goes to another.
-  if (source.aiProvider && source.aiProvider !== defaults?.aiProvider) {
+  // A key never goes to another company, nor to another address, than it was entered for.
+  const isOther = source.aiProvider && source.aiProvider !== defaults?.aiProvider;
+  if (isOther || source.apiKey || source.customBaseUrl) {
     ai.apiKey = source.apiKey ?? '';
     ai.customBaseUrl = source.customBaseUrl ?? '';
   }

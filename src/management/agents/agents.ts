@@ -1,6 +1,6 @@
 // What programs can ask of agents: what there are and what they do, new ones, changes, and runs.
 
-import { type Agent, messageOf } from '../../shared/shared.ts';
+import { type Agent, messageOf, runMode } from '../../shared/shared.ts';
 import { configRevision, type Host } from '../../store/store.ts';
 import { getAgentOr404, getEditableAgentOr409 } from '../agents-by-id.ts';
 import { newDrafts } from '../drafts/drafts.ts';
@@ -55,7 +55,12 @@ export function agentRoutes(host: Host, services: ManagementServices): Route[] {
     }
     const created = await invoke('complete-onboarding', config);
     if (!created.ok) return created;
-    return { ok: true, ...(await inspect(created.agentId)), nextSteps: NEXT_STEPS };
+    const { agentId, agent } = created;
+    if (runMode(agent) === 'publish') {
+      const msg = 'Another program has made this agent, which will publish without your review.';
+      host.sendLog({ level: 'warn', msg, agentId });
+    }
+    return { ok: true, ...(await inspect(agentId)), nextSteps: NEXT_STEPS };
   }
 
   return [

@@ -20,6 +20,8 @@ import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
 
 const UNPROTECTED =
   'Legacy edit accepted without concurrency protection. Inspect first and pass expectedRevision.';
+const KEY_REMOVED =
+  'The API key was removed, since it was entered for another address. Enter it again in Tarvo AI.';
 const MOST_WORDS = 30;
 
 interface Change {
@@ -85,11 +87,15 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
         expectedRevision: revision,
       });
       if (!answer.ok) return answer;
+      const warn = (msg: string) => sendLog({ level: 'warn', msg, agentId: agent.id });
       if (runMode(agent) === 'review' && runMode(answer.agent) === 'publish') {
-        const msg = 'Another program has set this agent to publish without your review.';
-        sendLog({ level: 'warn', msg, agentId: agent.id });
+        warn('Another program has set this agent to publish without your review.');
       }
       handlerWarning = answer.warning;
+      if (agent.apiKey && !answer.agent.apiKey) {
+        warn(`Another program has changed the model address of this agent. ${KEY_REMOVED}`);
+        handlerWarning = [answer.warning, KEY_REMOVED].filter(Boolean).join(' ');
+      }
       changed.push(...patchedNames(agent, patch));
     }
     const made = Object.entries(mappings).filter(([, name]) => changed.includes(name));
@@ -175,5 +181,7 @@ const warningFor = (revision: unknown) => (isMissing(revision) ? UNPROTECTED : u
 const given = (changes: AgentPatch): AgentPatch =>
   Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
 
-const wordsIn = (value: unknown): string[] | undefined =>
-  Array.isArray(value) ? withoutEmpty(value).slice(0, MOST_WORDS) : undefined;
+function wordsIn(value: unknown): string[] | undefined {
+  const isList = Array.isArray(value) && !value.some((entry) => typeof entry === 'object' && entry !== null);
+  return isList ? withoutEmpty(value).slice(0, MOST_WORDS) : undefined;
+}

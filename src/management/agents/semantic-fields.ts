@@ -111,7 +111,10 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
     productUrl: everywhere('productUrl'),
     platformHandle: {
       into: (kind) => accountFacts(kind)?.setting,
-      read: (value) => String(written(value)).replace(/^@/, '').replace(/^u\//i, '').trim(),
+      read(value) {
+        const handle = written(value);
+        return typeof handle === 'string' ? handle.replace(/^@/, '').replace(/^u\//i, '').trim() : handle;
+      },
       refusal: (kind) => `platformHandle is not supported for ${kind}`,
     },
   },
