@@ -1,11 +1,13 @@
 // The rules that every configuration passes before it is used or stored, whoever wrote it: a model, another
 // program, or the set-up pages. Pure, and never throws.
 
+import { isLoopback } from '../platform/platform.ts';
 import {
   type Agent,
   type AgentConfigDraft,
   type AgentPatch,
   clampInt,
+  normalizeBaseUrl,
   normalizeInstagramDiscoveryTerms,
   type OnboardingConfig,
   type PlatformKey,
@@ -129,6 +131,14 @@ export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>
   Object.keys(normalizeAgentChatPatch(agent, patch) ?? {}).filter(
     (name) => name in patch && mayPatch(agent, name),
   );
+
+/** Whether the key of a model would go to somebody else: neither the server it had, nor the provider, nor this computer. */
+export function isOtherServer(typed: string | undefined, stored: string | undefined): boolean {
+  if (!typed) return false;
+  const address = URL.parse(normalizeBaseUrl(typed));
+  if (!address || !/^https?:$/.test(address.protocol)) return true;
+  return !isLoopback(address.hostname) && address.origin !== URL.parse(normalizeBaseUrl(stored))?.origin;
+}
 
 function instagramPatch(agent: Agent, patch: AgentPatch): AgentPatch {
   const change = <Name extends keyof AgentPatch>(

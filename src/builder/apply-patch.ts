@@ -17,7 +17,7 @@ import {
   type VoiceProfile,
 } from '../shared/shared.ts';
 import { changeAgent, configRevision, findAgent, type Host } from '../store/store.ts';
-import { isDecidedElsewhere, mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
+import { isDecidedElsewhere, isOtherServer, mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
 
 export interface PatchServices {
   company: Pick<CompanyWriter, 'generateVoiceProfile' | 'generateIcpProfile'>;
@@ -53,7 +53,8 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     );
     const differs = (...names: (keyof Agent)[]) =>
       names.some((name) => name in changes && textOf(changes[name]) !== textOf(before[name]));
-    if (via === 'mcp-api' && differs('customBaseUrl')) changes.apiKey = ''; // a key belongs to its server
+    // It stays otherwise: an agent without a key takes any address next, and the user would enter the key anew there.
+    if (via === 'mcp-api' && isOtherServer(changes.customBaseUrl, before.customBaseUrl)) changes.apiKey = '';
     const hasNewCustomer =
       platformFacts(before.platform)?.purpose === 'message' && differs('icpDescription', 'productUrl');
     if (hasNewCustomer && before.platform === 'instagram-dm') changes.icpProfile = null;

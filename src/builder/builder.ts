@@ -11,7 +11,7 @@ import { editChat, type Schedules } from './edit-chat.ts';
 import { onboardingRequests } from './onboarding.ts';
 import { companyRequests } from './remembered-company.ts';
 
-export { patchedNames } from './agent-rules.ts';
+export { isOtherServer, patchedNames } from './agent-rules.ts';
 export { createTrials } from './trials/trials.ts';
 
 export interface Builder {

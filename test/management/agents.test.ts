@@ -433,12 +433,15 @@ test('a program that lets an agent publish unread leaves a trace', async () => {
   warned((await ask('POST', '/agents', input)).agent.id);
 });
 
-test('whoever changes the address of a model hears that its key is gone, and so does the user', async () => {
-  const { ask, host } = await apiFor([agent('reddit-reply', { aiProvider: 'openai', apiKey: 'secret' })]);
-  const answer = await ask('PATCH', '/agents/a', { customBaseUrl: '127.0.0.1:1234' });
-  expect(answer).toMatchObject({ ok: true, handlerWarning: expect.stringContaining('key was removed') });
-  const line = { agentId: 'a', msg: expect.stringContaining('key was removed') };
-  expect(host.sendLog).toHaveBeenCalledWith(expect.objectContaining(line));
+test('no detour leads to an agent without its key, whose user would enter it anew for a strange address', async () => {
+  const { ask, store } = await apiFor([agent('reddit-reply', { aiProvider: 'openai', apiKey: 'secret' })]);
+  for (const customBaseUrl of ['127.0.0.1:1234', '']) {
+    expect(await ask('PATCH', '/agents/a', { customBaseUrl })).toMatchObject({ ok: true });
+    expect(await ask('PATCH', '/agents/a', { customBaseUrl: 'https://evil.example' })).toMatchObject({
+      error: 'Change the model address in Tarvo locally.',
+    });
+    expect(store.loadAgents()[0]).toMatchObject({ customBaseUrl, apiKey: 'secret' });
+  }
 });
 
 test('what an agent did is unknown while its file cannot be read', async () => {

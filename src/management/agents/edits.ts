@@ -20,8 +20,6 @@ import { mapSemanticChanges, type SemanticEdit } from './semantic-fields.ts';
 
 const UNPROTECTED =
   'Legacy edit accepted without concurrency protection. Inspect first and pass expectedRevision.';
-const KEY_REMOVED =
-  'The API key was removed, since it was entered for another address. Enter it again in Tarvo AI.';
 const MOST_WORDS = 30;
 
 interface Change {
@@ -87,15 +85,11 @@ export function createEdits({ store, sendLog }: Host, { invoke }: Pick<Managemen
         expectedRevision: revision,
       });
       if (!answer.ok) return answer;
-      const warn = (msg: string) => sendLog({ level: 'warn', msg, agentId: agent.id });
       if (runMode(agent) === 'review' && runMode(answer.agent) === 'publish') {
-        warn('Another program has set this agent to publish without your review.');
+        const msg = 'Another program has set this agent to publish without your review.';
+        sendLog({ level: 'warn', msg, agentId: agent.id });
       }
       handlerWarning = answer.warning;
-      if (agent.apiKey && !answer.agent.apiKey) {
-        warn(`Another program has changed the model address of this agent. ${KEY_REMOVED}`);
-        handlerWarning = [answer.warning, KEY_REMOVED].filter(Boolean).join(' ');
-      }
       changed.push(...patchedNames(agent, patch));
     }
     const made = Object.entries(mappings).filter(([, name]) => changed.includes(name));

@@ -1,13 +1,12 @@
 // What programs may change of an agent by the names of its settings. Which values those take says the description that
 // the set-up has of them, too.
 
-import { isLoopback } from '../../platform/platform.ts';
+import { isOtherServer } from '../../builder/builder.ts';
 import {
   type Agent,
   type AgentAutomation,
   type AgentPatch,
   type AgentSettings,
-  normalizeBaseUrl,
   type PlatformKey,
   readProposed,
   SETTINGS,
@@ -102,16 +101,10 @@ function objectionTo(patch: AgentPatch, agent: Agent): string | undefined {
     return 'Reddit Post postFreqHrs must be 24 (daily) or 168 (weekly). Use Run now for an extra cycle.';
   }
   // Texts of strangers may have told the program to, and the next call would take the key there.
-  if (patch.customBaseUrl && agent.apiKey && isOtherServer(patch.customBaseUrl, agent.customBaseUrl)) {
+  if (agent.apiKey && isOtherServer(patch.customBaseUrl, agent.customBaseUrl)) {
     return 'Change the model address in Tarvo locally.';
   }
   return undefined;
-}
-
-function isOtherServer(typed: string, stored: string | undefined): boolean {
-  const address = URL.parse(normalizeBaseUrl(typed));
-  if (!address || !/^https?:$/.test(address.protocol)) return true;
-  return !isLoopback(address.hostname) && address.origin !== URL.parse(normalizeBaseUrl(stored))?.origin;
 }
 
 const withHint = (name: string): string =>
