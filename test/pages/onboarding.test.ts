@@ -279,23 +279,28 @@ test.each(Object.entries(skills))(
     await page.close();
     const finished = { ...agent, id: 'new', agentId: undefined, ownSecret: 7 } as Partial<Agent>;
     await open({ ...finished, onboardingComplete: true, schedulerOn: false, pausedForEditing: true });
-    for (let step = 1; step < 6; step++) {
-      const id = await page.page.$eval('main', (main) => main.id);
-      if (id === 'panel-6') break;
-      await next();
-      await page.page.waitForFunction((before) => document.querySelector('main')?.id !== before, {}, id);
-    }
-    expect(page.count('saveOnboardingConfig')).toBe(0);
-    await reach('#btn-open-browser');
-    await press('Enter');
-    await next();
-    await reach('#btn-launch');
-    await press('Enter');
+    await lookThrough();
     const [edited] = await page.called('completeOnboarding');
     expect(edited._changedFields).toEqual([]);
     await page.called('startScheduler');
   },
 );
+
+/** From the first step of a finished agent to its last button. */
+async function lookThrough(): Promise<void> {
+  for (let step = 1; step < 6; step++) {
+    const id = await page.page.$eval('main', (main) => main.id);
+    if (id === 'panel-6') break;
+    await next();
+    await page.page.waitForFunction((before) => document.querySelector('main')?.id !== before, {}, id);
+  }
+  expect(page.count('saveOnboardingConfig')).toBe(0);
+  await reach('#btn-open-browser');
+  await press('Enter');
+  await next();
+  await reach('#btn-launch');
+  await press('Enter');
+}
 
 const typed = (selector: string) => page.page.$eval(selector, (field) => (field as HTMLInputElement).value);
 const clear = async (selector: string) => {
@@ -483,6 +488,24 @@ test('what another program changes is taken over, but for what the user changed'
     () => document.querySelector<HTMLInputElement>('#ob-name')?.value === 'Eve',
   );
   expect(await typed('#ob-product')).toBe('Q');
+});
+
+test('what another program has stopped does not go on when its user is done with it', async () => {
+  const stopped = {
+    id: 'a',
+    platform: 'twitter-post',
+    onboardingComplete: true,
+    schedulerOn: false,
+    aiProvider: 'tarvo-ai',
+    ...persona,
+    ...skills['twitter-post'].stored,
+  } as LiveAgent;
+  await open({ ...stopped, pausedForEditing: true }, { getAgents: () => [stopped] });
+  await page.send('mcp-mutated', { path: '/v1/agents/a/scheduler' });
+  await page.called('getAgents');
+  await lookThrough();
+  await page.called('stopScheduler');
+  expect(page.count('startScheduler')).toBe(0);
 });
 
 describe('the voice', () => {

@@ -97,8 +97,12 @@ export function createAutomations(
   const getCatalog: ReadCatalog = (agentId) => readCatalog(store, agentId);
   const clock = createClock(host, { ...services, onJobsChanged: refreshPowerBlocker });
   function pause(agentId: string): void {
-    // An agent that only works when the user says so is not paused.
-    changeAgent(store, agentId, ({ schedulerOn }) => (schedulerOn ? { pausedAt: Date.now() } : {}));
+    changeAgent(store, agentId, ({ schedulerOn, pausedForEditing }) => ({
+      // An agent that only works when the user says so is not paused.
+      ...(schedulerOn && { pausedAt: Date.now() }),
+      // Nor does it go on when the user leaves its editor.
+      ...(pausedForEditing && { pausedForEditing: undefined }),
+    }));
     clock.stop(agentId);
     services.stopRun(agentId);
   }

@@ -15,7 +15,13 @@ export function startOutsideChanges(draw: () => void): void {
     if (!editor.isEdited || !concerns(path, editor.agent.agentId)) return;
     const agents = await tarvo.getAgents().catch(() => []);
     const stored = agents.find(({ id }) => id === editor.agent.agentId);
-    if (stored && (await merge(stored))) draw();
+    if (!stored) return;
+    // Whether it works on after the editing is for whoever switched it last.
+    const { schedulerOn, pausedForEditing } = stored;
+    Object.assign(editor.agent, { schedulerOn, pausedForEditing });
+    Object.assign(getBaseline(), { schedulerOn, pausedForEditing });
+    await merge(stored);
+    draw();
   });
 }
 
@@ -31,12 +37,12 @@ function concerns(path: string, agentId: string): boolean {
   }
 }
 
-async function merge(stored: LiveAgent): Promise<boolean> {
+async function merge(stored: LiveAgent): Promise<void> {
   const baseline = getBaseline();
   const names = Object.keys(baseline).filter(
     (name) => !IGNORED.has(name) && name in stored && !isSame(stored[name], baseline[name]),
   );
-  if (names.length === 0) return false;
+  if (names.length === 0) return;
   const own = new Set([...changedEditorFields(), ...Object.keys(editor.typed), ...unsettled()]);
   const conflicts = names.filter((name) => own.has(name));
   const keepsOwn =
@@ -51,7 +57,6 @@ async function merge(stored: LiveAgent): Promise<boolean> {
     delete editor.typed[name as keyof typeof editor.typed];
     if (name === 'productUrl') editor.typedAddress = undefined;
   }
-  return true;
 }
 
 /** What is being typed is the user's, although it was stored a moment ago. */

@@ -254,3 +254,9 @@ test('an agent that runs once a day does so too when the application is never op
     expect(enqueueAgentRun).toHaveBeenCalledTimes(day + 1);
   }
 });
+
+test('an agent that was stopped while it was being edited does not go on afterwards', async () => {
+  const { ask, stored } = automations('2027-01-08T10:30', [agent({ pausedForEditing: true })]);
+  expect(await ask('stop-scheduler', 'a')).toEqual({ ok: true });
+  expect(stored()).not.toHaveProperty('pausedForEditing');
+});
