@@ -58,6 +58,15 @@ test('the queue tells what may be done with each message, and what each agent ma
   });
 });
 
+test('an agent is told of with its newest messages, what became of them and what it may still send', async () => {
+  const { api, outreach, draft } = await messages();
+  const ids = draft(['bo', 'cy', 'di', 'ed', 'flo', 'gil']);
+  outreach.setStatus(ids[5], 'sent');
+  const { agent } = await api('GET', '/agents/a');
+  expect(agent.outreachDrafts.map(({ id }: { id: number }) => id)).toEqual(ids.slice(1).reverse());
+  expect(agent.outreachSummary).toMatchObject({ total: 6, pendingReview: 5, sent: 1, sendCap: 25 });
+});
+
 test('whatever a program rewrites needs another approval, and teaches the agent nothing', async () => {
   const { api, outreach, draft, sent, recordFeedback } = await messages(['b']);
   const [one, two, out] = draft(['bo', 'cy', 'di']);

@@ -62,18 +62,22 @@ export async function agentDetail(
     const stats = await orNothing(() => invoke('outreach-stats', { agentId }));
     return {
       outreachSummary: { ...summary, ...(stats && dailyRoom(stats)) },
-      outreachDrafts: messages.slice(0, FEW).map((message) => ({
-        id: message.id,
-        handle: message.handle,
-        platform: message.platform,
-        status: message.status,
-        actionType: message.actionType,
-        relationshipState: message.relationshipState,
-        requiresExplicitSend: message.requiresExplicitSend,
-        canBulkSend: message.canBulkSend,
-        draft: trim(message.draft),
-        createdAt: message.createdAt,
-      })),
+      // The newest ones, whatever the queue puts first.
+      outreachDrafts: messages
+        .toSorted((a, b) => b.id - a.id)
+        .slice(0, FEW)
+        .map((message) => ({
+          id: message.id,
+          handle: message.handle,
+          platform: message.platform,
+          status: message.status,
+          actionType: message.actionType,
+          relationshipState: message.relationshipState,
+          requiresExplicitSend: message.requiresExplicitSend,
+          canBulkSend: message.canBulkSend,
+          draft: trim(message.draft),
+          createdAt: message.createdAt,
+        })),
     };
   }
 
