@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { launchPages, type OpenPage } from './harness.ts';
 
 const pages = await launchPages('test/pages/samples');
@@ -160,6 +160,21 @@ describe('a menu', () => {
     await sample.page.keyboard.press('Enter');
     expect(await sample.page.title()).toBe('deleted');
     expect(await exists('.menu')).toBe(false);
+  });
+
+  test('stays beside its button while the page grows above it', async () => {
+    const place = () => sample.page.$eval('#open-menu', (button) => button.getBoundingClientRect().top);
+    await sample.page.$eval('#open-menu', (button) => button.scrollIntoView({ block: 'center' }));
+    await sample.click('#open-menu');
+    const before = await place();
+    await inPage(`document.querySelector('.sample').style.overflowAnchor = 'none'`);
+    await inPage(`document.querySelector('#open-menu').closest('section').style.paddingTop = '57px'`);
+    await vi.waitUntil(async () => (await place()) > before + 40, { timeout: 30_000 });
+    await sample.page.waitForFunction(() => {
+      const [button, menu] = ['#open-menu', '.menu'].map((one) => document.querySelector(one));
+      const [at, shown] = [button, menu].map((one) => one?.getBoundingClientRect());
+      return at && shown && (shown.top === at.bottom + 4 || shown.bottom === at.top - 4);
+    });
   });
 
   test('closes on a click beside it, and gives a modal it opened the place to return to', async () => {

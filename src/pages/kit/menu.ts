@@ -37,7 +37,7 @@ export interface MenuButton {
   tabIndex?: number;
 }
 
-let open: { key: string; button: HTMLElement; top: number } | undefined;
+let open: { key: string; menu: MenuButton; button: HTMLElement; top: number } | undefined;
 
 /** `key` names the menu on this page: `agent-menu-<id>`. */
 export const menuButton = region((key: string, menu: MenuButton) => {
@@ -77,9 +77,10 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   closeMenu();
   if (wasOpen) return;
   const button = event.currentTarget as HTMLElement;
-  open = { key, button, top: button.getBoundingClientRect().top };
+  open = { key, menu, button, top: topOf(button) };
   menuButton.draw(key);
   place(panel(), button, menu);
+  requestAnimationFrame(stayBeside(open));
   // A click that the keyboard made has no count.
   if (event.detail === 0) items()[0]?.focus();
   event.stopPropagation();
@@ -87,6 +88,19 @@ function toggle(key: string, menu: MenuButton, event: MouseEvent): void {
   document.addEventListener('keydown', onKey, true);
   addEventListener('resize', closeMenu);
   addEventListener('scroll', onScroll, true);
+}
+
+const topOf = (button: HTMLElement) => button.getBoundingClientRect().top;
+
+/** What stands above the button may grow while the menu is open. */
+function stayBeside(mine: NonNullable<typeof open>): () => void {
+  return function follow() {
+    const { menu, button, top } = mine;
+    if (open !== mine || !button.isConnected) return;
+    mine.top = topOf(button);
+    if (mine.top !== top) place(panel(), button, menu);
+    requestAnimationFrame(follow);
+  };
 }
 
 function drawItem(item: MenuItem | 'line') {
@@ -127,7 +141,7 @@ function onClickBeside(event: MouseEvent): void {
 
 /** The menu would stay where it is, and end up beside something else. */
 function onScroll(): void {
-  if (open && open.button.getBoundingClientRect().top !== open.top) closeMenu();
+  if (open && topOf(open.button) !== open.top) closeMenu();
 }
 
 function onKey(event: KeyboardEvent): void {
