@@ -120,7 +120,7 @@ function given<T extends object>(members: T): Partial<T> {
 const targets = new WeakMap<DraftContext, string>();
 
 /** The post that a draft answers, however its address was come by; empty for posts of one's own. */
-export function backlogTargetKey(context: DraftContext = {}): string {
+function backlogTargetKey(context: DraftContext = {}): string {
   let target = targets.get(context);
   if (target === undefined) {
     const url = context.tweetUrl || context.postUrl || '';

@@ -16,7 +16,7 @@ import { type DraftContext, messageOf, type ResearchSource } from '../shared/sha
 import type { Host } from '../store/store.ts';
 import type { Author } from './authors.ts';
 
-export const FALLBACK_TOPICS = [
+const FALLBACK_TOPICS = [
   'AI and automation trends',
   'building in public',
   'startup lessons',

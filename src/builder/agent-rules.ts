@@ -25,7 +25,7 @@ export function normalizeInstagramHandle(value: unknown): string {
     .slice(0, 30);
 }
 
-export function normalizeStringList(value: unknown, { handles = false, max = 20 } = {}): string[] {
+function normalizeStringList(value: unknown, { handles = false, max = 20 } = {}): string[] {
   const clean = (entry: unknown) =>
     handles
       ? normalizeInstagramHandle(entry)

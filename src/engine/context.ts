@@ -57,7 +57,7 @@ export function createContextBuilder(host: Host, services: ContextServices): Bui
 }
 
 /** What the user's rejections taught the agent about choosing posts; empty when nothing did. */
-export function loadTargetingContext(
+function loadTargetingContext(
   { store }: Pick<Host, 'store'>,
   { id, platform }: Pick<Agent, 'id' | 'platform'>,
 ): string {

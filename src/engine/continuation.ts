@@ -9,7 +9,7 @@ const SHORTEST_MS = MINUTE;
 const LONGEST_MS = 6 * 60 * MINUTE;
 
 /** Three to five minutes, longer while the agent may not load pages. */
-export function restMs({ pagesFreeAt, rateLimitedUntil }: UnfinishedTask, now = Date.now()): number {
+function restMs({ pagesFreeAt, rateLimitedUntil }: UnfinishedTask, now = Date.now()): number {
   let rest = 3 * MINUTE + Math.floor(Math.random() * 2 * MINUTE);
   if (pagesFreeAt && pagesFreeAt - now > rest) rest = pagesFreeAt - now + 30_000;
   if (rateLimitedUntil && rateLimitedUntil > now) {

@@ -48,7 +48,7 @@ export {
 } from './activity/activity.ts';
 export type * from './agent-services.ts';
 export type { RunSummary } from './at-work.ts';
-export { type BuildAgentContext, loadTargetingContext } from './context.ts';
+export type { BuildAgentContext } from './context.ts';
 export type { RunDraftCycle } from './cycle.ts';
 export { dailyLimitOf } from './daily-cap.ts';
 export type * from './messenger.ts';

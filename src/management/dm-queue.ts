@@ -13,7 +13,7 @@ export const DM_PLATFORMS: readonly PlatformKey[] = [
 
 export type EnrichedMessage = ReturnType<typeof enrichDmMessage>;
 
-export function enrichDmMessage(message: OutreachMessage) {
+function enrichDmMessage(message: OutreachMessage) {
   const { actionType = 'direct_message', relationshipSnapshot = null, status } = message;
   const isAnswer = actionType === 'dm_reply';
   return {

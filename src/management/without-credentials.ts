@@ -15,7 +15,7 @@ const SECRETS = new Set([
 const SECRET_ENDINGS = /(?:apikey|accesstoken|refreshtoken|password|secret)$/;
 const DEEPEST = 12;
 
-export function isCredential(key: string): boolean {
+function isCredential(key: string): boolean {
   const plain = key.replace(/[^a-z\d]/gi, '').toLowerCase();
   return SECRETS.has(plain) || SECRET_ENDINGS.test(plain);
 }

@@ -187,7 +187,7 @@ export function createReview(host: Host, services: ReviewServices): Handlers {
 }
 
 /** One id or several, as pages and other callers give them; each stands there once. */
-export function normalizeIds({ messageIds, messageId }: Ids): number[] {
+function normalizeIds({ messageIds, messageId }: Ids): number[] {
   const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
   return [
     ...new Set(

@@ -5,7 +5,7 @@ import { type Agent, normHandle } from '../shared/shared.ts';
 import type { MessageRow } from './messages.ts';
 
 /** Empty for what is no handle. */
-export function normalizeInstagramAccount(value: unknown): string {
+function normalizeInstagramAccount(value: unknown): string {
   const account = normHandle(value);
   return /^[a-z0-9._]{1,30}$/.test(account) ? account : '';
 }

@@ -5,14 +5,14 @@ import type { LinkedInPause, LinkedInSafetyState, PauseClass } from './linkedin-
 import { DAY, HOUR, isoTime } from './values.ts';
 
 /** The next pause of the same class takes the next step. */
-export const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {
+const PAUSE_BACKOFF_MS: Record<PauseClass, Ms[]> = {
   throttle: [HOUR / 2, 2 * HOUR, 6 * HOUR],
   /** Stops invitations alone. */
   volume: [6 * HOUR, DAY],
   challenge: [6 * HOUR, DAY, 3 * DAY],
 };
 /** So long after the last pause of its class the next one begins at the first step again. */
-export const STRIKE_MEMORY_MS = 14 * DAY;
+const STRIKE_MEMORY_MS = 14 * DAY;
 
 const LONGEST_REASON = 300;
 

@@ -31,7 +31,7 @@ export {
 } from './account-book.ts';
 export type { EarlierContact } from './evaluations.ts';
 export { publicHandle, shownHandle, slugKey, storageHandle } from './handles.ts';
-export { instagramDraftAccountMatches, normalizeInstagramAccount } from './instagram-account.ts';
+export { instagramDraftAccountMatches } from './instagram-account.ts';
 export type {
   CandidateDetails,
   CandidateInput,
@@ -45,7 +45,7 @@ export {
   limitsFor as linkedinLimitsFor,
   PREMIUM_DEFAULTS as LINKEDIN_PREMIUM_LIMITS,
 } from './linkedin-limits.ts';
-export { classifyPause, PAUSE_BACKOFF_MS, STRIKE_MEMORY_MS } from './linkedin-pauses.ts';
+export { classifyPause } from './linkedin-pauses.ts';
 export type { LinkedInSafety, ResearchCheck } from './linkedin-safety.ts';
 export type { LinkedInSafetyState } from './linkedin-safety-file.ts';
 export type { MessageActivity, SentMessage } from './message-views.ts';
@@ -53,7 +53,6 @@ export type { DraftInput, MessageRow, MessageStep, StoredMessage } from './messa
 export {
   type AccountPages,
   agentPageShare,
-  createPageBudget,
   type PageBudget,
   type PageBudgetOptions,
   type PageCeiling,
@@ -67,8 +66,6 @@ export {
   identityKey,
   type RelationshipCheck,
   type SocialRelationship,
-  STATES,
-  scopedIdentity,
 } from './social-relationships.ts';
 export { isSuppressed, parseProfileUrl, suppressedSlugs } from './suppression.ts';
 export { DAY, HOUR } from './values.ts';

@@ -57,7 +57,7 @@ export type PageBudgetOptions =
   | { site: 'linkedin'; agent: LinkedInAgent; run: number };
 
 /** `account` is asked for the pages that fit into the run. */
-export function createPageBudget(run: number, account: AccountPages): PageBudget {
+function createPageBudget(run: number, account: AccountPages): PageBudget {
   let used = 0;
   const inRun = (count: number, reserve: number): PageCeiling | null =>
     used + count + reserve > run ? { limit: 'run', used, most: run } : null;

@@ -5,7 +5,7 @@ import { normHandle } from '../shared/shared.ts';
 import type { Connection } from './connection.ts';
 import { given, isoTime, json } from './values.ts';
 
-export const STATES = [
+const STATES = [
   'unknown',
   'no_conversation',
   'inbound_only',
@@ -72,7 +72,7 @@ export interface RelationshipCheck {
 export const identityKey = normHandle;
 
 /** One person as seen from one of the user's accounts. */
-export function scopedIdentity(identity: unknown, accountKey?: unknown): string {
+function scopedIdentity(identity: unknown, accountKey?: unknown): string {
   const account = identityKey(accountKey);
   return account ? `${account}::${identityKey(identity)}` : identityKey(identity);
 }

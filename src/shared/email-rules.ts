@@ -4,7 +4,7 @@ export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
 
 /** A text of the user's own must still tell people how to get no more e-mail: by a reply, which is read here. */
-export function validUnsubscribeText(text: string): boolean {
+function validUnsubscribeText(text: string): boolean {
   return /\breply\b/i.test(text) && /\b(?:unsubscribe|stop|opt out|remove)\b/i.test(text);
 }
 

@@ -10,7 +10,7 @@ export function runMode(agent: Pick<Agent, 'platform' | 'approvalMode'> | null |
     : 'publish';
 }
 
-export const DEFAULT_REVIEW_DRAFT_CAP = 10;
+const DEFAULT_REVIEW_DRAFT_CAP = 10;
 
 /** Unreviewed drafts at which runs stop drafting: 1 to 50. */
 export function draftsCap(agent: Pick<Agent, 'reviewDraftCap'>): number {
@@ -49,7 +49,7 @@ export function deriveRunOutcome(run: RunFacts): RunResult {
 }
 
 /** Runs in a row that could not read a single post before the schedule is paused. */
-export const ZERO_YIELD_PAUSE_AFTER = 6;
+const ZERO_YIELD_PAUSE_AFTER = 6;
 
 export interface HealthChange {
   patch: Pick<Agent, 'zeroYieldStreak' | 'healthPausedAt' | 'healthReason'>;

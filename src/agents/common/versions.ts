@@ -20,6 +20,6 @@ export function readVersions(answer: string, count: number): string[] {
   return (parts.length > 1 ? parts : [withoutLabel(answer)].filter(Boolean)).slice(0, count);
 }
 
-export function withoutLabel(text: string): string {
+function withoutLabel(text: string): string {
   return text.trim().replace(LABEL, '').trim();
 }

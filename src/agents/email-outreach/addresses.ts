@@ -23,7 +23,7 @@ export interface VerifiedEmail {
   provider?: string;
 }
 
-export const ROLE_LOCALPARTS = new Set(
+const ROLE_LOCALPARTS = new Set(
   'hello hi contact info support admin sales billing office help team founder founders enquiries inquiries general webmaster postmaster abuse'.split(
     ' ',
   ),

@@ -22,7 +22,7 @@ export function greeted(text: string, name: string | undefined, example = ''): s
 }
 
 /** None where a name may be that of a company, or is an address or an initial. */
-export function firstNameIn(name = ''): string | undefined {
+function firstNameIn(name = ''): string | undefined {
   const bare = bareName(name);
   const words = bare.split(/\s+/);
   // What stands alone behind a title is a last name.

@@ -240,7 +240,7 @@ function prospectOf({ candidate, contacts, words, scored }: Found, person: Perso
   };
 }
 
-export function earlyDedupeCheck(
+function earlyDedupeCheck(
   work: CampaignWork,
   candidate: ProspectCandidate,
 ): { outcome: string; reason: string } | null {

@@ -179,7 +179,7 @@ async function readAuthor(
 }
 
 /** Clocks differ: what was posted tomorrow is new. */
-export function isRecentTopicPost(postedAt: Iso | null | undefined, days = MOST_POST_DAYS): boolean {
+function isRecentTopicPost(postedAt: Iso | null | undefined, days = MOST_POST_DAYS): boolean {
   const age = Date.now() - Date.parse(postedAt ?? '');
   return age >= -DAY && age <= days * DAY;
 }

@@ -110,7 +110,7 @@ async function regenerateInstagramDraft(
   });
 }
 
-export function otherAccount(actual: string, account: string, byHand = false): SendError {
+function otherAccount(actual: string, account: string, byHand = false): SendError {
   const error = `Instagram is signed in as @${actual}, not @${account}${byHand ? '.' : ''}`;
   return new SendError(error, 'other-account');
 }

@@ -66,7 +66,7 @@ export function hasRepliedToPost({ repliedPostIds, repliedPostKeys }: State, pos
   );
 }
 
-export function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
+function rememberRepliedPost(state: State, post: PostNames, at: Iso): void {
   for (const key of postIdentityKeys(post)) {
     state.repliedPostKeys[key] = at;
     if (key.startsWith('act:')) state.repliedPostIds[key.slice('act:'.length)] = at;

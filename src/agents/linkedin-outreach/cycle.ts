@@ -87,7 +87,7 @@ function roomFor({ agentId, outreach, config }: OutreachWork): { target: number;
 }
 
 /** Everybody in the pool is worked through, and the last search is some time ago. */
-export function shouldReplenish({ agentId, outreach, config, stateFile }: OutreachWork): boolean {
+function shouldReplenish({ agentId, outreach, config, stateFile }: OutreachWork): boolean {
   if (outreach.linkedinCandidateStats(agentId).usable > 0) return false;
   const latest = outreach.latestLinkedInDiscoveryAt(agentId) ?? loadState(stateFile).lastTopicMinedAt;
   return config.force || !latest || Date.now() - Date.parse(latest) >= config.miningCooldownMs;

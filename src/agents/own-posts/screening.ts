@@ -61,7 +61,7 @@ const COMMITMENT = [
   /\b(dm me|message me|email me|book a call|hop on a call|quick call|meeting|demo|calendly)\b/i,
 ];
 
-export const asksForCommitment = (text: string) => COMMITMENT.some((pattern) => pattern.test(text));
+const asksForCommitment = (text: string) => COMMITMENT.some((pattern) => pattern.test(text));
 
 export interface ExclusionContext {
   /** Answers go out without the user's review. */

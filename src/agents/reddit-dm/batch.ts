@@ -23,7 +23,7 @@ export function activeBatch({ batch }: Pick<State, 'batch'>): ThreadBatch | unde
 }
 
 /** Changes the batch, if there is one. */
-export function changeBatch(stateFile: string, change: (batch: ThreadBatch) => void): void {
+function changeBatch(stateFile: string, change: (batch: ThreadBatch) => void): void {
   changeState(stateFile, ({ batch }) => {
     if (batch) change(batch);
   });

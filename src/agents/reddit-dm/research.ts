@@ -33,7 +33,7 @@ export function dossier(
 }
 
 /** The user's own words stand first and count most: what was made of them may add to them, and never narrow them. */
-export function icpContext({
+function icpContext({
   icpDescription,
   icpProfile,
   productDesc,

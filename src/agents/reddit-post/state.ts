@@ -13,7 +13,7 @@ import { stateFile } from '../common/common.ts';
 const HOUR = 3_600_000;
 export const DAY = 24 * HOUR;
 const POSTS_KEPT_MS = 30 * DAY;
-export const FIRST_CHECK_MS = 2 * HOUR;
+const FIRST_CHECK_MS = 2 * HOUR;
 
 type Optional = 'lastActionAt' | 'lastGenericPostAt';
 export type State = Required<Omit<RedditPostState, Optional>> & Pick<RedditPostState, Optional>;

@@ -6,7 +6,7 @@ import { hasSecurityThreat, isSensitiveTopic } from '../common/common.ts';
 import { placeKey, type State } from './state.ts';
 
 const HOUR = 3_600_000;
-export const NURTURE_MAX_IDLE_MS = 72 * HOUR;
+const NURTURE_MAX_IDLE_MS = 72 * HOUR;
 const ID_LENGTH = 500;
 
 /** The longer nobody new writes, the seldomer a post is looked at. */

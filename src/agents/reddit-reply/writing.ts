@@ -103,7 +103,7 @@ export async function writeReply(
 }
 
 /** Whether replies in this community may still name the product today. */
-export function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
+function mayMentionIn(work: Writing<RedditReplyConfig>, subreddit: string): boolean {
   const { perSubredditPerDay: limit } = work.config;
   const mayMention = writtenIn(loadState(work.stateFile), subreddit).mentions < limit;
   if (!mayMention) {

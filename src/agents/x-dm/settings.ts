@@ -20,7 +20,7 @@ export interface XDmServices extends ProspectingServices {
 /** A run, or a search for one person. */
 export type XDmWork = Prospecting<XDmConfig> & Pick<XDmServices, 'store'>;
 
-export const MOST_PAGES_A_DAY = 70;
+const MOST_PAGES_A_DAY = 70;
 
 export function settings(
   store: XDmServices['store'],

@@ -65,7 +65,7 @@ export function outreachEvents(
 }
 
 /** Measured from the first message of a run, never from the one before. */
-export function clusterRuns<Message extends { createdAt: string }>(
+function clusterRuns<Message extends { createdAt: string }>(
   messages: Message[],
   longest = RUN_CLUSTER_MS,
 ): Message[][] {
@@ -80,7 +80,7 @@ export function clusterRuns<Message extends { createdAt: string }>(
   return runs;
 }
 
-export function sentTitle(message: CalendarMessage, platform: PlatformKey): string {
+function sentTitle(message: CalendarMessage, platform: PlatformKey): string {
   const who = message.displayName || message.handle || 'prospect';
   if (platform === 'email-outreach') return `Emailed ${who}`;
   if (platform !== 'linkedin-outreach') return `DM'd ${message.handle || who}`;

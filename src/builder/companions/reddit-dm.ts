@@ -47,7 +47,7 @@ export function redditDmCompanionRequests(host: Host): Handlers {
 }
 
 /** The linked agent, or the first of the same brand, also one whose set-up is not finished. */
-export function findCompanion(agents: readonly Agent[], source: Agent): Agent | undefined {
+function findCompanion(agents: readonly Agent[], source: Agent): Agent | undefined {
   const candidates = agents.filter(({ platform }) => platform === 'reddit-dm');
   return (
     candidates.find(({ id }) => id === source.linkedRedditDmAgentId) ??
@@ -79,7 +79,7 @@ const plainWords = (text = '') =>
     .trim();
 
 /** Model settings of the agent, over those that new agents start with. */
-export function inheritedAi(source: Agent, defaults: DefaultAiSettings | null = {}): AiSettings {
+function inheritedAi(source: Agent, defaults: DefaultAiSettings | null = {}): AiSettings {
   const own = Object.fromEntries(AI_SETTINGS.flatMap((name) => (source[name] ? [[name, source[name]]] : [])));
   const ai: AiSettings = { ...defaults, ...own };
   // A key never goes to another company, nor to another address, than it was entered for.

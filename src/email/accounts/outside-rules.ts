@@ -16,7 +16,7 @@ const EMAIL_RE = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 export type ConfiguredAccount = EmailAccountForm &
   Required<Pick<EmailAccountForm, 'id' | 'fromName' | 'fromEmail' | 'physicalAddress'>>;
 
-export function rejectSecrets(value: unknown, path: string[] = []): void {
+function rejectSecrets(value: unknown, path: string[] = []): void {
   if (typeof value !== 'object' || value === null) return;
   for (const [key, member] of Object.entries(value)) {
     const at = [...path, key];

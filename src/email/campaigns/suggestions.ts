@@ -114,7 +114,7 @@ const isTemplate = (value: unknown): value is EmailTemplate => {
 };
 
 /** Undefined when it names no place to look. */
-export function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
+function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   const sources = (Array.isArray(answer.sources) ? answer.sources : [])
     .filter((source) => DISCOVERY_SOURCE_IDS.includes(source?.id))
     .map(({ id, reason }: { id: EmailSource; reason: unknown }) => ({ id, reason: textOf(reason) }));

@@ -36,9 +36,7 @@ const DAYS = 14;
 export const DEFAULT_ENRICHMENT_CAP = 50;
 
 /** Null when the user has connected none. */
-export function getEnrichment({
-  enrichment,
-}: EnrichmentSetup): { provider: Provider; apiKey: string } | null {
+function getEnrichment({ enrichment }: EnrichmentSetup): { provider: Provider; apiKey: string } | null {
   if (!enrichment?.apiKey || !Object.hasOwn(PROVIDERS, enrichment.provider)) return null;
   return { provider: PROVIDERS[enrichment.provider], apiKey: enrichment.apiKey };
 }

@@ -2,7 +2,7 @@
 
 const TIMEOUT_MS = 30_000;
 
-export const RECONNECT = 'Reconnect Google to restore inbox access.';
+const RECONNECT = 'Reconnect Google to restore inbox access.';
 
 export class GoogleError extends Error {
   /** Of the answer; absent when there was no grant to ask with. */

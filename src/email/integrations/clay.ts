@@ -71,7 +71,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
 }
 
 /** One after another; one that fails stops none of the others. */
-export async function pushRowsToClay(
+async function pushRowsToClay(
   rows: object[],
   { webhookUrl, authToken }: ClayTarget,
   pauseMs = PAUSE_MS,

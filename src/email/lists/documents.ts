@@ -6,8 +6,8 @@ import { parseCsv } from './csv.ts';
 import { decodeText } from './decode-text.ts';
 
 export const SUPPORTED = ['.pdf', '.docx', '.txt', '.md', '.csv', '.tsv'];
-export const MAX_FILE_BYTES = 5 * 1024 * 1024;
-export const MAX_TEXT_CHARS = 20_000;
+const MAX_FILE_BYTES = 5 * 1024 * 1024;
+const MAX_TEXT_CHARS = 20_000;
 const MOST_TABLE_ROWS = 200;
 
 export interface DocumentText {

@@ -184,7 +184,7 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
 const NO_IDS = { ok: false, error: 'No message ids given' } as const;
 
 /** Each once, in the order given; one alone is a list of one. */
-export function normalizeEmailIds(messageIds: unknown, messageId?: unknown): string[] {
+function normalizeEmailIds(messageIds: unknown, messageId?: unknown): string[] {
   const given = Array.isArray(messageIds) ? messageIds : [messageIds ?? messageId];
   return [...new Set(given.map((id) => String(id ?? '').trim()).filter(Boolean))];
 }

@@ -13,7 +13,7 @@ const WARM_UP = [
   { days: 21, cap: 75 },
 ];
 
-export function warmupCap({ daily_cap: cap, warmup_started_at: start }: Capped, now = Date.now()): number {
+function warmupCap({ daily_cap: cap, warmup_started_at: start }: Capped, now = Date.now()): number {
   if (!start) return WARM_UP[0].cap;
   const day = Math.floor((now - Date.parse(start)) / DAY) + 1;
   return WARM_UP.find(({ days }) => day <= days)?.cap ?? cap;

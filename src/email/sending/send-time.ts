@@ -60,7 +60,7 @@ const normalize = (location: string | null | undefined) =>
     .trim();
 
 /** How far the clocks of a zone are ahead of UTC at an instant. */
-export function zoneOffsetMinutes(zone: string, instant: number): number {
+function zoneOffsetMinutes(zone: string, instant: number): number {
   const parts = new Intl.DateTimeFormat('en-US', {
     timeZone: zone,
     hourCycle: 'h23',

@@ -87,13 +87,13 @@ export function validTime(text: unknown): text is Clock {
   return typeof text === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(text);
 }
 
-export function timeMinutes(time: Clock): number {
+function timeMinutes(time: Clock): number {
   const [hours, minutes] = time.split(':').map(Number);
   return hours * 60 + minutes;
 }
 
 /** So many minutes by the clock after midnight, on the day of `base` or days later. A skipped time is moved on. */
-export function atLocalTime(base: Ms, minutes: number, dayOffset = 0): Ms {
+function atLocalTime(base: Ms, minutes: number, dayOffset = 0): Ms {
   const date = new Date(base);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + dayOffset, 0, minutes).getTime();
 }

@@ -14,7 +14,7 @@ import type { WindowSettings } from './windows.ts';
 const MOST_RUNS = 500;
 
 /** Out of range is refused, never corrected. */
-export function clampFrequency(value: unknown): number {
+function clampFrequency(value: unknown): number {
   const minutes = Math.round(Number(value));
   if (!(minutes >= 1 && minutes <= DAY_MINUTES)) {
     throw new Error('Frequency must be between 1 minute and 24 hours');

@@ -49,7 +49,7 @@ export function inTemporaryWindow(at: Ms, windows: TimeSpan[]): boolean {
 }
 
 /** The times at which a window runs its agent; its end is one when it falls on the grid. */
-export function temporaryOccurrences({
+function temporaryOccurrences({
   startsAt,
   endsAt,
   frequencyMinutes,

@@ -86,7 +86,7 @@ const TONES = {
   emailTone: 'Writing tone for outreach email.',
 };
 
-export function fieldDefinitions(agent: Agent) {
+function fieldDefinitions(agent: Agent) {
   const kind = kindOf(agent);
   const primary = searchField(agent);
   const terms: Partial<Record<string, string>> =

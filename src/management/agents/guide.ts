@@ -35,7 +35,7 @@ const REDDIT_WORDS =
 /** Files of earlier versions can hold three more kinds, which no longer run. */
 type OldKey = 'linkedin' | 'threads' | 'reddit';
 
-export const PLATFORM_GUIDES: Record<PlatformKey | OldKey, Guide> = {
+const PLATFORM_GUIDES: Record<PlatformKey | OldKey, Guide> = {
   twitter: {
     purpose: 'Creates original posts and finds X posts to reply to.',
     primary: 'keywords',

@@ -87,7 +87,7 @@ const SCOPES: [fields: string, kinds: Kinds, whose: string][] = [
   ['peopleSearchQueries', among('twitter-dm'), 'Twitter DM'],
 ];
 
-export const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
+const newAgentId = (): string => `agent-${Date.now()}-${randomBytes(3).toString('hex')}`;
 
 /** Throws what is wrong, as a sentence. */
 export function buildAgentConfig(
@@ -115,7 +115,7 @@ export function buildAgentConfig(
   return Object.fromEntries(Object.entries(config).filter(([, value]) => value !== undefined));
 }
 
-export function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
+function validateAgentFieldScope(input: Input, platform: PlatformKey): void {
   const unknown = Object.keys(input).find((name) => !KNOWN_AGENT_FIELDS.has(name));
   if (unknown) throw new Error(`Unknown agent configuration field: ${unknown}`);
   for (const [fields, kinds, whose] of SCOPES) {

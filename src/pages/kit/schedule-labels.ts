@@ -53,7 +53,7 @@ export function windowSummary({
   return `${dateTimeLabel(startsAt)}–${momentLabel(endsAt)} · ${frequencyLabel(frequencyMinutes)}`;
 }
 
-export function modeLabel(agent: Pick<Agent, 'platform' | 'approvalMode'>): string {
+function modeLabel(agent: Pick<Agent, 'platform' | 'approvalMode'>): string {
   return runMode(agent) === 'review' ? 'drafts for review' : 'posts live';
 }
 

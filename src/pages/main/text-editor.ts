@@ -10,7 +10,7 @@ import { answerTo, effectiveLength, type LiveAgent, platformCharLimit } from '..
 import { icon } from '../kit/kit.ts';
 import './text-editor.css';
 
-export interface TextEditorOptions {
+interface TextEditorOptions {
   text: string;
   /** Whose rules apply right now; it may change. */
   agent(): LiveAgent | undefined;

@@ -18,7 +18,7 @@ export interface SeedFields {
   scrapedSite: KeptSite | null;
 }
 
-export function seedFields(company: CompanyProfile | null): SeedFields | null {
+function seedFields(company: CompanyProfile | null): SeedFields | null {
   if (!company) return null;
   const { personaName, personaBio, productDesc, generatedPersona, siteUrl, scrapedSite = null } = company;
   return {

@@ -30,7 +30,7 @@ export function readPlace(file: string): Place | null {
 }
 
 /** Moves and resizes a window as little as it takes to lie inside the area, no smaller than the minimum. */
-export function fitInto(area: Bounds, window: Bounds, minimum: Size): Bounds {
+function fitInto(area: Bounds, window: Bounds, minimum: Size): Bounds {
   const width = clamp(window.width, minimum.width, area.width);
   const height = clamp(window.height, minimum.height, area.height);
   return {

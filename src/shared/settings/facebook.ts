@@ -61,7 +61,7 @@ export const facebook = asking(
 );
 
 /** The one address of a group; empty for what names none. */
-export function normalizeGroupUrl(entry: string): string {
+function normalizeGroupUrl(entry: string): string {
   const text = /^https?:\/\//i.test(entry) ? entry : entry.replace(/^\/+/, '');
   const id = /groups\/([^/?#]+)/i.exec(text)?.[1] ?? /^[\w.-]+$/.exec(text)?.[0] ?? '';
   return id.length < 2 ? '' : `https://www.facebook.com/groups/${id}`;

@@ -23,7 +23,7 @@ export const MESSAGE_STYLE = { dmSignature: text(), dmExample: text() };
 export const LINK_MODE = choice(['earn', 'include']);
 
 /** People a day whom all agents of an account reach at most. */
-export const MOST_A_DAY = 25;
+const MOST_A_DAY = 25;
 
 /** Asked first, and last but for the limits. What only one site has comes in between. */
 export const WHOM: Record<'productUrl' | 'icpDescription', Question> = {

@@ -47,7 +47,7 @@ function stateOf(hasComposer: boolean, bubbles: Bubble[]): ConversationFacts['st
   return bubbles.every(({ direction }) => direction === 'inbound') ? 'inbound_only' : 'direction_ambiguous';
 }
 
-export function fingerprintBubbles(bubbles: Bubble[]): string {
+function fingerprintBubbles(bubbles: Bubble[]): string {
   const lines = bubbles
     .slice(-REMEMBERED)
     .map(({ text, direction }) => `${direction}:${text.replace(/\s+/g, ' ').trim()}`);

@@ -52,7 +52,7 @@ export async function postRootComment(page: Page, outgoing: Outgoing): Promise<C
 }
 
 /** Puts the keyboard into the first open composer below the post, or below any comment. */
-export function focusComposerTextarea(page: Page, scope: 'root' | 'comment'): Promise<boolean> {
+function focusComposerTextarea(page: Page, scope: 'root' | 'comment'): Promise<boolean> {
   return actOnPage(page, focusEditor, scope);
 }
 

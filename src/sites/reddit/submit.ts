@@ -103,7 +103,7 @@ export async function empty(page: Page): Promise<void> {
  * Looks until the text stands outside the composers, Reddit refuses, or the time is over. What stood there
  * `before` does not count: short answers are often there already, written by somebody else.
  */
-export async function awaitSubmitOutcome(
+async function awaitSubmitOutcome(
   page: Page,
   text: string,
   budgetMs: number,

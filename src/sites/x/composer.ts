@@ -25,7 +25,7 @@ export function focusComposer(page: Page, selector: string): Promise<boolean> {
 }
 
 /** Null without a composer. */
-export function readComposer(page: Page, selector: string): Promise<string | null> {
+function readComposer(page: Page, selector: string): Promise<string | null> {
   return readPage(page, readDraft, selector);
 }
 
@@ -86,7 +86,7 @@ export interface Discard {
 }
 
 /** Empties and closes a composer, so that its text is never offered to the next agent. Never throws. */
-export async function discardDraft(page: Page, selector: string): Promise<Discard> {
+async function discardDraft(page: Page, selector: string): Promise<Discard> {
   try {
     return await withCdpTimeout(() => emptyAndClose(page, selector), DISCARD_MS, 'discard X composer draft');
   } catch (error) {
@@ -105,7 +105,7 @@ export async function discardAfter<T>(page: Page, selector: string, send: () => 
 }
 
 /** For the log; null when there was nothing to discard. */
-export function describeDiscard(discard: Discard | undefined): string | null {
+function describeDiscard(discard: Discard | undefined): string | null {
   if (!discard?.hadComposer) return null;
   if (discard.error) return `Could not discard the unsent draft: ${discard.error}`;
   return discard.cleared

@@ -34,7 +34,7 @@ export async function readSearch(page: Page, url: string, limit: number): Promis
 }
 
 /** Returns as well when none appears in time. */
-export async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
+async function waitForTweets(page: Page, ms = 15_000): Promise<void> {
   await waitFor(() => readPage(page, (dom, selector) => dom.find(selector) !== null, postElement), { ms });
   await pause(1500);
 }

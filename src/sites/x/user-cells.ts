@@ -37,7 +37,7 @@ async function waitForPeople(page: Page): Promise<void> {
  * Among a user's followers the site mixes suggestions, which have no such label. Where no row has one, the page speaks
  * another language, and all of them count.
  */
-export function confirmedFollowers(rows: UserCell[]): UserCell[] {
+function confirmedFollowers(rows: UserCell[]): UserCell[] {
   return rows.some(({ followsYou }) => followsYou) ? rows.filter(({ followsYou }) => followsYou) : rows;
 }
 

@@ -7,7 +7,7 @@ export { accountId, awaitAccount, readAccount, verifyAccount, type XAccount } fr
 export { homeUrl, postUrl, profileUrl, searchUrl, statusId } from './addresses.ts';
 export { elementOf, readTweets, type TweetCard } from './cards.ts';
 export { conversationWith, openConversation, openPerson } from './chat.ts';
-export { type Discard, describeDiscard, discardDraft } from './composer.ts';
+export type { Discard } from './composer.ts';
 export { confirmTweet, publishes } from './confirmation.ts';
 export { countedLength } from './length.ts';
 export { isLoginPage, navigate } from './navigation.ts';
@@ -27,7 +27,6 @@ export { openReplyComposer } from './reply-target.ts';
 export { type Notice, readNotice } from './site-words.ts';
 export { readHomeTimeline, readSearch } from './timeline.ts';
 export {
-  confirmedFollowers,
   readFollowers,
   readUserCells,
   searchPeople,

@@ -67,11 +67,7 @@ async function readMap(page: Page, query: string, passes: number, context: Disco
 }
 
 /** What the papers write about these businesses and their like. Never throws: it is a help and no more. */
-export async function fetchNewsBlurbs(
-  page: Page,
-  query: string,
-  context: DiscoveryContext,
-): Promise<string[]> {
+async function fetchNewsBlurbs(page: Page, query: string, context: DiscoveryContext): Promise<string[]> {
   const key = `gnews:${query.toLowerCase()}`;
   const known = context.cacheGet<string[]>(key, NEWS_DAYS);
   if (known) return known;

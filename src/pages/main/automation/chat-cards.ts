@@ -63,7 +63,7 @@ function ruleSummary({ agentId, platform, recurring, schedulerOn }: CatalogItem)
 const itemFor = ({ agentId }: AutomationOperation, { items }: ScheduleCatalog) =>
   items.find((item) => item.agentId === agentId);
 
-export function operationSummary(operation: AutomationOperation, catalog: ScheduleCatalog): string {
+function operationSummary(operation: AutomationOperation, catalog: ScheduleCatalog): string {
   const { type, agentId, scheduleId = '', frequencyMinutes: every } = operation;
   const name = itemFor(operation, catalog)?.agentName || state.agentsMap.get(agentId)?.personaName || agentId;
   const schedule = operation.schedule ?? operation;
@@ -89,7 +89,7 @@ export function operationSummary(operation: AutomationOperation, catalog: Schedu
   return `${name}: ${type.replaceAll('_', ' ')} ${scheduleId}`.trim();
 }
 
-export function currentOperationSummary(operation: AutomationOperation, catalog: ScheduleCatalog): string {
+function currentOperationSummary(operation: AutomationOperation, catalog: ScheduleCatalog): string {
   const item = itemFor(operation, catalog);
   const { type, scheduleId } = operation;
   if (item?.recurring && (type === 'start_continuous' || item.recurring.id === scheduleId))

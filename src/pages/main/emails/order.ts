@@ -21,7 +21,7 @@ export function isOpen({ status }: Pick<EmailQueueItem, 'status'>): boolean {
   return status === 'pending_review' || status === 'approved';
 }
 
-export function isFinished({ status }: Pick<EmailQueueItem, 'status'>): boolean {
+function isFinished({ status }: Pick<EmailQueueItem, 'status'>): boolean {
   return status === 'sent' || status === 'skipped' || status === 'failed' || status === 'cancelled';
 }
 

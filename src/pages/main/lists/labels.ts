@@ -2,7 +2,7 @@
 
 import type { ListRowStatus } from '../../../shared/shared.ts';
 
-export const LIST_ROW_STATUS_LABELS: Record<ListRowStatus, string> = {
+const LIST_ROW_STATUS_LABELS: Record<ListRowStatus, string> = {
   pending: 'Queued',
   processing: 'Researching…',
   drafted: 'Drafted',

@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 
 /** Any stored value as a text: lists in one line, records with a line for each field. */
-export function contextText(value: unknown): string {
+function contextText(value: unknown): string {
   if (value === undefined || value === null || value === '') return '';
   if (Array.isArray(value)) return value.map(contextText).filter(Boolean).join(', ');
   if (typeof value !== 'object') return String(value);

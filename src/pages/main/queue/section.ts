@@ -75,7 +75,7 @@ const countLine = region(() => {
   return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
 });
 
-export function countText(agents: LiveAgent[]): string {
+function countText(agents: LiveAgent[]): string {
   const counts = agents.map((agent) => ({ agent, count: openCount(agent.id) }));
   const total = counts.reduce((sum, { count }) => sum + count, 0);
   if (total === 0) return '';

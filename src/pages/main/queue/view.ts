@@ -44,7 +44,7 @@ export function updateItems(): void {
   if (before.length === 0 || (view.isLoading && !view.hasMoved)) view.current = firstKey();
 }
 
-export function firstKey(): string | null {
+function firstKey(): string | null {
   return view.items.keys().next().value ?? null;
 }
 

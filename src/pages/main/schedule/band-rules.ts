@@ -23,7 +23,7 @@ export interface Placed extends Segment {
 }
 
 /** Null for what is no time of day. */
-export function toMinutes(clock: string): number | null {
+function toMinutes(clock: string): number | null {
   const [, hours, minutes] = /^(\d{1,2}):(\d\d)$/.exec(clock.trim()) ?? [];
   if (!hours || Number(hours) > 23 || Number(minutes) > 59) return null;
   return Number(hours) * 60 + Number(minutes);

@@ -13,7 +13,7 @@ export function authorHandle(author: string | null | undefined, platform: Platfo
 }
 
 /** Initials on a colour of their own. */
-export function avatarFor(label: string) {
+function avatarFor(label: string) {
   const name = label.replace(/^@/, '').replace(/^u\//, '').replace(/^r\//, '');
   let hash = 0;
   for (const character of name) hash = (Math.imul(hash, 31) + character.charCodeAt(0)) >>> 0;
