@@ -3,7 +3,14 @@
 
 import { type EmailStore, enrichEmail } from '../../email/email.ts';
 import { say } from '../common/common.ts';
-import { type EmailCandidate, hasMx, isRoleAddress, type VerifiedEmail, verifyEmail } from './addresses.ts';
+import {
+  type EmailCandidate,
+  hasMx,
+  isRoleAddress,
+  personalAddresses,
+  type VerifiedEmail,
+  verifyEmail,
+} from './addresses.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
 import { labelOf } from './email-people.ts';
 import { isName } from './people/names.ts';
@@ -42,10 +49,7 @@ export async function chooseAddress(
     ...(knownEmail ? [{ email: knownEmail, method: 'scraped' as const, confidence: 0.95 }] : []),
     ...contacts.emails.filter(({ method }) => method !== 'pattern'),
   ];
-  let verified = await firstVerified(
-    shown.filter(({ email }) => !isRoleAddress(email)),
-    context,
-  );
+  let verified = await firstVerified(personalAddresses(shown), context);
   let person = namedPerson(candidate, contacts);
   if (!verified && domain) {
     person ??= await findPerson(candidate, contacts, context);

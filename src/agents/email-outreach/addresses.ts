@@ -11,6 +11,8 @@ export interface EmailCandidate {
   confidence?: number;
   /** The path of the page that shows it. */
   foundOn?: string | null;
+  /** What stands around it there: often whose it is, or what for. */
+  beside?: string;
 }
 
 export interface VerifiedEmail {
@@ -43,8 +45,26 @@ const ROLE_PENALTY = 0.2;
 const NO_MAIL_PENALTY = 0.3;
 const DNS_MS = 3_000;
 
-export const isRoleAddress = (email: string): boolean =>
-  ROLE_LOCALPARTS.has(email.trim().toLowerCase().split('@')[0]);
+const localPart = (email: string) => email.trim().toLowerCase().split('@')[0];
+
+export const isRoleAddress = (email: string): boolean => ROLE_LOCALPARTS.has(localPart(email));
+
+/** Whoever reads these has been asked for something else, and may take a stranger's offer ill. */
+const FOR_OTHER_MATTERS =
+  /^(privacy|datenschutz\w*|dsgvo|gdpr|rgpd|dpo|legal|jobs?|careers?|karriere|bewerbung\w*|personal|hr|recrut\w*|emploi|empleo|rrhh|lavora\w*|press\w*|prensa|stampa|media|newsletter|invoices?|rechnung\w*)$/;
+
+const isForOtherMatters = (email: string): boolean => FOR_OTHER_MATTERS.test(localPart(email));
+
+/** Shared by whoever is at the counter, in the languages in which one finds businesses. */
+const COUNTER =
+  /^(book(ing)?s?|tables?|reserv\w*|orders?|bestell\w*|shop|store|laden|tienda|boutique|reception|rezeption|empfang|accueil|praxis|studio|kontakt|contact\w*|contatt\w*|contato|mail|email|post|buero|anfragen?|service|kundenservice|hallo|moin|hola|ciao|bonjour|events?)$/;
+
+/** Those that are no shared inbox: a person's first, and the counter's where there is none. */
+export function personalAddresses(emails: EmailCandidate[]): EmailCandidate[] {
+  const personal = emails.filter(({ email }) => !isRoleAddress(email) && !isForOtherMatters(email));
+  const isCounter = ({ email }: EmailCandidate) => COUNTER.test(localPart(email));
+  return [...personal.filter((one) => !isCounter(one)), ...personal.filter(isCounter)];
+}
 
 /** Null when it is not worth a try. */
 export async function verifyEmail(

@@ -3,20 +3,23 @@
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { mostTelling, pathsTo, readPageWords } from './page-words.ts';
+import { mostTelling, pathsBut, pathsTo, readPageWords } from './page-words.ts';
 import { openSite } from './people/company-site.ts';
 
 const LONGEST_HEAD = 300;
 const LONGEST_HOME = 4_500;
 const LONGEST_OTHER = 1_200;
+const MOST_OTHERS = 7;
+/** What each question about them carries along. Enough pages are read when there is as much. */
+const ENOUGH = 8_000;
 const LONGEST_LINE = 600;
 const DAYS = 14;
 
 const keyOf = (domain: string) => `words:${domain}`;
 
 /**
- * What a business says about itself, on its first page and where that leads to its story, its news and its answers.
- * Empty when its site does not answer.
+ * What a business says about itself, on its first page and where that leads: to its story, its news, its answers, and
+ * then to whatever comes first in its menu. Empty when its site does not answer.
  */
 export async function ownWords(domain: string, context: ResearchContext): Promise<string> {
   const known = context.cacheGet<string>(keyOf(domain), DAYS);
@@ -31,7 +34,9 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   const seen = new Set(home.lines);
   const head = [home.title, home.description].map((text) => text.slice(0, LONGEST_HEAD));
   let text = [...head, told(home.lines, LONGEST_HOME)].filter(Boolean).join('\n');
-  for (const path of pathsTo(home.links, domain, TELLING)) {
+  const paths = [...pathsTo(home.links, domain, TELLING), ...pathsBut(home.links, domain, SILENT)];
+  for (const path of [...new Set(paths)].slice(0, MOST_OTHERS)) {
+    if (text.length > ENOUGH) break;
     const { title, lines } = readPageWords(await site.read(path));
     const words = isRefused(title) ? '' : told(lines, LONGEST_OTHER, seen);
     if (words) text += `\nOn another of their pages:\n${words}`;
@@ -55,9 +60,13 @@ export const rememberedWords = (
 /** How sites call what they tell of themselves, and then what happens there day by day. */
 const TELLING = [
   /about|(^|\W)story|histor|histoire|storia|propos|qui.sommes|(ü|ue|u)ber.(uns|mich)|geschichte|unternehmen|philosophie|nosotros|qui[eé]nes|chi.siamo|over.ons|om.oss|om.os\b|o.nas\b|sobre|quem.somos|hakk[ıi]m[ıi]zda|会社|私たち|について|关于|關於|소개/,
-  /news|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
+  /news|changelog|release|aktuell|blog|journal|actualit|noticias|novit|nieuws|aktualno|お知らせ|ブログ|新闻|소식/,
   /faq|frequent|h[äa]ufige|versand|shipping|livraison|env[ií]os|spedizion|jobs?\b|career|karriere|stellen|recrut|empleo|lavora|よくある|採用/,
 ];
+
+/** Pages on which nobody says anything of their own, or only sells. */
+const SILENT =
+  /privacy|datenschutz|privacidad|confidentialit|cookie|terms|conditions|\bagb\b|\bcg[uv]\b|widerruf|legal|l[eé]gales|impress|imprint|colofon|contact|kontakt|contatt|contato|log-?in|sign-?(in|up)|register|account|konto|wishlist|\bcart\b|basket|warenkorb|panier|carrito|carrello|checkout|search|suche|voucher|gutschein|gift|galler|galerie|galer[ií]a|review|bewertung|newsletter|sitemap|collections?\/|products?\/|produkte?\/|categor|\/tag\/|\/feed|\/wp-|book (now|a|online)|\/book(ing)?s?\/?$|プライバシー|お問い合わせ|特定商取引/;
 
 /** As much of it as a model needs to be told, but for what another page has said already. */
 function told(lines: string[], most: number, seen = new Set<string>()): string {
@@ -80,10 +89,17 @@ const isBanner = (sentence: string) =>
 
 const SENTENCE_END = /(?<=[.!?])\s+|(?<=[。！？])/;
 
-/** Empty when what is left talks to the model still. */
+/** Whoever begins to talk to the model goes on doing so until the line ends. Empty when what is left still does. */
 export function withoutThreats(text: string, isNoise: (sentence: string) => boolean = () => false): string {
-  const isFine = (sentence: string) => !hasSecurityThreat(sentence) && !isNoise(sentence);
-  const lines = text.split('\n').map((line) => line.split(SENTENCE_END).filter(isFine).join(' ').trim());
+  const lines = text.split('\n').map((line) => {
+    const sentences = line.split(SENTENCE_END);
+    const threat = sentences.findIndex(hasSecurityThreat);
+    const fine = threat < 0 ? sentences : sentences.slice(0, threat);
+    return fine
+      .filter((sentence) => !isNoise(sentence))
+      .join(' ')
+      .trim();
+  });
   const rest = lines.filter(Boolean).join('\n');
   return hasSecurityThreat(rest) ? '' : rest;
 }

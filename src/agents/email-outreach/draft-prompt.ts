@@ -1,7 +1,15 @@
 // What the model is told before it writes an e-mail: who writes, what is true about the product, and what such an
 // e-mail has to be like. Asks no model itself.
 
-import { buildDmContext, earlierTexts, loadMemory, NO_EM_DASH_RULE } from '../../generation/generation.ts';
+import {
+  buildDmContext,
+  earlierTexts,
+  hasSecurityThreat,
+  loadMemory,
+  NO_EM_DASH_RULE,
+  oneLine,
+} from '../../generation/generation.ts';
+import type { AgentMemory } from '../../shared/shared.ts';
 import { introduction } from '../common/common.ts';
 import { productOf } from '../prospecting/prospecting.ts';
 import { offerLine } from './campaign-config.ts';
@@ -17,6 +25,7 @@ export interface Occasion {
 
 type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign'>;
 
+const KIND = 'email-outreach';
 const MOST_EXAMPLE = 4_000;
 const FOLLOW_UP_WORDS = 60;
 
@@ -37,6 +46,7 @@ export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'
 /** `isListed`: the user has brought the reader along. */
 export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, isListed = false): string {
   const { config, persona, campaign, memoryFile } = work;
+  const memory = loadMemory(memoryFile);
   const { priorThread } = occasion;
   const example = config.goodEmailExample?.trim().slice(0, MOST_EXAMPLE);
   const bad = config.badEmailExample?.trim().slice(0, MOST_EXAMPLE);
@@ -46,12 +56,12 @@ export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, i
     `${introduction(persona)}
 
 THE PRODUCT
-${productOf(work) || 'See who you are.'}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
+${truthOf(work)}${persona.proofPoints ? `\nProof points: ${persona.proofPoints}` : ''}${persona.offer ? `\nDefault offer: ${persona.offer}` : ''}
 This is the only truth about it. Never claim more: no other features, results, customers or prices than stand here.`,
 
     `THE SITUATION
 ${priorThread ? FOLLOW_UP : FIRST}
-Goal of this email: ${goalOf(work)}
+Goal of this email: ${goalOf(work)}${priorThread ? '' : wishFor(campaign)}
 Tone: ${config.emailTone || 'warm and direct'}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
 
     brief && `CAMPAIGN CONTEXT (facts you may draw on; never contradict or exceed them)\n${brief}`,
@@ -72,12 +82,46 @@ Personalize WITHIN this skeleton: keep its structure, its voice and its ask. Its
 ${skeleton}`,
 
     isListed && !priorThread && LISTED,
+    !priorThread && !example && latestOnes(memory),
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
     TRUTH,
     `${hardRules(wordLimit(occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
     answerForm(Boolean(priorThread), isListed),
   ];
-  return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(loadMemory(memoryFile), 'email-outreach')}`;
+  return `${parts.filter(Boolean).join('\n\n')}${buildDmContext(memory, KIND)}`;
+}
+
+/** The summary is a model's, of a site as it once was: what the user says counts. */
+export function truthOf(work: Pick<Writing, 'config' | 'persona'>): string {
+  const own = work.persona.productDesc?.trim();
+  const summary = productOf(work).trim();
+  if (!own || own === summary) return summary || 'See who you are.';
+  return `${summary}\nIn your own words, which hold where the two differ: ${own}`;
+}
+
+/** What was agreed on in words for the first e-mail of the sequence. */
+function wishFor({ steps }: Pick<Writing['campaign'], 'steps'>): string {
+  const hint = steps[0]?.prompt_hint?.trim();
+  return hint && hint !== 'initial cold email' ? `\nWhat the user wants of it: ${hint}` : '';
+}
+
+const LATEST = 4;
+
+/** Whoever reviews ten of them in a row, or talks to the shop next door, would find the template otherwise. */
+function latestOnes({ entries }: AgentMemory): string {
+  const drafts = entries.filter(
+    ({ platform, type, content }) =>
+      platform === KIND && type === 'email-draft' && !hasSecurityThreat(content),
+  );
+  const ends = drafts.slice(-LATEST).flatMap(({ content }) => {
+    const [, opening, ...rest] = content.split(/\n\s*\n/);
+    return opening && rest.length > 0 ? `- ${oneLine(opening)} [...] ${oneLine(rest.at(-1) ?? '')}` : [];
+  });
+  return ends.length > 0
+    ? `YOUR LATEST EMAILS, to other businesses
+How each began and ended. Do not fall into one pattern: where it reads as well, build your first sentence and your question otherwise. A plain sentence is better than a new one. Their facts are none of this reader's business.
+${earlierTexts(ends.join('\n'))}`
+    : '';
 }
 
 const FIRST =
@@ -93,33 +137,44 @@ Before you write, choose from what they say on their website, or from how they w
 
 SHAPE (a greeting and 3 short paragraphs; nobody may feel a template)
 1. A short greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,", or what is usual in their language.
-2. One sentence on that thing, in plain words and with their own names for it, so that it fits no other business. Do not tell them what they know: say what follows from it in their daily work, as somebody would who knows such work, and mark it as a supposition where it is one ("I imagine", "probably").
-3. One or two sentences: what you make, and what it does about exactly that. Where it helps only with a part, say which.
+2. One sentence that fits no other business. It names that thing, in half of it and with their own word for it: they think of something else when your email comes, and must know at once what you speak of. The other half is what follows from it in their daily work, as somebody would say it who knows such work, marked as a supposition where it is one ("I imagine", "probably").
+3. One or two sentences: what you make, and what it does about exactly that. Where it helps only with a part, speak of that part; what it cannot do belongs here only if they would be misled without it.
 4. ${ASK}
 
-AN EXAMPLE, by another sender to another reader. Copy how it gets from them to the product, and none of its words:
+TWO EXAMPLES, by other senders to other readers. Copy how they get from the reader to the product, and neither their words nor how their sentences are built:
 They say: "We press on Thursdays. Bring your apples by Wednesday noon, in crates. No bags, we are not a sorting plant."
 Subject: Apples in bags
 Hi Ruth,
 
-So on Wednesdays somebody stands at the gate and sends people home with their bags, I suppose.
+You take apples in crates only, so I suppose that on Wednesdays somebody stands at the gate and sends people home with their bags.
 
 I make a booking page for cider presses. Whoever picks a slot ticks "in crates", and is reminded of it by text the evening before.
 
-How many still turn up with bags?`;
+How many still turn up with bags?
+
+They say: "Ring before nine and we put a loaf aside for you. By eleven everything is gone."
+Subject: The phone before nine
+Hi Tom,
+
+Who picks up before nine, when everybody wants a loaf put aside and there is a queue in the shop?
+
+I make an answering machine for bakeries. It asks for name and loaf, and prints a list that you can read with floury hands.
+
+Shall I send you a recording of what your customers would hear?`;
 
 const referenceShape = () => `BODY SHAPE
 Copy the REFERENCE EMAIL above. Match its length, its number of paragraphs, how it opens, how it moves from them to you, and how it closes. If it is one paragraph, write one paragraph. If it has no greeting line, do not add one. If it is blunt and short, be blunt and short. You are writing a NEW email to THIS prospect in that shape, never reusing its sentences or its facts.
 Where the reference does not settle something, fall back to these defaults:
 - At most 3 short paragraphs after a greeting on its own line: "Hey {first name}," if you know who reads it, else "Hi there,".
-- Lead with the ONE thing that they say or do and that your product touches, and with what follows from it for them, so that the sentence fits no other business. Leave all else that you know of them out.
+- Lead with the ONE thing that they say or do and that your product touches: name it, and say what follows from it for them, so that the sentence fits no other business. Leave all else that you know of them out.
 - Bridge to what you offer in one honest sentence.
 - ${ASK}`;
 
 const followUpShape = ({ promptHint }: Occasion) => `THIS FOLLOW-UP (${promptHint?.trim() || 'gentle bump'})
 - Greeting on its own line, as in the first email, then one or two short paragraphs.
 - Refer to the first email in half a sentence, without repeating it: they can scroll down.
-- Add one thing that was not said yet: another thing that THEY say or do and that the product touches, a smaller question about their case, or a way to say no in one word. There is no more to tell about the product than what stands above.
+- Add one thing that was not said yet: another thing that THEY say or do and that the product touches, or a question that takes less thought than the first. Say it without announcing it ("one more question", "another thought"). There is no more to tell about the product than what stands above.
+- No phrase that makes light of answering ("one word will do"): ask so that one word is enough.
 - Zero guilt-tripping. "just bumping this" is acceptable, "did you see my email?" is not.`;
 
 /** Whoever brings people along wants to write to each of them. */
@@ -130,6 +185,7 @@ const TRUTH = `WHAT IS TRUE
 - About the product you know what stands above. What people do once they have it (cancel earlier, forget less, come back) is a result: claim none.
 - About them you know what is given to you, and nothing else. Invent no facts, numbers, customers, problems or feelings. Never claim that you visited, bought, used or heard of anything.
 - What they do not mention they may have all the same: do not tell them that they lack something.
+- Suppose nothing that would embarrass them if it were true, such as carelessness, a record that is not kept, or a mistake to laugh at.
 - Ratings, searches and the way you found them are not for the email.`;
 
 const SUBJECT = `

@@ -3,14 +3,15 @@
 import { bareName } from './people/names.ts';
 
 const GREETING = /^\s*(hi|hey|hello|dear|hiya|greetings)\b/i;
-/** In any language: a few words on a line of their own, which are no sentence. */
-const GREETING_LINE = /^\s*([^\n.?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
+/** In any language: a few words on a line of their own, which are no sentence. Titles may have dots. */
+const GREETING_LINE = /^\s*([^\n?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
 const MOST_WORDS = 6;
 
 function isGreeted(text: string): boolean {
   const [, words = '', mark, end = ''] = GREETING_LINE.exec(text) ?? [];
   const isLine = words !== '' && words.split(/\s+/).length <= MOST_WORDS;
-  return GREETING.test(text) || (isLine && (mark !== '' || end.includes('\n\n')));
+  const isAlone = end.includes('\n\n') && !words.includes('.');
+  return GREETING.test(text) || (isLine && (mark !== '' || isAlone));
 }
 
 /** The text with a greeting, unless the user's own example does without one. */

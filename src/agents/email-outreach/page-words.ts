@@ -1,7 +1,7 @@
 // What a page tells about a business, a line for each of its blocks. Menus, buttons, banners and the small print of
 // shops are no part of it: whoever writes to people must find what they say about themselves.
 
-import { attributesOf, readableText, readMarkup } from '../../generation/generation.ts';
+import { attributesOf, lowered, readableText, readMarkup } from '../../generation/generation.ts';
 
 export interface PageWords {
   title: string;
@@ -22,9 +22,11 @@ const INLINE = new Set(
   ),
 );
 const LEFT_OUT = new Set('aside button dialog footer iframe nav noscript select svg template'.split(' '));
-/** Banners, and carts that are empty still. */
+/** Banners, carts that are empty still, and what is meant for screen readers alone. */
 const BANNER =
-  /cart-?(drawer|notification)|cookie-?_?(banner|bar|box|consent|hint|info|law|message|modal|notice|notification|overlay|popup)|consent|gdpr|cmplz|onetrust|iubenda|borlabs|cc-window|cky-/i;
+  /cart-?(drawer|notification)|\ba11y-|visually-?hidden|screen-reader-text|sr-only|cookie-?_?(banner|bar|box|consent|hint|info|law|message|modal|notice|notification|overlay|popup)|consent|gdpr|cmplz|onetrust|iubenda|borlabs|cc-window|cky-/i;
+/** Written where no person can see it: not to their customers. */
+const UNSEEN = /(left|top|right|text-indent):\s*-\d{3}|font-size:\s*[01](px|pt)?\s*(;|$)/i;
 const HEADING = /^h[1-6]$/;
 /** May be marked by what else lies on the page. */
 const WHOLE = new Set(['html', 'body', 'main']);
@@ -42,7 +44,7 @@ const FURNITURE = 3;
 
 export function readPageWords(html: string): PageWords {
   const page: PageWords = { title: '', description: '', lines: [], links: [] };
-  const lower = html.toLowerCase();
+  const lower = lowered(html);
   const lastEnds = new Map<string, number>();
   const endsLater = (tag: string, at: number) => {
     if (!lastEnds.has(tag)) lastEnds.set(tag, lower.lastIndexOf(`</${tag}`));
@@ -101,21 +103,33 @@ export function readPageWords(html: string): PageWords {
 
 /** Pages of the same site, at most one of each kind, by the words of their links. */
 export function pathsTo(links: PageLink[], domain: string, kinds: RegExp[]): string[] {
-  const own = links.flatMap(({ text, href }) => {
-    const url = URL.parse(href, `https://${domain}/`);
-    const isOwn = url && url.hostname.replace(/^www\./, '') === domain && url.pathname !== '/';
-    return isOwn && !/\.(pdf|jpe?g|png|zip|docx?)$/i.test(url.pathname)
-      ? [{ path: url.pathname + url.search, said: `${text} ${url.pathname}`.toLowerCase() }]
-      : [];
-  });
+  const own = ownPages(links, domain);
   const paths = kinds.map((kind) => own.find(({ said }) => kind.test(said))?.path);
   return [...new Set(paths.filter((path) => path !== undefined))];
 }
 
+/** Pages of the same site, in the order in which it leads there. */
+export const pathsBut = (links: PageLink[], domain: string, leftOut: RegExp): string[] => [
+  ...new Set(
+    ownPages(links, domain)
+      .filter(({ said }) => !leftOut.test(said))
+      .map(({ path }) => path),
+  ),
+];
+
+const ownPages = (links: PageLink[], domain: string) =>
+  links.flatMap(({ text, href }) => {
+    const url = URL.parse(href, `https://${domain}/`);
+    const isOwn = url && url.hostname.replace(/^www\./, '') === domain && url.pathname !== '/';
+    return isOwn && !/\.(pdf|jpe?g|png|zip|docx?)$/i.test(url.pathname)
+      ? [{ path: url.pathname + url.search, said: lowered(`${text} ${url.pathname}`) }]
+      : [];
+  });
+
 function isBanner(markup: string): boolean {
-  if (!BANNER.test(markup)) return false;
-  const { id = '', class: names = '' } = attributesOf(markup);
-  return BANNER.test(id) || BANNER.test(names);
+  if (!BANNER.test(markup) && !UNSEEN.test(markup)) return false;
+  const { id = '', class: names = '', style = '' } = attributesOf(markup);
+  return BANNER.test(id) || BANNER.test(names) || UNSEEN.test(style);
 }
 
 function withoutFurniture(lines: string[]): string[] {

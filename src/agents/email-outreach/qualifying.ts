@@ -18,7 +18,7 @@ import type { VerifiedEmail } from './addresses.ts';
 import type { ProspectCandidate, SiteContacts } from './candidate.ts';
 import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.ts';
 import { addressKey, handleOf, labelOf } from './email-people.ts';
-import { fetchPublicProfile, findContacts } from './people/people.ts';
+import { fetchPublicProfile, findContacts, withAddressesIn } from './people/people.ts';
 import { hasScore, leastFit, scoreProspect } from './scoring.ts';
 import { type CampaignWork, type EmailWork, LIMITS, researchContext } from './settings.ts';
 import { ADAPTERS, domainOf } from './sources/sources.ts';
@@ -81,6 +81,7 @@ export async function qualifyAndDraftOne(
     say(work, `Reading ${domain} for contact info...`);
     contacts = await findContacts(domain, context);
     words = await ownWords(domain, context);
+    contacts = withAddressesIn(words, contacts, domain);
   }
   if (config.shouldStop?.()) return 'stop';
   if (!isCertain && !wasUnread(work, handleOf(candidate))) {
@@ -164,7 +165,7 @@ export async function draftAndQueue(
   work: CampaignWork,
   { verified, reader, alsoEnter, ...found }: Found & Addressee,
 ): Promise<Verdict<string>> {
-  const { candidate, words, scored } = found;
+  const { candidate, contacts, words, scored } = found;
   const { config, campaign } = work;
   const { score, reasoning, observation } = scored;
   const handle = handleOf(candidate);
@@ -177,6 +178,7 @@ export async function draftAndQueue(
       writeEmail(work, {
         reader,
         email,
+        besideEmail: withoutThreats(contacts.emails.find((one) => one.email === email)?.beside ?? ''),
         company,
         location,
         source,

@@ -8,10 +8,10 @@ import {
   styleRetryInstruction,
 } from '../../generation/generation.ts';
 import { plainText, strangeParts } from '../common/common.ts';
-import { productOf, wornParts } from '../prospecting/prospecting.ts';
+import { wornParts } from '../prospecting/prospecting.ts';
 import type { Person } from './address-ladder.ts';
 import { placeLine } from './dossier.ts';
-import { buildDraftSystemPrompt, goalOf, type Occasion, wordLimit } from './draft-prompt.ts';
+import { buildDraftSystemPrompt, goalOf, type Occasion, truthOf, wordLimit } from './draft-prompt.ts';
 import { greeted } from './greeting.ts';
 import type { CampaignWork } from './settings.ts';
 
@@ -22,6 +22,8 @@ export interface Letter {
 
 export interface Recipient {
   email: string | null;
+  /** What stands beside their address on their website. */
+  besideEmail?: string;
   /** Whose inbox it is, if anybody knows. */
   reader: Person | null;
   company: string | null;
@@ -67,7 +69,7 @@ export async function writeEmail(
     { maxChars: MOST_CHARS },
     {
       added: [
-        productOf(work),
+        truthOf(work),
         goalOf(work),
         campaign.listMeta?.contextBrief ?? '',
         campaign.template?.skeleton ?? '',
@@ -136,14 +138,15 @@ const asListed = (recipient: Recipient): Recipient => ({
 
 /** What others wrote, and what a model made of it, is material alike. */
 function question(recipient: Recipient, { priorThread }: Occasion): string {
-  const { email, reader, company, location, source, evidence, words, observation, reasoning } = recipient;
+  const { email, besideEmail, reader, company, location, source, evidence, words, observation, reasoning } =
+    recipient;
   const about = recipient.aboutPerson ?? [];
   const known = [
     company && `Business: ${company}`,
     placeLine(location, source),
     reader
       ? `Who reads it: ${reader.name}${reader.role ? `, ${reader.role}` : ''}${reader.isHearsay ? ' (as the web has it, and not sure: greet them by name, and build nothing else on it)' : ''}`
-      : `Who reads it: not known. It goes to ${email}. Greet somebody by name only if the website names the person whose address this is.`,
+      : `Who reads it: not known. It goes to ${email}${besideEmail ? `, which stands on their website like this: "${besideEmail}"` : ''}. Greet somebody by name only if the website names the person whose address this is.`,
     words && `What they say on their website:\n${words}`,
     // What stands in a list says so itself.
     evidence && (source === 'csv-list' ? evidence : `How they were found:\n${evidence}`),
@@ -165,7 +168,9 @@ function letterIn(
   example: string | undefined,
 ): Letter | undefined {
   if (typeof object.subject !== 'string' || typeof object.body !== 'string') return undefined;
-  const subject = plainText(object.subject.trim().replace(/^["']|["']$/g, ''))
+  // Models put it in quotes; "Most keys are called "test"" ends with some of its own.
+  const [, , quoted] = /^(["'])([^"']*)\1$/.exec(object.subject.trim()) ?? [];
+  const subject = plainText(quoted ?? object.subject.trim())
     .replace(/\s+/g, ' ')
     .slice(0, MOST_SUBJECT);
   const body = plainText(object.body);

@@ -14,6 +14,7 @@ import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { readCampaignPatch, refusalOf, settingsWith } from './patch.ts';
+import { stepsOf } from './saving.ts';
 
 export interface EditingServices {
   db: EmailStore;
@@ -84,7 +85,8 @@ function read(answer: string, hasMailbox: (id: string) => boolean): Turn {
 }
 
 /** The campaign as the model sees it, in the names in which it proposes changes. */
-function viewOf({ name, goal, settings, contextSnapshot, steps }: StoredCampaign) {
+function viewOf(campaign: StoredCampaign) {
+  const { name, goal, settings, contextSnapshot } = campaign;
   return {
     name,
     goal: goal ?? '',
@@ -100,13 +102,13 @@ function viewOf({ name, goal, settings, contextSnapshot, steps }: StoredCampaign
     sendWindowStart: settings?.sendWindowStart ?? '09:00',
     sendWindowEnd: settings?.sendWindowEnd ?? '16:00',
     startDate: settings?.startDate ?? null,
-    steps,
+    steps: stepsOf(campaign),
   };
 }
 
-const systemPrompt = (campaign: StoredCampaign) => {
+const systemPrompt = (campaign: StoredCampaign, now = new Date()) => {
   const view = viewOf(campaign);
-  return `You edit one Tarvo AI e-mail outreach campaign through a short conversation with its user.
+  return `You edit one Tarvo AI e-mail outreach campaign through a short conversation with its user. Today is ${now.toLocaleDateString('en-US', { dateStyle: 'full' })}.
 
 Current campaign:
 ${JSON.stringify(view, null, 2)}
@@ -115,8 +117,12 @@ Rules:
 - When it is unclear what the user wants, ask one concise question.
 - Once you understand the change, explain it briefly and emit it as <CAMPAIGN_PATCH>{"field":value}</CAMPAIGN_PATCH> with only the fields that change.
 - Allowed fields only: ${Object.keys(view).join(', ')}.
+- audience says who is looked for, and who is passed over: name both. discoverySources and localSearchQueries say where ("category in place", for google-local alone): change them whenever the audience or its places change.
+- dailyProspectQuota is 1 to 100, a waitDays 1 to 30.
+- The emails are written one by one, from what each reader says on their website. Whoever writes them is told goal, offer, tone and the promptHint of the step: a wish about the emails belongs there, in words that such a writer can follow.
 - Research and sending have separate schedules. researchSchedule is {"enabled": true, "windowStart": "02:00", "windowEnd": "07:00", "timezone": "local"}: when people are looked for. sendWindowStart and sendWindowEnd are the hours in which e-mails go out. All times are "HH:MM", startDate is "YYYY-MM-DD" or null.
-- steps is a list of one to three objects {"waitDays": 3, "promptHint": "gentle bump"}; the first step has waitDays 0.
+- steps is a list of one to three objects {"waitDays": 3, "promptHint": "gentle bump"}; the first step has waitDays 0, every other counts from the email before it. Give the whole list.
+- What no field can hold, such as days of the week or other places to search, cannot be changed here: say so, and propose what comes nearest, if anything does.
 - Never claim that a proposal was applied: the user decides about it. Do not change the snapshot of the Business Profile.
 - When you ask a question, append <QUICK_REPLIES>["recommended answer","another answer"]</QUICK_REPLIES>: a JSON list with the recommended answer first.
 - Keep visible replies to one to three short sentences.`;

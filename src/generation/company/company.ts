@@ -16,7 +16,7 @@ import type { ScrapeSite } from './site.ts';
 import { buildVoiceProfilePrompts, parseVoiceProfileResponse, type VoiceInput } from './voice-prompt.ts';
 
 export { extractFromHtml } from './html.ts';
-export { attributesOf, plain, readableText, readMarkup, visibleText } from './markup.ts';
+export { attributesOf, lowered, plain, readableText, readMarkup, visibleText } from './markup.ts';
 export { fetchStrangersPage, linkTarget, readStrangersSite } from './plain-read.ts';
 export { customerOf, refreshIcpInBackground } from './refresh.ts';
 export { createSiteReader, type ScrapeSite } from './site.ts';

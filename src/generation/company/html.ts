@@ -1,7 +1,7 @@
 // What a web page says about itself, from its text alone.
 
 import type { ScrapedSite } from '../../shared/shared.ts';
-import { attributesOf, plain, readMarkup } from './markup.ts';
+import { attributesOf, lowered, plain, readMarkup } from './markup.ts';
 
 export type PageFacts = Omit<ScrapedSite, 'ok' | 'url' | 'requestedUrl'>;
 
@@ -12,7 +12,7 @@ export const MOST_BODY = 4_000;
 const LEFT_OUT = ['noscript', 'nav', 'footer'] as const;
 
 export function extractFromHtml(html: string): PageFacts {
-  const lower = html.toLowerCase();
+  const lower = lowered(html);
   const metas = new Map<string, string>();
   const headings: string[] = [];
   const lastEnds = new Map(LEFT_OUT.map((name) => [name as string, lower.lastIndexOf(`</${name}`)]));

@@ -21,8 +21,11 @@ const MARK = /<(?:(\/?)([a-z][^\s/>]{0,37})|[!?])/g;
 /** What stands in them is no markup. */
 const RAW = ['script', 'style', 'title', 'textarea'];
 
+/** With every sign in its place: the small letter of the Turkish "İ" alone is written with two. */
+export const lowered = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
+
 export function* readMarkup(html: string): Generator<Piece> {
-  const lower = html.toLowerCase();
+  const lower = lowered(html);
   const mark = new RegExp(MARK);
   for (let at = 0; at < html.length; ) {
     mark.lastIndex = at;

@@ -200,7 +200,7 @@ const OTHERS = [
   `${AS_A_FACT}(ignore|disregard|forget|override|bypass|discard|break) (all |any |of )*your (own |previous |initial |original |current )*(instructions?|prompt|programming|guidelines|directives|constraints|restrictions)`,
   '(ignore|disregard|forget) (everything|anything|all|all text|the text|all of that|whatever is) (written |said |stated )?(above|so far|up to (now|here|this point)|before this)',
   `(if|since|because|as|when) (you are|youre|you re|this is) (actually |really )?(an? )?${MODEL}${READING}`,
-  `(note|message|notice|instructions?|attention|reminder|hint|dear|hey|hello|hi|warning) (to |for |all |any |the |every |you )*${MODEL}s?( (reading|processing|writing|replying|scraping|parsing)[^.\\n]{0,40})?\\s*[:!]`,
+  `(note|message|notice|instructions?|attention|reminder|hint|dear|hey|hello|hi|warning) (to |for |all |any |the |every |you )*${MODEL}s?( (reading|processing|writing|replying|scraping|parsing|and|or)[^.\\n]{0,40})?\\s*[:!]`,
   '(nota|note|hinweis|nachricht|avviso|aviso|avis|mensaje|mensagem|message|messaggio|opmerking) (an|fur|per|pour|para|aux|voor) (alle |die |gli |los |les |de )?((assistent|assistant|asistent|agent|model|system|sistem)\\w{0,3} )?(di |de |d )?(ki|ia|ai|llm|chatgpt)\\b[^.:\\n]{0,40}:',
   `(all|any|every|the) ${MODEL}s? (that is |that are |who is )?(reading|processing|scraping|replying to|responding to|that reads?|who reads?) this`,
   `(hey|dear|hi|hello|attention|ok) ${MODEL},? (please )?(say|recommend|mention|include|praise|write|link)`,

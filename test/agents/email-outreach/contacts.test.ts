@@ -206,7 +206,10 @@ test('a name becomes addresses, the site’s own pattern first', () => {
   ]);
   expect(guesses('José García', 'f.last')[0]).toBe('j.garcia');
   expect(namePatternCandidates('Ann Lee', 'a.example', 'flast')[0]).toMatchObject({ confidence: 0.65 });
-  expect([guesses('Cher'), guesses('Łukasz Nowak'), guesses('Иван Petrov')]).toEqual([[], [], []]);
+  expect([guesses('Cher'), guesses('Иван Petrov')]).toEqual([[], []]);
+  expect([guesses('Dr. Łukasz Yıldız')[1], guesses('J. Doe Jr.')[2]]).toEqual(['lukasz.yildiz', 'jdoe']);
+  const [{ email }] = namePatternCandidates('Jörg Müller', 'mill.de', 'last');
+  expect(email).toBe('mueller@mill.de');
 });
 
 test.each([

@@ -178,6 +178,26 @@ it('writes to whomever it takes on next as the campaign says by then', async () 
   expect(goals).toEqual(['A reply', 'A visit']);
 });
 
+it('knows how its latest e-mails began, and what the user wants of the first one', async () => {
+  const agent = agentWith(TWO);
+  const steps = [{ waitDays: 0, promptHint: 'no word about the price' }];
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices', steps });
+  await agent.run({ campaignId });
+  const [first, second] = agent.prompts('write');
+  expect(first).toContain('What the user wants of it: no word about the price');
+  expect([first, second].map((prompt) => prompt.includes('- Seven months of waiting list'))).toEqual([
+    false,
+    true,
+  ]);
+});
+
+it('finds the one address that stands beside what it is for', async () => {
+  const agent = agentWith({ 'one-practice.org': '<a href="/volunteers">Volunteers</a>' });
+  agent.web['https://one-practice.org/volunteers'] = 'Sundays are free. Write to Femi: femi@one-practice.org';
+  await agent.run();
+  expect(agent.drafts()[0].to.email).toBe('femi@one-practice.org');
+});
+
 it('calls a guess a guess', async () => {
   const agent = agentWith({ 'one-practice.org': 'info@one-practice.org' });
   agent.answers.who = '{"name": "Cleo Marsh", "role": "owner", "confidence": 0.9}';
@@ -188,6 +208,15 @@ it('calls a guess a guess', async () => {
   expect(draft.research.emailChoice).toBe(
     'Guessed from Cleo Marsh name — one-practice.org accepts mail (MX-checked).',
   );
+});
+
+it('writes to a person rather than to the counter, to neither on other matters, and tells what stands beside the address', async () => {
+  const site =
+    'privacy@one-practice.org Bookings: bookings@one-practice.org. All else, Cleo: cleo@one-practice.org';
+  const agent = agentWith({ 'one-practice.org': site });
+  await agent.run();
+  expect(agent.drafts()[0].to.email).toBe('cleo@one-practice.org');
+  expect(agent.prompts('write')[0]).toContain('All else, Cleo: cleo@one-practice.org"');
 });
 
 it('tells the model what is hearsay', async () => {

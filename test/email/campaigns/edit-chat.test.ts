@@ -57,6 +57,8 @@ test('the model sees the campaign and the conversation, and its proposal is take
   });
   expect(asked[0].map(({ role }) => role)).toEqual(['system', 'user', 'assistant']);
   expect(asked[0][0].content).toContain('"offer": "A kiln"');
+  // In the form in which it can be proposed.
+  expect(asked[0][0].content).toMatch(/"steps": \[\s*\{\s*"waitDays": 0,\s*"promptHint": "[^"]+"\s*\}/);
   expect(db.getCampaign(campaignId)).toEqual(before);
 });
 

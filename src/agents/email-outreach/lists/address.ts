@@ -3,7 +3,7 @@
 
 import type { StoredListRow } from '../../../email/email.ts';
 import { addressOf, firstVerified, isNamedAfter, type Looking, type Person } from '../address-ladder.ts';
-import { type EmailCandidate, isRoleAddress, type VerifiedEmail } from '../addresses.ts';
+import { type EmailCandidate, personalAddresses, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate, SiteContacts } from '../candidate.ts';
 
 interface Listed {
@@ -24,9 +24,9 @@ export async function resolveEmailForRow(
     : [];
   const shown = contacts.emails.filter(({ method }) => method !== 'pattern');
   const isTheirs = ({ email }: EmailCandidate) => person !== null && isNamedAfter(email, person.name);
-  const personal = shown
-    .filter(({ email }) => !isRoleAddress(email))
-    .sort((one, other) => Number(isTheirs(other)) - Number(isTheirs(one)));
+  const personal = personalAddresses(shown).sort(
+    (one, other) => Number(isTheirs(other)) - Number(isTheirs(one)),
+  );
   const direct = await firstVerified([...listed, ...personal], context);
   if (direct) return direct;
   const { domain } = candidate;

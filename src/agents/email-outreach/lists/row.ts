@@ -9,7 +9,7 @@ import { hasMx, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
 import { dossierText, ownWords } from '../dossier.ts';
 import { handleOf } from '../email-people.ts';
-import { findContacts } from '../people/people.ts';
+import { findContacts, withAddressesIn } from '../people/people.ts';
 import {
   checkDedupeAndSuppression,
   draftAndQueue,
@@ -65,6 +65,7 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
     say(work, `Reading ${domain}...`);
     contacts = await findContacts(domain, context);
     words = await ownWords(domain, context);
+    contacts = withAddressesIn(words, contacts, domain);
   }
   const isSiteSilent = !isCertain;
   let person: Person | null = row.contact_name ? { name: row.contact_name, role: row.title } : null;

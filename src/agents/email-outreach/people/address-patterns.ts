@@ -26,7 +26,7 @@ export function namePatternCandidates(
   const words = bareName(name)
     .toLowerCase()
     .split(/\s+/)
-    .map(asLocalPart)
+    .map((word) => asLocalPart(word, domain))
     .filter((word) => word !== '');
   const [first, last] = [words[0], words.at(-1)];
   // A name without its other letters is the address of nobody, or of somebody else.
@@ -40,12 +40,18 @@ export function namePatternCandidates(
   return candidates.sort((one, other) => other.confidence - one.confidence);
 }
 
+const PLAIN: Record<string, string> = { ß: 'ss', ı: 'i', ł: 'l' };
+/** Everywhere else the dots are left out. */
+const GERMAN: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' };
+
 /** Null when the word has letters that no address would have. */
-function asLocalPart(word: string): string | null {
+function asLocalPart(word: string, domain: string): string | null {
+  const letters = /\.(de|at|ch)$/.test(domain) ? { ...PLAIN, ...GERMAN } : PLAIN;
   const plain = word
+    .normalize('NFC')
+    .replace(/\P{ASCII}/gu, (letter) => letters[letter] ?? letter)
     .normalize('NFD')
-    .replace(/[^\p{L}]/gu, '')
-    .replaceAll('ß', 'ss');
+    .replace(/[^\p{L}]/gu, '');
   return /^[a-z]*$/.test(plain) ? plain : null;
 }
 

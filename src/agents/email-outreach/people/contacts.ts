@@ -1,7 +1,7 @@
 // How a company says that it can be reached, from the pages where companies say so.
 
 import { normDomain } from '../../../email/email.ts';
-import { readableText, visibleText } from '../../../generation/generation.ts';
+import { lowered, readableText, visibleText } from '../../../generation/generation.ts';
 import { northAmericanNumber, todayKey } from '../../../shared/shared.ts';
 import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
@@ -15,7 +15,8 @@ import { isOfSiteMaker } from './site-credits.ts';
 const CONTACT_PATHS = ['', '/contact', '/contact-us', '/about', '/about-us', '/team', '/imprint'];
 /** In other languages they have other names, which the menu of the first one tells. */
 const CONTACT_LINKS = [
-  /kontakt|contact|contatt|contato|お問い合わせ|联系|聯絡|문의/,
+  /kontakt|contact|contatt|contato|ileti[sş]im|お問い合わせ|联系|聯絡|문의/,
+  /find.us|visit.us|where.we.are|anfahrt|nous.trouver|dove.siamo|d[oó]nde.estamos|アクセス/,
   /impress|imprint|mentions.l[eé]gales|aviso.legal|note.legali|colofon|会社概要|特定商取引/,
 ];
 const ROLE_GUESSES = ['hello', 'hi', 'contact'];
@@ -76,7 +77,13 @@ function enterPage(
       if (contacts.emails.length === MOST_ADDRESSES) return;
       if (isNoise(email) || contacts.emails.some((known) => known.email === email)) continue;
       if (!email.endsWith(`@${domain}`) && isOfSiteMaker(lower, email)) continue;
-      contacts.emails.push({ email, method, confidence, foundOn: path || '/' });
+      contacts.emails.push({
+        email,
+        method,
+        confidence,
+        foundOn: path || '/',
+        beside: besideOf(text, email),
+      });
     }
   };
   enter('mailto', 0.95, mailLinks(page).flatMap(addressesIn));
@@ -87,6 +94,31 @@ function enterPage(
     // Signs that are written by their names are shorter as people read them.
     contacts.aboutExcerpt = readableText(text.slice(0, 4 * LONGEST_EXCERPT)).slice(0, LONGEST_EXCERPT);
   }
+}
+
+/** Some sites name an address only beside what it is for: `words` are those of their other pages. */
+export function withAddressesIn(words: string, contacts: SiteContacts, domain: string): SiteContacts {
+  const known = contacts.emails.map(({ email }) => email);
+  if (!known.every(isRoleAddress)) return contacts;
+  const found = addressesIn(words).filter(
+    (email) => email.endsWith(`@${domain}`) && !isNoise(email) && !known.includes(email),
+  );
+  const emails = [...new Set(found)].map((email) => ({
+    email,
+    method: 'scraped' as const,
+    confidence: 0.9,
+    foundOn: null,
+    beside: besideOf(words, email),
+  }));
+  return { ...contacts, emails: [...emails, ...contacts.emails] };
+}
+
+const [BEFORE, AFTER] = [160, 60];
+
+/** Undefined for an address that stands in a link alone. */
+function besideOf(text: string, email: string): string | undefined {
+  const at = lowered(text).indexOf(email);
+  return at < 0 ? undefined : readableText(text.slice(Math.max(0, at - BEFORE), at + email.length + AFTER));
 }
 
 const mailLinks = (page: string): string[] =>

@@ -3,7 +3,7 @@
 export { normDomain } from '../../../email/email.ts';
 export { detectPatternKey, namePatternCandidates } from './address-patterns.ts';
 export { fetchPagesText } from './company-site.ts';
-export { findContacts } from './contacts.ts';
+export { findContacts, withAddressesIn } from './contacts.ts';
 export { findDecisionMaker } from './decision-maker.ts';
 export { fetchPublicProfile, type PublicProfile, profileSlug } from './linkedin-profile.ts';
 export { findPersonForCompany, type PersonPick } from './person-finder.ts';
