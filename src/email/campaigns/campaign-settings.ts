@@ -5,10 +5,10 @@ import {
   type Agent,
   type CampaignSettings,
   clampInt,
+  DISCOVERY_SOURCE_IDS,
   type EmailCampaign,
   type ResearchSchedule,
 } from '../../shared/shared.ts';
-import { DISCOVERY_SOURCE_IDS } from './campaign-rules.ts';
 
 /** At night, when nobody needs the computer. */
 export const RESEARCH_SCHEDULE: ResearchSchedule = {

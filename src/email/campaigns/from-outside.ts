@@ -3,14 +3,15 @@
 
 import {
   type CampaignInput,
+  DISCOVERY_SOURCE_IDS,
   type EmailSequenceStep,
   type EmailTemplate,
   given,
 } from '../../shared/shared.ts';
 import { DEFAULT_SEQUENCE } from '../store/store.ts';
-import { DISCOVERY_SOURCE_IDS, sanitizeDiscoverySources } from './campaign-rules.ts';
 import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { MOST_STEPS } from './sequence.ts';
+import { sanitizeDiscoverySources } from './settings-reader.ts';
 
 const LEAST_AUDIENCE = 20;
 
@@ -24,7 +25,9 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
   if (audience.length < LEAST_AUDIENCE) {
     throw new Error(`campaign.audience must contain at least ${LEAST_AUDIENCE} characters`);
   }
-  const named = given.list(input.discoverySources, 'campaign.discoverySources', { most: 4 });
+  const named = given.list(input.discoverySources, 'campaign.discoverySources', {
+    most: DISCOVERY_SOURCE_IDS.length,
+  });
   const discoverySources = named.length > 0 ? sanitizeDiscoverySources(named) : [...DISCOVERY_SOURCE_IDS];
   if (named.length > 0 && discoverySources?.length !== named.length) {
     throw new Error('campaign.discoverySources contains an unsupported source');

@@ -1,9 +1,8 @@
 // A change of a campaign that a model proposed and the user took. Models write anything: what is no value for a field
 // leaves it as it was.
 
-import type { CampaignSettings, EmailSequenceStep } from '../../shared/shared.ts';
+import { type CampaignSettings, DISCOVERY_SOURCE_IDS, type EmailSequenceStep } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
-import { DISCOVERY_SOURCE_IDS } from './campaign-rules.ts';
 import { dailyQuota } from './campaign-settings.ts';
 import { readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';

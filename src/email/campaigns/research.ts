@@ -2,10 +2,9 @@
 // runs are those of its business profile, which works for one campaign at a time.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
-import type { CampaignSettings } from '../../shared/shared.ts';
+import type { CampaignSettings, ResearchSchedule } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
-import { inResearchWindow } from './campaign-rules.ts';
 import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { minutesBetween, peopleAtOnce } from './settings-reader.ts';
 
@@ -63,3 +62,16 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
 
 const lastAttempt = (settings: CampaignSettings | null) =>
   Date.parse(settings?.researchLastAttemptAt ?? '') || 0;
+
+/** Whether the agent may look for people at this hour of the computer's day. A window nobody can read is open. */
+export function inResearchWindow(now: Date, schedule: Partial<ResearchSchedule> | null | undefined): boolean {
+  const minuteOf = (text: string) => {
+    const [hours, minutes] = text.split(':').map(Number);
+    return hours * 60 + minutes;
+  };
+  const start = minuteOf(schedule?.windowStart || '02:00');
+  const end = minuteOf(schedule?.windowEnd || '07:00');
+  if (!Number.isFinite(start + end) || start === end) return true;
+  const minute = now.getHours() * 60 + now.getMinutes();
+  return start < end ? start <= minute && minute < end : minute >= start || minute < end;
+}

@@ -1,8 +1,13 @@
 // What a campaign can be set to. Pages, models and programs outside all write settings, and a run takes them as they
 // are stored: what is no value for a setting leaves it as it was.
 
-import { type CampaignSettings, clampInt, type ResearchSchedule } from '../../shared/shared.ts';
-import { sanitizeDiscoverySources } from './campaign-rules.ts';
+import {
+  type CampaignSettings,
+  clampInt,
+  DISCOVERY_SOURCE_IDS,
+  type EmailSource,
+  type ResearchSchedule,
+} from '../../shared/shared.ts';
 import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
 
 /** What the application keeps itself is nobody's to write. */
@@ -21,6 +26,13 @@ function day(value: unknown): string | null | undefined {
   if (value === null || value === '') return null;
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(text(value) ?? '') && !Number.isNaN(Date.parse(String(value)));
   return isDay ? String(value) : undefined;
+}
+
+/** The known ones, each once; null when it is no list. */
+export function sanitizeDiscoverySources(value: unknown): EmailSource[] | null {
+  if (!Array.isArray(value)) return null;
+  const ids = value.map((entry) => (typeof entry === 'string' ? entry.trim() : entry?.id));
+  return [...new Set(ids.filter((id) => DISCOVERY_SOURCE_IDS.includes(id)))];
 }
 
 export function searches(value: unknown): string[] | undefined {

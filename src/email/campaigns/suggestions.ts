@@ -6,6 +6,8 @@ import { type LlmCallConfig, type LlmChat, readJsonObject } from '../../generati
 import {
   type Agent,
   answerTo,
+  DISCOVERY_SOURCE_IDS,
+  EMAIL_SOURCES,
   type EmailSource,
   type EmailTemplate,
   type Handlers,
@@ -16,7 +18,6 @@ import {
   readSettings,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import { DISCOVERY_SOURCE_IDS } from './campaign-rules.ts';
 import { type Customer, customerText } from './customer-text.ts';
 
 export interface SuggestingServices {
@@ -150,4 +151,8 @@ Each skeleton: under 110 words, 3 short paragraphs, plain text, no signature/uns
 {{observation}} stands for a whole sentence about the reader's own business, and comes right after the greeting. Nothing around it may sound like a template: no "I came across", no "businesses like yours", no "I hope this finds you well", no "quick question".`;
 
 const PLAN_PROMPT = `Plan prospect research for a cold-email campaign. Return only JSON: {"summary": "one precise sentence describing this campaign's target companies and decision-makers", "sources": [{"id": "${DISCOVERY_SOURCE_IDS.join('|')}", "reason": "why this source fits"}], "localSearchQueries": ["category in location"], "contactStrategy": "one sentence"}
-Use only sources that fit. Google Local is best for restaurants, laundromats, contractors, clinics, retail, and other location-based small businesses. Product Hunt is for software launches. Hacker News is for technical founders. GitHub is for developer products and open-source companies. For every source, the agent visits each company website, collects public phone/contact details, looks for the owner or decision-maker, and tries personal work-email patterns before any generic inbox. Include 1-4 localSearchQueries only when Google Local fits.`;
+Use only sources that fit. ${Object.values(EMAIL_SOURCES)
+  .map(({ suits }) => suits)
+  .join(
+    ' ',
+  )} For every source, the agent visits each company website, collects public phone/contact details, looks for the owner or decision-maker, and tries personal work-email patterns before any generic inbox. Include 1-4 localSearchQueries only when Google Local fits.`;

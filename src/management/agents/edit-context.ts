@@ -1,7 +1,7 @@
 // All that a program should know of an agent before it changes something: what it really does, what its settings mean,
 // and the words in which they can be changed.
 
-import type { Agent } from '../../shared/shared.ts';
+import { type Agent, DISCOVERY_SOURCE_IDS } from '../../shared/shared.ts';
 import { configRevision } from '../../store/store.ts';
 import { type Defaults, effectiveBehavior, effectiveTargeting } from './effective.ts';
 import { dailyLimitField, guideTo, kindOf, PRODUCT_GUIDE, perCycleField, toneField } from './guide.ts';
@@ -68,7 +68,7 @@ const TARGETS: Record<string, (kind: string) => Record<string, string>> = {
     icpDescription: 'Free-text ideal customer description used for outreach qualification and scoring.',
   }),
   discoverySources: () => ({
-    discoverySources: 'Email research channels: google-local, product-hunt, hacker-news, and github.',
+    discoverySources: `Email research channels: ${new Intl.ListFormat('en').format(DISCOVERY_SOURCE_IDS)}.`,
   }),
   peopleSearchUrls: () => ({
     peopleSearchUrls:

@@ -5,6 +5,7 @@ import {
   type Agent,
   type AgentPatch,
   accountFacts,
+  DISCOVERY_SOURCE_IDS,
   instagramDiscoveryTermsSource,
   LINKEDIN_DISCOVERY_SOURCES,
   normalizeInstagramDiscoveryTerms,
@@ -97,7 +98,6 @@ function searchTerms(value: unknown, { platform }: Agent): string[] {
   return tags;
 }
 
-const EMAIL_SOURCES = ['google-local', 'product-hunt', 'hacker-news', 'github'];
 const GOALS = ['build-authority', 'drive-traffic', 'share-updates', 'community'];
 
 const notUsed = (field: string) => (kind: string) => `${field} is not used by ${kind}`;
@@ -154,7 +154,7 @@ const SECTIONS: Record<Section, Record<string, Rule>> = {
         kind === 'linkedin-outreach'
           ? 'LinkedIn outreach discoverySources are automatic: topics, people, and connections'
           : `discoverySources is not configurable for ${kind}`,
-      (value) => sources(value, 'discoverySources', EMAIL_SOURCES, 'email', 20),
+      (value) => sources(value, 'discoverySources', DISCOVERY_SOURCE_IDS, 'email', 20),
     ),
     peopleSearchUrls: only(
       among('linkedin-outreach'),

@@ -1,11 +1,10 @@
 // The agent behind a business profile, which writes e-mails.
 
-import type { Agent, EmailSequenceStep, EmailSource } from '../records/records.ts';
+import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';
+import type { Agent, EmailSequenceStep } from '../records/records.ts';
 import { identity } from './identity.ts';
 import { OUTREACH } from './outreach.ts';
 import { aside, data, flag, list, number, persona, text } from './setting.ts';
-
-const SOURCES: EmailSource[] = ['google-local', 'product-hunt', 'hacker-news', 'github'];
 
 export const emailOutreach = {
   ...identity({}),
@@ -20,7 +19,7 @@ export const emailOutreach = {
   emailSequence: data<EmailSequenceStep[] | null | undefined>(undefined, {
     from: ({ emailSequence }: Agent) => (Array.isArray(emailSequence) ? emailSequence : undefined),
   }),
-  discoverySources: list(SOURCES),
+  discoverySources: list(DISCOVERY_SOURCE_IDS),
   localSearchQueries: list(),
   listMode: text('exclusive'),
   emailTone: text('warm and direct'),

@@ -1,5 +1,6 @@
 // What every new agent is stored with although the set-up asks nobody about it.
 
+import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';
 import type { AgentSettings } from '../records/records.ts';
 
 export const NEW_AGENT: AgentSettings = {
@@ -8,7 +9,7 @@ export const NEW_AGENT: AgentSettings = {
   prospectsPerCycle: 2,
   dailyDraftGoal: 10,
   emailTone: 'warm and direct',
-  discoverySources: ['google-local', 'product-hunt', 'hacker-news', 'github'],
+  discoverySources: DISCOVERY_SOURCE_IDS,
   emailSequence: [
     { waitDays: 0, promptHint: 'initial cold email' },
     { waitDays: 3, promptHint: 'gentle bump, reference the first email briefly' },

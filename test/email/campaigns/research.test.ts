@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { campaignResearch } from '../../../src/email/campaigns/research.ts';
+import { campaignResearch, inResearchWindow } from '../../../src/email/campaigns/research.ts';
 import type { BusyReason, RunOptions } from '../../../src/engine/engine.ts';
 import type { ResearchSchedule } from '../../../src/shared/shared.ts';
 import { agent } from '../sending/setup.ts';
@@ -100,4 +100,17 @@ test.each([1, 7, 45])('campaigns of one profile share its night, with runs of %i
   db.updateCampaign(campaignId, eager);
   const [, cups, plates] = count(pass('02:00', '07:00', '2026-03-03'));
   expect(Math.min(cups, plates)).toBeGreaterThanOrEqual(Math.min(7, Math.floor(300 / minutes / 3)));
+});
+
+test.each([
+  ['22:00', '06:00', '23:30', true],
+  ['22:00', '06:00', '05:59', true],
+  ['22:00', '06:00', '06:00', false],
+  ['03:00', '03:00', '12:00', true],
+  ['03:00', '7', '12:00', true],
+  [undefined, '', '06:59', true],
+  [undefined, undefined, '07:00', false],
+])('between %s and %s, %s is a time for research: %s', (windowStart, windowEnd, time, expected) => {
+  const now = new Date(`2026-03-02T${time}:00`);
+  expect(inResearchWindow(now, { windowStart, windowEnd })).toBe(expected);
 });

@@ -1,18 +1,17 @@
 // The left side of an e-mail: who gets it, how sure the address is, and why this person.
 
 import { html, nothing } from 'lit-html';
-import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { EMAIL_SOURCES, type EmailQueueItem } from '../../../shared/shared.ts';
 import { nowWith, underWayWith } from './edits.ts';
 import { isFollowUp } from './order.ts';
 import { addressLine } from './recipient.ts';
 import { sequenceSteps } from './steps.ts';
 
 const EMAIL_SOURCE_LABELS: Record<string, string> = {
-  'google-local': 'Google',
-  'product-hunt': 'Product Hunt',
-  'hacker-news': 'Hacker News',
-  github: 'GitHub',
   'csv-list': 'Your list',
+  ...Object.fromEntries(
+    Object.entries(EMAIL_SOURCES).map(([id, { label, shortLabel = label }]) => [id, shortLabel]),
+  ),
 };
 
 /** How an address was found, in short where that differs, and how far it can be trusted. */

@@ -1,0 +1,42 @@
+// Where campaigns find businesses and people, and the plain facts about each place. `ARCHITECTURE.md` says what else a
+// new one needs.
+
+import type { EmailSource } from './records/records.ts';
+
+interface SourceFacts {
+  /** Where the user chooses among them. */
+  label: string;
+  /** Beside somebody who was found there; the label when absent. */
+  shortLabel?: string;
+  blurb: string;
+  /** For the model that recommends some of them, in a sentence. */
+  suits: string;
+}
+
+/** In the order in which they are shown. */
+export const EMAIL_SOURCES: Record<EmailSource, SourceFacts> = {
+  'google-local': {
+    label: 'Google business search',
+    shortLabel: 'Google',
+    blurb: 'Local operators by category and city: restaurants, clinics, contractors, laundromats.',
+    suits:
+      'Google Local is best for restaurants, laundromats, contractors, clinics, retail, and other location-based small businesses.',
+  },
+  'product-hunt': {
+    label: 'Product Hunt',
+    blurb: 'Recently launched software companies and the founders behind them.',
+    suits: 'Product Hunt is for software launches.',
+  },
+  'hacker-news': {
+    label: 'Hacker News',
+    blurb: 'Technical founders and builders posting about the problems you solve.',
+    suits: 'Hacker News is for technical founders.',
+  },
+  github: {
+    label: 'GitHub',
+    blurb: 'Developer-focused companies and maintainers with public business signals.',
+    suits: 'GitHub is for developer products and open-source companies.',
+  },
+};
+
+export const DISCOVERY_SOURCE_IDS = Object.keys(EMAIL_SOURCES) as EmailSource[];
