@@ -1,5 +1,6 @@
 // The business profile as a campaign keeps it: later edits leave the campaign alone until the user wants them there.
 
+import { EMAIL_TONE } from './campaign-defaults.ts';
 import type { Agent } from './records/records.ts';
 import type { ContextSnapshot } from './requests/requests.ts';
 
@@ -19,7 +20,7 @@ export function agentContextSnapshot(agent: Agent): ContextSnapshot {
     goodEmailExample: agent.goodEmailExample || '',
     badEmailExample: agent.badEmailExample || '',
     allowRoleAddresses: agent.allowRoleAddresses === true,
-    defaultTone: agent.emailTone || 'warm and direct',
+    defaultTone: agent.emailTone || EMAIL_TONE,
     capturedAt: new Date().toISOString(),
   };
 }

@@ -3,6 +3,7 @@
 export * from './activity-entry.ts';
 export * from './ai-providers.ts';
 export * from './base-url.ts';
+export * from './campaign-defaults.ts';
 export * from './clamp-int.ts';
 export * from './context-snapshot.ts';
 export * from './csv-row.ts';

@@ -9,7 +9,7 @@ import {
   NO_EM_DASH_RULE,
   oneLine,
 } from '../../generation/generation.ts';
-import type { AgentMemory } from '../../shared/shared.ts';
+import { type AgentMemory, EMAIL_TONE } from '../../shared/shared.ts';
 import { introduction } from '../common/common.ts';
 import { productOf } from '../prospecting/prospecting.ts';
 import { offerLine } from './campaign-config.ts';
@@ -62,7 +62,7 @@ This is the only truth about it. Never claim more: no other features, results, c
     `THE SITUATION
 ${priorThread ? FOLLOW_UP : FIRST}
 Goal of this email: ${goalOf(work)}${priorThread ? '' : wishFor(campaign)}
-Tone: ${config.emailTone || 'warm and direct'}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
+Tone: ${config.emailTone || EMAIL_TONE}. Human, plain-spoken, zero corporate-speak. A small-business owner writing to another business owner.`,
 
     brief && `CAMPAIGN CONTEXT (facts you may draw on; never contradict or exceed them)\n${brief}`,
 

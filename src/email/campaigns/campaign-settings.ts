@@ -6,17 +6,11 @@ import {
   type CampaignSettings,
   clampInt,
   DISCOVERY_SOURCE_IDS,
+  EMAIL_TONE,
   type EmailCampaign,
-  type ResearchSchedule,
+  RESEARCH_SCHEDULE,
+  SEND_WINDOW,
 } from '../../shared/shared.ts';
-
-/** At night, when nobody needs the computer. */
-export const RESEARCH_SCHEDULE: ResearchSchedule = {
-  enabled: true,
-  windowStart: '02:00',
-  windowEnd: '07:00',
-  timezone: 'local',
-};
 
 /** How many people a day a campaign works towards: 1 to 100, and 10 when the value says nothing. */
 export function dailyQuota(value: unknown): number {
@@ -31,7 +25,7 @@ export function startingSettings(
     sourceMode: source || 'organic',
     icpDescription: profile.icpDescription || '',
     messageGoal: goal || profile.messageGoal || '',
-    emailTone: profile.emailTone || 'warm and direct',
+    emailTone: profile.emailTone || EMAIL_TONE,
     discoverySources: profile.discoverySources ?? [...DISCOVERY_SOURCE_IDS],
     localSearchQueries: profile.localSearchQueries ?? [],
     allowRoleAddresses: profile.allowRoleAddresses === true,
@@ -39,8 +33,7 @@ export function startingSettings(
     emailAccountId: profile.emailAccountId || null,
     sequenceLength: steps.length || 3,
     recipientTimezone: true,
-    sendWindowStart: '09:00',
-    sendWindowEnd: '16:00',
+    ...SEND_WINDOW,
     startDate: null,
     researchSchedule: RESEARCH_SCHEDULE,
     dailyProspectQuota: profile.dailyDraftGoal || 10,

@@ -3,15 +3,17 @@
 import { type Llm, readBlock, readQuickReplies, turnsOf } from '../../generation/generation.ts';
 import {
   answerTo,
+  EMAIL_TONE,
   type Handlers,
   HOSTED,
   type IpcResult,
   orRefusal,
   type PayloadOf,
+  RESEARCH_SCHEDULE,
+  SEND_WINDOW,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
-import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { readCampaignPatch, refusalOf, settingsWith } from './patch.ts';
 import { stepsOf } from './saving.ts';
@@ -92,15 +94,15 @@ function viewOf(campaign: StoredCampaign) {
     goal: goal ?? '',
     audience: settings?.icpDescription ?? '',
     offer: settings?.offer ?? '',
-    tone: settings?.emailTone || contextSnapshot?.defaultTone || 'warm and direct',
+    tone: settings?.emailTone || contextSnapshot?.defaultTone || EMAIL_TONE,
     discoverySources: settings?.discoverySources ?? [],
     localSearchQueries: settings?.localSearchQueries ?? [],
     allowRoleAddresses: settings?.allowRoleAddresses === true,
     dailyProspectQuota: settings?.dailyProspectQuota ?? 10,
     researchSchedule: settings?.researchSchedule ?? RESEARCH_SCHEDULE,
     recipientTimezone: settings?.recipientTimezone !== false,
-    sendWindowStart: settings?.sendWindowStart ?? '09:00',
-    sendWindowEnd: settings?.sendWindowEnd ?? '16:00',
+    sendWindowStart: settings?.sendWindowStart ?? SEND_WINDOW.sendWindowStart,
+    sendWindowEnd: settings?.sendWindowEnd ?? SEND_WINDOW.sendWindowEnd,
     startDate: settings?.startDate ?? null,
     steps: stepsOf(campaign),
   };

@@ -3,17 +3,18 @@
 
 import {
   type CampaignInput,
+  DEFAULT_SEQUENCE,
   DISCOVERY_SOURCE_IDS,
+  EMAIL_TONE,
   type EmailSequenceStep,
   type EmailTemplate,
   given,
+  LEAST_DESCRIPTION,
+  RESEARCH_SCHEDULE,
+  SEND_WINDOW,
 } from '../../shared/shared.ts';
-import { DEFAULT_SEQUENCE } from '../store/store.ts';
-import { RESEARCH_SCHEDULE } from './campaign-settings.ts';
 import { MOST_STEPS } from './sequence.ts';
 import { sanitizeDiscoverySources } from './settings-reader.ts';
-
-const LEAST_AUDIENCE = 20;
 
 /** Throws what is wrong, as a sentence. */
 export function buildEmailCampaign(input: Record<string, unknown>) {
@@ -22,8 +23,8 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
   const goal = given.text(input.goal ?? input.messageGoal, 1_500);
   if (!goal) throw new Error('campaign.goal is required');
   const audience = given.text(input.audience ?? input.icpDescription, 3_000);
-  if (audience.length < LEAST_AUDIENCE) {
-    throw new Error(`campaign.audience must contain at least ${LEAST_AUDIENCE} characters`);
+  if (audience.length < LEAST_DESCRIPTION) {
+    throw new Error(`campaign.audience must contain at least ${LEAST_DESCRIPTION} characters`);
   }
   const named = given.list(input.discoverySources, 'campaign.discoverySources', {
     most: DISCOVERY_SOURCE_IDS.length,
@@ -33,8 +34,12 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
     throw new Error('campaign.discoverySources contains an unsupported source');
   }
   const steps = stepsIn(input.steps);
-  const sendWindowStart = given.clock(input.sendWindowStart, '09:00', 'campaign.sendWindowStart');
-  const sendWindowEnd = given.clock(input.sendWindowEnd, '16:00', 'campaign.sendWindowEnd');
+  const sendWindowStart = given.clock(
+    input.sendWindowStart,
+    SEND_WINDOW.sendWindowStart,
+    'campaign.sendWindowStart',
+  );
+  const sendWindowEnd = given.clock(input.sendWindowEnd, SEND_WINDOW.sendWindowEnd, 'campaign.sendWindowEnd');
   if (sendWindowEnd <= sendWindowStart) {
     throw new Error('campaign.sendWindowEnd must be later than sendWindowStart');
   }
@@ -47,7 +52,7 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
       sourceMode: 'organic',
       icpDescription: audience,
       messageGoal: goal,
-      emailTone: given.text(input.emailTone ?? input.tone, 300) || 'warm and direct',
+      emailTone: given.text(input.emailTone ?? input.tone, 300) || EMAIL_TONE,
       discoverySources,
       localSearchQueries: given.list(input.localSearchQueries, 'campaign.localSearchQueries'),
       allowRoleAddresses: given.bool(input.allowRoleAddresses),

@@ -2,10 +2,10 @@
 // runs are those of its business profile, which works for one campaign at a time.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
-import type { CampaignSettings, ResearchSchedule } from '../../shared/shared.ts';
+import { type CampaignSettings, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
-import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { dailyQuota } from './campaign-settings.ts';
 import { minutesBetween, peopleAtOnce } from './settings-reader.ts';
 
 export interface ResearchServices {
@@ -69,8 +69,8 @@ export function inResearchWindow(now: Date, schedule: Partial<ResearchSchedule> 
     const [hours, minutes] = text.split(':').map(Number);
     return hours * 60 + minutes;
   };
-  const start = minuteOf(schedule?.windowStart || '02:00');
-  const end = minuteOf(schedule?.windowEnd || '07:00');
+  const start = minuteOf(schedule?.windowStart || RESEARCH_SCHEDULE.windowStart);
+  const end = minuteOf(schedule?.windowEnd || RESEARCH_SCHEDULE.windowEnd);
   if (!Number.isFinite(start + end) || start === end) return true;
   const minute = now.getHours() * 60 + now.getMinutes();
   return start < end ? start <= minute && minute < end : minute >= start || minute < end;

@@ -8,9 +8,10 @@ import {
   type CampaignStatus,
   type EmailSequenceStep,
   type ListMeta,
+  RESEARCH_SCHEDULE,
 } from '../../shared/shared.ts';
 import type { NewCampaign, StoredCampaign } from '../store/store.ts';
-import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { dailyQuota } from './campaign-settings.ts';
 import { MOST_STEPS, readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';
 

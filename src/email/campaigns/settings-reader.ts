@@ -6,9 +6,10 @@ import {
   clampInt,
   DISCOVERY_SOURCE_IDS,
   type EmailSource,
+  RESEARCH_SCHEDULE,
   type ResearchSchedule,
 } from '../../shared/shared.ts';
-import { dailyQuota, RESEARCH_SCHEDULE } from './campaign-settings.ts';
+import { dailyQuota } from './campaign-settings.ts';
 
 /** What the application keeps itself is nobody's to write. */
 type Chosen = Omit<CampaignSettings, 'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt'>;

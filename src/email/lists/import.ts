@@ -10,6 +10,7 @@ import {
   type Handlers,
   type ImportedCampaign,
   type PayloadOf,
+  SEND_WINDOW,
 } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import { objectionTo } from '../campaigns/saving.ts';
@@ -136,8 +137,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
       settings: {
         sourceMode: 'csv',
         recipientTimezone: true,
-        sendWindowStart: '09:00',
-        sendWindowEnd: '16:00',
+        ...SEND_WINDOW,
         startDate: null,
         ...readCampaignSettings({ recipientTimezone, sendWindowStart, sendWindowEnd, startDate }),
         listType,

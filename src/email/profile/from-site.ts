@@ -7,7 +7,14 @@ import {
   readJsonObject,
   type ScrapeSite,
 } from '../../generation/generation.ts';
-import { HOSTED, type IpcResult, type ProfileFields, type ScrapedSite } from '../../shared/shared.ts';
+import {
+  EMAIL_TONE,
+  HOSTED,
+  type IpcResult,
+  LEAST_DESCRIPTION,
+  type ProfileFields,
+  type ScrapedSite,
+} from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 
 export interface SiteServices {
@@ -18,8 +25,6 @@ export interface SiteServices {
 type Site = Omit<ScrapedSite, 'ok'>;
 type Drafted = Partial<ProfileFields>;
 
-/** Less says nothing about a business. */
-export const LEAST_DESCRIPTION = 20;
 const MOST_BODY = 3_500;
 const MOST_FALLBACK = 600;
 
@@ -114,7 +119,7 @@ function withoutModel({ url, title, ogSiteName, description, bodyText }: Site): 
     offer: '',
     voiceProfile:
       'Be concise, specific, and grounded in public facts. Use a warm, direct tone. Avoid hype and unsupported claims.',
-    emailTone: 'warm and direct',
+    emailTone: EMAIL_TONE,
     contactQualityRules: 'Prefer named, role-relevant decision-makers and public business contact details.',
     allowRoleAddresses: false,
   };

@@ -6,15 +6,17 @@ import {
   type Agent,
   type AiSettings,
   answerTo,
+  EMAIL_TONE,
   type Handlers,
   HOSTED,
   type IpcResult,
+  LEAST_DESCRIPTION,
   orRefusal,
   type ProfileFields,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
-import { LEAST_DESCRIPTION, profileFromSite, type SiteServices } from './from-site.ts';
+import { profileFromSite, type SiteServices } from './from-site.ts';
 
 export interface ProfileServices extends SiteServices {
   company: Pick<CompanyWriter, 'generateIcpProfile'>;
@@ -113,7 +115,7 @@ const settingsOf = (fields: ProfileFields, stored: Agent | undefined) =>
     offer: textOf(fields.offer),
     generatedPersona: textOf(fields.voiceProfile),
     signature: textOf(fields.signature),
-    emailTone: textOf(fields.emailTone) || 'warm and direct',
+    emailTone: textOf(fields.emailTone) || EMAIL_TONE,
     allowRoleAddresses: fields.allowRoleAddresses === true,
     icpDescription: textOf(fields.icpDescription),
     messageGoal: textOf(fields.messageGoal),

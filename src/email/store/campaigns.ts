@@ -2,19 +2,20 @@
 // but the history: what they sent still counts.
 
 import { randomUUID } from 'node:crypto';
-import type {
-  CampaignOverview,
-  CampaignProspect,
-  CampaignSettings,
-  CampaignSource,
-  CampaignStatus,
-  CampaignStep,
-  ContextSnapshot,
-  EmailCampaign,
-  EmailSequenceStep,
-  EmailTemplate,
-  ListMeta,
-  ReplyProtection,
+import {
+  type CampaignOverview,
+  type CampaignProspect,
+  type CampaignSettings,
+  type CampaignSource,
+  type CampaignStatus,
+  type CampaignStep,
+  type ContextSnapshot,
+  DEFAULT_SEQUENCE,
+  type EmailCampaign,
+  type EmailSequenceStep,
+  type EmailTemplate,
+  type ListMeta,
+  type ReplyProtection,
 } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
@@ -50,12 +51,6 @@ export interface NewCampaign {
 
 /** What is absent stays; what is given as an object takes the place of the whole stored one. */
 export type CampaignChange = Partial<Omit<NewCampaign, 'agentId' | 'steps' | 'source'>>;
-
-export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
-  { waitDays: 0, promptHint: 'initial cold email' },
-  { waitDays: 3, promptHint: 'gentle bump, reference the first email briefly' },
-  { waitDays: 7, promptHint: 'last check-in, offer to close the loop, no pressure' },
-];
 
 interface Protecting {
   replyProtection(email: string | null, campaignId: string): ReplyProtection | null;

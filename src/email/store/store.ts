@@ -21,12 +21,11 @@ import { createSuppression } from './suppression.ts';
 import { createSync } from './sync.ts';
 
 export type { EmailAccountInput, StoredEmailAccount } from './accounts.ts';
-export {
-  type CampaignChange,
-  type CampaignRow,
-  DEFAULT_SEQUENCE,
-  type NewCampaign,
-  type StoredCampaign,
+export type {
+  CampaignChange,
+  CampaignRow,
+  NewCampaign,
+  StoredCampaign,
 } from './campaigns.ts';
 export type { EmailDay } from './counters.ts';
 export type { DueFollowUp } from './follow-ups.ts';

@@ -1,6 +1,6 @@
 // The business for which e-mails are written, as a program describes it.
 
-import { type DefaultAiSettings, given } from '../../shared/shared.ts';
+import { type DefaultAiSettings, EMAIL_TONE, given } from '../../shared/shared.ts';
 import type { Input } from '../route.ts';
 import { either, texts } from './input.ts';
 
@@ -35,7 +35,7 @@ export function buildBusinessProfile(
     offer: given.text(input.offer, 1_000),
     voiceProfile: given.text(either(input, 'voiceProfile', 'generatedPersona'), 6_000) || businessDescription,
     signature: given.text(input.signature, 1_000),
-    emailTone: given.text(either(input, 'emailTone', 'tone'), 300) || 'warm and direct',
+    emailTone: given.text(either(input, 'emailTone', 'tone'), 300) || EMAIL_TONE,
     allowRoleAddresses: given.bool(input.allowRoleAddresses),
     icpDescription: texts(audience, 'businessProfile.audience', 3_000, 20),
     messageGoal: given.text(input.messageGoal, 1_000),

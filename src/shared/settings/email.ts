@@ -1,5 +1,6 @@
 // The agent behind a business profile, which writes e-mails.
 
+import { EMAIL_TONE } from '../campaign-defaults.ts';
 import { DISCOVERY_SOURCE_IDS } from '../email-sources.ts';
 import type { Agent, EmailSequenceStep } from '../records/records.ts';
 import { identity } from './identity.ts';
@@ -22,7 +23,7 @@ export const emailOutreach = {
   discoverySources: list(DISCOVERY_SOURCE_IDS),
   localSearchQueries: list(),
   listMode: text('exclusive'),
-  emailTone: text('warm and direct'),
+  emailTone: text(EMAIL_TONE),
   contactQualityRules: text(),
   goodEmailExample: text(),
   badEmailExample: text(),

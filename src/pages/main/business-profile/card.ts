@@ -1,7 +1,7 @@
 // The business profile on the home of the Outreach tab.
 
 import { html, nothing } from 'lit-html';
-import type { LiveAgent } from '../../../shared/shared.ts';
+import { EMAIL_TONE, type LiveAgent } from '../../../shared/shared.ts';
 import { icon, menuButton, region } from '../../kit/kit.ts';
 import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { onEmailsChange } from '../emails/emails.ts';
@@ -57,7 +57,7 @@ function known(profile: LiveAgent) {
       })}
     </header>
     <p class="text" data-tip=${text}>${text}</p>
-    <footer>${mailbox(profile)}<span class="cut">${profile.emailTone || 'warm and direct'}</span></footer>`;
+    <footer>${mailbox(profile)}<span class="cut">${profile.emailTone || EMAIL_TONE}</span></footer>`;
 }
 
 /** Where campaigns send from, unless they name another one. */

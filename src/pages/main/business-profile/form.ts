@@ -1,13 +1,9 @@
 // The business profile as the user fills it in. Values in, values out.
 
-import type { Agent, ProfileFields } from '../../../shared/shared.ts';
+import { type Agent, EMAIL_TONE, LEAST_DESCRIPTION, type ProfileFields } from '../../../shared/shared.ts';
 import { NO_NAME, outreachProfileDisplayName } from './name.ts';
 
 export type ProfileForm = Required<Omit<ProfileFields, 'emailAccountId'>> & { emailAccountId: string };
-
-const USUAL_TONE = 'warm and direct';
-/** Less says nothing about a business. */
-const LEAST_DESCRIPTION = 20;
 
 export function profileForm(profile?: Agent): ProfileForm {
   const name = outreachProfileDisplayName(profile?.personaName);
@@ -20,7 +16,7 @@ export function profileForm(profile?: Agent): ProfileForm {
     voiceProfile: profile?.generatedPersona ?? '',
     icpDescription: profile?.icpDescription ?? '',
     messageGoal: profile?.messageGoal ?? '',
-    emailTone: profile?.emailTone || USUAL_TONE,
+    emailTone: profile?.emailTone || EMAIL_TONE,
     signature: profile?.signature ?? '',
     emailAccountId: profile?.emailAccountId ?? '',
     contactQualityRules: profile?.contactQualityRules ?? '',
@@ -39,7 +35,7 @@ export function fromSite(found: Partial<ProfileFields>, address: string): Partia
     proofPoints: found.proofPoints ?? '',
     offer: found.offer ?? '',
     voiceProfile: found.voiceProfile ?? '',
-    emailTone: found.emailTone || USUAL_TONE,
+    emailTone: found.emailTone || EMAIL_TONE,
     contactQualityRules: found.contactQualityRules ?? '',
     allowRoleAddresses: found.allowRoleAddresses === true,
   };

@@ -6,11 +6,14 @@ import {
   type CampaignOverview,
   type CampaignStep,
   clampInt,
+  DEFAULT_SEQUENCE,
+  EMAIL_TONE,
   type EmailSequenceStep,
+  LEAST_DESCRIPTION,
   type ResearchSchedule,
 } from '../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from './discovery.ts';
-import { type CampaignForm, type Card, type SequenceForm, USUAL_SEQUENCE, USUAL_TONE } from './form.ts';
+import { type CampaignForm, type Card, type SequenceForm, USUAL_SEQUENCE } from './form.ts';
 
 type Change = (
   form: CampaignForm,
@@ -22,17 +25,11 @@ export function isList({ source }: Pick<CampaignOverview, 'source'>): boolean {
   return source === 'csv' || source === 'mcp';
 }
 
-const LEAST_AUDIENCE = 20;
-
 /** Nothing and 0 mean the usual number. */
 const count = (typed: string, usual: number, most: number, least = 1) =>
   clampInt(Number(typed) || usual, usual, least, most);
 
-const HINTS = [
-  'initial cold email',
-  'gentle bump, reference the first email briefly',
-  'last check-in, offer to close the loop, no pressure',
-];
+const HINTS = DEFAULT_SEQUENCE.map(({ promptHint }) => promptHint);
 
 /** What an e-mail shall be about, where that was said in words. */
 export function agreedOn(step: Pick<CampaignStep, 'prompt_hint'> | undefined): string | undefined {
@@ -90,14 +87,14 @@ export const CHANGES: Record<Card, Change> = {
   strategy(form, campaign) {
     const [name, goal, audience] = [form.name.trim(), form.goal.trim(), form.audience.trim()];
     if (!name || !goal) return 'Add a campaign name and goal.';
-    if (!isList(campaign) && audience.length < LEAST_AUDIENCE) {
+    if (!isList(campaign) && audience.length < LEAST_DESCRIPTION) {
       return 'Describe the audience in a bit more detail.';
     }
     const settings = {
       icpDescription: audience,
       messageGoal: goal,
       offer: form.offer.trim(),
-      emailTone: form.tone.trim() || USUAL_TONE,
+      emailTone: form.tone.trim() || EMAIL_TONE,
       allowRoleAddresses: form.allowRoleAddresses,
     };
     if (isList(campaign)) {

@@ -1,6 +1,14 @@
 // A campaign as the user changes it: every field of its tabs, as text where he types. Values in, values out.
 
-import type { Agent, CampaignOverview, EmailSource } from '../../../shared/shared.ts';
+import {
+  type Agent,
+  type CampaignOverview,
+  DEFAULT_SEQUENCE,
+  EMAIL_TONE,
+  type EmailSource,
+  RESEARCH_SCHEDULE,
+  SEND_WINDOW,
+} from '../../../shared/shared.ts';
 
 export interface SequenceForm {
   hasSecond: boolean;
@@ -58,12 +66,11 @@ export const CARDS = {
 
 export type Card = keyof typeof CARDS;
 
-export const USUAL_TONE = 'warm and direct';
 export const USUAL_SEQUENCE: SequenceForm = {
   hasSecond: true,
-  secondWait: '3',
+  secondWait: String(DEFAULT_SEQUENCE[1].waitDays),
   hasThird: true,
-  thirdWait: '7',
+  thirdWait: String(DEFAULT_SEQUENCE[2].waitDays),
 };
 
 /** What the campaign itself does not say comes from the profile. */
@@ -78,13 +85,13 @@ export function storedForm(campaign: CampaignOverview, profile?: Agent): Campaig
     thirdWait: String(third?.wait_days || USUAL_SEQUENCE.thirdWait),
 
     recipientTimezone: settings?.recipientTimezone !== false,
-    sendWindowStart: settings?.sendWindowStart || '09:00',
-    sendWindowEnd: settings?.sendWindowEnd || '16:00',
+    sendWindowStart: settings?.sendWindowStart || SEND_WINDOW.sendWindowStart,
+    sendWindowEnd: settings?.sendWindowEnd || SEND_WINDOW.sendWindowEnd,
     startDate: settings?.startDate ?? '',
 
     isResearched: researchSchedule?.enabled !== false,
-    researchStart: researchSchedule?.windowStart || '02:00',
-    researchEnd: researchSchedule?.windowEnd || '07:00',
+    researchStart: researchSchedule?.windowStart || RESEARCH_SCHEDULE.windowStart,
+    researchEnd: researchSchedule?.windowEnd || RESEARCH_SCHEDULE.windowEnd,
     quota: String(settings?.dailyProspectQuota || 10),
     interval: String(researchSchedule?.intervalMinutes || 30),
     batch: String(researchSchedule?.batchSize || 3),
@@ -93,7 +100,7 @@ export function storedForm(campaign: CampaignOverview, profile?: Agent): Campaig
     goal: campaign.goal ?? '',
     audience: settings?.icpDescription ?? '',
     offer: settings?.offer ?? '',
-    tone: settings?.emailTone || campaign.contextSnapshot?.defaultTone || USUAL_TONE,
+    tone: settings?.emailTone || campaign.contextSnapshot?.defaultTone || EMAIL_TONE,
     sources: filled(settings?.discoverySources) ?? profile?.discoverySources ?? [],
     searches: filled(settings?.localSearchQueries) ?? profile?.localSearchQueries ?? [],
     allowRoleAddresses: settings?.allowRoleAddresses === true,

@@ -1,6 +1,6 @@
 // A proposed change of a campaign, in words.
 
-import type { EmailSequenceStep } from '../../../shared/shared.ts';
+import { type EmailSequenceStep, RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from './discovery.ts';
 
 export const PATCH_LABELS: Record<string, string> = {
@@ -34,7 +34,7 @@ export function valueText(field: string, value: unknown): string {
     return lines.join('\n');
   }
   if (field === 'researchSchedule' && typeof value === 'object') {
-    const { enabled, windowStart = '02:00', windowEnd = '07:00' } = value as Record<string, unknown>;
+    const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...value };
     return enabled === false ? 'off' : `${windowStart} to ${windowEnd}`;
   }
   if (Array.isArray(value) && value.every((one) => typeof one === 'string')) {

@@ -1,6 +1,7 @@
 // One campaign, with everything about it in six views.
 
 import { html, nothing } from 'lit-html';
+import { RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
 import { emptyState, icon, region, tabs } from '../../kit/kit.ts';
 import {
   emailOverview,
@@ -87,7 +88,7 @@ function shown() {
 /** A campaign that has found nobody yet says when it will begin. */
 export const beginning = region(() => {
   const { researched = 0, status, source, settings } = selectedEmailCampaign() ?? {};
-  const { enabled = true, windowStart = '02:00', windowEnd = '07:00' } = settings?.researchSchedule ?? {};
+  const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...settings?.researchSchedule };
   if (researched > 0 || status !== 'active' || source !== 'organic') return nothing;
   const when = enabled ? `The agent looks for them from ${windowStart} to ${windowEnd}, or at once` : 'Begin';
   return emptyState({

@@ -1,10 +1,18 @@
 // What the user has chosen so far for a campaign that is being made.
 
-import type { CampaignInput, EmailSource, LiveAgent, ResearchPlan } from '../../../../shared/shared.ts';
-import { todayKey } from '../../../../shared/shared.ts';
+import {
+  type CampaignInput,
+  EMAIL_TONE,
+  type EmailSource,
+  type LiveAgent,
+  RESEARCH_SCHEDULE,
+  type ResearchPlan,
+  SEND_WINDOW,
+  todayKey,
+} from '../../../../shared/shared.ts';
 import { searchesOf, sequenceSteps, sourcesOf } from '../changes.ts';
 import type { Reasons } from '../discovery.ts';
-import { type CampaignForm, USUAL_SEQUENCE, USUAL_TONE } from '../form.ts';
+import { type CampaignForm, USUAL_SEQUENCE } from '../form.ts';
 
 export type WizardForm = Omit<
   CampaignForm,
@@ -52,13 +60,12 @@ export function newWizard(profile: LiveAgent): Wizard {
     values: {
       ...USUAL_SEQUENCE,
       recipientTimezone: true,
-      sendWindowStart: '09:00',
-      sendWindowEnd: '16:00',
+      ...SEND_WINDOW,
       ...last,
       name: '',
       goal: '',
       offer: '',
-      tone: profile.emailTone || USUAL_TONE,
+      tone: profile.emailTone || EMAIL_TONE,
       sources: [],
       searches: [],
       allowRoleAddresses: profile.allowRoleAddresses === true,
@@ -114,7 +121,7 @@ export function campaignOf({ values, plan }: Wizard, profile: LiveAgent): Campai
       sendWindowStart: values.sendWindowStart,
       sendWindowEnd: values.sendWindowEnd,
       startDate: values.startDate || null,
-      researchSchedule: { enabled: true, windowStart: '02:00', windowEnd: '07:00', timezone: 'local' },
+      researchSchedule: RESEARCH_SCHEDULE,
       dailyProspectQuota: 10,
       sequenceLength: steps.length,
     },

@@ -1,6 +1,12 @@
 // What the user has chosen so far for a list that comes in. Values in, values out.
 
-import type { AnswerOf, ColumnMapping, ListType } from '../../../../shared/shared.ts';
+import {
+  type AnswerOf,
+  type ColumnMapping,
+  DEFAULT_SEQUENCE,
+  type ListType,
+  SEND_WINDOW,
+} from '../../../../shared/shared.ts';
 
 /** A file as the main process has read it. */
 export type ParsedFile = Extract<AnswerOf<'email-csv-parse'>, { ok: true }>;
@@ -53,7 +59,7 @@ export interface ListImport {
 }
 
 /** As they were set last. */
-const sendWindow = { sendWindowStart: '09:00', sendWindowEnd: '16:00' };
+const sendWindow = { ...SEND_WINDOW };
 
 export function keepSendWindow({ sendWindowStart, sendWindowEnd }: ImportForm): void {
   Object.assign(sendWindow, { sendWindowStart, sendWindowEnd });
@@ -70,8 +76,8 @@ export const newImport = (): ListImport => ({
     brief: '',
     personalize: true,
     count: '3',
-    secondWait: '3',
-    thirdWait: '7',
+    secondWait: String(DEFAULT_SEQUENCE[1].waitDays),
+    thirdWait: String(DEFAULT_SEQUENCE[2].waitDays),
     emailAccountId: '',
     recipientTimezone: true,
     ...sendWindow,

@@ -1,0 +1,25 @@
+// What e-mail campaigns and their business profile have where nobody has chosen anything.
+
+import type { EmailSequenceStep } from './records/records.ts';
+import type { ResearchSchedule } from './requests/requests.ts';
+
+export const EMAIL_TONE = 'warm and direct';
+
+/** Characters. Less says nothing about a business, or about whom to write to. */
+export const LEAST_DESCRIPTION = 20;
+
+export const DEFAULT_SEQUENCE: EmailSequenceStep[] = [
+  { waitDays: 0, promptHint: 'initial cold email' },
+  { waitDays: 3, promptHint: 'gentle bump, reference the first email briefly' },
+  { waitDays: 7, promptHint: 'last check-in, offer to close the loop, no pressure' },
+];
+
+export const SEND_WINDOW = { sendWindowStart: '09:00', sendWindowEnd: '16:00' };
+
+/** At night, when nobody needs the computer. */
+export const RESEARCH_SCHEDULE: ResearchSchedule = {
+  enabled: true,
+  windowStart: '02:00',
+  windowEnd: '07:00',
+  timezone: 'local',
+};
