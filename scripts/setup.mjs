@@ -2,7 +2,7 @@
 // the runtime, and on Debian the system's packages. Runs on Node 20, before any of that is there.
 
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -25,11 +25,15 @@ const TEST_COMMANDS = {
   'gnome-keyring': 'gnome-keyring-daemon',
   'dovecot-imapd': '/usr/lib/dovecot/imap',
   'dovecot-submissiond': '/usr/lib/dovecot/submission',
-  // The server itself lies in a folder that bears its version.
-  postgresql: '/usr/bin/pg_ctlcluster',
 };
-/** Tests start their own: what the packages bring along would take the usual ports. */
-const SYSTEM_SERVICES = { 'dovecot-imapd': 'dovecot', postgresql: 'postgresql' };
+/**
+ * Tests start their own: what the packages bring along would take the usual ports, and begin with the computer. Where
+ * there was one before, with its settings in `home`, it belongs to the user.
+ */
+const SYSTEM_SERVICES = {
+  'dovecot-imapd': { service: 'dovecot', home: '/etc/dovecot' },
+  postgresql: { service: 'postgresql', home: '/etc/postgresql' },
+};
 
 /** Does what is missing and nothing else; ends the process with a sentence when it cannot. */
 export function setUp({ forTests = false } = {}) {
@@ -48,6 +52,7 @@ export function setUp({ forTests = false } = {}) {
   const missing = browser ? [] : ['chromium'];
   if (forTests && process.platform === 'linux') {
     missing.push(...Object.keys(TEST_COMMANDS).filter((name) => !onPath(TEST_COMMANDS[name])));
+    if (!hasPostgres()) missing.push('postgresql');
   }
   if (missing.length > 0) installSystemPackages(missing);
   browser ||= findBrowser();
@@ -112,6 +117,14 @@ function onPath(command) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(resolve(folder, command)));
 }
 
+/** Each version of the server lies in a folder of its own, and some of these hold only the programs that ask one. */
+function hasPostgres() {
+  const all = '/usr/lib/postgresql';
+  return filesIn(all).some((version) => existsSync(join(all, version, 'bin/initdb')));
+}
+
+const filesIn = (folder) => (existsSync(folder) ? readdirSync(folder) : []);
+
 function installSystemPackages(names) {
   const byHand = `Please install ${names.join(', ')}, then start again.`;
   if (names.includes('chromium') && isUbuntu()) {
@@ -134,10 +147,10 @@ function installSystemPackages(names) {
     );
   };
   const apt = (...args) => asRoot('apt-get', ...args);
-  // One that was there before belongs to the user.
   const services = names
     .map((name) => SYSTEM_SERVICES[name])
-    .filter((service) => service && !onPath(`/usr/sbin/${service}`));
+    .filter((brought) => brought && filesIn(brought.home).length === 0)
+    .map(({ service }) => service);
   console.log(`Installing ${names.join(', ')}…`);
   const install = () => apt('install', '-y', '--no-install-recommends', ...names);
   if (!install() && !(apt('update') && install())) fail(byHand);

@@ -56,13 +56,18 @@ test('a finder of addresses is switched on, tried out and switched off', async (
         ? { ok: true, account: 'ada@shop.example', used: 3, available: 25 }
         : { ok: false, error: 'Enter an API key first' },
     setEnrichmentSettings({ provider }) {
-      const setup = { hasKey: true, keyHint: '…wxyz', dailyCap: 20, callsToday: 2 };
+      const setup = { hasKey: true, keyHint: '…wxyz', dailyCap: 20, callsToday: 2, trouble: '' };
       stored.enrichment = { provider, providers: provider ? { [provider]: setup } : {} };
       return { ok: true };
     },
   });
   await press('finder', 'Test key');
   await says('finder', '✕ Enter an API key first');
+  await type('finder-apiKey', 'key');
+  await press('finder', 'Save');
+  await says('finder', '✕ Choose whose key this is first');
+  await main.page.select('#finder-service', 'hunter');
+  expect(await placeholder('finder-apiKey')).toEqual(['Your Hunter.io API key', 'key']);
   await main.page.select('#finder-service', 'apollo');
   expect(await placeholder('finder-apiKey')).toEqual(['Your Apollo.io API key', '']);
   await type('finder-apiKey', ' key-wxyz ');
@@ -86,10 +91,21 @@ test('a finder of addresses is switched on, tried out and switched off', async (
   expect((await main.called('setEnrichmentSettings', 2))[1]).toMatchObject({ provider: null });
 });
 
+test('a key that agents were refused with is told about', async () => {
+  const stored = nothingSet();
+  const trouble = 'Hunter lookup failed: You have reached the limit';
+  const hunter = { hasKey: true, keyHint: '…wxyz', dailyCap: 50, callsToday: 7, trouble };
+  const apollo = { ...hunter, trouble: '' };
+  stored.enrichment = { provider: 'hunter', providers: { hunter, apollo } };
+  await open(stored);
+  await says('finder', `✕ ${trouble}`);
+  await main.page.select('#finder-service', 'apollo');
+  await says('finder', '7 lookups used today');
+});
+
 test('Clay tables are added, tried out, changed and removed', async () => {
   const stored = nothingSet();
   await open(stored, {
-    testClay: { ok: false, error: 'Enter a Clay webhook URL first' },
     setClaySettings({ name, webhookUrl }) {
       stored.clay.tables = [{ id: 'clay-1', name: name || 'Clay table 1', webhookUrl, hasToken: true }];
       return { ok: true };
@@ -109,6 +125,11 @@ test('Clay tables are added, tried out, changed and removed', async () => {
   await says('clay', '✓ Test row sent — check your Clay table');
   await press('clay', 'Save table');
   await says('clay', '✓ Saved');
+  // Another table without an address is not taken for the first one.
+  await press('clay', '+ Add Clay table');
+  await press('clay', 'Send test row');
+  await says('clay', '✕ Enter a Clay webhook URL first');
+  await press('clay', 'Cancel');
   await main.reads('.tables li', 'Clay table 1 https://clay.example/hook… Edit');
 
   await press('clay', 'Edit');

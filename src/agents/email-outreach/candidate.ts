@@ -75,7 +75,7 @@ export interface ResearchContext {
    * Told when a site, a service or the model did not answer. Whoever was not found after that may be found another
    * day: it is no verdict, and nothing is entered about them for good.
    */
-  unanswered(): void;
+  unanswered(why?: string): void;
 }
 
 export interface DiscoveryContext extends ResearchContext {

@@ -80,7 +80,7 @@ export function completed(work: OnDemandWork<EmailOutreachConfig>, services: Ema
  * `unanswered` hears of everything that did not answer. Once the run is over nothing more is asked, and a look that was
  * cut short is not remembered.
  */
-export function researchContext(work: EmailWork, unanswered: () => void): ResearchContext {
+export function researchContext(work: EmailWork, unanswered: ResearchContext['unanswered']): ResearchContext {
   const { config, chat, emit, search, emails } = work;
   const read =
     work.httpsGetText ?? ((url, headers, redirects) => fetchStrangersPage(url, { headers, redirects }));

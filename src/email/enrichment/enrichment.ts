@@ -29,11 +29,15 @@ export interface EnrichmentWork {
   emit: EmitAgentEvent;
   db: Pick<EmailStore, 'cacheGet' | 'cacheSet' | 'enrichmentCallsToday' | 'bumpEnrichment'>;
   /** The service did not answer, or may not be asked again today: nobody knows yet. */
-  unanswered?(): void;
+  unanswered?(why: string): void;
 }
 
 const DAYS = 14;
+/** The last refusal or failure of a service, until it answers again or a day has passed. */
+const troubleKey = (provider: string) => `enrich-trouble:${provider}`;
 export const DEFAULT_ENRICHMENT_CAP = 50;
+/** Services may say as much as they like. */
+const LONGEST_TROUBLE = 200;
 
 /** Null when the user has connected none. */
 function getEnrichment({ enrichment }: EnrichmentSetup): { provider: Provider; apiKey: string } | null {
@@ -51,7 +55,7 @@ export async function enrichEmail(
   const { provider, apiKey } = setup;
   const warn = (msg: string) => {
     emit('log', { level: 'warn', msg });
-    unanswered?.();
+    unanswered?.(msg);
     return null;
   };
   const key = `enrich:${provider.id}:${person.domain || person.company || ''}:${slugOf(person)}`;
@@ -70,10 +74,25 @@ export async function enrichEmail(
     const found = await provider.findEmail(person, apiKey);
     const result = found && { ...found, method: 'enrichment' as const, provider: provider.id };
     db.cacheSet(key, result ?? '');
+    noteLookupTrouble(db, provider.id, '');
     return result;
   } catch (error) {
-    return warn(`${provider.label} lookup failed: ${withoutSecret(messageOf(error), apiKey)}`);
+    const trouble = `${provider.label} lookup failed: ${withoutSecret(messageOf(error), apiKey).slice(0, LONGEST_TROUBLE)}`;
+    noteLookupTrouble(db, provider.id, trouble);
+    return warn(trouble);
   }
+}
+
+/** Why look-ups fail at present, for the user; empty when nothing is known against them. */
+export const lookupTrouble = (db: Pick<EmailStore, 'cacheGet'>, provider: string): string =>
+  db.cacheGet<string>(troubleKey(provider), 1) ?? '';
+
+export function noteLookupTrouble(
+  db: Pick<EmailStore, 'cacheGet' | 'cacheSet'>,
+  provider: string,
+  trouble: string,
+): void {
+  if (trouble || lookupTrouble(db, provider)) db.cacheSet(troubleKey(provider), trouble);
 }
 
 /** For the user, who tries a key out. Costs no look-up. Throws what the service says against it. */

@@ -24,6 +24,8 @@ const PAUSE_MS = 250;
 const TIMEOUT_MS = 15_000;
 const LONGEST_ANSWER = 100_000;
 const MOST_ROWS = 500;
+/** After so many refusals in a row the others would only be refused as well, each after its time. */
+const MOST_REFUSALS = 10;
 
 export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: ClayServices): Handlers {
   const targetOf = (table: ClayTable): ClayTarget => ({
@@ -70,7 +72,7 @@ export function clayRequests(host: Host, { db, settings, pauseMs = PAUSE_MS }: C
   };
 }
 
-/** One after another; one that fails stops none of the others. */
+/** One after another; one that fails stops none of the others, unless the table takes none any more. */
 async function pushRowsToClay(
   rows: object[],
   { webhookUrl, authToken }: ClayTarget,
@@ -80,17 +82,25 @@ async function pushRowsToClay(
   const headers: Record<string, string> = authToken ? { 'x-clay-webhook-auth': authToken } : {};
   const errors: string[] = [];
   let pushed = 0;
+  let refusals = 0;
   for (const [index, row] of rows.entries()) {
+    if (refusals === MOST_REFUSALS) break;
     if (index > 0) await new Promise((next) => setTimeout(next, pauseMs));
     try {
       await postJson(webhookUrl, row, headers);
       pushed++;
+      refusals = 0;
     } catch (error) {
       errors.push(withoutSecret(messageOf(error), authToken));
+      refusals = error instanceof RowRefused ? 0 : refusals + 1;
     }
   }
-  return { pushed, failed: errors.length, errors: errors.slice(0, 3) };
+  return { pushed, failed: rows.length - pushed, errors: errors.slice(0, 3) };
 }
+
+/** What is wrong with one row need not be wrong with the next. */
+class RowRefused extends Error {}
+const OF_ROW = new Set([400, 413, 422]);
 
 async function postJson(address: string, body: object, headers: Record<string, string>): Promise<void> {
   const url = URL.parse(address);
@@ -105,7 +115,8 @@ async function postJson(address: string, body: object, headers: Record<string, s
   });
   if (text.length > LONGEST_ANSWER) throw new Error('The webhook answered with far too much.');
   if (status >= 200 && status <= 299) return;
-  throw new Error(`Webhook returned HTTP ${status}${text && `: ${text.slice(0, 200)}`}`);
+  const Refusal = OF_ROW.has(status) ? RowRefused : Error;
+  throw new Refusal(`Webhook returned HTTP ${status}${text && `: ${text.slice(0, 200)}`}`);
 }
 
 function clayRow(row: ListRow) {

@@ -23,9 +23,8 @@ export interface IntegrationServices
 export function createIntegrations(host: Host, { db, secrets, ...others }: IntegrationServices) {
   const settings = createIntegrationStore(host.store, secrets);
   const postgres = createPostgresSync(host, { ...others, db, settings });
-  const { enrichmentCallsToday } = db;
   const handlers: Handlers = {
-    ...settingsRequests({ settings, enrichmentCallsToday }),
+    ...settingsRequests({ settings, db }),
     ...clayRequests(host, { ...others, db, settings }),
     ...postgres.handlers,
   };

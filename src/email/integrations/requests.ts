@@ -8,17 +8,24 @@ import {
   type IntegrationsView,
   messageOf,
   orRefusal,
+  quietly,
 } from '../../shared/shared.ts';
-import { DEFAULT_ENRICHMENT_CAP, verifyProviderKey } from '../enrichment/enrichment.ts';
+import {
+  DEFAULT_ENRICHMENT_CAP,
+  lookupTrouble,
+  noteLookupTrouble,
+  verifyProviderKey,
+} from '../enrichment/enrichment.ts';
+import type { EmailStore } from '../store/store.ts';
 import type { IntegrationStore } from './settings.ts';
 
 export interface SettingsServices {
   settings: IntegrationStore;
-  enrichmentCallsToday(provider: string): number;
+  db: Pick<EmailStore, 'enrichmentCallsToday' | 'cacheGet' | 'cacheSet'>;
 }
 
 export function settingsRequests(services: SettingsServices): Handlers {
-  const { settings } = services;
+  const { settings, db } = services;
 
   return {
     'get-integrations': orRefusal(() => ({ ok: true, ...viewOf(settings.load(), services) })),
@@ -38,6 +45,8 @@ export function settingsRequests(services: SettingsServices): Handlers {
         dailyCap: capOf(dailyCap) || setup?.dailyCap || DEFAULT_ENRICHMENT_CAP,
       };
       settings.save({ ...stored, enrichment: { provider, providers } });
+      // What was wrong with the earlier key says nothing about this one.
+      if (apiKey) quietly('new key of an address finder', () => noteLookupTrouble(db, provider, ''));
       return { ok: true };
     }),
 
@@ -99,16 +108,13 @@ function newId(tables: ClayTable[]): string {
 }
 
 /** Without any secret: of a key only its last characters, by which the user tells it from others. */
-function viewOf(
-  stored: IntegrationSettings,
-  { settings, enrichmentCallsToday }: SettingsServices,
-): IntegrationsView {
+function viewOf(stored: IntegrationSettings, { settings, db }: SettingsServices): IntegrationsView {
   const { provider, providers } = stored.enrichment;
-  const callsOf = (id: string) => {
+  const useOf = (id: string) => {
     try {
-      return enrichmentCallsToday(id);
+      return { callsToday: db.enrichmentCallsToday(id), trouble: lookupTrouble(db, id) };
     } catch {
-      return 0; // the rest can be shown all the same
+      return { callsToday: 0, trouble: '' }; // the rest can be shown all the same
     }
   };
   const { hostHint, tables, autoSync, intervalMinutes, lastSyncAt, lastError } = stored.supabase;
@@ -120,7 +126,7 @@ function viewOf(
           const key = settings.keyOf(providers[id]);
           const dailyCap = providers[id]?.dailyCap ?? DEFAULT_ENRICHMENT_CAP;
           const keyHint = key ? `…${key.slice(-4)}` : null;
-          return [id, { hasKey: Boolean(key), keyHint, dailyCap, callsToday: callsOf(id) }];
+          return [id, { hasKey: Boolean(key), keyHint, dailyCap, ...useOf(id) }];
         }),
       ),
     },

@@ -3,16 +3,20 @@
 import type { EnrichmentProvider, SupabaseSettings } from '../records/records.ts';
 import { answers } from './request.ts';
 
+export interface FinderView {
+  hasKey: boolean;
+  keyHint: string | null;
+  dailyCap: number;
+  callsToday: number;
+  /** Why look-ups fail at present, such as a key that is refused; empty when nothing is known against it. */
+  trouble: string;
+}
+
 /** What is connected, with every key and token left out. */
 export interface IntegrationsView {
   enrichment: {
     provider: EnrichmentProvider | null;
-    providers: Partial<
-      Record<
-        EnrichmentProvider,
-        { hasKey: boolean; keyHint: string | null; dailyCap: number; callsToday: number }
-      >
-    >;
+    providers: Partial<Record<EnrichmentProvider, FinderView>>;
   };
   clay: { tables: { id: string; name: string; webhookUrl: string; hasToken: boolean }[] };
   linkedinResearch: { enabled: boolean };

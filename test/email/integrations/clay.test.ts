@@ -56,6 +56,20 @@ test('rows of a list go into the table, and one that is refused stops none of th
   expect(await push({ rowIds: [first.id] })).toEqual({ ok: false, error: 'Webhook returned HTTP 429' });
 });
 
+test('a table that takes nothing for hours is left alone soon', async () => {
+  const { clay, ask, push, table, db, campaignId } = await withClay();
+  await ask('set-clay-settings', table);
+  const rows = Array.from({ length: 30 }, (_, rowIndex) => ({ rowIndex, company: `Pots ${rowIndex}` }));
+  db.insertListRows(campaignId, 'a', rows);
+  const busy = { status: 429, body: 'Slow down' };
+  clay.refusals.push(...Array(1000).fill(busy));
+  expect(await push()).toEqual({ ok: false, error: 'Webhook returned HTTP 429: Slow down' });
+  expect(clay.tokens).toHaveLength(10);
+  // Whoever is only busy now and then, or does not like some of the rows, gets the others.
+  clay.refusals = [...Array(9).fill(busy), ...Array(12).fill({ status: 422 })];
+  expect(await push()).toEqual({ ok: true, pushed: 9, failed: 21 });
+});
+
 test('a table is tried out with what is typed, and its token goes nowhere else', async () => {
   const { clay, ask, table } = await withClay();
   const tryOut = (payload: object) => ask('test-clay', payload);

@@ -288,6 +288,31 @@ test('a server that is slow, silent or full is told about, and the next copy goe
   await compare(it);
 });
 
+test('who may only write into the tables needs no other right, and who may not hears it at once', async () => {
+  const it = await connected();
+  await it.owner.query(`CREATE ROLE guest LOGIN PASSWORD 'guest'`);
+  const connString = it.address.replace(/owner:.*@localhost/, 'guest:guest@localhost');
+  const test = () => it.ask('test-supabase', { connString });
+  const refused = (what: string) => ({
+    ok: false,
+    error: expect.stringContaining(`permission denied for ${what}`),
+  });
+  expect(await test()).toEqual(refused('schema public'));
+  await it.ask('test-supabase', {});
+  expect(await test()).toEqual(refused('table tarvo_email_prospects'));
+  await it.owner.query('GRANT SELECT, INSERT, UPDATE ON ALL TABLES IN SCHEMA public TO guest');
+  expect(await test()).toEqual({ ok: true, host: 'localhost' });
+  await it.ask('set-supabase-settings', { connString });
+  it.draft('bo@pots.example');
+  expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
+
+  // A schema of his own, which the connection string names.
+  await it.owner.query('CREATE SCHEMA shop AUTHORIZATION guest');
+  await it.ask('set-supabase-settings', { connString: `${connString}&options=-c%20search_path%3Dshop` });
+  expect(await it.sync()).toEqual({ ok: true, pushed: 2 });
+  expect(await it.rows('SELECT count(*)::int FROM shop.tarvo_email_prospects')).toEqual([[1]]);
+});
+
 test('nobody but the right server gets the password', async () => {
   const it = await connected();
   const test = (connString: string) => it.ask('test-supabase', { connString });

@@ -41,8 +41,8 @@ test('keys of address finders stay until the user turns them all off', async () 
   expect((await view(it)).enrichment).toEqual({
     provider: 'hunter',
     providers: {
-      hunter: { hasKey: true, keyHint: '…wxyz', dailyCap: 5, callsToday: 1 },
-      apollo: { hasKey: true, keyHint: '…abcd', dailyCap: 9, callsToday: 0 },
+      hunter: { hasKey: true, keyHint: '…wxyz', dailyCap: 5, callsToday: 1, trouble: '' },
+      apollo: { hasKey: true, keyHint: '…abcd', dailyCap: 9, callsToday: 0, trouble: '' },
     },
   });
   await it.ask('set-linkedin-research', { enabled: true });
@@ -120,6 +120,7 @@ test('a key that this computer cannot open any more counts as none, and harms no
   expect(await it.ask('supabase-sync-now', undefined)).toMatchObject({
     error: 'The stored password cannot be read on this computer. Enter it again.',
   });
+  expect(await it.ask('set-supabase-settings', { autoSync: false })).toMatchObject({ ok: false });
 });
 
 test('without a keychain nothing is written', async () => {
@@ -145,10 +146,12 @@ test('without a keychain nothing is written', async () => {
 test('a database is not connected by an address of something else', async () => {
   const it = integrationsFor();
   const set = (connString?: string) => it.ask('set-supabase-settings', { connString });
-  expect(await set('mysql://db.example')).toEqual({
+  const refusal = {
     ok: false,
     error: 'That does not look like a Postgres connection string (postgresql://…)',
-  });
+  };
+  expect(await set('mysql://db.example')).toEqual(refusal);
+  expect(await it.ask('test-supabase', { connString: 'https://db.example' })).toEqual(refusal);
   expect(await set()).toEqual({ ok: false, error: 'Paste your Supabase connection string first' });
   expect(await it.ask('test-supabase', {})).toEqual({ ok: false, error: 'No connection string configured' });
   expect(await it.ask('test-enrichment', { provider: 'hunter' })).toEqual({

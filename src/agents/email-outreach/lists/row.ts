@@ -55,8 +55,11 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
 
   // At the second try there is a verdict whatever answers: some sites stay away for good.
   let isCertain = true;
-  const context = researchContext(work, () => {
+  /** What keeps the user's own account with a finder of addresses from being asked. */
+  let finderTrouble = '';
+  const context = researchContext(work, (why) => {
     isCertain = row.attempts > 0;
+    finderTrouble ||= why ?? '';
   });
   const candidate = candidateOf(row, domain);
   let contacts = NO_CONTACTS;
@@ -103,8 +106,8 @@ export async function processListRow(work: CampaignWork, row: StoredListRow): Pr
   if (!verified) {
     if (contacts.missedOn) context.unanswered();
     const isOffline = domain !== null && (await hasMx(domain)) === null;
-    if (!isCertain || (isOffline && row.attempts === 0)) {
-      const failReason = isCertain || isSiteSilent ? SITE_SILENT : NO_ANSWER;
+    if (!isCertain || finderTrouble || (isOffline && row.attempts === 0)) {
+      const failReason = finderTrouble || (isCertain || isSiteSilent ? SITE_SILENT : NO_ANSWER);
       const failed = { ...known, status: 'failed', failReason } as const;
       return isOffline ? inDoubt(work, row, { handle, trouble: 'sites', reason: OFFLINE }, failed) : failed;
     }

@@ -1,5 +1,5 @@
 // Reads a connection string as its owner pasted it, also with a password whose characters should have been escaped.
-// Whatever else stands behind the question mark is left out: nothing there may switch the encryption off.
+// Most of what stands behind the question mark is left out: nothing there may switch the encryption off.
 
 export interface Address {
   host: string;
@@ -9,6 +9,8 @@ export interface Address {
   database: string;
   /** Of the authority that vouches for the server, where that is none of the usual ones. */
   certificateFile?: string;
+  /** What its owner sets for each connection, such as the schema in which his tables are. */
+  options?: string;
 }
 
 export const isConnectionString = (text: string) => /^postgres(ql)?:\/\//i.test(text);
@@ -17,13 +19,21 @@ export function readAddress(connString: string): Address {
   const url = urlOf(connString);
   if (!url?.hostname) throw new Error('The connection string names no server. Copy it once more.');
   const user = decoded(url.username) || 'postgres';
+  const password = decoded(url.password);
+  // So it stands in the string that online services offer to copy.
+  if (/^\[your[- ]password\]$/i.test(password)) {
+    throw new Error(`Put the password of your database in the place of ${password}.`);
+  }
+  const certificateFile = url.searchParams.get('sslrootcert');
   return {
     host: url.hostname.replace(/^\[|\]$/g, ''),
     port: Number(url.port) || 5432,
     user,
-    password: decoded(url.password),
+    password,
     database: decoded(url.pathname.slice(1)) || user,
-    certificateFile: url.searchParams.get('sslrootcert') || undefined,
+    // "system" stands for the authorities that this computer trusts anyway.
+    certificateFile: certificateFile === 'system' ? undefined : certificateFile || undefined,
+    options: url.searchParams.get('options') || undefined,
   };
 }
 

@@ -56,6 +56,9 @@ const UNKNOWN_AUTHORITY = new Set([
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ]);
 
+/** Of Postgres, for a right that is missing. */
+const NOT_ALLOWED = '42501';
+
 /** What the driver and the network say, in words. */
 const IN_WORDS: [RegExp, string][] = [
   [/^timeout expired$/, 'The database did not answer in time.'],
@@ -70,7 +73,11 @@ export function reasonOf(error: unknown): string {
   // One for each address of the server.
   if (error instanceof AggregateError && error.errors.length > 0) return reasonOf(error.errors[0]);
   const message = messageOf(error);
-  if (UNKNOWN_AUTHORITY.has((error as NodeJS.ErrnoException)?.code ?? '')) {
+  const { code = '' } = (error ?? {}) as NodeJS.ErrnoException;
+  if (code === NOT_ALLOWED) {
+    return `The database refuses this user: ${message}. It needs the right to create tables there, or to read and write those that are there for it.`;
+  }
+  if (UNKNOWN_AUTHORITY.has(code)) {
     return `The server's certificate comes from an authority that this computer does not know (${message}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
   }
   const [, words] = IN_WORDS.find(([what]) => what.test(message)) ?? [];

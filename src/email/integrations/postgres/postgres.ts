@@ -28,6 +28,7 @@ type Progress = EventPayload<'supabase-sync-status'>;
 type SyncResult = { ok: true; pushed: number } | { ok: false; error: string; pushed?: number };
 
 const AFTER_RUN_MS = 20_000;
+const NO_CONNECTION_STRING = 'That does not look like a Postgres connection string (postgresql://…)';
 /** In the order in which they are copied. */
 const SETS = ['email', 'dm', 'social'] as const;
 
@@ -85,6 +86,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     const { connEnc: sealed } = stored.supabase;
     const connString = given?.trim() || (sealed && settings.decryptSecret({ secret_enc: sealed }));
     if (!connString) throw new Error('No connection string configured');
+    if (!isConnectionString(connString)) throw new Error(NO_CONNECTION_STRING);
     const { error } = await start(connString, { tablePrefix: stored.supabase.tablePrefix }).ended;
     if (error !== undefined) throw new Error(error);
     return { ok: true, host: hostOf(connString) };
@@ -102,13 +104,8 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
       const stored = settings.load();
       const { supabase } = stored;
       const given = connString?.trim();
-      if (given && !isConnectionString(given)) {
-        return {
-          ok: false,
-          error: 'That does not look like a Postgres connection string (postgresql://…)',
-        };
-      }
-      if (!given && !supabase.connEnc) {
+      if (given && !isConnectionString(given)) return { ok: false, error: NO_CONNECTION_STRING };
+      if (!given && !settings.connectionOf(stored)) {
         return { ok: false, error: 'Paste your Supabase connection string first' };
       }
       const isOther = Boolean(given) && given !== settings.connectionOf(stored);

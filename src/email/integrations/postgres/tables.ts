@@ -133,31 +133,36 @@ export function quoted(name: string): string {
 /** Two programs that make the same table at once both find it missing, and one of them fails. Any number does. */
 const ONE_AT_A_TIME = 'SELECT pg_advisory_xact_lock(7235862)';
 
-/** Makes what is missing. `hidden` names the tables that nobody but their owner may read from the start. */
-export function creation(prefix: string, hidden: string[] = []): string {
+/** Makes tables and indexes that are missing. With `areHidden` only their owner may read new tables at first. */
+export function creation(prefix: string, missing: string[], areHidden = false): string {
   const statements = TABLES.flatMap(({ name, columns, index }) => {
     const table = quoted(prefix + name);
     const declared = columns.map(
       ([column, kind], at) => `${quoted(column)} ${TYPES[kind]}${at === 0 ? ' PRIMARY KEY' : ''}`,
     );
+    const isMissing = missing.includes(name);
     return [
-      `CREATE TABLE IF NOT EXISTS ${table} (${declared.join(', ')})`,
+      isMissing && `CREATE TABLE IF NOT EXISTS ${table} (${declared.join(', ')})`,
+      isMissing && areHidden && `ALTER TABLE ${table} ENABLE ROW LEVEL SECURITY`,
       index &&
+        missing.includes(index[0]) &&
         `CREATE INDEX IF NOT EXISTS ${quoted(prefix + index[0])} ON ${table} (${index[1].map(quoted).join(', ')})`,
-      hidden.includes(name) && `ALTER TABLE ${table} ENABLE ROW LEVEL SECURITY`,
     ];
   });
   return [ONE_AT_A_TIME, ...statements.filter(Boolean)].join(';\n');
 }
 
-/** Writes so many rows; whatever was there under the same key is replaced. */
+/** Writes so many rows; whatever was there under the same key is replaced. With none it only finds out whether it could. */
 export function insertion(prefix: string, { name, columns }: Table, rows: number): string {
+  const table = quoted(prefix + name);
   const [key, ...others] = columns.map(([column]) => quoted(column));
   const values: string[] = [];
   for (let row = 0; row < rows; row++) {
     const first = row * columns.length + 1;
     values.push(`(${columns.map((_, column) => `$${first + column}`).join(',')})`);
   }
-  return `INSERT INTO ${quoted(prefix + name)} (${[key, ...others].join(',')}) VALUES ${values.join(',')}
+  const all = [key, ...others].join(',');
+  const source = rows > 0 ? `VALUES ${values.join(',')}` : `SELECT ${all} FROM ${table} WHERE false`;
+  return `INSERT INTO ${table} (${all}) ${source}
     ON CONFLICT (${key}) DO UPDATE SET ${others.map((column) => `${column} = excluded.${column}`).join(', ')}`;
 }

@@ -7,7 +7,7 @@ import { openEmailStore } from '../../store/store.ts';
 import { readAddress } from './address.ts';
 import { connect, type Patience, reasonOf } from './connection.ts';
 import { CONTINUED, CURSOR_PREFIX, type DataSet, dataSets, type Sources } from './data-sets.ts';
-import { creation, quoted, TABLES } from './tables.ts';
+import { creation, insertion, quoted, TABLES } from './tables.ts';
 import { writePieces } from './writing.ts';
 
 export interface CopyTask extends Omit<Sources, 'emails'> {
@@ -37,7 +37,8 @@ try {
   client = await connect(connString, patience);
   await makeTables(client);
   if (sets.length > 0) await copy(client);
-  else await client.query('SELECT 1');
+  // Nothing is written, but whoever may not write hears it now.
+  else for (const table of TABLES) await client.query(insertion(prefix, table, 0));
   report({ ended: { pushed: finished } });
 } catch (error) {
   report({ ended: { pushed: finished, error: reasonOf(error) } });
@@ -49,17 +50,16 @@ await client?.end().catch(() => {});
  * otherwise, a new table is told so: it holds people's addresses and what was written to them.
  */
 async function makeTables(client: Client): Promise<void> {
-  const { rows } = await client.query<{ name: string }>(
-    `SELECT name FROM unnest($1::text[], $2::text[]) AS wanted (name, quoted)
-     WHERE to_regclass(quoted) IS NULL AND EXISTS (SELECT FROM pg_roles WHERE rolname = 'anon')`,
-    [TABLES.map(({ name }) => name), TABLES.map(({ name }) => quoted(prefix + name))],
+  const names = TABLES.flatMap(({ name, index }) => [name, ...(index ? [index[0]] : [])]);
+  const { rows } = await client.query<{ name: string; isOpen: boolean }>(
+    `SELECT name, EXISTS (SELECT FROM pg_roles WHERE rolname = 'anon') AS "isOpen"
+     FROM unnest($1::text[], $2::text[]) AS wanted (name, quoted) WHERE to_regclass(quoted) IS NULL`,
+    [names, names.map((name) => quoted(prefix + name))],
   );
-  await client.query(
-    creation(
-      prefix,
-      rows.map(({ name }) => name),
-    ),
-  );
+  // Whoever may write into the tables need not have the right to make any.
+  if (rows.length === 0) return;
+  const missing = rows.map(({ name }) => name);
+  await client.query(creation(prefix, missing, rows[0].isOpen));
 }
 
 async function copy(client: Client): Promise<void> {
@@ -90,9 +90,9 @@ async function copy(client: Client): Promise<void> {
 
 /** Cursors say nothing of a database that is another one than last time, or of a table that its owner has emptied. */
 async function beginAnew(client: Client, earlier: string | null): Promise<void> {
-  const { host, port, user, database } = readAddress(connString);
+  const { host, port, user, database, options } = readAddress(connString);
   const known = createHash('sha256')
-    .update(JSON.stringify([host, port, user, database, prefix]))
+    .update(JSON.stringify([host, port, user, database, prefix, options]))
     .digest('hex');
   const forget: string[] = earlier && earlier !== known ? [CURSOR_PREFIX] : [];
   for (const [{ name }, cursors] of CONTINUED) {

@@ -44,6 +44,7 @@ export function claySection(place: Place): Section {
   function close(): void {
     isOpen = false;
     place.draw();
+    document.getElementById('clay-add')?.focus();
   }
 
   async function remove({ id, name }: Table): Promise<void> {
@@ -59,8 +60,10 @@ export function claySection(place: Place): Section {
   });
 
   async function test(): Promise<void> {
-    status.say('Sending test row…');
     const { webhookUrl, ...others } = request();
+    // Without any address the row would go to the first table.
+    if (!edited && !webhookUrl) return status.fail('Enter a Clay webhook URL first', '');
+    status.say('Sending test row…');
     const answer = await answerTo(tarvo.testClay({ ...others, webhookUrl: webhookUrl || undefined }));
     if (answer.ok) status.say('✓ Test row sent — check your Clay table');
     else status.fail(answer.error, 'Test failed');
@@ -70,6 +73,7 @@ export function claySection(place: Place): Section {
     const answer = await answerTo(tarvo.setClaySettings({ ...request(), name: values.name.trim() }));
     if (!answer.ok) return status.fail(answer.error, 'Could not save');
     await place.refill(section);
+    close();
     status.say('✓ Saved');
   }
 
@@ -95,8 +99,8 @@ export function claySection(place: Place): Section {
       placeholder: edited?.hasToken ? 'Token saved — enter to replace' : 'Webhook token',
     })}
     <div class="work">
-      ${workButton({ label: 'Send test row', run: test })}
-      ${workButton({ label: 'Save table', look: 'primary', run: save })}
+      ${workButton({ label: 'Send test row', run: status.after(test) })}
+      ${workButton({ label: 'Save table', look: 'primary', run: status.after(save) })}
       <button class="button quiet" @click=${close}>Cancel</button>
       ${status.template()}
     </div>
@@ -111,7 +115,7 @@ export function claySection(place: Place): Section {
         isOpen
           ? fields()
           : html`<div class="work">
-              <button class="button" @click=${() => open()}>+ Add Clay table</button>
+              <button class="button" id="clay-add" @click=${() => open()}>+ Add Clay table</button>
               ${status.template()}
             </div>`
       }

@@ -86,8 +86,8 @@ export function databaseSection(place: Place) {
         ${checkField(form, { label: 'Auto-sync every 30 min', name: 'autoSync' })}
       </div>
       <div class="work">
-        ${workButton({ label: 'Test connection', run: test })}
-        ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: save })}
+        ${workButton({ label: 'Test connection', run: status.after(test) })}
+        ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: status.after(save) })}
         ${
           isConnected
             ? html`${workButton({ label: 'Sync now', run: sync })}

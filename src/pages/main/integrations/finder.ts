@@ -28,14 +28,18 @@ export function finderSection(place: Place): Section {
   function fill({ enrichment }: IntegrationsView): void {
     stored = enrichment;
     isTouched = false;
+    values.apiKey = '';
     choose(enrichment.provider ?? '');
   }
 
   function choose(service: EnrichmentProvider | ''): void {
+    // One service's key is nothing to another; typed before any was chosen, it is meant for this one.
+    if (values.service) values.apiKey = '';
     values.service = service;
-    values.apiKey = '';
     values.dailyCap = String(setup()?.dailyCap || USUAL_CAP);
-    status.say(service ? `${setup()?.callsToday ?? 0} lookups used today` : '');
+    const { callsToday = 0, trouble } = setup() ?? {};
+    if (trouble) status.fail(trouble, '');
+    else status.say(service ? `${callsToday} lookups used today` : '');
   }
 
   const form: Form<typeof values> = {
@@ -63,6 +67,8 @@ export function finderSection(place: Place): Section {
   }
 
   async function save(): Promise<void> {
+    // Saved like that, it would be thrown away.
+    if (!values.service && typed(values.apiKey)) return status.fail('Choose whose key this is first', '');
     const [least, most] = CAPS;
     const answer = await answerTo(
       tarvo.setEnrichmentSettings({
@@ -96,8 +102,8 @@ export function finderSection(place: Place): Section {
       </div>
       ${losesKeys ? html`<p class="remark">Saved like this, the keys that are stored will be removed.</p>` : nothing}
       <div class="work">
-        ${workButton({ label: 'Test key', run: test })}
-        ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: save })}
+        ${workButton({ label: 'Test key', run: status.after(test) })}
+        ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: status.after(save) })}
         ${status.template()}
       </div>
     </section>`;

@@ -1,6 +1,7 @@
 // What the sections of the modal share. Each holds what is typed in it, and says for itself how its last request went.
 
 import { html } from 'lit-html';
+import { createRef, ref } from 'lit-html/directives/ref.js';
 import type { IntegrationsView } from '../../../shared/shared.ts';
 
 export interface Section {
@@ -16,6 +17,7 @@ export interface Place {
 }
 
 export function statusLine({ draw }: Pick<Place, 'draw'>) {
+  const line = createRef<HTMLElement>();
   let shown = '';
   let isBad = false;
   const show = (text: string, bad: boolean) => {
@@ -27,7 +29,12 @@ export function statusLine({ draw }: Pick<Place, 'draw'>) {
     say: (text: string) => show(text, false),
     /** `otherwise` stands for a refusal without a reason. */
     fail: (error: string | undefined, otherwise: string) => show(`✕ ${error || otherwise}`, true),
-    template: () => html`<p class="status ${isBad ? 'bad' : ''}" role="status">${shown}</p>`,
+    /** Runs what a button starts, and brings into sight how it went: a long reason stands below the button. */
+    after: (run: () => Promise<void>) => async () => {
+      await run();
+      line.value?.scrollIntoView({ block: 'nearest' });
+    },
+    template: () => html`<p class="status ${isBad ? 'bad' : ''}" role="status" ${ref(line)}>${shown}</p>`,
   };
 }
 

@@ -20,7 +20,7 @@ export const clayButton = region((campaignId: string) => {
   const id = `clay-${campaignId}`;
   if (tables.length < 2 || sending.has(campaignId)) {
     const button = workButton({
-      label: LABEL,
+      label: sending.has(campaignId) ? 'Sending…' : LABEL,
       look: 'small',
       disabled: sending.has(campaignId),
       run: () => send(campaignId, id),
