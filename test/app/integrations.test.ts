@@ -8,9 +8,13 @@ import type { Agent } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { createClay } from '../doubles/clay.ts';
 import { startKeyring } from '../doubles/keyring.ts';
+import { startLlm } from '../doubles/llm.ts';
 import { startPostgres } from '../doubles/postgres.ts';
+import { createProspects } from '../doubles/prospects/prospects.ts';
 import { serveSites } from '../doubles/sites.ts';
-import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { MAILBOX } from '../email/store/mailbox.ts';
+import { type Application, PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { PACE } from './logged-in.ts';
 
 const AGENT: Agent = {
   id: 'shop',
@@ -21,6 +25,12 @@ const AGENT: Agent = {
 };
 const PEOPLE = 2000;
 const OUTSIDE = pathToFileURL(`${import.meta.dirname}/../doubles/outside-here.ts`);
+
+async function openIntegrations({ page }: Application): Promise<void> {
+  await page.locator('#btn-profile').click();
+  await page.locator('[role=menuitem]::-p-text(Integrations)').click();
+  await page.locator('#finder-service').wait();
+}
 
 /** People, e-mails and messages to them, a list of companies, and what an agent did on X. */
 function fill(userDataDir: string) {
@@ -60,40 +70,51 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   for (const { close } of [postgres, sites, keyring]) onTestFinished(() => close());
   const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
   const { db, write } = fill(userDataDir);
-  const app = await startApplication({
-    userDataDir,
-    env: {
-      ...keyring.env,
-      NODE_OPTIONS: `--import=${OUTSIDE}`,
-      TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
-    },
-  });
+  const start = () =>
+    startApplication({
+      userDataDir,
+      env: {
+        ...keyring.env,
+        NODE_OPTIONS: `--import=${OUTSIDE}`,
+        TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
+      },
+    });
+  let app = await start();
   await app.signIn();
-  const { page } = app;
+  await openIntegrations(app);
   const press = (label: string) =>
-    page.locator(`#integrations-modal button::-p-text(${label})`).setWaitForStableBoundingBox(false).click();
+    app.page
+      .locator(`#integrations-modal button::-p-text(${label})`)
+      .setWaitForStableBoundingBox(false)
+      .click();
   const says = (section: string, text: string) =>
-    page.locator(`section[aria-labelledby=${section}-title] .status::-p-text(${text})`).wait();
+    app.page.locator(`section[aria-labelledby=${section}-title] .status::-p-text(${text})`).wait();
 
-  await page.locator('#btn-profile').click();
-  await page.locator('[role=menuitem]::-p-text(Integrations)').click();
-  await page.locator('#database-connString').fill(postgres.address());
+  await app.page.locator('#database-connString').fill(postgres.address());
   await press('Test connection');
   await says('database', '✓ Connected to localhost — tables ready');
-  await page.locator('section[aria-labelledby=database-title] button.primary').click();
+  await app.page.locator('section[aria-labelledby=database-title] button.primary').click();
   await says('database', '✓ Saved');
 
-  // Its owner holds the second table back, and then the line breaks.
-  await postgres.query('BEGIN; LOCK TABLE tarvo_email_messages IN SHARE MODE');
-  await press('Sync now');
+  // Its owner holds the second table back, and then the line breaks, or the application dies.
   const watcher = await postgres.connect();
   onTestFinished(() => watcher.end());
   const waiting = `SELECT 1 FROM pg_locks WHERE NOT granted AND mode = 'RowExclusiveLock'`;
-  await vi.waitUntil(async () => (await watcher.query(waiting)).rowCount, PATIENCE);
+  const syncUntilHeld = async () => {
+    await postgres.query('BEGIN; LOCK TABLE tarvo_email_messages IN SHARE MODE');
+    await press('Sync now');
+    await vi.waitUntil(async () => (await watcher.query(waiting)).rowCount, PATIENCE);
+  };
+  await syncUntilHeld();
   postgres.wire.cut();
   await says('database', '✕ The connection to the database broke off.');
   await postgres.query('COMMIT');
   write(PEOPLE);
+  await syncUntilHeld();
+  await app.kill();
+  await postgres.query('COMMIT');
+  app = await start();
+  await openIntegrations(app);
   await press('Sync now');
   await says('database', '✓ Synced');
 
@@ -122,16 +143,16 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   expect(await app.ask('supabaseSyncNow')).toEqual({ ok: false, error: 'Supabase is not configured' });
 
   await press('+ Add Clay table');
-  await page.locator('#clay-webhookUrl').fill(clay.webhookUrl);
-  await page.locator('#clay-authToken').fill(clay.token);
+  await app.page.locator('#clay-webhookUrl').fill(clay.webhookUrl);
+  await app.page.locator('#clay-authToken').fill(clay.token);
   await press('Save table');
   await says('clay', '✓ Saved');
   await press('Done');
-  await page.locator('nav button::-p-text(Outreach)').click();
-  await page.locator('.campaign-card .open').click();
-  await page.locator('.campaign-workspace [role=tab]::-p-text(Prospects)').click();
-  await page.locator('button::-p-text(Send to Clay)').click();
-  await page.locator('.toast::-p-text(Sent 1 row to Clay)').wait();
+  await app.page.locator('nav button::-p-text(Outreach)').click();
+  await app.page.locator('.campaign-card .open').click();
+  await app.page.locator('.campaign-workspace [role=tab]::-p-text(Prospects)').click();
+  await app.page.locator('button::-p-text(Send to Clay)').click();
+  await app.page.locator('.toast::-p-text(Sent 1 row to Clay)').wait();
   expect(clay.rows).toMatchObject([{ company: 'Café Zoë', website: 'https://zoe.example' }]);
 
   for (const secret of [postgres.password, clay.token]) {
@@ -141,4 +162,67 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
       expect(readFileSync(join(name.parentPath, name.name), 'latin1')).not.toContain(secret);
     }
   }
+});
+
+test("people on a list are looked up with the user's own key, and he hears when it is used up", async () => {
+  const { finders, sites: world } = createProspects();
+  // No address follows from names with these letters.
+  finders.people['Łukasz Nowak kawa.example'] = { email: 'l.nowak@kawa.example', score: 91 };
+  const llm = await startLlm(({ user }) =>
+    user.includes('Score this prospect')
+      ? '{"score": 80, "reasoning": "Drinks coffee."}'
+      : '{"subject": "Coffee at noon", "body": "Hi Łukasz,\\n\\nwho brews the coffee at Kawa today?"}',
+  );
+  const [sites, keyring] = await Promise.all([
+    serveSites({ ...world, 'kawa.example': () => '<h1>Kawa</h1><p>We serve coffee all day long.</p>' }),
+    startKeyring(),
+  ]);
+  for (const { close } of [llm, sites, keyring]) onTestFinished(() => close());
+  const userDataDir = temporaryUserData({ 'flags.json': { hasSeenIntro: true } });
+  const store = createStore({ userDataDir, secrets: { available: false, seal: String, open: String } });
+  store.saveAgents([AGENT]);
+  store.saveDefaults({ ai: { aiProvider: 'ollama', ollamaModel: 'qwen3:14b' } });
+  const db = openEmailStore(userDataDir);
+  onTestFinished(db.close);
+  db.setAccountVerified(db.saveAccount(MAILBOX));
+  const agentId = AGENT.id;
+  const campaignId = db.createCampaign({ agentId, name: 'Cafés', source: 'csv' });
+  const app = await startApplication({
+    userDataDir,
+    env: {
+      ...keyring.env,
+      TARVO_PROVIDERS_URL: llm.url,
+      NODE_OPTIONS: `--import=${PACE} --import=${OUTSIDE}`,
+      TARVO_TEST_OUTSIDE: JSON.stringify({ port: sites.port, names: sites.names }),
+    },
+  });
+  await app.signIn();
+  const { page } = app;
+  const finder = 'section[aria-labelledby=finder-title]';
+  const process = async (contactName: string) => {
+    db.insertListRows(campaignId, agentId, [{ rowIndex: 0, contactName, domain: 'kawa.example' }]);
+    expect(await app.ask('emailListProcess', { agentId, campaignId })).toMatchObject({ ok: true });
+    const row = () => db.listRows(campaignId).find((one) => one.contactName === contactName);
+    await vi.waitUntil(() => !['pending', 'processing'].includes(row()?.status ?? ''), PATIENCE);
+    return row();
+  };
+
+  await openIntegrations(app);
+  await page.select('#finder-service', 'hunter');
+  await page.locator('#finder-apiKey').fill(finders.key);
+  await page.locator(`${finder} button::-p-text(Save)`).click();
+  await page.locator(`${finder} .status::-p-text(✓ Saved)`).wait();
+  await page.locator('#integrations-modal button::-p-text(Done)').click();
+  expect(await process('Łukasz Nowak')).toMatchObject({
+    status: 'drafted',
+    foundEmail: 'l.nowak@kawa.example',
+  });
+  expect(finders.paid).toBe(1);
+
+  finders.trouble = 'limited';
+  const reason = 'Hunter lookup failed: You have reached the limit';
+  expect(await process('Bogusław Łoś')).toMatchObject({ status: 'failed', failReason: reason });
+  await openIntegrations(app);
+  await page.locator(`${finder} .status.bad::-p-text(${reason})`).wait();
+  expect(app.output()).not.toContain(finders.key);
 });
