@@ -42,6 +42,8 @@ export interface CandidateResearch {
   personEvidence?: { url: string | null; text: string }[];
   linkedinUrl?: string;
   personObservations?: string[];
+  /** What stands beside the address on the site: often whose it is. */
+  besideEmail?: string;
   /** Why this address, as a sentence for the user. */
   emailChoice?: string;
   /** What the user's list says besides. */

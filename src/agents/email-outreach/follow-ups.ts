@@ -114,6 +114,7 @@ export function recipientOf(
   const { prospect_name: name, company, domain, location, source } = prospect;
   return {
     email: prospect.email,
+    besideEmail: research.besideEmail,
     reader: name ? { name, role: null, isHearsay: Boolean(research.personEvidence) } : null,
     company,
     location,

@@ -170,6 +170,8 @@ export async function draftAndQueue(
   const { score, reasoning, observation } = scored;
   const handle = handleOf(candidate);
   const { email, confidence, method, provider } = verified;
+  const besideEmail = withoutThreats(contacts.emails.find((one) => one.email === email)?.beside ?? '');
+  candidate.research = { ...candidate.research, besideEmail };
   const { company, location, source, evidence, research } = candidate;
   const written = await draftMessage(
     work,
@@ -178,7 +180,7 @@ export async function draftAndQueue(
       writeEmail(work, {
         reader,
         email,
-        besideEmail: withoutThreats(contacts.emails.find((one) => one.email === email)?.beside ?? ''),
+        besideEmail,
         company,
         location,
         source,

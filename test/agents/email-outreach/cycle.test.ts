@@ -216,7 +216,11 @@ it('writes to a person rather than to the counter, to neither on other matters, 
   const agent = agentWith({ 'one-practice.org': site });
   await agent.run();
   expect(agent.drafts()[0].to.email).toBe('cleo@one-practice.org');
-  expect(agent.prompts('write')[0]).toContain('All else, Cleo: cleo@one-practice.org"');
+  await agent.module.outreach?.rewrite(agent.work(), agent.drafts()[0].id);
+  const told = agent
+    .prompts('write')
+    .map((prompt) => prompt.includes('All else, Cleo: cleo@one-practice.org"'));
+  expect(told).toEqual([true, true]);
 });
 
 it('tells the model what is hearsay', async () => {
