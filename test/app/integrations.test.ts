@@ -166,12 +166,12 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
 
 test("people on a list are looked up with the user's own key, and he hears when it is used up", async () => {
   const { finders, sites: world } = createProspects();
-  // No address follows from names with these letters.
-  finders.people['Łukasz Nowak kawa.example'] = { email: 'l.nowak@kawa.example', score: 91 };
+  // No address follows from names in other letters.
+  finders.people['Νίκος Παππάς kawa.example'] = { email: 'n.pappas@kawa.example', score: 91 };
   const llm = await startLlm(({ user }) =>
     user.includes('Score this prospect')
       ? '{"score": 80, "reasoning": "Drinks coffee."}'
-      : '{"subject": "Coffee at noon", "body": "Hi Łukasz,\\n\\nwho brews the coffee at Kawa today?"}',
+      : '{"subject": "Coffee at noon", "body": "Hi Νίκος,\\n\\nwho brews the coffee at Kawa today?"}',
   );
   const [sites, keyring] = await Promise.all([
     serveSites({ ...world, 'kawa.example': () => '<h1>Kawa</h1><p>We serve coffee all day long.</p>' }),
@@ -213,15 +213,15 @@ test("people on a list are looked up with the user's own key, and he hears when 
   await page.locator(`${finder} button::-p-text(Save)`).click();
   await page.locator(`${finder} .status::-p-text(✓ Saved)`).wait();
   await page.locator('#integrations-modal button::-p-text(Done)').click();
-  expect(await process('Łukasz Nowak')).toMatchObject({
+  expect(await process('Νίκος Παππάς')).toMatchObject({
     status: 'drafted',
-    foundEmail: 'l.nowak@kawa.example',
+    foundEmail: 'n.pappas@kawa.example',
   });
   expect(finders.paid).toBe(1);
 
   finders.trouble = 'limited';
   const reason = 'Hunter lookup failed: You have reached the limit';
-  expect(await process('Bogusław Łoś')).toMatchObject({ status: 'failed', failReason: reason });
+  expect(await process('Ελένη Δούκα')).toMatchObject({ status: 'failed', failReason: reason });
   await openIntegrations(app);
   await page.locator(`${finder} .status.bad::-p-text(${reason})`).wait();
   expect(app.output()).not.toContain(finders.key);
