@@ -11,6 +11,7 @@ import {
   type Agent,
   type AgentPatch,
   type Handler,
+  isRecord,
   messageOf,
   platformFacts,
   runMode,
@@ -33,9 +34,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
   const { company, startAgentScheduler, stopAgentScheduler } = services;
 
   return async ({ agentId, patch: proposed, expectedRevision }, { via }) => {
-    if (typeof proposed !== 'object' || proposed === null || Array.isArray(proposed)) {
-      return { ok: false, error: 'Invalid patch' };
-    }
+    if (!isRecord(proposed)) return { ok: false, error: 'Invalid patch' };
     const before = findAgent(store, agentId);
     if (!before) return { ok: false, error: 'Agent not found' };
     const patch = normalizeAgentChatPatch(before, proposed) ?? {};

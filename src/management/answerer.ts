@@ -2,7 +2,7 @@
 // anything secret in it.
 
 import type { LoopbackAnswer, LoopbackRequest } from '../platform/platform.ts';
-import { messageOf } from '../shared/shared.ts';
+import { isRecord, messageOf } from '../shared/shared.ts';
 import { type Input, type Route, RouteError } from './route.ts';
 import { withoutCredentials } from './without-credentials.ts';
 
@@ -36,7 +36,7 @@ function readBody({ method, body, isTooLong }: LoopbackRequest): Input {
   if (!body) return {};
   try {
     const value: unknown = JSON.parse(body);
-    return value && typeof value === 'object' && !Array.isArray(value) ? (value as Input) : {};
+    return isRecord(value) ? value : {};
   } catch {
     if (isNeeded) throw new Error('Invalid JSON body');
     return {};

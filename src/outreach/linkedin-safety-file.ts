@@ -3,7 +3,7 @@
 
 import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { type Iso, type Ms, quietly, todayKey } from '../shared/shared.ts';
+import { type Iso, isRecord, type Ms, quietly, todayKey } from '../shared/shared.ts';
 import { leaveAlone, readJson, writeJson } from '../store/store.ts';
 import { DAY_WINDOW_MS, PREMIUM_DEFAULTS, WEEK_WINDOW_MS } from './linkedin-limits.ts';
 import { isoTime } from './values.ts';
@@ -102,9 +102,6 @@ function isSound(stored: Partial<LinkedInSafetyState>): boolean {
   const { pageVisits = [], sendEvents = [], agents = {} } = stored;
   return isRecord(stored) && Array.isArray(pageVisits) && Array.isArray(sendEvents) && isRecord(agents);
 }
-
-const isRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Nobody knows what was done today, so it was everything. */
 function usedUp(): LinkedInSafetyState {

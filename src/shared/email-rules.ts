@@ -1,5 +1,8 @@
 // What mail servers and the law ask of every e-mail. Who sends it and the pages that show it both hold to this.
 
+/** Of an address, in whatever case. */
+export const EMAIL_SYNTAX = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
+
 export const DEFAULT_UNSUBSCRIBE_LINE =
   'If you\'d rather not hear from me, just reply "unsubscribe" and I won\'t email you again.';
 

@@ -29,4 +29,5 @@ export * from './settings/settings.ts';
 export * from './terms-version.ts';
 export * from './text-length.ts';
 export * from './token-overlap.ts';
+export * from './unknown-values.ts';
 export * from './words.ts';

@@ -8,6 +8,7 @@ import {
   parsePick,
   readJsonObject,
 } from '../../generation/generation.ts';
+import { textIn } from '../../shared/shared.ts';
 import type { Writing } from './work.ts';
 
 const SHORTEST_EVIDENCE = 8;
@@ -75,7 +76,7 @@ Add "relevanceConfirmed": true only when the relevance is proven, and "evidence"
 /** A model that wants to please finds relevance everywhere, so it has to quote it. */
 function isProven(answer: string, reason: string, text: string): boolean {
   const { relevanceConfirmed, evidence } = readJsonObject(answer) ?? {};
-  const quote = typeof evidence === 'string' ? evidence.trim() : '';
+  const quote = textIn(evidence);
   return (
     relevanceConfirmed === true && reason !== '' && quote.length >= SHORTEST_EVIDENCE && text.includes(quote)
   );

@@ -1,6 +1,7 @@
 // Whether an address that was found or guessed may be written to.
 
 import { resolveMx } from 'node:dns/promises';
+import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 
 export type EmailMethod = 'mailto' | 'scraped' | 'pattern' | 'pattern-name' | 'enrichment' | 'csv';
 
@@ -30,8 +31,6 @@ const ROLE_LOCALPARTS = new Set(
     ' ',
   ),
 );
-
-export const EMAIL_SYNTAX = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 
 /** Their mailboxes are gone tomorrow. */
 const DISPOSABLE_DOMAINS = new Set(

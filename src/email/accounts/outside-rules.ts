@@ -1,17 +1,17 @@
 // What programs outside may see and change of a mailbox: everything but its passwords, which they can neither name
 // nor send to a server of their choice.
 
-import type {
-  EmailAccount,
-  EmailAccountForm,
-  PublicAccountChange,
-  PublicEmailAccount,
+import {
+  EMAIL_SYNTAX,
+  type EmailAccount,
+  type EmailAccountForm,
+  type PublicAccountChange,
+  type PublicEmailAccount,
 } from '../../shared/shared.ts';
 import type { StoredEmailAccount } from '../store/store.ts';
 import { isKnownHost } from './known-hosts.ts';
 
 const SECRET_KEY = /password|secret|credential|access.?token|refresh.?token/i;
-const EMAIL_RE = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 
 export type ConfiguredAccount = EmailAccountForm &
   Required<Pick<EmailAccountForm, 'id' | 'fromName' | 'fromEmail' | 'physicalAddress'>>;
@@ -40,7 +40,7 @@ export function configure(
     throw new Error('Google accounts must be managed through the local Tarvo connection flow.');
   }
   const fromEmail = optionalText(input.fromEmail, stored.from_email, 320).toLowerCase();
-  if (!EMAIL_RE.test(fromEmail)) throw new Error('fromEmail must be a valid email address');
+  if (!EMAIL_SYNTAX.test(fromEmail)) throw new Error('fromEmail must be a valid email address');
   const inboxFolders = folderNames(input.inboxFolders ?? foldersOf(stored));
   const dailyCap = Number(input.dailyCap ?? stored.daily_cap);
   if (!isWithin(dailyCap, 250)) throw new Error('dailyCap must be between 1 and 250');

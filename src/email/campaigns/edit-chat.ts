@@ -7,6 +7,7 @@ import {
   type Handlers,
   HOSTED,
   type IpcResult,
+  isRecord,
   orRefusal,
   type PayloadOf,
   RESEARCH_SCHEDULE,
@@ -65,9 +66,6 @@ export function campaignEditing(host: Host, { db, llm }: EditingServices): Handl
     }),
   };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Only what can be stored is offered; of the rest the user hears, since the model believes that it is done. */
 function read(answer: string, hasMailbox: (id: string) => boolean): Turn {

@@ -9,6 +9,7 @@ import {
   type EmailSequenceStep,
   type EmailTemplate,
   given,
+  isRecord,
   LEAST_DESCRIPTION,
   RESEARCH_SCHEDULE,
   SEND_WINDOW,
@@ -82,9 +83,6 @@ export function buildEmailCampaign(input: Record<string, unknown>) {
     templateJson: isRecord(input.template) ? (input.template as unknown as EmailTemplate) : undefined,
   } satisfies CampaignInput;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function stepsIn(value: unknown): EmailSequenceStep[] {
   if (value === null || value === undefined) return DEFAULT_SEQUENCE.map((step) => ({ ...step }));

@@ -6,6 +6,7 @@ import {
   clampInt,
   DISCOVERY_SOURCE_IDS,
   type EmailSource,
+  isRecord,
   RESEARCH_SCHEDULE,
   type ResearchSchedule,
 } from '../../shared/shared.ts';
@@ -42,7 +43,7 @@ export function searches(value: unknown): string[] | undefined {
 }
 
 export function researchSchedule(value: unknown): ResearchSchedule | undefined {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined;
+  if (!isRecord(value)) return undefined;
   const given: Partial<ResearchSchedule> = { ...value };
   const { enabled, intervalMinutes, batchSize } = given;
   const windowStart = clock(given.windowStart || RESEARCH_SCHEDULE.windowStart);

@@ -16,6 +16,7 @@ import {
   type OnboardingConfig,
   type ResearchPlan,
   readSettings,
+  textIn,
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { type Customer, customerText } from './customer-text.ts';
@@ -107,25 +108,23 @@ Campaign goal: ${campaignGoal || goal || 'start qualified conversations'}`;
   };
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-
 const isTemplate = (value: unknown): value is EmailTemplate => {
   const { name, skeleton } = (value ?? {}) as Partial<EmailTemplate>;
-  return Boolean(textOf(name) && textOf(skeleton));
+  return Boolean(textIn(name) && textIn(skeleton));
 };
 
 /** Undefined when it names no place to look. */
 function readPlan(answer: Record<string, unknown>): ResearchPlan | undefined {
   const sources = (Array.isArray(answer.sources) ? answer.sources : [])
     .filter((source) => DISCOVERY_SOURCE_IDS.includes(source?.id))
-    .map(({ id, reason }: { id: EmailSource; reason: unknown }) => ({ id, reason: textOf(reason) }));
+    .map(({ id, reason }: { id: EmailSource; reason: unknown }) => ({ id, reason: textIn(reason) }));
   if (sources.length === 0) return undefined;
   const searches = Array.isArray(answer.localSearchQueries) ? answer.localSearchQueries : [];
   return {
-    summary: textOf(answer.summary) || USUAL_PLAN.summary,
+    summary: textIn(answer.summary) || USUAL_PLAN.summary,
     sources: sources.filter(({ id }, index) => sources.findIndex((other) => other.id === id) === index),
-    localSearchQueries: searches.map(textOf).filter(Boolean).slice(0, MOST_SEARCHES),
-    contactStrategy: textOf(answer.contactStrategy) || USUAL_PLAN.contactStrategy,
+    localSearchQueries: searches.map(textIn).filter(Boolean).slice(0, MOST_SEARCHES),
+    contactStrategy: textIn(answer.contactStrategy) || USUAL_PLAN.contactStrategy,
   };
 }
 

@@ -6,6 +6,7 @@ import {
   agentContextSnapshot,
   answerTo,
   type Handlers,
+  isRecord,
   type ListMeta,
   orRefusal,
   type PayloadOf,
@@ -15,7 +16,7 @@ import { buildEmailCampaign } from '../campaigns/from-outside.ts';
 import { objectionTo } from '../campaigns/saving.ts';
 import type { ListRowInput, StoredCampaign } from '../store/store.ts';
 import type { ImportServices } from './import.ts';
-import { isRecord, normalizePeople, type PushedRow, schedule } from './pushed-people.ts';
+import { normalizePeople, type PushedRow, schedule } from './pushed-people.ts';
 
 export type PushServices = Pick<ImportServices, 'db' | 'defaultSendingAccountId'>;
 

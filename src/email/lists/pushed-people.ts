@@ -1,20 +1,16 @@
 // People as programs outside hand them over. Each is brought into the form of a list's row; what cannot be used is kept
 // as well, with the reason.
 
-import { given, type ResearchSchedule } from '../../shared/shared.ts';
+import { EMAIL_SYNTAX, given, isRecord, type ResearchSchedule } from '../../shared/shared.ts';
 import { researchSchedule } from '../campaigns/settings-reader.ts';
 import { isFreeMailDomain, type ListRowInput } from '../store/store.ts';
 
-export const EMAIL_RE = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 const FREE_MAIL = /(?:gmail|outlook|hotmail|yahoo|icloud|protonmail)\./i;
 const MOST_PEOPLE = 500;
 const LONGEST_SIGNALS = 4_000;
 
 /** With every key by which the person may be known already, the surest first. */
 export type PushedRow = ListRowInput & { identityKeys: string[] };
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function normalizePeople(people: unknown): PushedRow[] {
   if (!Array.isArray(people) || people.length === 0) {
@@ -56,7 +52,7 @@ export function normalizePerson(person: unknown, rowIndex: number): PushedRow {
 }
 
 function objectionTo({ contactEmail, contactName, domain, company, linkedinUrl }: ListRowInput) {
-  if (contactEmail && !EMAIL_RE.test(contactEmail)) return 'Invalid email address';
+  if (contactEmail && !EMAIL_SYNTAX.test(contactEmail)) return 'Invalid email address';
   if (!contactName) return 'Person name is required';
   return contactEmail || domain || company || linkedinUrl
     ? undefined
@@ -68,7 +64,7 @@ export function identityKeys(row: Omit<ListRowInput, 'rowIndex'>): string[] {
   const organisation = row.domain || row.company;
   const keys = [
     source && externalRef && `x:${source}:${externalRef.toLowerCase()}`,
-    contactEmail && EMAIL_RE.test(contactEmail) && `e:${contactEmail.toLowerCase()}`,
+    contactEmail && EMAIL_SYNTAX.test(contactEmail) && `e:${contactEmail.toLowerCase()}`,
     linkedinUrl && `l:${linkedinUrl}`,
     contactName && organisation && `n:${contactName.toLowerCase()}|o:${organisation.toLowerCase()}`,
   ];

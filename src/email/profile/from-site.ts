@@ -11,6 +11,7 @@ import {
   EMAIL_TONE,
   HOSTED,
   type IpcResult,
+  isRecord,
   LEAST_DESCRIPTION,
   type ProfileFields,
   type ScrapedSite,
@@ -90,19 +91,16 @@ export function readProfile(answer: string): Drafted | undefined {
   const { value, raw } = parseTaggedBlock(answer, 'OUTREACH_PROFILE');
   const found = recordIn(value) ?? readJsonObject(raw ?? answer);
   const fields = recordIn(found?.profile) ?? found ?? {};
-  const texts = Object.fromEntries(TEXTS.map((name) => [name, textIn(fields[name])]));
+  const texts = Object.fromEntries(TEXTS.map((name) => [name, linesIn(fields[name])]));
   const profile: Drafted = { ...texts, allowRoleAddresses: fields.allowRoleAddresses === true };
   const isComplete = profile.businessName && (profile.businessDescription ?? '').length >= LEAST_DESCRIPTION;
   return isComplete ? profile : undefined;
 }
 
-const recordIn = (value: unknown) =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : undefined;
+const recordIn = (value: unknown) => (isRecord(value) ? value : undefined);
 
 /** Models like to write rules as a list. */
-const textIn = (value: unknown): string =>
+const linesIn = (value: unknown): string =>
   (Array.isArray(value) ? value : [value])
     .filter((line) => typeof line === 'string')
     .join('\n')

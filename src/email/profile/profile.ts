@@ -13,6 +13,7 @@ import {
   LEAST_DESCRIPTION,
   orRefusal,
   type ProfileFields,
+  textIn,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import type { EmailStore } from '../store/store.ts';
@@ -34,7 +35,7 @@ export function profileRequests(
 
   function save(fields: ProfileFields): IpcResult<{ profile: Agent }> {
     const { businessName, businessDescription } = fields;
-    if (!textOf(businessName) || textOf(businessDescription).length < LEAST_DESCRIPTION) {
+    if (!textIn(businessName) || textIn(businessDescription).length < LEAST_DESCRIPTION) {
       return { ok: false, error: 'Add a business name and a more detailed description.' };
     }
     const agents = store.loadAgents();
@@ -97,8 +98,6 @@ export function profileRequests(
 
 const isProfile = ({ platform }: Agent) => platform === 'email-outreach';
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
-
 const settingsOf = (fields: ProfileFields, stored: Agent | undefined) =>
   ({
     platform: 'email-outreach',
@@ -107,20 +106,20 @@ const settingsOf = (fields: ProfileFields, stored: Agent | undefined) =>
     isDraft: false,
     schedulerOn: false,
     approvalMode: 'manual',
-    personaName: textOf(fields.businessName),
-    personaBio: textOf(fields.businessDescription),
-    productDesc: textOf(fields.businessDescription),
-    productUrl: textOf(fields.productUrl),
-    proofPoints: textOf(fields.proofPoints),
-    offer: textOf(fields.offer),
-    generatedPersona: textOf(fields.voiceProfile),
-    signature: textOf(fields.signature),
-    emailTone: textOf(fields.emailTone) || EMAIL_TONE,
+    personaName: textIn(fields.businessName),
+    personaBio: textIn(fields.businessDescription),
+    productDesc: textIn(fields.businessDescription),
+    productUrl: textIn(fields.productUrl),
+    proofPoints: textIn(fields.proofPoints),
+    offer: textIn(fields.offer),
+    generatedPersona: textIn(fields.voiceProfile),
+    signature: textIn(fields.signature),
+    emailTone: textIn(fields.emailTone) || EMAIL_TONE,
     allowRoleAddresses: fields.allowRoleAddresses === true,
-    icpDescription: textOf(fields.icpDescription),
-    messageGoal: textOf(fields.messageGoal),
-    emailAccountId: textOf(fields.emailAccountId) || stored?.emailAccountId || null,
-    contactQualityRules: textOf(fields.contactQualityRules),
-    goodEmailExample: textOf(fields.goodEmailExample).slice(0, MOST_EXAMPLE),
-    badEmailExample: textOf(fields.badEmailExample).slice(0, MOST_EXAMPLE),
+    icpDescription: textIn(fields.icpDescription),
+    messageGoal: textIn(fields.messageGoal),
+    emailAccountId: textIn(fields.emailAccountId) || stored?.emailAccountId || null,
+    contactQualityRules: textIn(fields.contactQualityRules),
+    goodEmailExample: textIn(fields.goodEmailExample).slice(0, MOST_EXAMPLE),
+    badEmailExample: textIn(fields.badEmailExample).slice(0, MOST_EXAMPLE),
   }) satisfies Partial<Agent>;

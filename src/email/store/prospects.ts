@@ -1,6 +1,7 @@
 // The people and companies that agents researched: one for each address, and any number whose address is not known.
 
 import { randomUUID } from 'node:crypto';
+import { EMAIL_SYNTAX } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import { json, normDomain, normEmail } from './values.ts';
@@ -46,7 +47,6 @@ export interface EmailProspectInput {
   enrichmentProvider?: string | null;
 }
 
-const ADDRESS = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 /** SQLite's number for a second row where there may be only one. */
 const NOT_UNIQUE = 2067;
 
@@ -90,7 +90,7 @@ export function createProspects({ getDb }: Connection) {
       address: unknown,
     ): { ok: true; email: string } | { ok: false; error: string } {
       const email = normEmail(address);
-      if (!ADDRESS.test(email)) {
+      if (!EMAIL_SYNTAX.test(email)) {
         return { ok: false, error: 'That does not look like a valid email address.' };
       }
       try {

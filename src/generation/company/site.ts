@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HTTPRequest, Page } from 'puppeteer-core';
 import { type HiddenPage, withCdpTimeout } from '../../browser/browser.ts';
-import { type IpcResult, messageOf, type ScrapedSite } from '../../shared/shared.ts';
+import { type IpcResult, messageOf, type ScrapedSite, textIn } from '../../shared/shared.ts';
 import { type Dom, readPage } from '../../sites/sites.ts';
 import { hasContent, MOST_BODY, MOST_HEADINGS, type PageFacts } from './html.ts';
 import { isInsideAddress, leadsInside } from './network.ts';
@@ -30,7 +30,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
   const { newHiddenPage, buildChromeUA, isInside = isInsideAddress } = options;
 
   return async (address) => {
-    const typed = typeof address === 'string' ? address.trim() : '';
+    const typed = textIn(address);
     if (!typed) return { ok: false, error: 'URL required' };
     const url = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
     // Who names an address of their own network means it; nobody else may lead there.

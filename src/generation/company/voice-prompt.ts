@@ -1,6 +1,12 @@
 // The prompt for a voice card, and how its answer is read.
 
-import type { KeptSite, PlatformKey, ScrapedSite, VoiceProfile } from '../../shared/shared.ts';
+import {
+  type KeptSite,
+  type PlatformKey,
+  type ScrapedSite,
+  textIn,
+  type VoiceProfile,
+} from '../../shared/shared.ts';
 import { parseJson } from '../json.ts';
 import { material, type Prompt } from '../prompts/prompts.ts';
 import { EMAIL_VOICE_PROFILE_EXEMPLAR, VOICE_PROFILE_EXEMPLAR } from './voice-examples.ts';
@@ -83,7 +89,7 @@ export function parseVoiceProfileResponse(answer: string): VoiceProfile | undefi
   if (typeof persona === 'string' && persona.trim()) {
     return {
       persona,
-      productDesc: typeof productDesc === 'string' ? productDesc.trim() : '',
+      productDesc: textIn(productDesc),
       topics: Array.isArray(topics) ? topics : [],
       keywords: Array.isArray(keywords) ? keywords : [],
     };

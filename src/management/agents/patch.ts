@@ -7,6 +7,7 @@ import {
   type AgentAutomation,
   type AgentPatch,
   type AgentSettings,
+  isRecord,
   type PlatformKey,
   readProposed,
   SETTINGS,
@@ -67,9 +68,7 @@ export type Validated = { ok: true; patch: AgentPatch } | { ok: false; error: st
 const refused = (error: string): Validated => ({ ok: false, error });
 
 export function validateAgentPatch(proposed: unknown, agent: Agent): Validated {
-  if (typeof proposed !== 'object' || proposed === null || Array.isArray(proposed)) {
-    return refused('patch must be an object');
-  }
+  if (!isRecord(proposed)) return refused('patch must be an object');
   const names = Object.keys(proposed);
   if (names.length === 0) return refused('Patch is empty');
   const closed = names.filter((name) => !MCP_AGENT_FIELDS.includes(name));

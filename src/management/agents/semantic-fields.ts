@@ -7,6 +7,7 @@ import {
   accountFacts,
   DISCOVERY_SOURCE_IDS,
   instagramDiscoveryTermsSource,
+  isRecord,
   LINKEDIN_DISCOVERY_SOURCES,
   normalizeInstagramDiscoveryTerms,
   platformFacts,
@@ -258,9 +259,7 @@ export interface SemanticEdit {
 
 /** Throws a sentence for the program when something cannot be changed like this. */
 export function mapSemanticChanges(section: string, agent: Agent, changes: unknown): SemanticEdit {
-  if (typeof changes !== 'object' || changes === null || Array.isArray(changes)) {
-    throw new Error('changes must be an object');
-  }
+  if (!isRecord(changes)) throw new Error('changes must be an object');
   if (!Object.hasOwn(SECTIONS, section)) throw new Error(`Unknown semantic edit section: ${section}`);
   const kind = kindOf(agent);
   const left = new Map(Object.entries(changes));

@@ -1,13 +1,12 @@
 // The company that an earlier agent was made for: its next one need not be told again, and speaks in the same
 // voice as long as nothing is said of it that is new.
 
-import type { CompanyProfile, KeptSite, OnboardingConfig } from '../../shared/shared.ts';
+import { type CompanyProfile, type KeptSite, type OnboardingConfig, textIn } from '../../shared/shared.ts';
 import { editor } from './editor.ts';
 
 type Described = Pick<OnboardingConfig, 'personaName' | 'personaBio' | 'productDesc'>;
 
 const DESCRIPTION = ['personaName', 'personaBio', 'productDesc'] as const;
-const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 export interface SeedFields {
   personaName: string;
@@ -22,18 +21,18 @@ function seedFields(company: CompanyProfile | null): SeedFields | null {
   if (!company) return null;
   const { personaName, personaBio, productDesc, generatedPersona, siteUrl, scrapedSite = null } = company;
   return {
-    personaName: text(personaName),
-    personaBio: text(personaBio),
-    productDesc: text(productDesc),
-    generatedPersona: text(generatedPersona),
-    siteUrl: text(siteUrl),
+    personaName: textIn(personaName),
+    personaBio: textIn(personaBio),
+    productDesc: textIn(productDesc),
+    generatedPersona: textIn(generatedPersona),
+    siteUrl: textIn(siteUrl),
     scrapedSite,
   };
 }
 
 export function personaStillApplies(company: CompanyProfile | null, current: Described): boolean {
-  if (!company || !text(company.generatedPersona)) return false;
-  return DESCRIPTION.every((name) => text(company[name]) === text(current[name]));
+  if (!company || !textIn(company.generatedPersona)) return false;
+  return DESCRIPTION.every((name) => textIn(company[name]) === textIn(current[name]));
 }
 
 /** Remembered from an earlier agent, and taken over for this one. */

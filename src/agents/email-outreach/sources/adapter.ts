@@ -27,10 +27,6 @@ export const keywordsOf = ({ config }: DiscoveryContext): string[] =>
 /** Searches are asked for again after six hours. */
 export const SEARCH_DAYS = 0.25;
 
-/** Of what a service answered. Empty for whatever is no text. */
-export const textIn = (value: unknown, most?: number): string =>
-  typeof value === 'string' ? value.trim().slice(0, most) : '';
-
 /** Evidence is a line for each thing known. */
 export const lines = (...parts: (string | false | null | undefined)[]): string =>
   parts.filter(Boolean).join('\n');

@@ -1,10 +1,10 @@
 // Finds makers of software by what they published on GitHub lately.
 
 import { oneLine, parseJson } from '../../../generation/generation.ts';
+import { EMAIL_SYNTAX, textIn } from '../../../shared/shared.ts';
 import { say } from '../../common/common.ts';
-import { EMAIL_SYNTAX } from '../addresses.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
-import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS, textIn } from './adapter.ts';
+import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS } from './adapter.ts';
 import { ownSite } from './own-site.ts';
 
 interface Repository {

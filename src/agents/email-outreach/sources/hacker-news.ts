@@ -1,9 +1,10 @@
 // Finds makers of software by what was posted about it on Hacker News lately.
 
 import { oneLine, parseJson, readableText } from '../../../generation/generation.ts';
+import { textIn } from '../../../shared/shared.ts';
 import { say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
-import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS, textIn } from './adapter.ts';
+import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS } from './adapter.ts';
 import { ownSite } from './own-site.ts';
 
 interface Story {
