@@ -34,11 +34,16 @@ export const nameIn = (handle: string): string => handle.split(NAME).at(-1) ?? h
 
 const keysIn = (handle: string) => handle.split(NAME)[0].split('\n');
 
+/** Stories lead to "blog.acme.com", which is Acme as well. */
+function withWholeDomain(key: string): string[] {
+  const labels = key.startsWith('domain:') ? key.slice('domain:'.length).split('.') : [];
+  return [key, ...labels.slice(1, -1).map((_, index) => `domain:${labels.slice(index + 1).join('.')}`)];
+}
+
 export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
-  const known = (handle: string) =>
-    keysIn(handle)
-      .map((key) => emails.evaluationOf(agentId, key))
-      .filter((evaluation) => evaluation !== null);
+  const knownUnder = (keys: string[]) =>
+    keys.map((key) => emails.evaluationOf(agentId, key)).filter((evaluation) => evaluation !== null);
+  const known = (handle: string) => knownUnder(keysIn(handle));
   const isQueued = ({ outcome }: Judgement) => outcome === QUEUED;
 
   /** Whoever has an e-mail stays known for it, under whatever key and for whatever reason they turn up again. */
@@ -53,7 +58,7 @@ export function emailPeople(emails: EmailStore, agentId: string): EmailPeople {
     judge: enter,
     judgementOf: (handle) => known(handle).find(isQueued) ?? known(handle).sort(latestFirst)[0] ?? null,
     restore: (handle, { outcome, at }) => enter(handle, outcome, null, at),
-    isWrittenTo: (handle) => known(handle).some(isQueued),
+    isWrittenTo: (handle) => knownUnder(keysIn(handle).flatMap(withWholeDomain)).some(isQueued),
     // Nobody gets an e-mail of two agents: there is nothing for the user to decide.
     earlierContact: () => null,
     keepDraft: ({ handle, score, more, alsoEnter }) =>

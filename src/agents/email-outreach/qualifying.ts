@@ -141,7 +141,7 @@ function judgedBySite(work: CampaignWork, candidate: ProspectCandidate): 'next' 
   if (isPostponed(work, site)) return 'next';
   const outcome = isOpen(work, site) ? undefined : work.people.judgementOf(site)?.outcome;
   if (!outcome) return undefined;
-  judge(work, handleOf(candidate), outcome);
+  judge(work, candidate.identityKeys[0], outcome);
   return 'next';
 }
 

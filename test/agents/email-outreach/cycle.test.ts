@@ -96,6 +96,13 @@ it('knows a company again by the address that it wrote to', async () => {
   expect(agent.visits).not.toContain('https://one-practice.org');
 });
 
+it('knows a company again on another of its sites', async () => {
+  const agent = agentWith({ 'practice.org': 'ada@practice.org', 'blog.practice.org': 'bo@practice.org' });
+  await agent.run();
+  expect(agent.drafts().map(({ to }) => to.email)).toEqual(['ada@practice.org']);
+  expect(agent.outcome('domain:blog.practice.org')).toBe('already_queued');
+});
+
 it('loses nobody to a site, a name server or a model that is down', async () => {
   const agent = agentWith({ ...TWO, 'three-practice.org': 'info@three-practice.org' });
   agent.web['https://one-practice.org'] = new Error('request timeout');
