@@ -25,7 +25,7 @@ test('the set-up finds a first person, and every source leads to others whose ad
   const agentId = agent.id;
   const secrets = { available: false, seal: String, open: String };
   createStore({ userDataDir, secrets }).saveAgents([agent]);
-  const { ask, page, shows, output } = await startLoggedIn({
+  const { ask, page, output } = await startLoggedIn({
     userDataDir,
     port: String(await freePort()),
     sites,
@@ -39,7 +39,8 @@ test('the set-up finds a first person, and every source leads to others whose ad
   });
 
   await page.locator('#btn-add-agent').click();
-  await shows('onboarding');
+  // A page that begins ends whatever trial was under way.
+  await page.locator('#btn-switch-manual').wait();
   const ob = { ...agent, agentId, discoverySources: ['hacker-news'] } as unknown as OnboardingConfig;
   const { ok, message, campaignId } = await ask('findTrialEmailProspect', ob);
   expect([ok, message?.to.email, message?.status]).toEqual([true, 'wim@paperboat.example', 'pending_review']);
