@@ -45,9 +45,9 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   return text;
 }
 
-/** Errors and questions for robots come as pages, too, and say nothing about the business. */
+/** What says that there is no page comes as one, too, and says nothing about the business. */
 export const isRefused = (title: string): boolean =>
-  /^\W*(error )?(40\d|50\d)\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません|\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended/i.test(
+  /^\W*(error )?4\d\d\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません/i.test(
     title.slice(0, LONGEST_HEAD),
   );
 

@@ -2,7 +2,7 @@
 
 import { normHandle, todayKey } from '../../shared/shared.ts';
 import type { Judgements, People } from './people.ts';
-import { isSpared } from './trouble.ts';
+import { isAboutModel, isSpared } from './trouble.ts';
 
 /** A page did not load: the person gets another chance on another day, and only one. */
 const UNREAD = 'not_loaded';
@@ -14,7 +14,8 @@ interface Known {
 
 /** What the agent made of a person. Whoever has an outcome is not offered again. */
 export function judge(work: Known, handle: string, outcome: string, score?: number): void {
-  work.people.doubt = undefined;
+  // Whoever was ruled out without a score shows nothing of the model that gives them.
+  if (score !== undefined || !isAboutModel(work.people.doubt)) work.people.doubt = undefined;
   work.people.judge(handle, outcome, score);
 }
 

@@ -27,6 +27,9 @@ export interface Doubt {
   undo?(): void;
 }
 
+export const isAboutModel = (doubt: Doubt | undefined): boolean =>
+  doubt?.trouble === 'score' || doubt?.trouble === 'text';
+
 /** `mark` enters what becomes of the person where nobody else meets the same. */
 export function doubt(
   work: Pick<Prospecting, 'emit'> & { people: Judgements },

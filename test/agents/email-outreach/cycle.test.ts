@@ -128,6 +128,7 @@ it('loses nobody to a site, a name server or a model that is down', async () => 
 
 it.each([
   ['', '<title>Just a moment...</title>'],
+  ['/contact', '<title>Just a moment...</title>'],
   ['/contact', new Error('HTTP 429')],
 ])('reads a page again on the next day that was %j: %j', async (path, trouble) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 2, 5) });
@@ -159,6 +160,15 @@ it.each([
   asked = 4;
   await agent.run({ force: true });
   expect(agent.drafts()).toHaveLength(2);
+});
+
+it('learns nothing about the model from a site that is down', async () => {
+  const agent = agentWith({ 'one-practice.org': '', 'down-practice.org': '', 'two-practice.org': '' });
+  agent.web['https://down-practice.org'] = new Error('request timeout');
+  agent.answers.score = 'Sure, they fit!';
+  await agent.run({ force: true });
+  const outcomes = ['one', 'down', 'two'].map((name) => agent.outcome(`domain:${name}-practice.org`));
+  expect(outcomes).toEqual(['spared', 'not_loaded', 'spared']);
 });
 
 it('tells whoever tries it out why there is nobody', async () => {

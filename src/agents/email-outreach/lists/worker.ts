@@ -44,7 +44,7 @@ export async function workOnNextRow(
     const failReason = messageOf(error).slice(0, LONGEST_REASON) || 'Unexpected error';
     result = { status: 'failed', failReason };
   }
-  if (people.doubt === doubt) people.doubt = undefined;
+  if (people.doubt === doubt && result.icpScore !== undefined) people.doubt = undefined;
   if (isHeld(work, row)) emails.setListRowResult(id, result);
   else result.status = emails.getListRow(id)?.status ?? 'skipped';
   onRow?.('row-done', { id, label, result });
