@@ -17,10 +17,11 @@ import { chooseAddress, emailChoiceLine, type Person, readerOf } from './address
 import type { VerifiedEmail } from './addresses.ts';
 import type { ProspectCandidate, SiteContacts } from './candidate.ts';
 import { dossierText, ownWords, talksToModels, withoutThreats } from './dossier.ts';
-import { addressKey, handleOf, labelOf } from './email-people.ts';
+import { handleOf, labelOf } from './email-people.ts';
+import { earlyDedupeCheck, objectionTo } from './objections.ts';
 import { fetchPublicProfile, findContacts, withAddressesIn } from './people/people.ts';
 import { hasScore, leastFit, scoreProspect } from './scoring.ts';
-import { type CampaignWork, type EmailWork, LIMITS, researchContext } from './settings.ts';
+import { type CampaignWork, LIMITS, researchContext } from './settings.ts';
 import { ADAPTERS, domainOf } from './sources/sources.ts';
 import { writeEmail } from './writing.ts';
 
@@ -127,12 +128,13 @@ export async function qualifyAndDraftOne(
   const emailChoice = emailChoiceLine(verified, candidate, contacts, person);
   candidate.research = { ...candidate.research, emailChoice };
   const { email } = verified;
-  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
+  const reader = readerOf(choice, candidate);
+  const known = objectionTo(work, { email, reader, candidate });
   if (known) {
     judge(work, handleOf(candidate), known, score);
     return 'next';
   }
-  return draftAndQueue(work, { ...found, verified, reader: readerOf(choice, candidate) });
+  return draftAndQueue(work, { ...found, verified, reader });
 }
 
 /** Launches tell their site only now: another source may have led there before. */
@@ -194,7 +196,7 @@ export async function draftAndQueue(
   if (typeof written === 'string') return written;
   // The model takes its time: the campaign may rest by now, and the person may have asked for no more e-mail.
   if (config.shouldStop?.()) return 'stop';
-  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
+  const known = objectionTo(work, { email, reader, candidate });
   if (known) {
     judge(work, handle, known, score);
     return 'next';
@@ -242,48 +244,6 @@ function prospectOf({ candidate, contacts, words, scored }: Found, person: Perso
     icpScore: score,
     scoreReasoning: reasoning,
   };
-}
-
-function earlyDedupeCheck(
-  work: CampaignWork,
-  candidate: ProspectCandidate,
-): { outcome: string; reason: string } | null {
-  if (work.people.isWrittenTo(handleOf(candidate))) {
-    return { outcome: 'already_queued', reason: 'already in your queue' };
-  }
-  const { knownEmail } = candidate;
-  const outcome = knownEmail ? checkDedupeAndSuppression(work, knownEmail) : null;
-  return outcome && { outcome, reason: REASONS[outcome] };
-}
-
-const REASONS = { suppressed: 'on suppression list', already_emailed: 'already emailed by another campaign' };
-
-const DAY = 24 * 60 * 60_000;
-
-export function checkDedupeAndSuppression(
-  { emails, campaign }: Pick<CampaignWork, 'emails' | 'campaign'>,
-  email: string,
-): keyof typeof REASONS | null {
-  if (emails.isSuppressed(email)) return 'suppressed';
-  const earlier = emails.anyAgentEmailed(email);
-  if (!earlier) return null;
-  const { allow_recontact: mayAgain, recontact_cooldown_days: days } = campaign;
-  const isLongAgo = Date.now() - Date.parse(earlier.sent_at) >= (days || 90) * DAY;
-  return mayAgain && isLongAgo ? null : 'already_emailed';
-}
-
-/**
- * Two businesses can lead to one address, and two agents to one business. Whom the user has once passed over is not found
- * again, but may be brought along.
- */
-export function waitingDraft(
-  { emails, people }: EmailWork,
-  email: string,
-  { source }: Pick<ProspectCandidate, 'source'>,
-): 'already_queued' | null {
-  const isMet =
-    source !== 'csv-list' && people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
-  return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
 }
 
 /** What a person says in public about their work, where the user wants that to be read. */

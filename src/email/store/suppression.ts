@@ -46,6 +46,10 @@ export function createSuppression({ getDb }: Connection) {
     /** A first e-mail to an address waits for the user, of whichever agent and campaign. */
     isDraftedTo: (email: unknown): boolean => getDb().get(WAITING_FOR, normEmail(email)) !== undefined,
 
+    /** The people of a company and their addresses, but for those at which nobody was reached. */
+    reachedAt: (domain: unknown) =>
+      getDb().all<{ email: string; name: string | null }>(REACHED_AT, normDomain(domain)),
+
     /** How many e-mails a company got in the last days; 0 for domains that are no company's. */
     domainSentCount(domain: unknown, days: number): number {
       const company = normDomain(domain);
@@ -82,6 +86,11 @@ const WAITING_FOR = `
   SELECT 1 FROM prospects p JOIN messages m ON m.prospect_id = p.id
   WHERE p.email = ? AND m.sequence_step = 0 AND m.status IN ('pending_review', 'approved', 'sending', 'failed')
     AND m.archived_at IS NULL AND m.deleted_at IS NULL`;
+
+const REACHED_AT = `
+  SELECT email, name FROM prospects p
+  WHERE domain = ? AND email IS NOT NULL AND deleted_at IS NULL
+    AND NOT EXISTS (SELECT 1 FROM suppression s WHERE s.email = p.email AND s.reason = 'bounced')`;
 
 const SENT_TO_DOMAIN = `
   SELECT count(*) n FROM prospects p JOIN messages m ON m.prospect_id = p.id

@@ -80,6 +80,24 @@ it('writes one e-mail to an address, however many businesses and agents lead to 
   expect(agent.outcome('domain:one-practice.org')).toBe('queued');
 });
 
+it.each<[first: string, second: string, known: string | null]>([
+  ['Cleo Marsh', 'cleo.marsh@one-practice.org', 'duplicate'],
+  ['Cleo Marsh', 'cleo.moss@one-practice.org', null],
+  ['', 'cleo.marsh@one-practice.org', 'duplicate'],
+])('writes to one person once, also under another address: %j, then %s', async (name, listed, status) => {
+  const agent = agentWith({ 'one-practice.org': name ? 'nobody' : 'c.marsh@one-practice.org' });
+  agent.answers.who = JSON.stringify({ name, role: 'owner', confidence: 0.9 });
+  agent.web['https://one-practice.org/about'] = `<p>${'We have a list. '.repeat(20)} ${name} runs it.</p>`;
+  await agent.run();
+  expect(agent.drafts()).toHaveLength(1);
+
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Fair', source: 'csv' });
+  const contactName = listed.includes('marsh') ? 'Cleo Marsh' : 'Cleo Moss';
+  agent.emails.insertListRows(campaignId, 'a', [{ rowIndex: 0, contactName, contactEmail: listed }]);
+  await agent.run({ campaignId });
+  expect(agent.emails.listRowFunnel(campaignId).byStatus).toEqual({ [status ?? 'drafted']: 1 });
+});
+
 it('knows a company again by the address that it wrote to', async () => {
   const agent = agentWith(
     { 'one-practice.org': 'c.marsh@one-practice.org' },

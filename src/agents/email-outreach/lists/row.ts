@@ -9,14 +9,9 @@ import { hasMx, type VerifiedEmail } from '../addresses.ts';
 import type { ProspectCandidate } from '../candidate.ts';
 import { dossierText, ownWords } from '../dossier.ts';
 import { handleOf } from '../email-people.ts';
+import { objectionTo } from '../objections.ts';
 import { findContacts, withAddressesIn } from '../people/people.ts';
-import {
-  checkDedupeAndSuppression,
-  draftAndQueue,
-  type Found,
-  NO_CONTACTS,
-  waitingDraft,
-} from '../qualifying.ts';
+import { draftAndQueue, type Found, NO_CONTACTS } from '../qualifying.ts';
 import { leastFit, scoreProspect } from '../scoring.ts';
 import { type CampaignWork, LIMITS, researchContext } from '../settings.ts';
 import { resolveEmailForRow } from './address.ts';
@@ -129,8 +124,13 @@ async function draftFor(
   const { candidate, contacts, scored } = found;
   const { email } = verified;
   const known = { foundName: person?.name, foundEmail: email, icpScore: scored.score };
-  const refusal = refusalOf(work, email, candidate);
-  if (refusal) return { ...known, ...refusal };
+  const reader = readerOf({ verified, person }, candidate);
+  const refusal = () => {
+    const objection = objectionTo(work, { email, reader, candidate });
+    return objection && KNOWN[objection];
+  };
+  const early = refusal();
+  if (early) return { ...known, ...early };
 
   const emailChoice =
     verified.method === 'csv'
@@ -142,7 +142,7 @@ async function draftFor(
   const verdict = await draftAndQueue(work, {
     ...found,
     verified,
-    reader: readerOf({ verified, person }, candidate),
+    reader,
     // Whatever moment the application ends at, a row has its draft and says so, or neither.
     alsoEnter(messageId) {
       const prospectId = emails.getMessage(messageId)?.prospect_id;
@@ -155,7 +155,7 @@ async function draftFor(
   const { doubt: latest } = people;
   if (verdict !== 'stop') {
     if (latest && latest !== earlier) latest.undo = () => putBack(work, row);
-    return { ...failed, ...refusalOf(work, email, candidate) };
+    return { ...failed, ...refusal() };
   }
   // A model that wrote nothing of use twice was at least there.
   if (earlier && !latest) return unlessSpared(row, DRAFTING_FAILED, failed);
@@ -187,13 +187,4 @@ function putBack({ emails }: CampaignWork, { id, attempts }: StoredListRow): voi
 function activity({ research }: ProspectCandidate): string {
   const lines = research?.personObservations?.map((line) => `- ${line}`) ?? [];
   return lines.length > 0 ? ['Recent activity:', ...lines].join('\n') : '';
-}
-
-function refusalOf(
-  work: CampaignWork,
-  email: string,
-  candidate: ProspectCandidate,
-): ListRowResult | undefined {
-  const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, candidate);
-  return known ? KNOWN[known] : undefined;
 }

@@ -1,0 +1,82 @@
+// Why somebody gets no first e-mail: they want none, or have one. Asked before anything is looked up, and again right
+// before a draft is kept.
+
+import type { Person } from './address-ladder.ts';
+import type { ProspectCandidate } from './candidate.ts';
+import { addressKey, handleOf } from './email-people.ts';
+import { namePatternCandidates } from './people/people.ts';
+import type { CampaignWork, EmailWork } from './settings.ts';
+
+export function earlyDedupeCheck(
+  work: CampaignWork,
+  candidate: ProspectCandidate,
+): { outcome: string; reason: string } | null {
+  if (work.people.isWrittenTo(handleOf(candidate))) {
+    return { outcome: 'already_queued', reason: 'already in your queue' };
+  }
+  const { knownEmail } = candidate;
+  const outcome = knownEmail ? checkDedupeAndSuppression(work, knownEmail) : null;
+  return outcome && { outcome, reason: REASONS[outcome] };
+}
+
+const REASONS = { suppressed: 'on suppression list', already_emailed: 'already emailed by another campaign' };
+
+const DAY = 24 * 60 * 60_000;
+
+function checkDedupeAndSuppression(
+  { emails, campaign }: Pick<CampaignWork, 'emails' | 'campaign'>,
+  email: string,
+): keyof typeof REASONS | null {
+  if (emails.isSuppressed(email)) return 'suppressed';
+  const earlier = emails.anyAgentEmailed(email);
+  if (!earlier) return null;
+  const { allow_recontact: mayAgain, recontact_cooldown_days: days } = campaign;
+  const isLongAgo = Date.now() - Date.parse(earlier.sent_at) >= (days || 90) * DAY;
+  return mayAgain && isLongAgo ? null : 'already_emailed';
+}
+
+interface Addressee {
+  email: string;
+  reader: Pick<Person, 'name'> | null;
+  candidate: ProspectCandidate;
+}
+
+/** Somebody with several addresses has one inbox: what was said to one of them holds for all. */
+export function objectionTo(work: CampaignWork, addressee: Addressee) {
+  for (const email of [addressee.email, ...otherAddresses(work, addressee)]) {
+    const known = checkDedupeAndSuppression(work, email) ?? waitingDraft(work, email, addressee.candidate);
+    if (known) return known;
+  }
+  return null;
+}
+
+/** Who has the same name at the same company is the same; where one name is not known, the address may be made of the other. */
+function otherAddresses(
+  { emails }: EmailWork,
+  { email, reader, candidate: { domain } }: Addressee,
+): string[] {
+  const isOf = (address: string, name: string) =>
+    namePatternCandidates(name, domain ?? '', null).some((one) => one.email === address);
+  return emails
+    .reachedAt(domain)
+    .filter((known) => {
+      if (known.email === email) return false;
+      if (known.name && reader) return known.name.toLowerCase() === reader.name.toLowerCase();
+      return known.name ? isOf(email, known.name) : reader !== null && isOf(known.email, reader.name);
+    })
+    .map((known) => known.email);
+}
+
+/**
+ * Two businesses can lead to one address, and two agents to one business. Whom the user has once passed over is not found
+ * again, but may be brought along.
+ */
+function waitingDraft(
+  { emails, people }: EmailWork,
+  email: string,
+  { source }: Pick<ProspectCandidate, 'source'>,
+): 'already_queued' | null {
+  const isMet =
+    source !== 'csv-list' && people.isWrittenTo(addressKey(email)) && !emails.anyAgentEmailed(email);
+  return isMet || emails.isDraftedTo(email) ? 'already_queued' : null;
+}
