@@ -1,16 +1,14 @@
 // The user's own additions to the addresses that never get an e-mail.
 
-import { type Handlers, orRefusal } from '../../shared/shared.ts';
+import { EMAIL_SYNTAX, type Handlers, orRefusal } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
-
-/** "@acme.com" would stand there and keep nobody at Acme from getting e-mails. */
-const ADDRESS = /^\S+@\S+\.\S+$/;
 
 export function suppressionRequests(db: EmailStore): Handlers {
   return {
     'email-list-suppression': orRefusal(() => ({ ok: true, entries: db.listSuppression() }), { entries: [] }),
     'email-add-suppression': orRefusal(({ email }) => {
-      if (!ADDRESS.test(email.trim())) return { ok: false, error: 'Enter a valid email address.' };
+      // "@acme.com" would stand there and keep nobody at Acme from getting e-mails.
+      if (!EMAIL_SYNTAX.test(email.trim())) return { ok: false, error: 'Enter a valid email address.' };
       db.addSuppression({ email, reason: 'manual' });
       return { ok: true };
     }),
