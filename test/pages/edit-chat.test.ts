@@ -144,5 +144,10 @@ test('a refusal leaves the conversation as it was, and chips answer in its place
   await say('Again');
   await main.click('.chips button');
   const [, , last] = await main.called('agentEditChat', 3);
-  expect(last?.history.map(({ content }) => content).slice(1)).toEqual(['Hello', 'Again', '…', 'Yes, do it']);
+  expect(last?.history.slice(1)).toEqual([
+    { role: 'user', content: 'Hello' },
+    { role: 'user', content: 'Again' },
+    { role: 'assistant', content: '…', quickReplies: ['Yes, do it'] },
+    { role: 'user', content: 'Yes, do it' },
+  ]);
 });

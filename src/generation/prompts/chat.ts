@@ -8,11 +8,17 @@ import { parseTaggedBlock } from './answers.ts';
 
 const MOST_REPLIES = 4;
 
-/** Whoever did not speak as the user was the assistant. */
+/** Whoever did not speak as the user was the assistant, who is told again what it offered. */
 export function turnsOf(history: ChatTurn[] | undefined): ChatMessage[] {
   return (Array.isArray(history) ? history : [])
     .filter((turn) => typeof turn?.content === 'string')
-    .map(({ role, content }) => ({ role: role === 'user' ? 'user' : 'assistant', content }));
+    .map(({ role, content, quickReplies }) => {
+      if (role === 'user') return { role, content };
+      const offered = quickReplies?.length
+        ? `\n<QUICK_REPLIES>${JSON.stringify(quickReplies)}</QUICK_REPLIES>`
+        : '';
+      return { role: 'assistant', content: content + offered };
+    });
 }
 
 /** An object that the model hands over, also when its JSON is a little untidy; and the text without it. */

@@ -19,6 +19,8 @@ import type { AutomationOperation, ScheduleCatalog } from './schedules.ts';
 export interface ChatTurn {
   role: 'user' | 'assistant';
   content: string;
+  /** What the assistant offered to tap. "Yes" may mean the first of them. */
+  quickReplies?: string[];
 }
 
 /** A turn of the chat that changes an agent; nothing of it is applied yet. */

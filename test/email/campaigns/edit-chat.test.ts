@@ -48,14 +48,26 @@ test('the model sees the campaign and the conversation, and its proposal is take
     'Warmer, then.\n<CAMPAIGN_PATCH>{"tone": "warm"}</CAMPAIGN_PATCH><QUICK_REPLIES>["Yes"]</QUICK_REPLIES>',
   );
   const before = db.getCampaign(campaignId);
-  const history = [{ role: 'user', content: 'Warmer' }, { role: 'system', content: 'Hm' }, { role: 'user' }];
+  const history = [
+    { role: 'user', content: 'Warmer' },
+    { role: 'system', content: 'A little, or a lot?', quickReplies: ['A little', 'A lot'] },
+    { role: 'user' },
+    { role: 'user', content: 'Yes' },
+  ];
   expect(await talk(history)).toEqual({
     ok: true,
     reply: 'Warmer, then.',
     patch: { tone: 'warm' },
     quickReplies: [],
   });
-  expect(asked[0].map(({ role }) => role)).toEqual(['system', 'user', 'assistant']);
+  expect(asked[0].slice(1)).toEqual([
+    { role: 'user', content: 'Warmer' },
+    {
+      role: 'assistant',
+      content: 'A little, or a lot?\n<QUICK_REPLIES>["A little","A lot"]</QUICK_REPLIES>',
+    },
+    { role: 'user', content: 'Yes' },
+  ]);
   expect(asked[0][0].content).toContain('"offer": "A kiln"');
   // In the form in which it can be proposed.
   expect(asked[0][0].content).toMatch(/"steps": \[\s*\{\s*"waitDays": 0,\s*"promptHint": "[^"]+"\s*\}/);

@@ -121,9 +121,10 @@ export function createChat<Answer extends ChatAnswer>(options: ChatOptions<Answe
     }, SLOW_MS);
     try {
       const answer = await onSend(text, [...history]);
-      keep({ role: 'assistant', content: answer.reply || otherwise });
-      told?.(answer);
       chips = (answer.quickReplies ?? []).filter((chip) => typeof chip === 'string' && chip.trim());
+      const offered = chips.length > 0 && { quickReplies: chips };
+      keep({ role: 'assistant', content: answer.reply || otherwise, ...offered });
+      told?.(answer);
     } catch (error) {
       say({ role: 'assistant', content: `⚠ ${(error as Error)?.message || 'Something went wrong.'}` });
     } finally {
