@@ -65,7 +65,7 @@ test('a finder of addresses is switched on, tried out and switched off', async (
   await says('finder', '✕ Enter an API key first');
   await type('finder-apiKey', 'key');
   await press('finder', 'Save');
-  await says('finder', '✕ Choose whose key this is first');
+  await says('finder', '✕ Choose the provider of this key first');
   await main.page.select('#finder-service', 'hunter');
   expect(await placeholder('finder-apiKey')).toEqual(['Your Hunter.io API key', 'key']);
   await main.page.select('#finder-service', 'apollo');

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { EmailStore } from '../../../src/email/store/store.ts';
@@ -278,6 +280,15 @@ test('a server that is slow, silent or full is told about, and the next copy goe
   expect((await it.view())?.lastError).toBe('No space left on device');
   await it.owner.query('DROP FUNCTION full_disk CASCADE');
 
+  const mute = createServer().listen(0, 'localhost');
+  await once(mute, 'listening');
+  onTestFinished(() => void mute.close());
+  const connString = `postgres://localhost:${(mute.address() as AddressInfo).port}`;
+  const hasty = integrationsFor({ patience: { connectMs: 200 } });
+  expect(await hasty.ask('test-supabase', { connString })).toMatchObject({
+    error: 'The database did not answer in time.',
+  });
+
   const crowd: Awaited<ReturnType<typeof server.connect>>[] = [];
   await expect(async () => {
     for (;;) crowd.push(await server.connect());
@@ -317,7 +328,10 @@ test('nobody but the right server gets the password', async () => {
   const it = await connected();
   const test = (connString: string) => it.ask('test-supabase', { connString });
   const [bare, certificate] = it.address.split('?');
-  expect(await test(bare)).toMatchObject({ ok: false, error: expect.stringContaining('sslrootcert') });
+  expect(await test(bare)).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/ \(self-signed certificate\)\. .*sslrootcert/),
+  });
   expect(await test(`${bare}?sslrootcert=/gone.pem`)).toMatchObject({
     error: 'The certificate that the connection string names cannot be read: /gone.pem',
   });

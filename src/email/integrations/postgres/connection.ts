@@ -78,7 +78,9 @@ export function reasonOf(error: unknown): string {
     return `The database refuses this user: ${message}. It needs the right to create tables there, or to read and write those that are there for it.`;
   }
   if (UNKNOWN_AUTHORITY.has(code)) {
-    return `The server's certificate comes from an authority that this computer does not know (${message}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
+    // After it comes advice for programmers.
+    const [what] = message.split(';');
+    return `The server's certificate comes from an authority that this computer does not know (${what}). Download the certificate from your database's settings, and add ?sslrootcert= with the path of that file to the connection string.`;
   }
   const [, words] = IN_WORDS.find(([what]) => what.test(message)) ?? [];
   return words ?? (message || 'The database cannot be reached.');

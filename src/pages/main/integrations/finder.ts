@@ -68,7 +68,8 @@ export function finderSection(place: Place): Section {
 
   async function save(): Promise<void> {
     // Saved like that, it would be thrown away.
-    if (!values.service && typed(values.apiKey)) return status.fail('Choose whose key this is first', '');
+    if (!values.service && typed(values.apiKey))
+      return status.fail('Choose the provider of this key first', '');
     const [least, most] = CAPS;
     const answer = await answerTo(
       tarvo.setEnrichmentSettings({
