@@ -8,7 +8,7 @@ import type { Client } from 'pg';
 import { createIntegrations } from '../../src/email/integrations/integrations.ts';
 import { connect } from '../../src/email/integrations/postgres/connection.ts';
 import { EMAIL_MESSAGES, EMAIL_PROSPECTS, insertion } from '../../src/email/integrations/postgres/tables.ts';
-import { createMailSecrets } from '../../src/email/sending/sending.ts';
+import { createMailSecrets } from '../../src/email/mail-secrets.ts';
 import { type EmailStore, openEmailStore } from '../../src/email/store/store.ts';
 import type { AnswerOf, Channel, Handler, PayloadOf } from '../../src/shared/shared.ts';
 import { createStore, type Host } from '../../src/store/store.ts';

@@ -16,11 +16,12 @@ import { type BriefServices, briefRequests } from './lists/brief.ts';
 import { importRequests } from './lists/import.ts';
 import { pushRequests } from './lists/push.ts';
 import { type ListDrains, listRowRequests } from './lists/row-requests.ts';
+import { createMailSecrets } from './mail-secrets.ts';
 import { type ProfileServices, profileRequests } from './profile/profile.ts';
 import { suppressionRequests } from './review/never-written.ts';
 import { type PolishingServices, polishingRequests } from './review/polishing.ts';
 import { reviewRequests } from './review/review.ts';
-import { createMailSecrets, createSending, type SendingOptions } from './sending/sending.ts';
+import { createSending, type SendingOptions } from './sending/sending.ts';
 import { openEmailStore } from './store/store.ts';
 
 export { customerText } from './campaigns/customer-text.ts';

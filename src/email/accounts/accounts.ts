@@ -12,12 +12,12 @@ import {
   quietly,
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
+import type { Inbox } from '../inbox/inbox.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import {
   effectiveCap,
   emailFailureCode,
-  type InboxSide,
   isOneAddress,
-  type MailSecrets,
   type Sending,
   smtpProviderCategory,
 } from '../sending/sending.ts';
@@ -29,7 +29,7 @@ export interface AccountServices {
   db: EmailStore;
   secrets: MailSecrets;
   sending: Pick<Sending, 'verifyAccount' | 'remainingToday'>;
-  inbox: Pick<InboxSide, 'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox'>;
+  inbox: Pick<Inbox, 'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox'>;
 }
 
 type Tested = { ok: true } | { ok: false; error: string };

@@ -1,14 +1,15 @@
 // A mailbox at Google without its password: the user allows reading and sending once, in their own browser.
 
 import type { InboxSyncContext } from '../inbox/reader.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { configuration, UNAVAILABLE } from './configuration.ts';
 import { askForConsent, type Question } from './consent.ts';
 import { mayHaveArrived, request } from './http.ts';
 import { type GmailState, syncMailbox } from './sync.ts';
-import { createTokens, type GmailTokenSet, lapse, type MailSecrets } from './tokens.ts';
+import { createTokens, type GmailTokenSet, lapse } from './tokens.ts';
 
-export type { GmailTokenSet, MailSecrets } from './tokens.ts';
+export type { GmailTokenSet } from './tokens.ts';
 
 export const SCOPES = [
   'https://www.googleapis.com/auth/gmail.readonly',

@@ -1,6 +1,7 @@
 // The user's grant: short-lived access tokens, and the one that gets new ones. They lie encrypted with the account
 // and are opened only to be used.
 
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import type { Configuration } from './configuration.ts';
 import { GoogleError, request } from './http.ts';
@@ -12,11 +13,6 @@ export interface GmailTokenSet {
   scope?: string;
   /** When the access token lapses, in milliseconds since 1970. */
   expires_at: number;
-}
-
-export interface MailSecrets {
-  encryptSecret(text: unknown): string;
-  decryptSecret(record: { secret_enc: string | null | undefined }): string;
 }
 
 export interface TokenServices {

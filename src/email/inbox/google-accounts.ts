@@ -3,7 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import type { EmailAccountForm } from '../../shared/shared.ts';
-import type { Gmail, MailSecrets } from '../gmail/gmail.ts';
+import type { Gmail } from '../gmail/gmail.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import type { Monitor } from './monitor.ts';
 

@@ -15,6 +15,8 @@ export interface InboxServices extends Omit<GmailServices, 'store'> {
   db: EmailStore;
 }
 
+export type Inbox = ReturnType<typeof createInbox>;
+
 const MOST_FOLDERS = 100;
 
 export function createInbox(host: Host, { db, secrets, ...others }: InboxServices) {

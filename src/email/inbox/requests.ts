@@ -9,7 +9,8 @@ import {
 } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
 import { isKnownHost, NEW_SERVER } from '../accounts/known-hosts.ts';
-import type { Gmail, MailSecrets } from '../gmail/gmail.ts';
+import type { Gmail } from '../gmail/gmail.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { createGoogleAccounts } from './google-accounts.ts';
 import type { createImapReader } from './imap/imap.ts';

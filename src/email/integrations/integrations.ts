@@ -4,7 +4,7 @@
 import type { TimedJob } from '../../engine/engine.ts';
 import type { EmailOutreachConfig, Handlers } from '../../shared/shared.ts';
 import type { Host } from '../../store/store.ts';
-import type { MailSecrets } from '../sending/sending.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import { type ClayServices, clayRequests } from './clay.ts';
 import { createPostgresSync, type PostgresServices } from './postgres/postgres.ts';

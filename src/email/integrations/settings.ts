@@ -10,7 +10,7 @@ import type {
 } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
 import { DEFAULT_ENRICHMENT_CAP } from '../enrichment/enrichment.ts';
-import type { MailSecrets } from '../sending/sending.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 
 export type IntegrationStore = ReturnType<typeof createIntegrationStore>;
 

@@ -2,6 +2,7 @@
 // refusal says that nothing went out. All else is for the user to look up.
 
 import { messageOf, quietly } from '../../shared/shared.ts';
+import type { Inbox } from '../inbox/inbox.ts';
 import {
   type AddressedEmail,
   type EmailStore,
@@ -9,7 +10,6 @@ import {
   type StoredEmailAccount,
   UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
-import type { InboxSide } from './inbox-side.ts';
 import { composeLetter, type Letter, writeLetter } from './letter.ts';
 import { isMailboxFault, type MailboxCheck } from './mailbox-check.ts';
 import { friendlySmtpError } from './problems.ts';
@@ -35,7 +35,7 @@ export interface EmailSendResult {
 
 export interface DeliveryServices {
   db: EmailStore;
-  inbox: Pick<InboxSide, 'checkSend' | 'gmail'>;
+  inbox: Pick<Inbox, 'checkSend' | 'gmail'>;
   check: MailboxCheck;
   /** Why it must not leave, as things stand now. */
   heldBack(message: AddressedEmail): string | undefined;

@@ -2,9 +2,9 @@
 
 import type { TimedJob } from '../../engine/engine.ts';
 import { isoTime } from '../../store/store.ts';
+import type { Inbox } from '../inbox/inbox.ts';
 import type { EmailStore } from '../store/store.ts';
 import type { HeldBack } from './held-back.ts';
-import type { InboxSide } from './inbox-side.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
 
@@ -12,7 +12,7 @@ export interface DueEmailServices {
   db: EmailStore;
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
-  inbox: Pick<InboxSide, 'checkSend'>;
+  inbox: Pick<Inbox, 'checkSend'>;
   heldBack: HeldBack;
 }
 

@@ -1,9 +1,9 @@
 // Whether the user's mail server takes the login of a mailbox, and its password for as long as that needs.
 
+import type { Inbox } from '../inbox/inbox.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
-import type { InboxSide } from './inbox-side.ts';
 import { friendlySmtpError } from './problems.ts';
-import type { MailSecrets } from './secrets.ts';
 import { type SmtpLogin, tryLogin } from './smtp.ts';
 
 /** What a login needs: a stored mailbox, or what the user has typed so far. */
@@ -20,7 +20,7 @@ export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 export interface MailboxCheckServices {
   db: Pick<EmailStore, 'setAccountVerified'>;
   secrets: MailSecrets;
-  inbox: Pick<InboxSide, 'gmail'>;
+  inbox: Pick<Inbox, 'gmail'>;
 }
 
 export function createMailboxCheck({ db, secrets, inbox }: MailboxCheckServices) {

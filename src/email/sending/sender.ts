@@ -1,16 +1,16 @@
 // One drafted e-mail on its way out: who gets it, from which mailbox, and everything that can keep it back.
 
 import { DAY } from '../../store/store.ts';
+import type { Inbox } from '../inbox/inbox.ts';
 import { type AddressedEmail, type EmailStore, normEmail, type StoredEmailAccount } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
 import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
-import type { InboxSide } from './inbox-side.ts';
 import { isOneAddress } from './letter.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 
 export interface SenderServices extends DeliveryServices {
   db: EmailStore;
-  inbox: Pick<InboxSide, 'beforeSend' | 'checkSend' | 'gmail'>;
+  inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail'>;
   mailboxes: MailboxChoice;
 }
 

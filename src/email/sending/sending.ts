@@ -1,29 +1,27 @@
 // E-mails on their way out, from the click or the hour that sends them to the user's mail server.
 
 import type { Host } from '../../store/store.ts';
+import type { Inbox } from '../inbox/inbox.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore } from '../store/store.ts';
 import { dueEmails } from './due-emails.ts';
 import { createHold, type HoldingServices } from './held-back.ts';
-import type { InboxSide } from './inbox-side.ts';
 import { createMailboxCheck } from './mailbox-check.ts';
 import { createMailboxChoice } from './mailbox-choice.ts';
 import { sendingRequests } from './requests.ts';
-import type { MailSecrets } from './secrets.ts';
 import { createEmailSendQueue } from './send-queue.ts';
 import { createSender } from './sender.ts';
 
 export { effectiveCap } from './caps.ts';
-export type { Gmail, InboxSide, SendCheck } from './inbox-side.ts';
 export { buildFooter, isOneAddress } from './letter.ts';
 export type { MailboxCheck, MailboxLogin } from './mailbox-check.ts';
 export { ownedEmailMessage } from './owned-email.ts';
 export { emailFailureCode, smtpProviderCategory } from './problems.ts';
-export { createMailSecrets, type MailSecrets } from './secrets.ts';
 
 export interface SendingOptions extends HoldingServices {
   db: EmailStore;
   secrets: MailSecrets;
-  inbox: InboxSide;
+  inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail'>;
 }
 
 export type Sending = ReturnType<typeof createSending>;

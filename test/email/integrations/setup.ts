@@ -5,7 +5,7 @@ import {
   createIntegrations,
   type IntegrationServices,
 } from '../../../src/email/integrations/integrations.ts';
-import { createMailSecrets } from '../../../src/email/sending/sending.ts';
+import { createMailSecrets } from '../../../src/email/mail-secrets.ts';
 import type { AnswerOf, Channel, Handler, PayloadOf } from '../../../src/shared/shared.ts';
 import { testHost } from '../../shell/host.ts';
 import { box } from '../sending/box.ts';

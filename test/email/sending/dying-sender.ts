@@ -1,7 +1,9 @@
 // Sends whatever is approved in the folder named first, until somebody ends it or nothing waits any more.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { createMailSecrets, createSending, type InboxSide } from '../../../src/email/sending/sending.ts';
+import type { Inbox } from '../../../src/email/inbox/inbox.ts';
+import { createMailSecrets } from '../../../src/email/mail-secrets.ts';
+import { createSending } from '../../../src/email/sending/sending.ts';
 import { openEmailStore } from '../../../src/email/store/store.ts';
 import type { Handler } from '../../../src/shared/shared.ts';
 import { createStore, type Host } from '../../../src/store/store.ts';
@@ -15,7 +17,7 @@ const host = {
   sendLog() {},
   trackEvent() {},
 } as unknown as Host;
-const inbox: Pick<InboxSide, 'beforeSend' | 'checkSend'> = {
+const inbox: Pick<Inbox, 'beforeSend' | 'checkSend'> = {
   beforeSend: async (message, account) => inbox.checkSend(message, account.id),
   checkSend({ email, campaign_id }) {
     const protection = db.replyProtection(email, campaign_id);
@@ -25,7 +27,7 @@ const inbox: Pick<InboxSide, 'beforeSend' | 'checkSend'> = {
 const sending = createSending(host, {
   db,
   secrets: createMailSecrets(box),
-  inbox: inbox as InboxSide,
+  inbox: inbox as Inbox,
   isPaused: () => false,
   isSignedOut: () => false,
 });

@@ -175,7 +175,7 @@ test.each(
   if (when === 'at the last moment') {
     inbox.checkSend = (message, account) => {
       const answer = checkSend(message, account);
-      if (message.status === 'sending') return answer;
+      if (db.getMessage(drafted.id)?.status === 'sending') return answer;
       // It is marked as being sent right after this.
       queueMicrotask(happen);
       return answer;

@@ -6,7 +6,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { createMailSecrets } from '../../../src/email/sending/secrets.ts';
+import { createMailSecrets } from '../../../src/email/mail-secrets.ts';
 import { campaignIn, MAILBOX, temporaryEmails, temporaryFolder } from '../store/temporary.ts';
 import { box } from './box.ts';
 import { mailServer } from './setup.ts';

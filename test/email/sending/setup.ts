@@ -3,8 +3,10 @@
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { accountRequests } from '../../../src/email/accounts/accounts.ts';
 import { eligibility } from '../../../src/email/inbox/eligibility.ts';
+import type { Inbox } from '../../../src/email/inbox/inbox.ts';
+import { createMailSecrets } from '../../../src/email/mail-secrets.ts';
 import { reviewRequests } from '../../../src/email/review/review.ts';
-import { createMailSecrets, createSending, type InboxSide } from '../../../src/email/sending/sending.ts';
+import { createSending } from '../../../src/email/sending/sending.ts';
 import type {
   Agent,
   AnswerOf,
@@ -41,7 +43,10 @@ export function senderAt(server: MailServer) {
   const db = temporaryEmails();
   const secrets = createMailSecrets(box);
   const user = { isPaused: false, isSignedOut: false };
-  const inbox: Omit<InboxSide, 'gmail'> = {
+  const inbox: Pick<
+    Inbox,
+    'sync' | 'disconnect' | 'saveGoogleAccount' | 'configureInbox' | 'beforeSend' | 'checkSend'
+  > = {
     sync: vi.fn(async () => ({ ok: true as const })),
     disconnect: vi.fn(),
     saveGoogleAccount: () => null,
@@ -73,7 +78,7 @@ export function senderAt(server: MailServer) {
   const sending = createSending(host, {
     db,
     secrets,
-    inbox: inbox as InboxSide,
+    inbox: inbox as Inbox,
     isPaused: () => user.isPaused,
     isSignedOut: () => user.isSignedOut,
   });

@@ -1,6 +1,6 @@
 // Passwords of mailboxes lie in the database sealed with the computer's keychain, and in no other form.
 
-import type { SecretBox } from '../../platform/platform.ts';
+import type { SecretBox } from '../platform/platform.ts';
 
 export type MailSecrets = ReturnType<typeof createMailSecrets>;
 
