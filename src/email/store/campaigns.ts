@@ -15,11 +15,11 @@ import {
   type EmailSequenceStep,
   type EmailTemplate,
   type ListMeta,
-  type ReplyProtection,
 } from '../../shared/shared.ts';
 import { type Database, isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
+import type { Protection } from './protection.ts';
 import { json, parsed } from './values.ts';
 
 /** A row of `campaigns`. */
@@ -52,11 +52,7 @@ export interface NewCampaign {
 /** What is absent stays; what is given as an object takes the place of the whole stored one. */
 export type CampaignChange = Partial<Omit<NewCampaign, 'agentId' | 'steps' | 'source'>>;
 
-interface Protecting {
-  replyProtection(email: string | null, campaignId: string): ReplyProtection | null;
-}
-
-export function createCampaigns({ getDb }: Connection, { replyProtection }: Protecting) {
+export function createCampaigns({ getDb }: Connection, { replyProtection }: Protection) {
   const listSteps = (campaignId: string) =>
     getDb().all<CampaignStep>(
       `SELECT * FROM sequence_steps WHERE campaign_id = ? AND enabled = 1 AND deleted_at IS NULL

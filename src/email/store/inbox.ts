@@ -6,7 +6,7 @@ import type { InboundMessage } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
-import { type Decision, UNCERTAIN_DELIVERY } from './protection.ts';
+import { type Protection, UNCERTAIN_DELIVERY } from './protection.ts';
 
 const INBOX_COLUMNS = [
   'auth_type',
@@ -23,11 +23,7 @@ const INBOX_COLUMNS = [
 
 export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)[number]>>;
 
-interface Deciding {
-  recordReplyDecision(decision: Decision): number;
-}
-
-export function createInbox({ getDb }: Connection, { recordReplyDecision }: Deciding) {
+export function createInbox({ getDb }: Connection, { recordReplyDecision }: Protection) {
   /** Finds what went out from a mailbox, the newest first, also while it was connected in another way. */
   const inboxSentMessages = (accountId: string): SentIndex => ({
     to: (address) => getDb().all<SentMessage>(SENT_TO, { accountId, address }),

@@ -6,7 +6,7 @@ import type { EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { EmailProspect } from './prospects.ts';
-import { type Decision, NO_SENDING } from './protection.ts';
+import { NO_SENDING, type Protection } from './protection.ts';
 
 /** A row of `messages`. */
 export interface EmailMessage {
@@ -85,11 +85,7 @@ export interface StatusDetails {
 export type ScheduledEmail = Pick<EmailMessage, 'id' | 'agent_id' | 'subject' | 'body_text'> &
   Pick<AddressedEmail, 'email' | 'prospect_name' | 'company' | 'location'> & { scheduled_at: string };
 
-interface Deciding {
-  recordReplyDecision(decision: Decision): number;
-}
-
-export function createMessages({ getDb }: Connection, { recordReplyDecision }: Deciding) {
+export function createMessages({ getDb }: Connection, { recordReplyDecision }: Protection) {
   const change = (sql: string, values: Record<string, unknown>) =>
     getDb().run(sql, { ...values, now: isoTime() }).changes;
 

@@ -25,6 +25,8 @@ export const NO_FOLLOW_UP = keptBack();
 /** The same for a draft: somebody's answer does not keep another campaign from a first e-mail. */
 export const NO_SENDING = keptBack(`AND (r.kind <> 'replied' OR m.sequence_step > 0)`);
 
+export type Protection = ReturnType<typeof createProtection>;
+
 export function createProtection({ getDb }: Connection) {
   return {
     /** What keeps an address from getting e-mail of a campaign. */

@@ -1,20 +1,16 @@
 // The review queue: the latest e-mails with everything that the user needs to decide about them.
 
-import type { EmailQueueItem, EmailStatus, ReplyProtection } from '../../shared/shared.ts';
+import type { EmailQueueItem, EmailStatus } from '../../shared/shared.ts';
 import { isoTime } from '../../store/store.ts';
 import type { Connection } from './connection.ts';
 import type { AddressedEmail } from './messages.ts';
-import { NO_FOLLOW_UP } from './protection.ts';
+import { NO_FOLLOW_UP, type Protection } from './protection.ts';
 import { parsed } from './values.ts';
 
 /** What is put under the text is known where e-mails are sent. */
 export type QueuedEmail = Omit<EmailQueueItem, 'footerText'>;
 
-interface Protecting {
-  replyProtection(email: string | null, campaignId: string): ReplyProtection | null;
-}
-
-export function createQueue({ getDb }: Connection, { replyProtection }: Protecting) {
+export function createQueue({ getDb }: Connection, { replyProtection }: Protection) {
   return {
     /** The latest ones of an agent, or of all; asked for some states, those among them that have these. */
     listQueue(agentId?: string | null, statuses?: EmailStatus[] | null, limit = 200): QueuedEmail[] {
