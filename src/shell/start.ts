@@ -97,6 +97,8 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
   });
   const { host, account, browser, email, engine, jobs, management, pages } = app;
 
+  // Whoever read what this program prints may be gone: then nobody reads it.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   // A fault in one service must not end what the others are doing.
   for (const fault of ['uncaughtException', 'unhandledRejection']) {
     process.on(fault, (error) => console.error('[shell]', error));

@@ -22,7 +22,11 @@ test('a person signs in once where there is a keychain, until they sign out', as
   await without.page.locator('.warnings ::-p-text(no keychain)').wait();
   await without.end();
 
-  const last = await startApplication({ main, userDataDir, env: keyring.env });
+  const noFaults = encodeURIComponent("process.on('uncaughtExceptionMonitor', () => process.exit(7))");
+  const env = { ...keyring.env, NODE_OPTIONS: `--import=data:text/javascript,${noFaults}` };
+  const last = await startApplication({ main, userDataDir, env });
+  // As when the terminal is closed that it was started from.
+  for (const output of [last.program.stdout, last.program.stderr]) output.destroy();
   await last.shows('main');
   last.tell('openOnboarding');
   await last.shows('onboarding');
