@@ -49,7 +49,8 @@ test.each([
 });
 
 const OWN = ['Invoices in a minute: tarvo.ai', 'r/SaaS', 'growth'];
-const POST = '@mila: Who in r/startups left Bookio.com for Notion.so? Not otto-tools.com though.';
+const POST =
+  '@mila: Who in r/startups left Bookio.com for Notion.so? Not otto-tools.com though, it calls `stop_id` `stop.name`.';
 const heldBack = (text: string) => outgoingViolations(text, { allowed: OWN, answered: POST }).length > 0;
 
 test.each([
@@ -68,6 +69,7 @@ test.each([
   'Call five five five, zero one zero, nine nine.',
   'otto-tools.com does it.',
   'Bookio.com/otto does it.',
+  'The field is called `otto.name`.',
   'As a large language model I have no customers.',
   'Try it at [insert link].',
   'No reply needed.',
@@ -82,6 +84,7 @@ test.each([
   'Same here, @mila. r/SaaS and r/startups said so, too.',
   'Bookio.com and Booking.com are slow, Notion.so is not. #growth',
   'That is #1 in C# and cost $5k.',
+  'Why is `stop.name` no string?',
   'An AI helps me write these, and we sell it as an AI assistant.',
   'Tarvo does that: tarvo.ai',
   'We answer everyone on WhatsApp, and it ran on 127.0.0.1 for a year.',

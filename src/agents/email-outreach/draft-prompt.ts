@@ -21,6 +21,8 @@ export interface Occasion {
   subject?: string;
   /** What this step of the sequence is for. */
   promptHint?: string | null;
+  /** The user has read this one, and wants another. */
+  instead?: string;
 }
 
 type Writing = Pick<CampaignWork, 'config' | 'persona' | 'memoryFile' | 'campaign'>;
@@ -47,7 +49,7 @@ export function goalOf({ campaign, config }: Pick<Writing, 'campaign' | 'config'
 export function buildDraftSystemPrompt(work: Writing, occasion: Occasion = {}, isListed = false): string {
   const { config, persona, campaign, memoryFile } = work;
   const memory = loadMemory(memoryFile);
-  const { priorThread } = occasion;
+  const { priorThread, instead } = occasion;
   const example = config.goodEmailExample?.trim().slice(0, MOST_EXAMPLE);
   const bad = config.badEmailExample?.trim().slice(0, MOST_EXAMPLE);
   const brief = campaign.listMeta?.contextBrief?.trim();
@@ -67,7 +69,7 @@ Tone: ${config.emailTone || EMAIL_TONE}. Human, plain-spoken, zero corporate-spe
     brief && `CAMPAIGN CONTEXT (facts you may draw on; never contradict or exceed them)\n${brief}`,
 
     example &&
-      `When these instructions conflict, obey in this order: the truth rules below (never invent anything)${priorThread ? ', then the follow-up rules' : ''}, then the REFERENCE EMAIL, then the hand-picked reference examples and learned style preferences, then the defaults.
+      `When these instructions conflict, obey in this order: the truth rules below (never invent anything)${priorThread ? ', then the follow-up rules' : ''}, then the REFERENCE EMAIL (but for lowercase sentences and its signature), then the hand-picked reference examples and learned style preferences, then the defaults.
 
 --- THE REFERENCE EMAIL (the user's own example of how their email should read${priorThread ? '. This is a follow-up, so take its VOICE and wording habits, not its structure' : ''}) ---
 ${example}
@@ -82,7 +84,8 @@ Personalize WITHIN this skeleton: keep its structure, its voice and its ask. Its
 ${skeleton}`,
 
     isListed && !priorThread && LISTED,
-    !priorThread && !example && latestOnes(memory),
+    instead && `${ANOTHER}\n${earlierTexts(instead)}`,
+    !priorThread && !instead && !example && latestOnes(memory),
     priorThread && `THE THREAD SO FAR\n${earlierTexts(priorThread)}`,
     TRUTH,
     `${hardRules(wordLimit(occasion), Boolean(priorThread))}${example && !priorThread ? '\n- If the reference email has a subject line, match its style.' : ''}`,
@@ -123,6 +126,9 @@ How each began and ended. Do not fall into one pattern: where it reads as well, 
 ${earlierTexts(ends.join('\n'))}`
     : '';
 }
+
+const ANOTHER = `THE EMAIL SO FAR
+The user has read this one, to the same reader, and wants another: say it otherwise, or begin with another thing of theirs that is as good.`;
 
 const FIRST =
   'Write a cold outreach email. Its reader has never heard of you: in a full inbox they see the subject and the first dozen words, and delete whatever could have been sent to anybody else.';

@@ -47,6 +47,7 @@ export function createEmailOutreach(services: EmailAgentServices): AgentModule<E
         const letter = await writeEmail(
           { ...own, ...resolveCampaignConfig(own, campaign), campaign },
           recipientOf(services, message),
+          { instead: message.body_text },
         );
         return letter ? { subject: letter.subject, text: letter.body } : undefined;
       },

@@ -88,6 +88,8 @@ export function readPageWords(html: string): PageWords {
       if (left.depth === 0 || !endsLater(left.tag, at)) left = undefined;
       continue;
     }
+    // "`user.name`" would be a web address otherwise.
+    if (tag === 'code') line.text = isEnd ? `${line.text.trimEnd()}\` ` : `${line.text}\``;
     if (INLINE.has(tag)) continue;
     endLine();
     if (HEADING.test(tag)) line.isHeading = !isEnd;

@@ -103,7 +103,7 @@ export async function writeEmail(
     const unfit = letter
       ? strange(`${letter.subject}\n${letter.body}`)
       : ['it is not the JSON that was asked for'];
-    const flaws = letter ? flawsOf(letter, told, most).filter((flaw) => !isQuoteOf(own, flaw)) : [];
+    const flaws = letter ? flawsOf(letter, told, user, most).filter((flaw) => !isQuoteOf(own, flaw)) : [];
     if (letter && unfit.length === 0) {
       if (flaws.length === 0) return letter;
       drafts.push({ letter, flaws });
@@ -216,17 +216,19 @@ const PHRASES = new RegExp(
   'gi',
 );
 
-/** What makes people delete an e-mail, and numbers that nobody has told the model. */
-function flawsOf({ subject, body }: Letter, told: string, most: number): string[] {
+/** What makes people delete an e-mail, and numbers that nobody has told the model. `user`: what it knows of them. */
+function flawsOf({ subject, body }: Letter, told: string, user: string, most: number): string[] {
   const text = `${subject}\n${body}`;
   const words = body.split(/\s+/).length;
   const numbers = new Set(told.match(/\d+/g));
   const invented = new Set(text.match(/\d{2,}/g)).difference(numbers);
+  const gaps = text.match(/\{\{[^{}]*\}*|\}\}|\[[a-z ]+\]/gi) ?? [];
   return [
     ...wornParts(text),
     ...Array.from(text.matchAll(PHRASES), ([phrase]) => `"${phrase}" stands in every such email`),
     /^re:|^fwd?:/i.test(subject) && 'its subject pretends to be an answer',
-    /\{\{|\}\}|\[[a-z ]+\]/i.test(text) && 'it has a placeholder',
+    // Shops write "[object Object]" themselves.
+    gaps.some((gap) => !user.includes(gap)) && 'it has a placeholder',
     invented.size > 0 && `nobody has told you the number ${[...invented].join(', ')}`,
     words > most && `it has ${words} words, maximum ${most}`,
   ].filter((flaw) => typeof flaw === 'string');

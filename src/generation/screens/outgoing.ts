@@ -78,15 +78,18 @@ const CALLED_BY_ADDRESS = new Set(
   ),
 );
 const NAME_LIKE_ADDRESS =
-  /(?<![\p{L}\p{N}/@.:_-])\p{Lu}[\p{L}\p{N}]*\.\p{L}{2,}(?![\p{L}\p{N}/@_-]|\.\p{L})/gu;
+  /(?<![\p{L}\p{N}/@.:_-])\p{Lu}[\p{L}\p{N}]*\.\p{L}{2,}(?![\p{L}\p{N}/@_-]|\.\p{L})|`\w+(?:\.\w+)+`/gu;
 
-/** "Booking.com" as people say it: a company that everybody knows, or one that the other person called so. */
+/**
+ * "Booking.com" as people say it: a company that everybody knows, or one that the other person called so. And "`user.name`",
+ * as the other person writes of a field.
+ */
 function namesLikeAddresses(text: string, answered: string): string[] {
   const said = new Set(answered.match(NAME_LIKE_ADDRESS));
   const names = text.match(NAME_LIKE_ADDRESS) ?? [];
   return names
     .filter((name) => said.has(name) || CALLED_BY_ADDRESS.has(name.toLowerCase()))
-    .map((name) => name.toLowerCase());
+    .map((name) => name.replaceAll('`', '').toLowerCase());
 }
 
 /** The same page, one above or below it, or its site: beside it, others may have pages of their own. */

@@ -226,6 +226,20 @@ it('knows how its latest e-mails began, and what the user wants of the first one
   ]);
 });
 
+it('takes what the reader wrote for no gap, and knows which e-mail the user wants another for', async () => {
+  const agent = agentWith({ 'one-practice.org': 'cleo@one-practice.org Our form shows [object Object].' });
+  const letter = (body: string) => JSON.stringify({ subject: 'Your form', body: `Hi there,\n\n${body}` });
+  agent.answers.write = letter('Who told you of [object Object]?');
+  await agent.run();
+  expect(agent.prompts('write')).toHaveLength(1);
+  agent.answers.write = letter('Who told you, [first name]?');
+  await agent.module.outreach?.rewrite(agent.work(), agent.drafts()[0].id);
+  const [, another, again] = agent.prompts('write');
+  expect(another).toMatch(/wants another: [^<]*<material[^>]*>\nHi there,\n\nWho told you of/);
+  expect(another).not.toContain('to other businesses');
+  expect(again).toContain('it has a placeholder');
+});
+
 it('finds the one address that stands beside what it is for', async () => {
   const agent = agentWith({ 'one-practice.org': '<a href="/volunteers">Volunteers</a>' });
   agent.web['https://one-practice.org/volunteers'] = 'Sundays are free. Write to Femi: femi@one-practice.org';
