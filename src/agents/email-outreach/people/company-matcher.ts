@@ -17,16 +17,16 @@ export function companyMatcher(
   const site = labels.find((label) => !NO_COMPANY.has(label)) ?? '';
   const terms = [company ?? '', site]
     .filter((term) => term.length >= LEAST_TERM)
-    .map((term) => words(term).replace(LEGAL, ' '))
+    .map((term) => wholeWords(term).replace(LEGAL, ' '))
     .filter((term) => term.trim());
   return (text) => {
-    const said = words(text);
+    const said = wholeWords(text);
     return terms.some((term) => said.includes(term));
   };
 }
 
 /** Whole words: "Arc" does not stand in "search". */
-const words = (text: string) =>
+export const wholeWords = (text: string): string =>
   ` ${
     text
       .toLowerCase()

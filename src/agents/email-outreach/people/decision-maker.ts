@@ -5,6 +5,7 @@ import type { ResearchContext, SiteContacts } from '../candidate.ts';
 import { rememberedWords } from '../dossier.ts';
 import { askAbout, roleIn } from './asking.ts';
 import { fetchPagesText } from './company-site.ts';
+import { isNamedIn } from './names.ts';
 
 const LEADERSHIP_PATHS = ['/about', '/about-us', '/team', '/company', '/blog'];
 const LEAST_TEXT = 80;
@@ -39,14 +40,8 @@ export async function findDecisionMaker(
   const question = `Company website: ${domain}\n\nSite text:\n${material(text)}\n\nWho runs this company?`;
   const answer = await askAbout(context, SYSTEM, question);
   const name = typeof answer?.name === 'string' ? answer.name.trim() : '';
-  if (!NAME.test(name) || !isStated(name, text)) return null;
+  // Models know founders of other companies as well.
+  if (!NAME.test(name) || !isNamedIn(text, name)) return null;
   const { confidence } = answer ?? {};
   return confidence != null && Number(confidence) < 0.5 ? null : { name, role: roleIn(answer?.role) };
-}
-
-/** Models know founders of other companies as well. */
-function isStated(name: string, text: string): boolean {
-  const said = text.toLowerCase();
-  const words = name.toLowerCase().split(' ');
-  return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
 }

@@ -50,3 +50,10 @@ export function extractOwnerName(text: string): string | null {
   }
   return null;
 }
+
+/** First and last name: a company has more than one John. */
+export function isNamedIn(text: string, name: string): boolean {
+  const said = text.toLowerCase();
+  const words = name.toLowerCase().split(' ');
+  return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
+}

@@ -4,6 +4,7 @@ import { hasSecurityThreat, material, type SearchResult } from '../../../generat
 import type { ResearchContext } from '../candidate.ts';
 import { askAbout, roleIn } from './asking.ts';
 import { companyMatcher } from './company-matcher.ts';
+import { isNamedIn } from './names.ts';
 import { remembered } from './remembered.ts';
 import { isLinkedInProfile, type NamedPerson, peopleIn } from './search-results.ts';
 
@@ -141,16 +142,9 @@ async function crossCheck(
   const results = await search(`${quoted(name)} ${quoted(label)}`, RESULTS_TO_CHECK, context);
   const proof = results.find(({ title, snippet }) => {
     const blob = `${title} ${snippet}`;
-    return names(blob, name) && mentions(blob);
+    return isNamedIn(blob, name) && mentions(blob);
   });
   return proof && evidenceOf(proof);
-}
-
-/** First and last name: a company has more than one John. */
-export function names(text: string, name: string): boolean {
-  const said = text.toLowerCase();
-  const words = name.toLowerCase().split(' ');
-  return said.includes(words[0]) && said.includes(words.at(-1) ?? '');
 }
 
 export const quoted = (text: string): string => `"${text.replace(/["\s]+/g, ' ').trim()}"`;

@@ -6,7 +6,8 @@ import type { ResearchContext } from '../candidate.ts';
 import { askAbout } from './asking.ts';
 import { companyMatcher } from './company-matcher.ts';
 import { fetchPublicProfile } from './linkedin-profile.ts';
-import { names, quoted, search } from './person-finder.ts';
+import { isNamedIn } from './names.ts';
+import { quoted, search } from './person-finder.ts';
 import { remembered } from './remembered.ts';
 
 const RESULTS = 5;
@@ -66,6 +67,6 @@ async function fromTheWeb({ name, company, domain }: Person, context: ResearchCo
   const results = await search(query, RESULTS, context);
   return results
     .map(({ title, snippet }) => `${title}: ${snippet}`)
-    .filter((text) => names(text, name ?? '') && mentions(text))
+    .filter((text) => isNamedIn(text, name ?? '') && mentions(text))
     .map((text) => text.slice(0, LONGEST_SNIPPET));
 }

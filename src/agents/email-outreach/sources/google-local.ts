@@ -6,6 +6,7 @@ import { safeGoto, withCdpTimeout } from '../../../browser/browser.ts';
 import { google, readPage } from '../../../sites/sites.ts';
 import { rest, say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
+import { wholeWords } from '../people/company-matcher.ts';
 import { type DiscoveryAdapter, lines, nextOf } from './adapter.ts';
 import { domainOf, isOfMany } from './own-site.ts';
 
@@ -131,15 +132,8 @@ function candidateOf(card: google.MapsCard, query: string, news: string[]): Pros
 
 /** Its first word alone may be "The", and stands in every other headline. */
 function mentions(headline: string, name: string): boolean {
-  const words = (text: string) =>
-    ` ${
-      text
-        .toLowerCase()
-        .match(/[\p{L}\p{N}]+/gu)
-        ?.join(' ') ?? ''
-    } `;
-  const start = words(name).trim().split(' ').slice(0, 2).join(' ');
-  return start !== '' && words(headline).includes(` ${start} `);
+  const start = wholeWords(name).trim().split(' ').slice(0, 2).join(' ');
+  return start !== '' && wholeWords(headline).includes(` ${start} `);
 }
 
 /** Names in other letters would leave nothing to tell them apart by. */
