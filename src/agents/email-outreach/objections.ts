@@ -1,6 +1,7 @@
 // Why somebody gets no first e-mail: they want none, or have one. Asked before anything is looked up, and again right
 // before a draft is kept.
 
+import { mayWriteAgain } from '../../email/email.ts';
 import type { Person } from './address-ladder.ts';
 import type { ProspectCandidate } from './candidate.ts';
 import { addressKey, handleOf } from './email-people.ts';
@@ -21,18 +22,13 @@ export function earlyDedupeCheck(
 
 const REASONS = { suppressed: 'on suppression list', already_emailed: 'already emailed by another campaign' };
 
-const DAY = 24 * 60 * 60_000;
-
 function checkDedupeAndSuppression(
   { emails, campaign }: Pick<CampaignWork, 'emails' | 'campaign'>,
   email: string,
 ): keyof typeof REASONS | null {
   if (emails.isSuppressed(email)) return 'suppressed';
   const earlier = emails.anyAgentEmailed(email);
-  if (!earlier) return null;
-  const { allow_recontact: mayAgain, recontact_cooldown_days: days } = campaign;
-  const isLongAgo = Date.now() - Date.parse(earlier.sent_at) >= (days || 90) * DAY;
-  return mayAgain && isLongAgo ? null : 'already_emailed';
+  return !earlier || mayWriteAgain(campaign, earlier) ? null : 'already_emailed';
 }
 
 interface Addressee {

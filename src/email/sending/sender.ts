@@ -1,6 +1,6 @@
 // One drafted e-mail on its way out: who gets it, from which mailbox, and everything that can keep it back.
 
-import { DAY } from '../../store/store.ts';
+import { mayWriteAgain } from '../campaigns/recontact.ts';
 import type { Inbox } from '../inbox/inbox.ts';
 import { type AddressedEmail, type EmailStore, normEmail, type StoredEmailAccount } from '../store/store.ts';
 import { effectiveCap } from './caps.ts';
@@ -23,13 +23,11 @@ export function createSender(services: SenderServices) {
   const remainingToday = (account: Pick<StoredEmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>) =>
     Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
 
-  /** Nobody gets a first e-mail twice, but from a campaign that allows it after a while. */
-  function mayWriteAgain(message: AddressedEmail, email: string): boolean {
+  function mayBeFirst(message: AddressedEmail, email: string): boolean {
     const earlier = db.anyAgentEmailed(email);
     if (!earlier || earlier.id === message.id) return true;
     const campaign = db.getCampaign(message.campaign_id);
-    if (!campaign?.allow_recontact || !earlier.sent_at) return false;
-    return Date.now() - Date.parse(earlier.sent_at) >= campaign.recontact_cooldown_days * DAY;
+    return campaign !== null && mayWriteAgain(campaign, earlier);
   }
 
   return {
@@ -50,7 +48,7 @@ export function createSender(services: SenderServices) {
         db.setStatus(messageId, 'cancelled', { error: 'suppressed' });
         return { ...refused(`${email} is on the suppression list`), cancelled: true };
       }
-      if (message.sequence_step === 0 && !mayWriteAgain(message, email)) {
+      if (message.sequence_step === 0 && !mayBeFirst(message, email)) {
         db.setStatus(messageId, 'cancelled', { error: 'already_emailed' });
         return { ...refused(`${email} was already emailed by another campaign`), cancelled: true };
       }
