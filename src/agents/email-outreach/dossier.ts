@@ -3,7 +3,7 @@
 
 import { hasSecurityThreat } from '../../generation/generation.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
-import { mostTelling, pathsBut, pathsTo, readPageWords } from './page-words.ts';
+import { isMissing, mostTelling, pathsBut, pathsTo, readPageWords } from './page-words.ts';
 import { openSite } from './people/company-site.ts';
 
 const LONGEST_HEAD = 300;
@@ -27,7 +27,7 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   const site = openSite(domain, context);
   const page = await site.read('');
   const home = readPageWords(page);
-  if (site.isOut() || isRefused(home.title)) {
+  if (site.isOut() || isMissing(home.title)) {
     context.unanswered();
     return '';
   }
@@ -38,18 +38,12 @@ export async function ownWords(domain: string, context: ResearchContext): Promis
   for (const path of [...new Set(paths)].slice(0, MOST_OTHERS)) {
     if (text.length > ENOUGH) break;
     const { title, lines } = readPageWords(await site.read(path));
-    const words = isRefused(title) ? '' : told(lines, LONGEST_OTHER, seen);
+    const words = isMissing(title) ? '' : told(lines, LONGEST_OTHER, seen);
     if (words) text += `\nOn another of their pages:\n${words}`;
   }
   context.cacheSet(keyOf(domain), text);
   return text;
 }
-
-/** What says that there is no page comes as one, too, and says nothing about the business. */
-export const isRefused = (title: string): boolean =>
-  /^\W*(error )?4\d\d\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません/i.test(
-    title.slice(0, LONGEST_HEAD),
-  );
 
 /** The same from an earlier day, without asking the site. */
 export const rememberedWords = (

@@ -103,6 +103,14 @@ export function readPageWords(html: string): PageWords {
   return page;
 }
 
+const LONGEST_TITLE = 300;
+
+/** What says that there is no page comes as one, too, and says nothing about the business. */
+export const isMissing = (title: string): boolean =>
+  /^\W*(error )?4\d\d\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません/i.test(
+    title.slice(0, LONGEST_TITLE),
+  );
+
 /** Pages of the same site, at most one of each kind, by the words of their links. */
 export function pathsTo(links: PageLink[], domain: string, kinds: RegExp[]): string[] {
   const own = ownPages(links, domain);

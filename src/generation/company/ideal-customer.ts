@@ -31,7 +31,7 @@ const TEMPLATE: Record<Key, { x?: string } & Partial<Record<Variant, string>>> =
     'reddit-dm':
       "8-12 SINGLE words (exactly one word each, NO spaces, NO multi-word phrases) that people use when discussing this topic on Reddit. Make them broad and generic ON PURPOSE so Reddit search returns MANY threads — a later scoring step decides who to actually DM. Example for a restaurant app: 'dining', 'restaurants', 'foodie', 'reservations' — NOT 'best dining in Paris'",
     'email-outreach':
-      '6-10 short phrases used to FIND these companies on Hacker News and GitHub: the technology, category, or problem words that appear in their own posts, repos, and launch copy. Not job titles, not marketing-speak',
+      '6-10 short phrases used to FIND these companies on Hacker News and GitHub: the technology, category, or problem words that appear in their own posts, repos, and launch copy, or the words of their trade if they make no software. Not job titles, not marketing-speak',
   },
   peopleSearchQueries: {
     x: "4-8 short phrases these people put in their BIOS to describe themselves, e.g. 'indie hacker', 'fitness coach'",

@@ -190,6 +190,8 @@ test('the text of several pages has a limit, and stops there', async () => {
   expect(paths()).toEqual(['/about', '/']);
   expect(await fetchPagesText('hostile.example', ['/about', '', '/team'], context)).toBe(text);
   expect(paths()).toHaveLength(2);
+  hostile = `<title>Page not found – Acme</title>${'Menu '.repeat(800)}`;
+  expect(await fetchPagesText('hostile.example', ['/ceo'], context)).toBe('');
 });
 
 const guesses = (name: string, known: Parameters<typeof namePatternCandidates>[2] = null) =>

@@ -3,6 +3,7 @@
 import { normDomain } from '../../../email/email.ts';
 import { readableText } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
+import { isMissing, readPageWords } from '../page-words.ts';
 
 export const PAGES_DAYS = 14;
 
@@ -70,7 +71,8 @@ export async function fetchPagesText(
   let length = 0;
   for (const path of paths) {
     if (length >= most) break;
-    const page = readableText(await site.read(path)).slice(0, most - length);
+    const html = await site.read(path);
+    const page = isMissing(readPageWords(html).title) ? '' : readableText(html).slice(0, most - length);
     if (page) text += `\n[${path || '/'}]\n${page}`;
     length += page.length;
   }

@@ -5,8 +5,7 @@ import { lowered, readableText, visibleText } from '../../../generation/generati
 import { northAmericanNumber, todayKey } from '../../../shared/shared.ts';
 import { type EmailCandidate, hasMx, isRoleAddress } from '../addresses.ts';
 import type { ResearchContext, SiteContacts } from '../candidate.ts';
-import { isRefused } from '../dossier.ts';
-import { pathsTo, readPageWords } from '../page-words.ts';
+import { isMissing, pathsTo, readPageWords } from '../page-words.ts';
 import { addressesIn, isNoise } from './addresses-in.ts';
 import { openSite, PAGES_DAYS } from './company-site.ts';
 import { extractOwnerName } from './names.ts';
@@ -48,7 +47,7 @@ export async function findContacts(domain: string, context: ResearchContext): Pr
     for (const path of paths.filter((path) => !CONTACT_PATHS.includes(path.replace(/\/$/, '')))) {
       enterPage(contacts, { path, domain: name, page: await site.read(path) });
     }
-    if (isRefused(title) || !site.isWhole()) contacts.missedOn = todayKey();
+    if (isMissing(title) || !site.isWhole()) contacts.missedOn = todayKey();
   }
   const isOwn = ({ email }: EmailCandidate) => email.endsWith(`@${name}`);
   contacts.emails = [...contacts.emails.filter(isOwn), ...contacts.emails.filter((email) => !isOwn(email))];

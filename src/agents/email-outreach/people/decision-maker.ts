@@ -17,7 +17,7 @@ const SYSTEM = [
   "You extract the most senior reachable person (founder, CEO, owner) from a company website's text.",
   'Reply ONLY with JSON, no markdown: {"name": "<full name>" or null, "role": "<their title>" or null, "confidence": <0 to 1>}',
   'Only return a name that is explicitly stated in the text as founder/CEO/owner/president or clearly the principal.',
-  'If the text states no such name, name is null.',
+  'Where several run it together, take the first whose full name is stated. If there is none, name is null.',
   'Never guess or invent a name.',
 ];
 
