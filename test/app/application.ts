@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { onTestFinished } from 'vitest';
 import { buildPages } from '../../scripts/pages.mjs';
+import { endOrphan } from '../../src/platform/browser/process.ts';
 import type { Agent, AgentState, Tarvo } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { pressButton } from '../account-service/press-button.ts';
@@ -38,7 +39,11 @@ export function temporaryUserData(files: Record<string, object> = {}): string {
     mkdirSync(join(folder, 'tarvo-ai'), { recursive: true });
     writeFileSync(join(folder, 'tarvo-ai', name), JSON.stringify(content));
   }
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }));
+  onTestFinished(async () => {
+    // The browser of an application that was killed would stay for ever.
+    await endOrphan(join(folder, 'tarvo-browser'));
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  });
   return folder;
 }
 
