@@ -5,6 +5,7 @@ import {
   type Agent,
   type AnswerOf,
   agentContextSnapshot,
+  type CampaignInput,
   type CampaignOverview,
   clampInt,
   type EmailCampaign,
@@ -46,12 +47,12 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
     return { ...campaign, ...missing } as CampaignOverview;
   }
 
-  function save(agentId: string, input: Parameters<typeof objectionTo>[0]): AnswerOf<'email-save-campaign'> {
+  function save(agentId: string, input: CampaignInput): AnswerOf<'email-save-campaign'> {
     const profile = profileOf(agentId);
     if (!profile) return { ok: false, error: 'Outreach agent not found' };
     const stored = input.id ? owned(agentId, input.id) : null;
     if (input.id && !stored) return NOT_FOUND;
-    const error = objectionTo(input, !stored, (id) => db.getAccount(id) !== null);
+    const error = objectionTo(input, !stored, db);
     if (error) return { ok: false, error };
 
     const { hasNewSteps, steps, name = '', ...campaign } = campaignToStore(profile, stored, input);

@@ -9,8 +9,9 @@ import {
   type EmailSequenceStep,
   type ListMeta,
   RESEARCH_SCHEDULE,
+  textIn,
 } from '../../shared/shared.ts';
-import type { NewCampaign, StoredCampaign } from '../store/store.ts';
+import type { EmailStore, NewCampaign, StoredCampaign } from '../store/store.ts';
 import { dailyQuota } from './campaign-settings.ts';
 import { MOST_STEPS, readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';
@@ -21,18 +22,22 @@ const STATUSES: readonly unknown[] = ['active', 'paused', 'archived'] satisfies 
 export function objectionTo(
   input: CampaignInput,
   isNew: boolean,
-  hasMailbox: (id: string) => boolean,
+  db: Pick<EmailStore, 'getAccount'>,
 ): string | undefined {
   if (isNew && !nameIn(input)) return 'Campaign name is required';
   if (input.status && !STATUSES.includes(input.status)) return 'Invalid campaign status';
-  const { emailAccountId } = input.settings ?? {};
-  return emailAccountId && !hasMailbox(emailAccountId)
-    ? 'That sending account no longer exists. Pick another one.'
-    : undefined;
+  return objectionToMailbox(input.settings?.emailAccountId, db);
 }
 
+/** Likewise for the mailbox that it shall send from, if it names one. */
+export const objectionToMailbox = (
+  id: string | null | undefined,
+  db: Pick<EmailStore, 'getAccount'>,
+): string | undefined =>
+  id && !db.getAccount(id) ? 'That sending account no longer exists. Pick another one.' : undefined;
+
 /** An empty name leaves a campaign the one it has. */
-const nameIn = ({ name }: CampaignInput) => (typeof name === 'string' ? name.trim() : '') || undefined;
+const nameIn = ({ name }: CampaignInput) => textIn(name) || undefined;
 
 /** `steps` are those that the campaign will have; none: the usual ones. */
 export function campaignToStore(profile: Agent, stored: StoredCampaign | null, input: CampaignInput) {

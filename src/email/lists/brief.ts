@@ -2,10 +2,9 @@
 // for editing; nothing is stored here.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
-import type { LlmChat } from '../../generation/generation.ts';
+import { type LlmChat, withoutFence } from '../../generation/generation.ts';
 import { type AnswerOf, answerTo, type Handlers, type PayloadOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import { withoutFence } from '../without-fence.ts';
 import { type DocumentText, SUPPORTED } from './documents.ts';
 import type { ImportServices } from './import.ts';
 import { readAside } from './reading.ts';

@@ -13,7 +13,7 @@ import {
   SEND_WINDOW,
 } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
-import { objectionTo } from '../campaigns/saving.ts';
+import { objectionToMailbox } from '../campaigns/saving.ts';
 import { MOST_STEPS, readSteps } from '../campaigns/sequence.ts';
 import { readCampaignSettings } from '../campaigns/settings-reader.ts';
 import type { EmailStore, NewCampaign } from '../store/store.ts';
@@ -85,8 +85,7 @@ export function importRequests(host: Host, services: ImportServices): Handlers {
     if (!held) return EXPIRED;
     const agent = findAgent(host.store, agentId);
     if (agent?.platform !== 'email-outreach') return { ok: false, error: 'Agent not found' };
-    const { emailAccountId } = campaign;
-    const error = objectionTo({ settings: { emailAccountId } }, false, (id) => db.getAccount(id) !== null);
+    const error = objectionToMailbox(campaign.emailAccountId, db);
     if (error) return { ok: false, error };
 
     // Whoever asks twice imports once.

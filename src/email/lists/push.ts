@@ -13,7 +13,7 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host, inTurns, isoTime } from '../../store/store.ts';
 import { buildEmailCampaign } from '../campaigns/from-outside.ts';
-import { objectionTo } from '../campaigns/saving.ts';
+import { objectionToMailbox } from '../campaigns/saving.ts';
 import type { ListRowInput, StoredCampaign } from '../store/store.ts';
 import type { ImportServices } from './import.ts';
 import { normalizePeople, type PushedRow, schedule } from './pushed-people.ts';
@@ -111,7 +111,7 @@ export function pushRequests(host: Host, { db, defaultSendingAccountId }: PushSe
 
   function newList(profile: Agent, described: Record<string, unknown>, processing: Processing) {
     const { settings, ...campaign } = buildEmailCampaign(described);
-    const error = objectionTo({ settings }, false, (id) => db.getAccount(id) !== null);
+    const error = objectionToMailbox(settings.emailAccountId, db);
     if (error) throw new Error(error);
     return {
       ...campaign,

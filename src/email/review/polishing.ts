@@ -2,10 +2,9 @@
 // the user alone.
 
 import type { BuildAgentContext } from '../../engine/engine.ts';
-import type { LlmChat } from '../../generation/generation.ts';
+import { type LlmChat, withoutFence } from '../../generation/generation.ts';
 import { answerTo, type Handlers, type IpcResult, type PayloadOf } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
-import { withoutFence } from '../without-fence.ts';
 
 export interface PolishingServices {
   chat: LlmChat;

@@ -60,6 +60,14 @@ export function isRefusal(reply: string): boolean {
   return REFUSALS.some((pattern) => pattern.test(reply));
 }
 
+/** Some models wrap whatever they return in a block of code. */
+export const withoutFence = (answer: string): string =>
+  answer
+    .trim()
+    .replace(/^```[^\n]*\n/, '')
+    .replace(/```$/, '')
+    .trim();
+
 /** Data that a model hands over beside its visible answer, between `<TAG>` and `</TAG>`. */
 export interface TaggedBlock {
   raw: string | null;

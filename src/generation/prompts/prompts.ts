@@ -9,6 +9,7 @@ export {
   REPLY_ENVELOPE_RULE,
   type ReplyEnvelope,
   type TaggedBlock,
+  withoutFence,
 } from './answers.ts';
 export { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';

@@ -137,6 +137,13 @@ const OF_LATER_VERSIONS: Guide = {
   meaning: 'Platform search phrases.',
 };
 
+export type Kinds = (kind: string) => boolean;
+
+export const among =
+  (...kinds: string[]): Kinds =>
+  (kind) =>
+    kinds.includes(kind);
+
 /** The oldest agents do not say what they are. */
 export const kindOf = ({ platform }: Pick<Agent, 'platform'>): string => platform || 'twitter';
 

@@ -20,7 +20,7 @@ import {
   words,
 } from '../../shared/shared.ts';
 import type { Input } from '../route.ts';
-import { writesToPeople } from './guide.ts';
+import { among, type Kinds, writesToPeople } from './guide.ts';
 import { atLeast, either, number, texts } from './input.ts';
 
 /** What programs can create: whatever the set-up offers. */
@@ -44,15 +44,10 @@ const KNOWN_AGENT_FIELDS = new Set<string>(
   ]),
 );
 
-type Kinds = (kind: string) => boolean;
 const on =
   (...sites: string[]): Kinds =>
   (kind) =>
     sites.includes(kind.split('-')[0]);
-const among =
-  (...kinds: string[]): Kinds =>
-  (kind) =>
-    kinds.includes(kind);
 const writesPosts = among('twitter-post', 'linkedin-post', 'threads-post');
 
 /** Some settings mean something for a few kinds alone; there is no use in setting them elsewhere. */

@@ -15,7 +15,16 @@ import {
   withoutEmpty,
 } from '../../shared/shared.ts';
 import { DM_PLATFORMS } from '../dm-queue.ts';
-import { dailyLimitField, guideTo, kindOf, perCycleField, toneField, writesToPeople } from './guide.ts';
+import {
+  among,
+  dailyLimitField,
+  guideTo,
+  type Kinds,
+  kindOf,
+  perCycleField,
+  toneField,
+  writesToPeople,
+} from './guide.ts';
 
 export type Section = 'identity' | 'targeting' | 'style' | 'limits';
 
@@ -28,13 +37,6 @@ interface Rule {
   /** Another setting that must not differ from it. */
   alongside?(kind: string, agent: Agent): string | undefined;
 }
-
-type Kinds = (kind: string) => boolean;
-
-const among =
-  (...kinds: string[]): Kinds =>
-  (kind) =>
-    kinds.includes(kind);
 
 const POSTING = 'twitter twitter-post threads threads-post linkedin linkedin-post github-twitter'.split(' ');
 const writesPosts: Kinds = (kind) => POSTING.includes(kind);
