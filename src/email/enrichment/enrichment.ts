@@ -9,11 +9,14 @@ import {
   messageOf,
 } from '../../shared/shared.ts';
 import type { EmailStore } from '../store/store.ts';
+import { apollo } from './apollo.ts';
+import { hunter } from './hunter.ts';
 import type { FoundAddress, KeyCheck, PersonToFind, Provider } from './provider.ts';
-import { PROVIDERS } from './providers.ts';
 
 export type { KeyCheck, PersonToFind } from './provider.ts';
-export { PROVIDERS } from './providers.ts';
+
+/** Those that the user can connect. */
+const PROVIDERS: Record<EnrichmentProvider, Provider> = { hunter, apollo };
 
 export interface EnrichmentResult extends FoundAddress {
   method: 'enrichment';

@@ -5,15 +5,8 @@ import { answerTo, type EnrichmentProvider, type IntegrationsView } from '../../
 import { choiceField, type Form, textField, workButton } from '../../kit/kit.ts';
 import { type Place, type Section, statusLine, typed } from './section.ts';
 
-const SERVICES = [
-  ['', 'Off'],
-  ['hunter', 'Hunter.io'],
-  ['apollo', 'Apollo.io'],
-] as const;
-const KEY_PLACEHOLDER: Record<EnrichmentProvider, string> = {
-  hunter: 'Your Hunter.io API key',
-  apollo: 'Your Apollo.io API key',
-};
+const SERVICES: Record<EnrichmentProvider, string> = { hunter: 'Hunter.io', apollo: 'Apollo.io' };
+const CHOICES = [['', 'Off'], ...Object.entries(SERVICES)] as const;
 const USUAL_CAP = 50;
 const CAPS = [1, 1000] as const;
 
@@ -86,13 +79,13 @@ export function finderSection(place: Place): Section {
   function template() {
     const { service } = values;
     const key = setup();
-    const placeholder = service ? KEY_PLACEHOLDER[service] : 'Your API key';
+    const placeholder = service ? `Your ${SERVICES[service]} API key` : 'Your API key';
     const losesKeys = service === '' && Object.values(stored.providers).some(({ hasKey }) => hasKey);
     return html`<section aria-labelledby="finder-title">
       <h3 id="finder-title">Email finding</h3>
       <p class="dim">When a prospect's email can't be found on their website, look it up with your own provider account. Used only as a fallback by email outreach agents.</p>
       <div class="fields">
-        ${choiceField(form, { label: 'Provider', name: 'service', options: SERVICES })}
+        ${choiceField(form, { label: 'Provider', name: 'service', options: CHOICES })}
         ${textField(form, {
           label: 'API key',
           name: 'apiKey',
