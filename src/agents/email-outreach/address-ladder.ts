@@ -18,6 +18,7 @@ import {
   detectPatternKey,
   findDecisionMaker,
   findPersonForCompany,
+  mayGuess,
   namePatternCandidates,
   researchPerson,
 } from './people/people.ts';
@@ -68,11 +69,17 @@ export async function chooseAddress(
   return { verified, person };
 }
 
+/** Guesses come last. */
 export async function firstVerified(
   candidates: EmailCandidate[],
-  { unanswered }: Pick<ResearchContext, 'unanswered'>,
+  context: ResearchContext,
 ): Promise<VerifiedEmail | null> {
+  const { unanswered } = context;
   for (const candidate of candidates) {
+    if (isGuess(candidate) && !(await mayGuess(context))) {
+      say(context, 'What is left are guessed addresses, which your contact rules do not allow.');
+      return null;
+    }
     const verified = await verifyEmail(candidate, async (domain) => {
       const takesMail = await hasMx(domain);
       if (takesMail === null) unanswered();
@@ -82,6 +89,8 @@ export async function firstVerified(
   }
   return null;
 }
+
+const isGuess = ({ method }: EmailCandidate) => method === 'pattern' || method === 'pattern-name';
 
 /** Sources also name people by what they call themselves on a site, which is no name to write to. */
 function namedPerson({ name, title }: ProspectCandidate, { ownerName }: SiteContacts): Person | null {

@@ -51,7 +51,7 @@ export async function scoreProspect(
     system: `You score how well a company/person fits an ideal customer profile (ICP) for B2B email outreach.
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "observation": "<one specific, concrete detail about THEM worth referencing in an email, as they put it themselves; empty if there is none>"}
 ${fitScale(leastFit(work))}
-A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; only explicit negative signals pull a score under 30.
+A prospect does NOT need to match every ICP attribute. Interpret adjacent roles/industries generously; only explicit negative signals pull a score under 30, and those that hold in part do not.
 Judge by what the dossier says, and by nothing that you only suppose.`,
     user: `${customerText(work.config)}
 

@@ -154,4 +154,4 @@ Use only sources that fit. ${Object.values(EMAIL_SOURCES)
   .map(({ suits }) => suits)
   .join(
     ' ',
-  )} For every source, the agent visits each company website, collects public phone/contact details, looks for the owner or decision-maker, and tries personal work-email patterns before any generic inbox. Include 1-4 localSearchQueries only when Google Local fits.`;
+  )} For every source, the agent visits each company website, collects public phone/contact details, looks for the owner or decision-maker, and tries personal work-email patterns before any generic inbox, unless the contact-quality rules forbid guesses. Include 1-4 localSearchQueries only when Google Local fits.`;

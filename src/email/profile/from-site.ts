@@ -136,6 +136,6 @@ Rules:
 - offer: a concise, low-pressure value proposition or next step grounded in the site.
 - voiceProfile: 3-5 short, actionable writing rules for outbound email.
 - emailTone: a short phrase such as "warm and direct".
-- contactQualityRules: prefer named role-relevant decision-makers and public business contact data.
+- contactQualityRules: prefer named role-relevant decision-makers and public business contact data. Forbid nothing: that is for the user.
 - allowRoleAddresses must be false unless the website or business model strongly suggests generic inboxes are appropriate.
 - Do not include markdown outside the tag.`;

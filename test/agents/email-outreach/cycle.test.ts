@@ -259,6 +259,20 @@ it('calls a guess a guess', async () => {
   );
 });
 
+it.each([
+  ['{"publishedOnly": false}', 'queued', 1],
+  ['{"publishedOnly": true}', 'no_email', 1],
+  [new Error('timeout'), 'not_loaded', 2],
+])('guesses no address where the user forbids it: %s', async (rules, outcome, asked) => {
+  const site = { 'one-practice.org': 'Cleo Marsh, owner', 'two-practice.org': 'Cleo Marsh, owner' };
+  const agent = agentWith(site, { contactQualityRules: 'Keine geratenen Adressen.' });
+  agent.answers.rules = rules;
+  await agent.run();
+  expect(agent.outcome('domain:one-practice.org')).toBe(outcome);
+  expect(agent.drafts()).toHaveLength(outcome === 'queued' ? 2 : 0);
+  expect(agent.prompts('rules')).toHaveLength(asked);
+});
+
 it('writes to a person rather than to the counter, to neither on other matters, and tells what stands beside the address', async () => {
   const site =
     'privacy@one-practice.org Bookings: bookings@one-practice.org. All else, Cleo: cleo@one-practice.org';

@@ -21,7 +21,7 @@ export const profile: Agent = {
   discoverySources: ['hacker-news'],
 };
 
-export type Question = 'keep' | 'score' | 'write' | 'who';
+export type Question = 'keep' | 'score' | 'write' | 'who' | 'rules';
 
 export const LETTER = JSON.stringify({
   subject: 'Your waiting list',
@@ -65,10 +65,12 @@ export function emailAgent(settings: Partial<Agent> = {}, services: Partial<Emai
       score: '{"score": 80, "reasoning": "They live by appointments.", "observation": "A waiting list."}',
       write: LETTER,
       who: '{"name": null}',
+      rules: '{}',
     } as Record<Question, string | Error>,
     questionOf(prompt) {
       if (prompt.includes('"keep"')) return 'keep';
       if (prompt.includes('Score this prospect')) return 'score';
+      if (prompt.includes('publishedOnly')) return 'rules';
       return /Write the (email|follow-up)\./.test(prompt) ? 'write' : 'who';
     },
   });

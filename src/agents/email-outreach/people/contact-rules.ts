@@ -1,0 +1,22 @@
+// What the user's own rules for contacts, in whatever words and language, say of guessed addresses.
+
+import type { ResearchContext } from '../candidate.ts';
+import { askAbout } from './asking.ts';
+import { remembered } from './remembered.ts';
+
+const SYSTEM = [
+  "You read a user's rules for whom an assistant may email at companies.",
+  'Reply ONLY with JSON, no markdown: {"publishedOnly": true or false}',
+  'true when they forbid addresses that are guessed from a name, or allow none but published ones. A preference is no ban: false.',
+];
+
+/** One question for each text of theirs. Nobody's address is guessed while the model does not answer it. */
+export async function mayGuess(context: ResearchContext): Promise<boolean> {
+  const rules = context.config.contactQualityRules?.trim();
+  if (!rules) return true;
+  const found = await remembered(`contact-rules:${rules}`, context, async (asked) => {
+    const answer = await askAbout(asked, SYSTEM, rules);
+    return answer === undefined ? null : { publishedOnly: answer?.publishedOnly === true };
+  });
+  return found?.publishedOnly === false;
+}
