@@ -155,7 +155,9 @@ export function createDelivery(services: DeliveryServices) {
     }
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
-      db.setStatus(id, protectionBlocked ? 'approved' : 'failed', { error: isChanged ? null : error });
+      // In a deleted campaign nobody finds it again.
+      const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
+      db.setStatus(id, protectionBlocked ? kept : 'failed', { error: isChanged ? null : error });
     }
     return {
       ok: false,

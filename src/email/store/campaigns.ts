@@ -99,6 +99,7 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
         isoTime(),
         id,
       );
+      db.run(WITHDRAW, isoTime(), id);
       deleteListRows(db, id);
     });
   }
@@ -283,6 +284,16 @@ const ACTIVE_ORGANIC = `
   SELECT * FROM campaigns
   WHERE agent_id = ? AND status = 'active' AND source = 'organic' AND deleted_at IS NULL
   ORDER BY created_at, rowid`;
+
+/**
+ * Nobody can review what waits there any more: it would take up the room of new drafts for good, and keep its people from
+ * ever getting one. What may have arrived stays in doubt.
+ */
+const WITHDRAW = `
+  UPDATE messages SET status = 'cancelled', scheduled_at = NULL, error = 'The campaign of this email was deleted.',
+    archived_at = ?1, updated_at = ?1
+  WHERE campaign_id = ?2 AND status IN ('pending_review', 'approved', 'failed') AND id NOT IN (
+    SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND message_id IS NOT NULL)`;
 
 const LINKED_PROSPECTS = `
   SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at

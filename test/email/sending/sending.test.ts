@@ -204,21 +204,23 @@ test('a paused agent keeps what it wrote, but for the e-mail that the user sends
 });
 
 test('the e-mails of a campaign that ends while they wait stay here', async () => {
-  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  const { mailbox, draft, ask, outcome, db, campaignId, sending } = senderAt(server());
   mailbox();
   const messageIds = ['paused', 'deleted'].map((name) => draft(person(name)).id);
-  const ends = [
-    () => db.updateCampaign(campaignId, { status: 'paused' }),
-    () => db.deleteCampaign(campaignId),
-  ];
-  for (const [index, end] of ends.entries()) {
-    await ask('email-approve', { agentId: 'a', messageId: messageIds[index] });
-    await ask('email-send-all', { agentId: 'a' });
-    end();
-    expect((await outcome()).at(-1)).toMatch(/^blocked .* The campaign of this email /);
-  }
+  await ask('email-approve', { agentId: 'a', messageIds });
+  await ask('email-send-all', { agentId: 'a' });
+  db.updateCampaign(campaignId, { status: 'paused' });
+  expect((await outcome()).at(-1)).toMatch(/^blocked .* The campaign of this email is paused/);
   await ask('email-send-now', { agentId: 'a', messageId: messageIds[0] });
   expect(await outcome()).toEqual(['sending paused', 'sent paused']);
+
+  await ask('email-send-now', { agentId: 'a', messageId: messageIds[1] });
+  db.deleteCampaign(campaignId);
+  sending.withdrawCampaign(campaignId);
+  expect(await outcome()).toEqual([expect.stringMatching(/^blocked deleted The campaign of this email /)]);
+  expect(await ask('email-send-now', { agentId: 'a', messageId: messageIds[1] })).toMatchObject({
+    ok: false,
+  });
 });
 
 test('whoever ends the application learns first whether the e-mail on its way has arrived', async () => {

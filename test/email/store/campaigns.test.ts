@@ -70,6 +70,22 @@ test('a deleted campaign is gone with its list, and what it sent still counts', 
   expect(store.anyAgentEmailed('bo@pots.example')).not.toBeNull();
 });
 
+test('what waited in a deleted campaign takes up no room, and keeps nobody from another one', () => {
+  const store = temporaryEmails();
+  const { campaignId, draft } = campaignIn(store);
+  draft('bo@pots.example');
+  store.setSchedule(draft('cy@pots.example').id, '2099-03-01T10:00:00.000Z');
+  const { id: messageId } = draft('di@pots.example');
+  store.setStatus(messageId, 'failed');
+  const doubt = { kind: 'held', reason: 'Look first', campaignId, messageId } as const;
+  store.recordReplyDecision({ email: 'di@pots.example', ...doubt });
+  store.deleteCampaign(campaignId);
+  expect(store.funnel('a')).toMatchObject({ pending: 0, approved: 0, failed: 1 });
+  expect(store.listQueue('a')).toMatchObject([{ id: messageId }]);
+  const open = ['bo', 'cy', 'di'].filter((name) => store.isDraftedTo(`${name}@pots.example`));
+  expect(open, 'it may have got the e-mail').toEqual(['di']);
+});
+
 test('the overview counts people once and e-mails by their state', () => {
   const store = temporaryEmails();
   const paused = store.createCampaign({ agentId: 'a', name: 'Paused', status: 'paused' });

@@ -44,11 +44,11 @@ function template() {
     <div class="intro-window">
       <div class="intro-track" style="--at: ${current}">
         ${all.map(
-          ({ key, eyebrow, isToCome, headline, content }, index) => html`<article
+          ({ key, eyebrow, headline, content }, index) => html`<article
             class="intro-slide ${key} ${index === current ? 'current' : ''}"
             ?inert=${index !== current}
           ><div>
-            ${eyebrow ? html`<p class="eyebrow">${eyebrow}${isToCome ? ' · STILL TO COME' : ''}</p>` : nothing}
+            ${eyebrow ? html`<p class="eyebrow">${eyebrow}</p>` : nothing}
             <h1>${headline.map((line) => html`<span>${line} </span>`)}</h1>
             ${content()}
           </div></article>`,

@@ -6,8 +6,6 @@ import { appLogo, type IconName, icon, platformBrand, platformTile } from '../..
 export interface Slide {
   key: string;
   eyebrow?: string;
-  /** Its subject is not there yet, and nobody shall look for it in vain. */
-  isToCome?: true;
   /** Lines. */
   headline: string[];
   content(): unknown;
@@ -45,7 +43,7 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
       headline: ['What you can do', 'with Tarvo'],
       content: () => html`
         <ul class="points">
-          ${point('send', 'Targeted outreach by DM, drafted for your review')}
+          ${point('send', 'Targeted outreach by DM or e-mail, drafted for your review')}
           ${point('heart', 'Helpful replies and comments where people ask')}
           ${point('cal', 'Regular updates about what you are building')}
         </ul>
@@ -58,7 +56,6 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
     {
       key: 'email',
       eyebrow: 'EMAIL OUTREACH',
-      isToCome: true,
       headline: ['One business brain.', 'Two ways to find buyers.'],
       content: () => html`
         <div class="modes">
@@ -71,14 +68,13 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
           )}
         </ol>
         <p class="note">
-          You will connect a supported SMTP account with an app password or SMTP password. Every e-mail waits for
-          your review.
+          You connect a supported SMTP account with an app password or SMTP password. Every e-mail waits for your
+          review.
         </p>`,
     },
     {
       key: 'assistant',
       eyebrow: 'RIGHT WHERE YOU WORK',
-      isToCome: true,
       headline: ['Keep building.', 'Just ask Tarvo.'],
       content: () => html`
         <p class="lead">Run your agents from Claude Code or Codex.</p>
@@ -88,7 +84,7 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
               html`<div style="--nth: ${index}"><dt>${ask}</dt><dd>${answer}</dd></div>`,
           )}
         </dl>
-        <p class="note">It will be “Connect Claude / Codex” in the menu under your name.</p>`,
+        <p class="note">“Connect Claude / Codex” in the menu under your name says how.</p>`,
     },
     {
       key: 'storefront',
