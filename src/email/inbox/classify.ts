@@ -40,9 +40,12 @@ export function classify(
 
   const fromRecipient = norm(thread.email) === from;
   const optsOut = requestsOptOut(text) || (!authoredText(text) && requestsOptOut(message.subject));
+  const isWish = optsOut && byHand;
   // Whoever wants no more mail is heard, however wrong their clock is.
-  if (isOlder(message, thread) && !(optsOut && byHand && fromRecipient)) return [];
+  if (isOlder(message, thread) && !isWish) return [];
   if (!fromRecipient) {
+    // From their phone perhaps, or they had it forwarded: neither address gets another one.
+    if (isWish) return [thread, ...(from ? [{ ...thread, email: from, prospect_id: null }] : [])].map(optOut);
     return [decide(thread, 'held', 'Thread matches, but the sender identity differs. Review it.')];
   }
   if (message.isReport) {

@@ -92,7 +92,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       await readers[account.auth_type === 'google' ? 'google' : 'password'].sync(account, {
         state: JSON.parse(account.inbox_state_json || '{}'),
         since: store.inboxSince(id),
-        sent: () => store.inboxSentMessages(id),
+        sent: store.inboxSentMessages,
         check,
         onCancel(action) {
           job.cancel = action;

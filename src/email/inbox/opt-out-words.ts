@@ -20,9 +20,13 @@ export const WORDINGS: Wording[] = [
     anywhere: `
       remove me from (?:your|the) (?:(?:mailing|email|contact) )?list
       take me off (?:your|the|this) (?:(?:mailing|email|contact) )?list
-      stop (?:emailing|contacting|messaging) (?:me|us)
-      (?:do not|don.?t) (?:email|contact|message) (?:me|us)
+      stop (?:e-?mailing|contacting|messaging|spamming|writing to|writing) (?:me|us)
+      (?:do not|don.?t|never) (?:ever )?(?:e-?mail|contact|message|write to|write) (?:me|us)
       no (?:more|further) e-?mails
+      (?:do not|don.?t|never|stop) send(?:ing)? (?:me |us )?(?:anymore |any |further |more |such |these |this |your )*(?:e-?mails?|messages?|mails?|spam)
+      stop (?:these|this|the|your) (?:e-?mails?|messages?|mails?|spam)
+      (?:do not|don.?t) (?:want|wish) to (?:receive|get) (?:anymore |any |further |more |such |these |this |your )*(?:e-?mails?|messages?|mails?|spam)
+      (?:remove|delete|erase|take) (?:me|us|my (?:e-?mail|contact|personal)?(?: ?address| ?data| ?details)?) (?:from|off) (?:your|the|this) \\p{L}+
       please unsubscribe (?:me|us)`,
   },
   {
@@ -32,7 +36,7 @@ export const WORDINGS: Wording[] = [
       keine (?:weiteren?|werbe-?) ?(?:e-?mails?|mails?|nachrichten|werbung)
       keine (?:e-?mails?|mails|nachrichten|werbung) mehr
       (?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht
-      nicht (?:mehr|weiter) (?:kontaktier|an(?:zu)?schreib|an(?:zu)?mail)\\p{L}*
+      nicht (?:mehr|weiter) (?:kontaktier|(?:an)?(?:zu)?schreib|an(?:zu)?mail)\\p{L}*
       (?:aus|von) \\p{L}+ (?:e-?mail-?|mailing-?)?(?:verteiler|liste|verteilerliste) (?:zu )?(?:entfernen|streichen|löschen|austragen)
       (?:entfernen|streichen|nehmen|löschen|tragen) sie (?:mich|uns|meine adresse) (?:bitte )?(?:aus|von)`,
   },
@@ -110,11 +114,12 @@ export const WORDINGS: Wording[] = [
   },
   {
     // Polish
-    alone: 'wypisz(?: mnie)?|wypisuję się|rezygnuję|usuń(?: mnie)?|rezygnacja',
+    alone: 'wypisz(?: mnie)?|(?:mnie )?wypisać(?: mnie)?|wypisuję się|rezygnuję|usuń(?: mnie)?|rezygnacja',
     anywhere: `
       (?:wypisz|wypisać|usuń|usunąć|usunięcie|wykreśl)(?:cie)? (?:mnie|nas|mojego) (?:\\p{L}+ )?z
       (?:proszę )?(?:nie|więcej nie) (?:pisać|wysyłać|kontaktować|wysyłajcie|piszcie)(?: się)?(?: do mnie| ze mną| mi)? więcej
-      nie (?:chcę|życzę sobie) (?:więcej )?(?:otrzymywać|dostawać|kontaktu|wiadomości|maili)`,
+      więcej (?:do mnie |do nas )?nie (?:pisać|wysyłać|kontaktować|wysyłajcie|piszcie|pisz|wysyłaj)
+      nie (?:chcę|życzę sobie) (?:(?:więcej|takich|tych|żadnych) )*(?:otrzymywać|dostawać|kontaktu|wiadomości|e-?maili|maili)`,
   },
   {
     // Czech, Slovak

@@ -2,7 +2,7 @@
 
 import { isoTime } from '../../store/store.ts';
 import { classify } from '../inbox/classify.ts';
-import type { InboundMessage } from '../inbox/message.ts';
+import { type InboundMessage, norm } from '../inbox/message.ts';
 import type { SentIndex, SentMessage } from '../inbox/sent-messages.ts';
 import type { StoredEmailAccount } from './accounts.ts';
 import type { Connection } from './connection.ts';
@@ -24,11 +24,19 @@ const INBOX_COLUMNS = [
 export type InboxPatch = Partial<Pick<StoredEmailAccount, (typeof INBOX_COLUMNS)[number]>>;
 
 export function createInbox({ getDb }: Connection, { recordReplyDecision }: Protection) {
-  /** Finds what went out from a mailbox, the newest first, also while it was connected in another way. */
-  const inboxSentMessages = (accountId: string): SentIndex => ({
-    to: (address) => getDb().all<SentMessage>(SENT_TO, { accountId, address }),
-    withId: (messageId) => getDb().all<SentMessage>(SENT_AS, { accountId, messageId }),
+  /**
+   * Finds what went out, the newest first, from whichever mailbox: some are forwarded to each other, and whoever wants no
+   * more e-mail may say so to another address of the user.
+   */
+  const inboxSentMessages = (): SentIndex => ({
+    to: (address) => getDb().all<SentMessage>(SENT_TO, { address }),
+    withId: (messageId) => getDb().all<SentMessage>(SENT_AS, { messageId }),
   });
+
+  /** Written in another of the user's mailboxes, by hand or by us. Only people to whom we wrote answer from there. */
+  const isOwn = ({ from, messageId }: InboundMessage, sent: SentIndex) =>
+    sent.withId(norm(messageId)).length > 0 ||
+    (getDb().get(IS_MAILBOX, norm(from)) !== undefined && sent.to(norm(from)).length === 0);
 
   /** Only what concerns the inbox; other members are ignored. */
   function updateInboxAccount(accountId: string, patch: InboxPatch): void {
@@ -67,10 +75,10 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
     commitInboxPage(accountId: string, messages: InboundMessage[], state: unknown): number {
       const db = getDb();
       return db.transaction(() => {
-        const sent = inboxSentMessages(accountId);
+        const sent = inboxSentMessages();
         let applied = 0;
         for (const message of messages) {
-          if (db.get(IS_DECIDED, accountId, message.providerId)) continue;
+          if (db.get(IS_DECIDED, accountId, message.providerId) || isOwn(message, sent)) continue;
           const decisions = classify(message, sent);
           if (decisions.length === 0) continue;
           db.run(
@@ -91,6 +99,7 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 }
 
 const IS_DECIDED = 'SELECT 1 FROM inbox_events WHERE account_id = ? AND provider_id = ?';
+const IS_MAILBOX = 'SELECT 1 FROM email_accounts WHERE lower(from_email) = ?';
 
 /** A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same address. */
 const MAILBOXES = `
@@ -98,13 +107,11 @@ const MAILBOXES = `
   WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
 
 /**
- * Also what may have arrived, as far as anybody knows: an answer tells. The plus signs keep SQLite from looking through
- * all that the mailbox sent.
+ * Also what may have arrived, as far as anybody knows: an answer tells. The plus sign keeps SQLite from looking through all
+ * that was sent.
  */
-const SENT_HERE = `
-  (+m.status IN ('sent', 'sending') OR m.id IN (
-    SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND reason = '${UNCERTAIN_DELIVERY}'))
-  AND +m.account_id IN (${MAILBOXES})`;
+const HAS_LEFT = `(+m.status IN ('sent', 'sending') OR m.id IN (
+  SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND reason = '${UNCERTAIN_DELIVERY}'))`;
 
 const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_at, m.created_at';
 
@@ -112,12 +119,12 @@ const FOUND = 'm.id, m.campaign_id, m.prospect_id, m.message_id_header, m.sent_a
 const SENT_TO = `
   SELECT ${FOUND}, :address AS email FROM messages m
   WHERE (m.sent_to = :address OR m.prospect_id IN (SELECT id FROM prospects WHERE email = :address))
-    AND ${SENT_HERE} AND m.message_id_header IS NOT NULL
+    AND ${HAS_LEFT} AND m.message_id_header IS NOT NULL
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
 const SENT_AS = `
   SELECT ${FOUND}, coalesce(m.sent_to, p.email) AS email FROM messages m JOIN prospects p ON p.id = m.prospect_id
-  WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${SENT_HERE}
+  WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${HAS_LEFT}
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
 
 const SINCE = `

@@ -80,7 +80,7 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
   ['a wish with an older clock', { date: '2031-03-18T08:50:00Z', text: 'unsubscribe' }, OPTED_OUT],
   ['no date at all', { date: 'yesterday' }, REPLIED],
   ['an empty answer with the wish as its subject', { text: '> Hi', subject: 'Unsubscribe' }, OPTED_OUT],
-  ['somebody else in the thread', { from: 'eve@cafe.example', text: 'unsubscribe' }, STRANGER],
+  ['somebody else in the thread', { from: 'eve@cafe.example', text: 'No thanks' }, STRANGER],
   ['a mail that has nothing to do with us', { from: 'eve@cafe.example', references: ['<x@y>'] }, []],
   ['"Auto-Submitted: no"', { autoSubmitted: 'No' }, REPLIED],
   ['an automatic answer', { autoSubmitted: 'auto-replied', text: 'unsubscribe' }, AUTOMATIC],
@@ -115,6 +115,16 @@ test.each<[string, Partial<InboundMessage>, unknown[]]>([
     OPTED_OUT,
   ],
 ])('%s', (_, message, expected) => expect(verdict(message)).toEqual(expected));
+
+test('who asks from another address to get no more gets it neither there nor where it went', () => {
+  const wish = { from: 'Bob.Private@mail.example', text: 'Please stop emailing me.' };
+  const decided = judge(wish);
+  expect(decided.map(({ email, kind }) => [email, kind])).toEqual([
+    ['bob@cafe.example', 'unsubscribed'],
+    ['bob.private@mail.example', 'unsubscribed'],
+  ]);
+  expect(verdict({ ...wish, autoSubmitted: 'auto-replied' })).toEqual(STRANGER);
+});
 
 test('a new mail holds every campaign that wrote to its sender before it came', () => {
   const ours = [

@@ -83,6 +83,22 @@ test.each([
   expect([await mayLeave(followUp), await mayLeave(other)]).toEqual([followUpMay, otherMay]);
 });
 
+test('an answer counts in whichever mailbox of the user it arrives, and no e-mail of the user is one', async () => {
+  const { account, inbox, db, messageId, address, followUp, mayLeave } = shop();
+  const other = account();
+  const box = db.getAccount(other)?.from_email ?? '';
+  const arrives = async (message: string) => {
+    mail.deliver(box, message);
+    await inbox.sync(other);
+  };
+  // Ada writes to Bob by hand, with a copy to herself; what she sends herself to try it out arrives as well.
+  await arrives(answerTo(messageId, { from: address, body: 'One more thing.' }));
+  await arrives(letter({ from: address, messageId }));
+  expect(await mayLeave(followUp)).toBe(true);
+  await arrives(letter({ subject: 'Your e-mails', body: 'Please remove me from your list.' }));
+  expect(await mayLeave(followUp)).toBe('This address is on the suppression list.');
+});
+
 test('an answer counts that comes while the inbox is being read for something else', async () => {
   const { accountId, messageId, followUp, mayLeave, comesIn, inbox, db } = shop();
   const commit = db.commitInboxPage;

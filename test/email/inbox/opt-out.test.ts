@@ -16,6 +16,16 @@ Kindly remove me from your mailing list
 take me off your list
 I asked you to stop\u0020
  messaging me
+Not interested. Please don't write to me again.
+please do not send me any more emails
+Please stop sending me emails
+Never email me again!
+I don't want to receive these emails.
+Stop these emails
+Remove my email from your database
+Bitte nicht mehr schreiben
+Proszę więcej do mnie nie pisać
+Nie życzę sobie takich maili
 Abmelden bitte
 Bitte schicken Sie mir keine E-Mails mehr.
 Bitte kontaktieren Sie mich nicht mehr.
@@ -97,6 +107,8 @@ How do I remove the stain?
 Is there a way for my customers to unsubscribe from the newsletter?
 Please contact me next week.
 The bus stop is around the corner, please do not be late.
+Can it stop sending reminders once they have paid?
+I would like to unsubscribe from my current tool and use yours.
 Ich habe Ihre E-Mail nicht bekommen, bitte noch einmal senden.
 Keine Sorge, melden Sie sich gern bei mir.
 Von der Liste nehmen wir drei Stück.

@@ -123,16 +123,13 @@ test('answers are understood after the mailbox was removed and added again, or t
   const { send, draft } = campaignIn(store);
   at('2026-01-01T10:00:00.000Z');
   const old = store.saveAccount(MAILBOX);
-  const other = store.saveAccount({ ...MAILBOX, fromEmail: 'eve@shop.example' });
   const sent = send('bo@pots.example', { accountId: old });
-  send('cy@pots.example', { accountId: other });
   store.deleteAccount(old);
-  store.deleteAccount(other);
   at(NOW);
   const box = store.saveAccount({ ...MAILBOX, fromEmail: 'ADA@shop.example' });
   expect(store.inboxSince(box)).toBe('2026-01-01T10:00:00.000Z');
-  const { to, withId } = store.inboxSentMessages(box);
-  expect([...to('bo@pots.example'), ...to('cy@pots.example')]).toMatchObject([{ id: sent.id }]);
+  const { to, withId } = store.inboxSentMessages();
+  expect(to('bo@pots.example')).toMatchObject([{ id: sent.id }]);
   expect(withId(`<${sent.id.toUpperCase()}@shop.example>`)).toMatchObject([{ email: 'bo@pots.example' }]);
   expect(store.inboxSince(store.saveAccount({ ...MAILBOX, fromEmail: 'new@shop.example' }))).toBe(NOW);
 

@@ -40,6 +40,7 @@ export async function normalize(
     from,
     references,
     inReplyTo: field('in-reply-to'),
+    messageId,
     subject,
     date: date?.toISOString(),
     autoSubmitted: field('auto-submitted'),
