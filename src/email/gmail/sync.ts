@@ -25,7 +25,8 @@ interface History {
 }
 
 const CHANGES = ['messagesAdded', 'labelsAdded', 'labelsRemoved'] as const;
-const NOT_RECEIVED = ['SENT', 'DRAFT', 'TRASH'];
+/** Answers that the user has thrown away still are some. */
+const NOT_RECEIVED = ['SENT', 'DRAFT'];
 const PAGE = '100';
 const DAY_S = 86_400;
 
@@ -64,7 +65,7 @@ export async function syncMailbox(get: Get, context: InboxSyncContext<GmailState
 async function readAll(get: Get, context: InboxSyncContext<GmailState>): Promise<void> {
   const { check, commit, since } = context;
   const after = Math.floor(Date.parse(since) / 1000) - DAY_S;
-  const q = `after:${after} -in:sent -in:drafts -in:trash`;
+  const q = `after:${after} -in:sent -in:drafts`;
   let pageToken: string | undefined;
   do {
     check();

@@ -166,7 +166,7 @@ test('answers are read once, whatever comes or goes meanwhile', async () => {
   const { context, taken } = reading();
   for (let i = 0; i < 4; i++) google.receive(letter({ from: 'news@other.example' }));
   google.receive(letter({ body: 'first' }), ['SPAM']);
-  google.receive(letter({ body: 'no' }), ['TRASH']);
+  google.receive(letter({ body: 'thrown away' }), ['TRASH']);
   google.receive(letter({ body: 'no' }), ['SENT']);
   const gone = google.receive(letter({ body: 'gone' }));
   let isListed = false;
@@ -180,7 +180,9 @@ test('answers are read once, whatever comes or goes meanwhile', async () => {
   };
   await gmail.sync(account, context);
   // The late one is in the list and in the history; the store decides about it once.
-  expect(new Set(taken())).toEqual(new Set(['bob@cafe.example: first', 'carl@cafe.example: late']));
+  expect(new Set(taken())).toEqual(
+    new Set(['bob@cafe.example: first', 'bob@cafe.example: thrown away', 'carl@cafe.example: late']),
+  );
   await gmail.sync(account, context);
   expect(taken()).toEqual([]);
 

@@ -175,7 +175,7 @@ test.each<[string, string, Partial<InboundMessage>]>([
 
 test('all folders but those of the own mail are read, or those that were chosen', async () => {
   const { account, sync } = mailbox();
-  expect(await reader.test(account)).toEqual(['INBOX', 'Junk']);
+  expect(await reader.test(account)).toEqual(['INBOX', 'Junk', 'Trash']);
   account.inbox_folders_json = '["Junk"]';
   await sync();
   account.inbox_folders_json = '["Junk", "Gone"]';
@@ -184,10 +184,13 @@ test('all folders but those of the own mail are read, or those that were chosen'
   );
 });
 
-test('what the server takes for spam is read as well, when something is new there', async () => {
+test.each([
+  ['what the server takes for spam', 'Junk'],
+  ['what the user has read elsewhere and thrown away', 'Trash'],
+])('%s is read as well, when something is new there', async (_, folder) => {
   const { address, deliver, sync, state } = mailbox();
   await sync();
-  const before = state().folders?.Junk;
+  const before = state().folders?.[folder];
   expect(before?.uid).toBe(0);
   deliver(letter());
   const client = new ImapFlow({
@@ -199,10 +202,10 @@ test('what the server takes for spam is read as well, when something is new ther
   });
   await client.connect();
   await client.mailboxOpen('INBOX');
-  await client.messageMove('1', 'Junk');
+  await client.messageMove('1', folder);
   await client.logout();
   expect(await sync()).toMatchObject([READ]);
-  expect(state().folders?.Junk.uid).toBe(1);
+  expect(state().folders?.[folder].uid).toBe(1);
   expect(await sync()).toEqual([]);
 });
 

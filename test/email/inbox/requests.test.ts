@@ -88,7 +88,7 @@ test('an inbox is tried out as the form describes it', async () => {
   const { account, ask, db } = inboxOf({ mail });
   const accountId = account();
   const form = { imapHost: mail.host, imapPort: mail.ports.imaps, username: 'new@shop.example' };
-  const folders = { ok: true, folders: ['INBOX', 'Junk'] };
+  const folders = { ok: true, folders: ['INBOX', 'Junk', 'Trash'] };
   expect(await ask('email-inbox-test', { accountId })).toEqual(folders);
   expect(await ask('email-inbox-test', { account: form, password: mail.password })).toEqual(folders);
   const refused = await ask('email-inbox-test', { accountId, account: { ...form, inboxPassword: 'wrong' } });

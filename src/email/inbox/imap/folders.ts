@@ -1,4 +1,5 @@
-// Which folders of a mailbox can hold an answer. Spam is among them: replies and bounces land there too.
+// Which folders of a mailbox can hold an answer. Spam is among them, since replies and bounces land there too, and so is the
+// trash: whoever reads "no, thank you" on the phone while this computer sleeps throws it away.
 
 export interface ListedFolder {
   path: string;
@@ -6,8 +7,8 @@ export interface ListedFolder {
   specialUse?: string;
 }
 
-const NOT_RECEIVING = ['\\Sent', '\\Drafts', '\\Trash'];
-const NAMES = /(?:^|[/ .])(?:sent(?: items| mail)?|drafts?|trash|deleted items)(?:$|\/)/i;
+const NOT_RECEIVING = ['\\Sent', '\\Drafts'];
+const NAMES = /(?:^|[/ .])(?:sent(?: items| mail)?|drafts?)(?:$|\/)/i;
 
 export function allowedFolder({ path, flags, specialUse = '' }: ListedFolder): boolean {
   return !flags.has('\\Noselect') && !NOT_RECEIVING.includes(specialUse) && !NAMES.test(path);

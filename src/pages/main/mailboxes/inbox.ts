@@ -25,7 +25,7 @@ function servers(editor: Editor, folders: string[]) {
   const hint =
     folders.length > 0
       ? `Available receiving folders: ${folders.join(', ')}. Leave the selection blank to monitor all.`
-      : 'Sent, draft, and trash folders are excluded. Inbox access does not mark messages as read.';
+      : 'Sent and draft folders are excluded. Answers that you have deleted count, too. Inbox access does not mark messages as read.';
   return html`<div class="server">
       ${input(editor, { label: 'IMAP host', name: 'imapHost', placeholder: 'imap.northwind.example' })}
       ${input(editor, { label: 'Port', name: 'imapPort', type: 'number', range: [1, 65535] })}
