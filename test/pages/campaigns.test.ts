@@ -139,11 +139,15 @@ test.each([
 });
 
 test('whoever may not be written to for another reason keeps his standing', () => {
-  const protection = (kind: 'manual' | 'held') => ({ kind, reason: '', updated_at: '' });
-  expect(standing({ campaign_status: 'no_email', replyProtection: protection('manual') })).toBe('No email');
-  expect(standing({ campaign_status: 'drafted', replyProtection: protection('held') })).toBe(
-    'Follow-ups paused',
-  );
+  const of = (campaign_status: 'no_email' | 'drafted', kind?: 'manual' | 'held', last_sent_at = '') =>
+    standing({
+      campaign_status,
+      last_sent_at,
+      replyProtection: kind ? { kind, reason: '', updated_at: '' } : null,
+    });
+  expect(of('no_email', 'manual')).toBe('No email');
+  expect(of('drafted', 'held')).toBe('Follow-ups paused');
+  expect(of('drafted', undefined, '2026-03-05T08:00:00.000Z')).toBe('Sent');
 });
 
 test.each([
@@ -263,6 +267,19 @@ test('the tab begins with its home, and a card opens without its buttons', async
   await main.click('nav button::-p-text(Agents)');
   await main.click('nav button::-p-text(Outreach)');
   await main.page.waitForSelector('.campaign-home');
+});
+
+test('follow-ups go on where the people stand, also when their e-mail has left the queue', async () => {
+  const replyProtection = { kind: 'held', reason: 'Automatic reply.', updated_at: '', message_id: 'm9' };
+  const held = { id: 'p', name: 'Bob', campaign_status: 'drafted', replyProtection };
+  await open([campaign('c1')], {
+    listEmailCampaignProspects: { ok: true, prospects: [held] },
+    releaseEmailReplyHold: { ok: true },
+  } as unknown as Answers);
+  await openCampaign('Prospects');
+  await main.click('.people button::-p-text(Reviewed: resume)');
+  await main.click('.question button::-p-text(Resume)');
+  expect(await main.called('releaseEmailReplyHold')).toEqual([{ messageId: 'm9' }]);
 });
 
 test('a campaign that somebody else deletes leaves its workspace', async () => {

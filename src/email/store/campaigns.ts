@@ -217,10 +217,9 @@ export function createCampaigns({ getDb }: Connection, { replyProtection }: Prot
     /** The latest changed 500. */
     listCampaignProspects: (campaignId: string): CampaignProspect[] =>
       getDb()
-        .all<EmailProspect & Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at'>>(
-          LINKED_PROSPECTS,
-          campaignId,
-        )
+        .all<
+          EmailProspect & Pick<CampaignProspect, 'campaign_status' | 'campaign_updated_at' | 'last_sent_at'>
+        >(LINKED_PROSPECTS, campaignId)
         .map((row) => ({
           ...row,
           research: parsed(row.research_json),
@@ -296,7 +295,9 @@ const WITHDRAW = `
     SELECT message_id FROM email_reply_protection WHERE kind = 'held' AND message_id IS NOT NULL)`;
 
 const LINKED_PROSPECTS = `
-  SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at
+  SELECT p.*, cp.status AS campaign_status, cp.updated_at AS campaign_updated_at, (
+    SELECT max(sent_at) FROM messages WHERE prospect_id = p.id AND campaign_id = cp.campaign_id AND status = 'sent'
+  ) AS last_sent_at
   FROM campaign_prospects cp JOIN prospects p ON p.id = cp.prospect_id
   WHERE cp.campaign_id = ? AND p.deleted_at IS NULL
   ORDER BY cp.updated_at DESC, cp.rowid DESC LIMIT 500`;

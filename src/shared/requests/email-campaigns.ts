@@ -214,6 +214,8 @@ export interface CampaignProspect {
   updated_at: string;
   campaign_status: 'researched' | 'drafted' | 'no_email' | 'phone_only';
   campaign_updated_at: string;
+  /** When the campaign's latest e-mail to them left. */
+  last_sent_at: string | null;
   research: Record<string, unknown> | null;
   replyProtection: ReplyProtection | null;
 }

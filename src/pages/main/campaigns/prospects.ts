@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html';
 import { answerTo, type CampaignOverview, type CampaignProspect } from '../../../shared/shared.ts';
 import { emptyState, failedState, loadingState, region } from '../../kit/kit.ts';
-import { emailBook, fmtEoWhen, selectedEmailCampaign } from '../emails/emails.ts';
+import { emailBook, fmtEoWhen, releaseHold, selectedEmailCampaign } from '../emails/emails.ts';
 import { listWork } from './lists.ts';
 import { place } from './place.ts';
 import { contactQuality, standing } from './standing.ts';
@@ -40,6 +40,8 @@ const cell = (text: string, below: string) =>
 function row(one: CampaignProspect) {
   const { name, company, domain, location, email, phone, replyProtection: protection } = one;
   const where = [name && company, location].filter(Boolean).join(' · ');
+  // The e-mail itself may have been cleared from the queue.
+  const held = protection?.kind === 'held' && protection.message_id;
   const since = protection?.updated_at ? ` · ${fmtEoWhen(protection.updated_at)}` : '';
   return html`<tr>
     ${cell(name || company || domain || 'Prospect', where)}
@@ -47,8 +49,14 @@ function row(one: CampaignProspect) {
     <td>
       <span class="badge ${protection ? (protection.kind === 'replied' ? 'good' : 'waiting') : ''}">${standing(one)}</span>
       ${protection ? html`<small>${protection.reason}${since}</small>` : nothing}
+      ${held ? html`<button class="button small" @click=${() => resume(held)}>Reviewed: resume</button>` : nothing}
     </td>
   </tr>`;
+}
+
+async function resume(messageId: string): Promise<void> {
+  await releaseHold(messageId);
+  await refreshCampaignProspects();
 }
 
 const markOf = ({ id, researched, drafted, sent }: CampaignOverview) =>

@@ -24,7 +24,8 @@ const PROTECTIONS: Record<string, string> = {
 export function standing({
   replyProtection,
   campaign_status: status,
-}: Pick<CampaignProspect, 'replyProtection' | 'campaign_status'>): string {
-  const [first, ...rest] = (status || 'researched').replaceAll('_', ' ');
+  last_sent_at: lastSent,
+}: Pick<CampaignProspect, 'replyProtection' | 'campaign_status' | 'last_sent_at'>): string {
+  const [first, ...rest] = lastSent ? 'sent' : (status || 'researched').replaceAll('_', ' ');
   return PROTECTIONS[replyProtection?.kind ?? ''] ?? first.toUpperCase() + rest.join('');
 }

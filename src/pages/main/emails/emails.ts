@@ -16,6 +16,7 @@ import { emailBar, emailTools, inboxNotice } from './tools.ts';
 import { startWaiting } from './waiting.ts';
 import './emails.css';
 
+export { releaseHold } from './decisions.ts';
 export {
   book as emailBook,
   emailActionError,
