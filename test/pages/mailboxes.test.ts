@@ -177,6 +177,20 @@ describe('a mailbox that is taken away', () => {
   });
 });
 
+test('whoever connects the inbox of a mailbox later sees what is missing', async () => {
+  await open([mailbox('a', { imap_host: null, inbox_enabled: 0, inbox_status: 'disconnected' })], {
+    saveEmailAccount: { ok: true, id: 'a', verified: true },
+  });
+  await main.click('.mailbox-row');
+  await main.click('label::-p-text(Enable reply protection)');
+  await press('Save changes');
+  await main.reads(result, 'Add an IMAP host to connect the inbox.');
+  await type('imapHost', 'imap.northwind.example');
+  await press('Save changes');
+  const [{ account }] = await main.called('saveEmailAccount');
+  expect(account).toMatchObject({ inboxEnabled: true, imapHost: 'imap.northwind.example' });
+});
+
 test('typed text survives what the inbox tells, and is not thrown away without a question', async () => {
   const accounts = [mailbox('a')];
   await open(accounts);

@@ -13,6 +13,7 @@ import type { Gmail } from '../gmail/gmail.ts';
 import type { MailSecrets } from '../mail-secrets.ts';
 import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { createGoogleAccounts } from './google-accounts.ts';
+import { NO_IMAP_HOST } from './imap/connection.ts';
 import type { createImapReader } from './imap/imap.ts';
 import type { Monitor } from './monitor.ts';
 
@@ -38,6 +39,7 @@ export function inboxRequests(host: Host, services: InboxRequestServices): Handl
       await gmail.profile(stored);
       return { ok: true, folders: [] };
     }
+    if (!account.imap_host) return { ok: false, error: NO_IMAP_HOST };
     const secret = account.inbox_secret_enc || account.secret_enc;
     const isStored = secret && [stored?.inbox_secret_enc, stored?.secret_enc].includes(secret);
     if (stored && isStored && !isKnownHost(account.imap_host, stored))

@@ -105,6 +105,10 @@ test('an inbox is tried out as the form describes it', async () => {
     ok: false,
     error: 'Enter the password again: it was entered for another mail server.',
   });
+  expect(await ask('email-inbox-test', { accountId, account: { ...form, imapHost: ' ' } })).toEqual({
+    ok: false,
+    error: 'Add an IMAP host to connect the inbox.',
+  });
   expect(db.listAccounts()).toHaveLength(1);
   expect(await ask('email-inbox-test', {})).toEqual({ ok: false, error: 'Account not found.' });
 });

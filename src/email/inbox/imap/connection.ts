@@ -22,10 +22,12 @@ export type ImapAccount = Pick<
 
 const load = createRequire(import.meta.url);
 
+export const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
+
 export type DecryptSecret = (record: { secret_enc: string | null }) => string;
 
 export function clientFor(account: ImapAccount, decryptSecret: DecryptSecret): ImapFlow {
-  if (!account.imap_host) throw new Error('Add an IMAP host to connect the inbox.');
+  if (!account.imap_host) throw new Error(NO_IMAP_HOST);
   // At once: whoever disconnects the inbox meanwhile has to find a connection to end.
   const { ImapFlow } = load('imapflow') as typeof import('imapflow');
   const secure = Boolean(account.imap_secure);

@@ -87,7 +87,8 @@ function googleButton(
 /** Whoever uses the servers of a known provider needs nothing but a password. */
 function login(editor: Editor) {
   const { id, form, setProvider, toggleServers, showsServers } = editor;
-  const mustShow = !id && form.provider === 'custom';
+  const hasAll = id && (!form.inboxEnabled || editor.stored()?.imap_host);
+  const mustShow = !hasAll && form.provider === 'custom';
   const isShown = showsServers || mustShow;
   return html`<div class="pair">
       <div class="field">

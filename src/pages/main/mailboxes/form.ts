@@ -107,10 +107,14 @@ export function problemOf(form: MailboxForm, standing: Standing): string {
     return 'From email, SMTP host and username are required.';
   }
   if (!isFilled('physicalAddress')) return 'A physical mailing address is required by CAN-SPAM.';
+  if (!isGoogle && form.inboxEnabled && !isFilled('imapHost')) return NO_IMAP_HOST;
   if (!isNew || isGoogle) return '';
   if (!form.password) return 'Enter the account password.';
   return isTested ? '' : 'Run "Test connection" first. New accounts must verify before saving.';
 }
+
+/** Without it nothing would leave: everything waits for a look into the inbox. */
+const NO_IMAP_HOST = 'Add an IMAP host to connect the inbox.';
 
 export function footerOf({ signatureText, physicalAddress, unsubscribeText }: MailboxForm): string {
   return emailFooter({
