@@ -51,16 +51,17 @@ export function reviewRequests(host: Host, { db, sending }: ReviewServices): Han
     'get-email-queue': orRefusal(
       ({ agentId, limit }) => {
         const items = db.listQueue(agentId, null, limit);
-        const footers = new Map<string | null, string>();
-        for (const { accountId } of items) {
-          if (footers.has(accountId)) continue;
+        const footers = new Map<string, string>();
+        const footerText = ({ accountId, campaignId }: (typeof items)[number]) => {
+          const key = `${accountId} ${campaignId}`;
+          const known = footers.get(key);
+          if (known !== undefined) return known;
           const account = db.getAccount(accountId);
-          footers.set(accountId, account ? buildFooter(account) : '');
-        }
-        return {
-          ok: true,
-          messages: items.map((item) => ({ ...item, footerText: footers.get(item.accountId) ?? '' })),
+          const footer = account ? buildFooter(account, db.getCampaign(campaignId)) : '';
+          footers.set(key, footer);
+          return footer;
         };
+        return { ok: true, messages: items.map((item) => ({ ...item, footerText: footerText(item) })) };
       },
       { messages: [] },
     ),

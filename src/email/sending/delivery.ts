@@ -77,7 +77,7 @@ export function createDelivery(services: DeliveryServices) {
   async function deliver(draft: AddressedEmail, account: StoredEmailAccount): Promise<EmailSendResult> {
     const { id, prospect_id: prospectId } = draft;
     const parent = draft.parent_message_id ? db.getMessage(draft.parent_message_id) : null;
-    const letter = writeLetter(draft, account, parent);
+    const letter = writeLetter(draft, account, parent, db.getCampaign(draft.campaign_id));
     let taken = draft;
     let handed: Handed;
     try {

@@ -2,7 +2,7 @@
 // there is never more than one recipient.
 
 import { emailFooter } from '../../shared/shared.ts';
-import type { AddressedEmail, StoredEmailAccount } from '../store/store.ts';
+import type { AddressedEmail, StoredCampaign, StoredEmailAccount } from '../store/store.ts';
 
 export interface Letter {
   from: Correspondent;
@@ -22,10 +22,13 @@ interface Correspondent {
   address: string;
 }
 
-/** What stands under every e-mail of a mailbox, with the empty line before it. */
-export function buildFooter(account: Footed): string {
+/**
+ * What stands under every e-mail of a mailbox, with the empty line before it. The business profile has a signature for
+ * mailboxes without one, which a campaign keeps as it was when it began.
+ */
+export function buildFooter(account: Footed, campaign: Signed | null = null): string {
   const footer = emailFooter({
-    signature: account.signature_text ?? '',
+    signature: account.signature_text?.trim() || campaign?.contextSnapshot?.signature || '',
     address: account.physical_address,
     unsubscribe: account.unsubscribe_text ?? '',
   });
@@ -33,12 +36,14 @@ export function buildFooter(account: Footed): string {
 }
 
 type Footed = Pick<StoredEmailAccount, 'signature_text' | 'physical_address' | 'unsubscribe_text'>;
+type Signed = Pick<StoredCampaign, 'contextSnapshot'>;
 
 /** `parent` is the e-mail that a follow-up refers to. */
 export function writeLetter(
   message: AddressedEmail,
   account: StoredEmailAccount,
   parent: AddressedEmail | null,
+  campaign: Signed | null,
 ): Letter {
   const sender = account.from_email;
   const [, domain = ''] = sender.split('@');
@@ -46,7 +51,7 @@ export function writeLetter(
     from: { name: oneLine(account.from_name), address: sender },
     to: { name: oneLine(message.prospect_name), address: message.email ?? '' },
     subject: oneLine(message.subject),
-    text: `${message.body_text.trimEnd()}\n${buildFooter(account)}`,
+    text: `${message.body_text.trimEnd()}\n${buildFooter(account, campaign)}`,
     messageId: `<${message.id}@${domain || NO_DOMAIN}>`,
     headers: { 'List-Unsubscribe': `<mailto:${sender}?subject=unsubscribe>` },
   };

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { ContextSnapshot } from '../../../src/shared/shared.ts';
 import { at } from '../store/temporary.ts';
 import { agent, mailServer, senderAt } from './setup.ts';
 
@@ -36,6 +37,21 @@ test('an e-mail arrives as it was written, with sender, footer and a way out', a
   });
   expect(db.accountSentToday(account)).toBe(1);
   expect(db.getAccount(account)?.warmup_started_at).toBeTruthy();
+});
+
+test('a mailbox without a signature signs as the business does', async () => {
+  const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
+  const accountId = mailbox();
+  const contextSnapshot = { signature: 'Ada, who makes the pots' } as ContextSnapshot;
+  db.updateCampaign(campaignId, { contextSnapshot });
+  const bo = person();
+  const { id } = draft(bo, { accountId });
+  const queue = await ask('get-email-queue', { agentId: 'a' });
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  await outcome();
+  const [letter] = await server().letters(bo);
+  expect(letter.text).toMatch(/^Hello\n\nAda, who makes the pots\n1 Main Street\n/);
+  expect(letter.text).toContain(queue.messages?.[0].footerText);
 });
 
 test.each([

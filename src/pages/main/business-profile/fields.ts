@@ -80,6 +80,7 @@ export function profileFields(form: Form<ProfileForm>) {
             label: 'Email signature',
             name: 'signature',
             longest: 240,
+            hint: 'For sending accounts without a signature of their own.',
             placeholder: 'Maya, founder of Northwind',
           })}
         </div>
