@@ -1,12 +1,14 @@
-// E-mails whose time has come join the queue. What is kept back stays planned and is looked at again next time.
+// E-mails whose time has come join the queue. What is kept back stays planned, says why, and is looked at again next time.
 
 import type { TimedJob } from '../../engine/engine.ts';
-import { isoTime } from '../../store/store.ts';
+import { type Host, isoTime } from '../../store/store.ts';
+import { MAX_SYNC_AGE_MS } from '../inbox/eligibility.ts';
 import type { Inbox } from '../inbox/inbox.ts';
-import type { EmailStore } from '../store/store.ts';
+import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
+import { noSender } from './sender.ts';
 
 export interface DueEmailServices {
   db: EmailStore;
@@ -16,7 +18,30 @@ export interface DueEmailServices {
   heldBack: HeldBack;
 }
 
-export function dueEmails({ db, queue, mailboxes, inbox, heldBack }: DueEmailServices): TimedJob {
+const RESTING =
+  'The mail server of this account refused the login or could not be reached. It is tried again every 15 minutes.';
+
+export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
+  const { db, queue, mailboxes, inbox, heldBack } = services;
+
+  function reasonToWait(message: AddressedEmail): string | undefined {
+    const reason = heldBack(message);
+    if (reason) return reason;
+    const account = mailboxes.resolveSendingAccount(message);
+    if (!account) return noSender(db);
+    if (queue.isResting(account)) return RESTING;
+    const answer = inbox.checkSend(message, account.id);
+    return answer.ok ? undefined : answer.error;
+  }
+
+  /** A look into the inbox takes a moment: of that nobody has to hear. */
+  function tell(message: AddressedEmail, reason: string): void {
+    const { id: messageId, agent_id: agentId, scheduled_at: at, error } = message;
+    if (error === reason || Date.now() - Date.parse(at ?? '') < MAX_SYNC_AGE_MS) return;
+    db.setStatus(messageId, 'approved', { error: reason });
+    host.emit('outreach-email-updated', { agentId, messageId });
+  }
+
   return {
     name: 'email',
     at: '*/30 * * * * *',
@@ -24,10 +49,10 @@ export function dueEmails({ db, queue, mailboxes, inbox, heldBack }: DueEmailSer
       let isAdded = false;
       for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime())) {
         const message = db.getMessage(messageId);
-        if (!message || heldBack(message)) continue;
-        const account = mailboxes.resolveSendingAccount(message);
-        if (!account || queue.isResting(account) || !inbox.checkSend(message, account.id).ok) continue;
-        if (queue.add({ agentId, messageId })) isAdded = true;
+        if (!message) continue;
+        const reason = reasonToWait(message);
+        if (reason) tell(message, reason);
+        else if (queue.add({ agentId, messageId })) isAdded = true;
       }
       if (isAdded) queue.start();
     },

@@ -42,7 +42,7 @@ export function createSender(services: SenderServices) {
       if (!email) return refused('Prospect has no email address');
       if (!isOneAddress(email)) return refused('That does not look like a valid email address.');
       const account = mailboxes.resolveSendingAccount(message);
-      if (!account) return refused(db.listAccounts().length > 0 ? CHOOSE_MAILBOX : NO_MAILBOX);
+      if (!account) return refused(noSender(db));
 
       if (db.isSuppressed(email)) {
         db.setStatus(messageId, 'cancelled', { error: 'suppressed' });
@@ -66,6 +66,10 @@ export function createSender(services: SenderServices) {
     },
   };
 }
+
+/** Why no mailbox comes into question. */
+export const noSender = (db: Pick<EmailStore, 'listAccounts'>): string =>
+  db.listAccounts().length > 0 ? CHOOSE_MAILBOX : NO_MAILBOX;
 
 const refused = (error: string) => ({ ok: false, error });
 

@@ -283,6 +283,30 @@ test('a planned e-mail at the daily cap keeps its time of day', async () => {
   });
 });
 
+test('a planned e-mail whose time has passed says what it waits for, once', async () => {
+  const { mailbox, draft, outcome, db, sending, events } = senderAt(server());
+  const account = mailbox();
+  db.updateInboxAccount(account, { inbox_enabled: 0 });
+  const { id } = draft(person());
+  db.setSchedule(id, new Date(Date.now() - 60_000).toISOString());
+  const look = () => sending.jobs[0].run();
+  const told = () => events.filter(([name]) => name === 'outreach-email-updated').length;
+  look();
+  expect(db.getMessage(id)?.error, 'the inbox may just be read').toBeNull();
+  db.setSchedule(id, new Date(Date.now() - 180_000).toISOString());
+  look();
+  look();
+  expect(db.getMessage(id)).toMatchObject({
+    status: 'approved',
+    error: 'Connect the inbox before sending scheduled outreach or follow-ups.',
+  });
+  expect(told()).toBe(1);
+  db.updateInboxAccount(account, { inbox_enabled: 1 });
+  look();
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  expect(db.getMessage(id)?.error).toBeNull();
+});
+
 test('what waits for its turn can still be taken back, put off, or stopped', async () => {
   const { mailbox, draft, ask, outcome, db, inbox } = senderAt(server());
   mailbox();

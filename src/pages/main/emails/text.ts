@@ -117,7 +117,10 @@ function notes({ id, status, error, replyProtection }: EmailQueueItem, isCurrent
             : nothing
         }</div>`
       : nothing
-  }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}`;
+  }${status === 'failed' && error ? html`<p class="note bad">✕ ${error}</p>` : nothing}${
+    // What was kept back goes out once nothing is in its way.
+    status === 'approved' && error && !replyProtection ? html`<p class="note">Waits: ${error}</p>` : nothing
+  }`;
 }
 
 function buttons(email: EmailQueueItem) {
