@@ -6,7 +6,7 @@ import { findAgent, type Host } from '../../store/store.ts';
 import type { AddressedEmail, EmailStore } from '../store/store.ts';
 
 export interface HoldingServices {
-  db: Pick<EmailStore, 'getCampaign' | 'holdOn'>;
+  db: Pick<EmailStore, 'getCampaign' | 'holdOn' | 'lostMailbox'>;
   /** Automation waits until the user resumes it. */
   isPaused(): boolean;
   isSignedOut(): boolean;
@@ -24,6 +24,8 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
     if (hold) return [campaignId, ''].includes(hold.campaign_id) ? hold.reason : DOUBTFUL;
     if (isAsked) return undefined;
     if (isPaused()) return PAUSED;
+    const mailbox = db.lostMailbox(message.parent_message_id);
+    if (mailbox) return unseenAnswers(mailbox);
     if (findAgent(store, message.agent_id)?.pausedAt) {
       return message.scheduled_at ? AGENT_PAUSED : ONE_BY_ONE;
     }
@@ -35,4 +37,6 @@ export function createHold({ store }: Host, { db, isPaused, isSignedOut }: Holdi
 
 const DOUBTFUL =
   'An email of another campaign may have reached this address. Check Sent mail, and release that one first.';
+const unseenAnswers = (mailbox: string) =>
+  `An answer to the email before this one would be at ${mailbox}, which was removed here. Look there, then send this one by itself.`;
 const ONE_BY_ONE = 'This agent is paused. Start it again, or send its emails one by one.';

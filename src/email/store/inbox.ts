@@ -67,6 +67,10 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
 
     inboxSentMessages,
 
+    /** The address at which answers to an e-mail arrive, if its mailbox was removed and nobody reads it any more. */
+    lostMailbox: (messageId: string | null): string | undefined =>
+      getDb().get<{ from_email: string }>(LOST, messageId)?.from_email,
+
     /** When the first e-mail went out from a mailbox; now when none did. */
     inboxSince: (accountId: string): string =>
       getDb().get<{ since: string | null }>(SINCE, { accountId })?.since ?? isoTime(),
@@ -126,6 +130,11 @@ const SENT_AS = `
   SELECT ${FOUND}, coalesce(m.sent_to, p.email) AS email FROM messages m JOIN prospects p ON p.id = m.prospect_id
   WHERE m.message_id_header = :messageId COLLATE NOCASE AND ${HAS_LEFT}
   ORDER BY coalesce(m.sent_at, m.created_at) DESC`;
+
+const LOST = `
+  SELECT gone.from_email FROM messages m JOIN email_accounts gone ON gone.id = m.account_id
+  WHERE m.id = ? AND gone.deleted_at IS NOT NULL AND NOT EXISTS (
+    SELECT 1 FROM email_accounts WHERE lower(from_email) = lower(gone.from_email) AND inbox_enabled AND deleted_at IS NULL)`;
 
 const SINCE = `
   WITH mailboxes AS (${MAILBOXES})

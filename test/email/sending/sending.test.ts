@@ -268,6 +268,21 @@ test('a mailbox that is added again has no new day', async () => {
   expect((await outcome()).at(-1)).toContain('Daily send cap reached');
 });
 
+test('a follow-up waits for a look where its answer would be, once that mailbox is gone', async () => {
+  const { mailbox, send, draft, ask, outcome } = senderAt(server());
+  const accountId = mailbox('eve@shop.example');
+  const bo = person();
+  const { id: parentMessageId, prospectId } = send(bo, { accountId });
+  const { id: messageId } = draft(bo, { accountId, prospectId, parentMessageId, sequenceStep: 1 });
+  const other = mailbox();
+  await ask('email-delete-account', { accountId, reassignTo: other });
+  await ask('email-approve', { agentId: 'a', messageId });
+  await ask('email-send-all', { agentId: 'a' });
+  expect(await outcome()).toEqual([expect.stringContaining('would be at eve@shop.example')]);
+  await ask('email-send-now', { agentId: 'a', messageId });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('a planned e-mail at the daily cap keeps its time of day', async () => {
   const { mailbox, draft, outcome, db, sending } = senderAt(server());
   const account = mailbox();
