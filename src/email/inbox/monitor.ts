@@ -89,7 +89,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
     try {
       store.updateInboxAccount(id, { inbox_status: 'syncing', inbox_error: null });
       notify(status(id));
-      await readers[account.auth_type === 'google' ? 'google' : 'password'].sync(account, {
+      await readers[account.auth_type].sync(account, {
         state: JSON.parse(account.inbox_state_json || '{}'),
         since: store.inboxSince(id),
         sent: store.inboxSentMessages,
@@ -114,11 +114,7 @@ export function createMonitor({ store, readers }: MonitorServices) {
       return { ok: true };
     } catch (failure) {
       const { reconnect, code, serverResponseCode } = failure as SyncFailure;
-      const error = reconnect
-        ? 'Reconnect Google to restore inbox access.'
-        : account.auth_type === 'google'
-          ? 'Google inbox sync failed. Reconnect or check again.'
-          : 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.';
+      const error = reconnect ? RECONNECT : SYNC_FAILED[account.auth_type];
       quietly('inbox', () => {
         if (!isWanted()) return;
         // Only its code: a server may repeat in words what it was told.
@@ -210,3 +206,9 @@ export function createMonitor({ store, readers }: MonitorServices) {
     },
   };
 }
+
+const RECONNECT = 'Reconnect Google to restore inbox access.';
+const SYNC_FAILED: Record<StoredEmailAccount['auth_type'], string> = {
+  google: 'Google inbox sync failed. Reconnect or check again.',
+  password: 'Inbox sync failed. Check the IMAP host, credentials, folder selection, and network.',
+};

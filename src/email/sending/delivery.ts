@@ -11,9 +11,9 @@ import {
   UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
 import { composeLetter, type Letter, writeLetter } from './letter.ts';
-import { isMailboxFault, type MailboxCheck } from './mailbox-check.ts';
+import { isMailboxFault } from './mailbox-check.ts';
 import { friendlySmtpError } from './problems.ts';
-import { submit } from './smtp.ts';
+import type { Handed, WaysOut } from './ways-out.ts';
 
 export interface EmailSendResult {
   ok: boolean;
@@ -35,16 +35,10 @@ export interface EmailSendResult {
 
 export interface DeliveryServices {
   db: EmailStore;
-  inbox: Pick<Inbox, 'checkSend' | 'gmail'>;
-  check: MailboxCheck;
+  inbox: Pick<Inbox, 'checkSend'>;
+  ways: WaysOut;
   /** Why it must not leave, as things stand now. */
   heldBack(message: AddressedEmail): string | undefined;
-}
-
-interface Handed {
-  /** With which the server has replaced the e-mail's own. */
-  messageIdHeader?: string;
-  google?: { id: string; threadId?: string | null };
 }
 
 /** The longest that a submission may take. */
@@ -56,7 +50,7 @@ class Withheld extends Error {}
 class Changed extends Withheld {}
 
 export function createDelivery(services: DeliveryServices) {
-  const { db, inbox, check, heldBack } = services;
+  const { db, inbox, ways, heldBack } = services;
 
   /** Throws when an e-mail must not go out as it was when it was taken up. */
   function recheck(taken: AddressedEmail, account: StoredEmailAccount): void {
@@ -121,20 +115,7 @@ export function createDelivery(services: DeliveryServices) {
     );
     try {
       const message = await composeLetter(letter);
-      if (account.auth_type === 'google') {
-        const late = new Promise<never>((_, reject) => {
-          signal.addEventListener('abort', () => reject(signal.reason));
-        });
-        const sending = inbox.gmail.send(account, message, letter, release);
-        return { google: await Promise.race([sending, late]) };
-      }
-      const submission = { from: letter.from.address, to: letter.to.address, message, release, signal };
-      return { messageIdHeader: await submit(check.loginOf(account), submission) };
-    } catch (failure) {
-      const isTold = signal.aborted || account.auth_type === 'google';
-      const { responseCode } = failure as { responseCode?: number };
-      if (isTold || !isReleased || responseCode) throw failure;
-      throw Object.assign(new Error(BROKEN, { cause: failure }), { uncertain: true });
+      return await ways[account.auth_type].handOver(account, letter, { message, release, signal });
     } finally {
       clearTimeout(timer);
     }
@@ -172,5 +153,4 @@ export function createDelivery(services: DeliveryServices) {
 }
 
 const NO_ANSWER = 'The mail server stopped responding while sending.';
-const BROKEN = 'The connection broke before the mail server confirmed this email.';
 const NOT_NOTED = 'Mail server accepted this email, but local bookkeeping needs attention.';

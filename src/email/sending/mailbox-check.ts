@@ -1,17 +1,8 @@
-// Whether the user's mail server takes the login of a mailbox, and its password for as long as that needs.
+// Whether e-mails could leave a mailbox now, and whose fault it is when they cannot.
 
-import type { Inbox } from '../inbox/inbox.ts';
-import type { MailSecrets } from '../mail-secrets.ts';
-import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
+import type { EmailStore } from '../store/store.ts';
 import { friendlySmtpError } from './problems.ts';
-import { type SmtpLogin, tryLogin } from './smtp.ts';
-
-/** What a login needs: a stored mailbox, or what the user has typed so far. */
-export type MailboxLogin = Pick<
-  StoredEmailAccount,
-  'smtp_host' | 'smtp_port' | 'smtp_secure' | 'username' | 'secret_enc'
-> &
-  Partial<StoredEmailAccount>;
+import type { MailboxLogin, WaysOut } from './ways-out.ts';
 
 export type MailboxCheckResult = { ok: true } | { ok: false; error: string; isMailboxFault: boolean };
 
@@ -19,31 +10,15 @@ export type MailboxCheck = ReturnType<typeof createMailboxCheck>;
 
 export interface MailboxCheckServices {
   db: Pick<EmailStore, 'setAccountVerified'>;
-  secrets: MailSecrets;
-  inbox: Pick<Inbox, 'gmail'>;
+  ways: WaysOut;
 }
 
-export function createMailboxCheck({ db, secrets, inbox }: MailboxCheckServices) {
-  const loginOf = (account: MailboxLogin, password?: string): SmtpLogin => ({
-    host: account.smtp_host ?? '',
-    port: Number(account.smtp_port) || 465,
-    secure: Boolean(account.smtp_secure),
-    username: account.username ?? '',
-    password: password ?? secrets.decryptSecret(account),
-  });
-
+export function createMailboxCheck({ db, ways }: MailboxCheckServices) {
   return {
-    loginOf,
-
     /** Notes the success on a stored mailbox. */
     async verifyAccount(account: MailboxLogin, password?: string): Promise<MailboxCheckResult> {
       try {
-        if (account.auth_type === 'google') {
-          const { emailAddress } = await inbox.gmail.profile(account as StoredEmailAccount);
-          if (emailAddress.toLowerCase() !== account.from_email?.toLowerCase()) {
-            throw new Error('Google mailbox identity does not match this sender.');
-          }
-        } else await tryLogin(loginOf(account, password));
+        await ways[account.auth_type ?? 'password'].verify(account, password);
         if (account.id) db.setAccountVerified(account.id);
         return { ok: true };
       } catch (error) {

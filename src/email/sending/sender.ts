@@ -6,12 +6,14 @@ import { type AddressedEmail, type EmailStore, normEmail, type StoredEmailAccoun
 import { effectiveCap } from './caps.ts';
 import { createDelivery, type DeliveryServices, type EmailSendResult } from './delivery.ts';
 import { isOneAddress } from './letter.ts';
+import type { MailboxCheck } from './mailbox-check.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 
 export interface SenderServices extends DeliveryServices {
   db: EmailStore;
-  inbox: Pick<Inbox, 'beforeSend' | 'checkSend' | 'gmail'>;
+  inbox: Pick<Inbox, 'beforeSend' | 'checkSend'>;
   mailboxes: MailboxChoice;
+  check: MailboxCheck;
 }
 
 export type Sender = ReturnType<typeof createSender>;

@@ -11,10 +11,10 @@ import { createMailboxChoice } from './mailbox-choice.ts';
 import { sendingRequests } from './requests.ts';
 import { createEmailSendQueue } from './send-queue.ts';
 import { createSender } from './sender.ts';
+import { createWaysOut } from './ways-out.ts';
 
 export { effectiveCap } from './caps.ts';
 export { buildFooter, isOneAddress } from './letter.ts';
-export type { MailboxCheck, MailboxLogin } from './mailbox-check.ts';
 export { ownedEmailMessage } from './owned-email.ts';
 export { emailFailureCode, smtpProviderCategory } from './problems.ts';
 
@@ -30,10 +30,12 @@ export function createSending(host: Host, options: SendingOptions) {
   const { db, inbox } = options;
   const heldBack = createHold(host, options);
   const mailboxes = createMailboxChoice(host, db);
-  const check = createMailboxCheck(options);
+  const ways = createWaysOut(options);
+  const check = createMailboxCheck({ db, ways });
   const sender = createSender({
     ...options,
     mailboxes,
+    ways,
     check,
     heldBack: (message) => queue.heldBack(message),
   });

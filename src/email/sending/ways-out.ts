@@ -1,0 +1,93 @@
+// How an e-mail leaves a mailbox, by the way in which the mailbox logs in.
+
+import type { Inbox } from '../inbox/inbox.ts';
+import type { MailSecrets } from '../mail-secrets.ts';
+import type { StoredEmailAccount } from '../store/store.ts';
+import type { Letter } from './letter.ts';
+import { type SmtpLogin, type Submission, submit, tryLogin } from './smtp.ts';
+
+/** What a login needs: a stored mailbox, or what the user has typed so far. */
+export type MailboxLogin = Pick<
+  StoredEmailAccount,
+  'smtp_host' | 'smtp_port' | 'smtp_secure' | 'username' | 'secret_enc'
+> &
+  Partial<StoredEmailAccount>;
+
+export interface Handed {
+  /** With which the server has replaced the e-mail's own. */
+  messageIdHeader?: string;
+  google?: { id: string; threadId?: string | null };
+}
+
+interface WayOut {
+  /** Throws when nothing could leave the mailbox now. The typed password counts before the stored one. */
+  verify(account: MailboxLogin, password?: string): Promise<void>;
+  /** An error says with `uncertain` that the e-mail may have gone out. */
+  handOver(
+    account: StoredEmailAccount,
+    letter: Letter,
+    submission: Pick<Submission, 'message' | 'release' | 'signal'>,
+  ): Promise<Handed>;
+}
+
+export type WaysOut = Record<StoredEmailAccount['auth_type'], WayOut>;
+
+export interface WaysOutServices {
+  secrets: MailSecrets;
+  inbox: Pick<Inbox, 'gmail'>;
+}
+
+export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
+  const loginOf = (account: MailboxLogin, password?: string): SmtpLogin => ({
+    host: account.smtp_host ?? '',
+    port: Number(account.smtp_port) || 465,
+    secure: Boolean(account.smtp_secure),
+    username: account.username ?? '',
+    password: password ?? secrets.decryptSecret(account),
+  });
+
+  return {
+    password: {
+      verify: (account, password) => tryLogin(loginOf(account, password)),
+
+      async handOver(account, { from, to }, { message, release, signal }) {
+        let isReleased = false;
+        const submission = {
+          from: from.address,
+          to: to.address,
+          message,
+          signal,
+          release() {
+            release();
+            isReleased = true;
+          },
+        };
+        try {
+          return { messageIdHeader: await submit(loginOf(account), submission) };
+        } catch (failure) {
+          const { responseCode } = failure as { responseCode?: number };
+          if (signal.aborted || !isReleased || responseCode) throw failure;
+          throw Object.assign(new Error(BROKEN, { cause: failure }), { uncertain: true });
+        }
+      },
+    },
+
+    google: {
+      async verify(account) {
+        const { emailAddress } = await inbox.gmail.profile(account as StoredEmailAccount);
+        if (emailAddress.toLowerCase() !== account.from_email?.toLowerCase()) {
+          throw new Error('Google mailbox identity does not match this sender.');
+        }
+      },
+
+      async handOver(account, letter, { message, release, signal }) {
+        const late = new Promise<never>((_, reject) => {
+          signal.addEventListener('abort', () => reject(signal.reason));
+        });
+        return { google: await Promise.race([inbox.gmail.send(account, message, letter, release), late]) };
+      },
+    },
+  };
+}
+
+const BROKEN = 'The connection broke before the mail server confirmed this email.';
