@@ -3,6 +3,7 @@
 import { type Llm, readBlock, readQuickReplies, turnsOf } from '../../generation/generation.ts';
 import {
   answerTo,
+  type CampaignPatch,
   EMAIL_TONE,
   type Handlers,
   HOSTED,
@@ -103,7 +104,7 @@ function viewOf(campaign: StoredCampaign) {
     sendWindowEnd: settings?.sendWindowEnd ?? SEND_WINDOW.sendWindowEnd,
     startDate: settings?.startDate ?? null,
     steps: stepsOf(campaign),
-  };
+  } satisfies Record<Exclude<keyof CampaignPatch, 'emailAccountId'>, unknown>;
 }
 
 const systemPrompt = (campaign: StoredCampaign, now = new Date()) => {

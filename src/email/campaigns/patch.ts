@@ -1,14 +1,19 @@
 // A change of a campaign that a model proposed and the user took. Models write anything: what is no value for a field
 // leaves it as it was.
 
-import { type CampaignSettings, DISCOVERY_SOURCE_IDS, type EmailSequenceStep } from '../../shared/shared.ts';
+import {
+  type CampaignPatch,
+  type CampaignSettings,
+  DISCOVERY_SOURCE_IDS,
+  type EmailSequenceStep,
+} from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
 import { dailyQuota } from './campaign-settings.ts';
 import { readSteps } from './sequence.ts';
 import { readCampaignSettings } from './settings-reader.ts';
 
 /** The settings that can be proposed, by the names that the conversation has for them. */
-const SETTINGS: Record<string, keyof CampaignSettings> = {
+const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, keyof CampaignSettings> = {
   audience: 'icpDescription',
   offer: 'offer',
   tone: 'emailTone',
@@ -51,7 +56,8 @@ export function readCampaignPatch(patch: object): { changes: CampaignChanges; un
         promptHint: (promptHint || (index === 0 ? 'initial cold email' : 'follow-up')).slice(0, LONGEST_HINT),
       }));
     } else {
-      const read = Object.hasOwn(SETTINGS, name) ? readCampaignSettings({ [SETTINGS[name]]: value }) : {};
+      const setting = Object.hasOwn(SETTINGS, name) ? SETTINGS[name as keyof typeof SETTINGS] : '';
+      const read = readCampaignSettings({ [setting]: value });
       if (Object.keys(read).length === 0) return [name];
       Object.assign(changes.settings, read);
     }

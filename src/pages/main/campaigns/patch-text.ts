@@ -1,9 +1,9 @@
 // A proposed change of a campaign, in words.
 
-import { type EmailSequenceStep, RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
+import { type CampaignPatch, type EmailSequenceStep, RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
 import { EO_DISCOVERY_SOURCES } from './discovery.ts';
 
-export const PATCH_LABELS: Record<string, string> = {
+export const PATCH_LABELS: Record<keyof CampaignPatch, string> = {
   name: 'Campaign name',
   goal: 'Goal',
   audience: 'Audience',
