@@ -56,7 +56,10 @@ function renderCampaignPatchCard(
     title: 'Proposed campaign change',
     rows: Object.entries(patch).map(([field, value]) => {
       const account = field === 'emailAccountId' && mailboxes().find(({ id }) => id === value);
-      return [PATCH_LABELS[field as keyof CampaignPatch], account ? mailboxName(account) : valueText(field, value)];
+      return [
+        PATCH_LABELS[field as keyof CampaignPatch],
+        account ? mailboxName(account) : valueText(field, value),
+      ];
     }),
     apply: 'Apply change',
     waiting: 'Applying…',
