@@ -9,6 +9,7 @@ import {
   friendlyRunError,
   type RunOutcome,
   type RunResult,
+  several,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 
@@ -114,7 +115,7 @@ export function wordsFor(
   const outcome = outcomeOf(report, end);
   if (outcome === 'failed') return { summary: 'Run failed', note: friendlyRunError(failure?.message ?? '') };
   if (outcome === 'completed' && drafts > 0) {
-    const what = `${drafts} draft${drafts === 1 ? '' : 's'}`;
+    const what = several(drafts, 'draft');
     return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
   }
   const note = WHY[outcome] ?? heldBack;

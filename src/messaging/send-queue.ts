@@ -20,6 +20,7 @@ import {
   messageOf,
   type OutreachSendProgress,
   quietly,
+  several,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import { type Delivery, LOGIN_REQUIRED, unconfirmedNote } from './delivery.ts';
@@ -178,7 +179,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const sentence = reason.replace(/\.?$/, '.');
     const whose = until ? "this agent's remaining" : `remaining ${siteName(agent)}`;
     log('warn', `${sentence} Keeping ${whose} drafts${until}.`, agent.id);
-    return `${sentence} ${kept} draft${kept === 1 ? '' : 's'} kept${until}.`;
+    return `${sentence} ${several(kept, 'draft')} kept${until}.`;
   }
 
   function enter({ agent, message, messenger }: Letter, outcome: SendOutcome): void {
@@ -228,7 +229,7 @@ export function createSendQueue(host: Host, services: SendQueueServices) {
     const who = messenger.nameOf(message);
     const msg = `Couldn't send to ${who}: ${error}. Draft kept — send it manually via Open DM.`;
     log('warn', msg.replace('..', '.'), agentId);
-    if (kept > 0) log('warn', `${kept} more draft${kept === 1 ? '' : 's'} kept as well.`, agentId);
+    if (kept > 0) log('warn', `${several(kept, 'more draft')} kept as well.`, agentId);
   }
 
   return {

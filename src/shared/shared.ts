@@ -26,6 +26,7 @@ export * from './requests/requests.ts';
 export * from './run-decisions.ts';
 export * from './settings/proposed.ts';
 export * from './settings/settings.ts';
+export * from './several.ts';
 export * from './terms-version.ts';
 export * from './text-length.ts';
 export * from './token-overlap.ts';

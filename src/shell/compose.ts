@@ -28,7 +28,7 @@ import {
   openFolder,
   type SecretBox,
 } from '../platform/platform.ts';
-import { type Handlers, messageOf } from '../shared/shared.ts';
+import { type Handlers, messageOf, several } from '../shared/shared.ts';
 import { platformLogins } from '../sites/sites.ts';
 import { createStore, type Host, shortenOldLogs } from '../store/store.ts';
 import { createAccount, findBackend } from './account/account.ts';
@@ -274,7 +274,7 @@ export async function compose(surroundings: Surroundings) {
       run() {
         const archived = outreach.archiveResolved();
         if (archived === 0) return;
-        const drafts = `${archived} sent/skipped draft${archived === 1 ? '' : 's'}`;
+        const drafts = several(archived, 'sent/skipped draft');
         host.sendLog({ level: 'info', msg: `Tidied outreach queue — archived ${drafts}.` });
       },
     },

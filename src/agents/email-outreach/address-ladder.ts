@@ -2,6 +2,7 @@
 // whoever runs it, then a shared inbox where the user allows those.
 
 import { type EmailStore, enrichEmail } from '../../email/email.ts';
+import { several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import {
   type EmailCandidate,
@@ -117,7 +118,7 @@ export async function findPerson(
     personEvidence: evidence,
     linkedinUrl: candidate.research?.linkedinUrl ?? linkedinUrl ?? undefined,
   };
-  const sources = `${evidence.length} supporting source${evidence.length === 1 ? '' : 's'}`;
+  const sources = several(evidence.length, 'supporting source');
   say(context, `Found ${name}${role ? ` (${role})` : ''} — ${sources}.`);
   return { name, role, isHearsay: true };
 }

@@ -3,6 +3,7 @@
 
 import type { StoredCampaign } from '../../email/email.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
+import { several } from '../../shared/shared.ts';
 import { rest, say } from '../common/common.ts';
 import { pauseNow, spareDoubted, takeOn } from '../prospecting/prospecting.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
@@ -135,7 +136,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
     say(work, `Working your list "${campaign.name}"...`);
     fromList = await workOnList(latest, target, isLate);
     if (config.listMode === 'exclusive' || fromList >= target) {
-      finish((count, total) => `Cycle done — ${count} draft${s(count)} from your list ${total}`, fromList);
+      finish((count, total) => `Cycle done — ${several(count, 'draft')} from your list ${total}`, fromList);
       return done;
     }
   }
@@ -146,7 +147,7 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
     return { isComplete: false, drafts: [] };
   }
   const left = target - fromList;
-  say(work, `Looking for ${left} prospect${s(left)} (${today}/${goal} today)...`);
+  say(work, `Looking for ${several(left, 'prospect')} (${today}/${goal} today)...`);
   const found = await discover(work, sources);
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
   if (found.length === 0) {
@@ -167,13 +168,11 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
     },
   }).finally(() => spareDoubted(work));
   finish(
-    (count, total) => `Cycle done — ${count} new email draft${s(count)} queued ${total}`,
+    (count, total) => `Cycle done — ${several(count, 'new email draft')} queued ${total}`,
     fromList + drafts.length,
   );
   return { isComplete: true, drafts };
 }
-
-const s = (count: number) => (count === 1 ? '' : 's');
 
 /** One row at a time, so that none is held by a run that is given up. */
 async function workOnList(latest: () => CampaignWork, rows: number, isLate: () => boolean): Promise<number> {

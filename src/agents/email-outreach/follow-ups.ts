@@ -2,7 +2,7 @@
 // for itself here, whichever one the run is for.
 
 import { isDailyLimit, llmStatsForEntry } from '../../generation/generation.ts';
-import { leaveTrace, messageOf } from '../../shared/shared.ts';
+import { leaveTrace, messageOf, several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { resolveCampaignConfig } from './campaign-config.ts';
 import type { CandidateResearch } from './candidate.ts';
@@ -27,7 +27,7 @@ export async function draftDueFollowUps(work: EmailWork, isLate = () => false): 
     if (isLate() || config.shouldStop?.()) break;
     if (await draftOne(work, due)) drafts++;
   }
-  if (drafts > 0) say(work, `${drafts} follow-up draft${drafts === 1 ? '' : 's'} queued for review.`);
+  if (drafts > 0) say(work, `${several(drafts, 'follow-up draft')} queued for review.`);
   return drafts;
 }
 

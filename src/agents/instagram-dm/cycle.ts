@@ -3,7 +3,7 @@
 import { RateLimitError } from '../../browser/browser.ts';
 import { resetLlmStats } from '../../generation/generation.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
-import type { FruitlessSearch } from '../../shared/shared.ts';
+import { type FruitlessSearch, several } from '../../shared/shared.ts';
 import { instagram } from '../../sites/sites.ts';
 import { asksForLogin, say } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
@@ -37,7 +37,7 @@ export async function runCycle(work: InstagramDmWork): Promise<void> {
     resetLlmStats(config);
     const { drafts } = await findPeople(work, pages, target);
     const count = drafts.length;
-    say(work, `Instagram DM research complete: ${count} new draft${count === 1 ? '' : 's'}.`);
+    say(work, `Instagram DM research complete: ${several(count, 'new draft')}.`);
   } catch (error) {
     restAfter(error, work);
     throw error;

@@ -1,6 +1,7 @@
 // Searches posts with one of the agent's keywords, and lets the model choose whom to answer.
 
 import type { SiteAccount } from '../../browser/browser.ts';
+import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { pickPost, say } from '../common/common.ts';
 import { isKnown, objectionTo, type Reason, summary } from './screening.ts';
@@ -46,14 +47,14 @@ export async function findPost(
   const keyword = keywords[turn];
   say(work, `Searching LinkedIn for "${keyword}" (newest first)…`);
   const posts = await linkedin.searchPosts(work.page, keyword, (count, pass) =>
-    say(work, `Scanning results (scroll ${pass}) — ${counted(count, 'post')} gathered so far`),
+    say(work, `Scanning results (scroll ${pass}) — ${several(count, 'post')} gathered so far`),
   );
   if (linkedin.isLoginPage(work.page)) {
     say(work, 'Not logged in to LinkedIn.', 'warn');
     emit('status', 'needs-login');
     return { pool: 0, reason: '' };
   }
-  say(work, `Collected ${counted(posts.length, 'post')} for "${keyword}".`);
+  say(work, `Collected ${several(posts.length, 'post')} for "${keyword}".`);
   const account = await linkedin.readAccount(work.page).catch(() => undefined);
   const search: Search = { mustPick, isForReview: work.gate.way !== 'run', account };
   const pool = screen(work, posts, search);
@@ -63,7 +64,7 @@ export async function findPost(
     const shown = pool
       .slice(0, SHOWN_POSTS)
       .map(({ author, text }, index) => `  ${index + 1}. ${author}: "${text.slice(0, 50)}…"`);
-    say(work, `Asking the supervisor to prioritize ${counted(pool.length, 'post')}:\n${shown.join('\n')}`);
+    say(work, `Asking the supervisor to prioritize ${several(pool.length, 'post')}:\n${shown.join('\n')}`);
   }
   const chosen = await choose(work, pool, search);
   return { ...chosen, post: chosen.post && { ...chosen.post, keyword }, pool: pool.length };
@@ -88,7 +89,7 @@ function screen(
   });
   const passed = isForReview ? summary(objections, SKIPPED) : summary(objections);
   const how = isForReview ? 'skipped' : 'dropped';
-  say(work, `${counted(pool.length, 'candidate')} after filtering${passed && ` (${how} ${passed})`}.`);
+  say(work, `${several(pool.length, 'candidate')} after filtering${passed && ` (${how} ${passed})`}.`);
   return pool;
 }
 
@@ -140,5 +141,3 @@ const pick = (work: CommentWork, posts: linkedin.LinkedInSearchPost[], mustPick:
   pickPost(work, posts, { platformLabel: 'LinkedIn posts', mustPick, afterReading: true });
 
 const timeOf = (times: Record<string, string>, id: string) => times[id] ?? new Date().toISOString();
-
-export const counted = (count: number, what: string) => `${count} ${what}${count === 1 ? '' : 's'}`;

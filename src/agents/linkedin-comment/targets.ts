@@ -2,10 +2,10 @@
 
 import type { PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
-import type { LinkedinCommentConfig } from '../../shared/shared.ts';
+import { type LinkedinCommentConfig, several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { linkedInRest, say } from '../common/common.ts';
-import { counted, type Found, findPost } from './discovery.ts';
+import { type Found, findPost } from './discovery.ts';
 import type { CommentWork } from './settings.ts';
 
 /** For a run: one post of each search. */
@@ -17,7 +17,7 @@ export async function* streamTargets(work: CommentWork): AsyncGenerator<Target> 
     const { post, pool, reason } = await findPost(work);
     if (post) yield asTarget(post);
     else {
-      const passed = `Supervisor passed on all ${counted(pool, 'candidate')}`;
+      const passed = `Supervisor passed on all ${several(pool, 'candidate')}`;
       say(work, `${passed} — trying the next keyword${reason && `: ${reason}`}`);
     }
   }

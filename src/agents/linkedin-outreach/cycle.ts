@@ -2,6 +2,7 @@
 // when nobody is left a search for more.
 
 import { resetLlmStats } from '../../generation/generation.ts';
+import { several } from '../../shared/shared.ts';
 import { linkedin, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { sparedLast } from '../prospecting/prospecting.ts';
@@ -62,12 +63,10 @@ export async function findPeople(
   const { usable } = candidatePool;
   say(
     work,
-    `LinkedIn outreach cycle complete. ${drafts.length} draft${s(drafts.length)} queued. ${usable} saved candidate${s(usable)} remain.`,
+    `LinkedIn outreach cycle complete. ${several(drafts.length, 'draft')} queued. ${several(usable, 'saved candidate')} remain.`,
   );
   return drafts;
 }
-
-const s = (count: number) => (count === 1 ? '' : 's');
 
 /** How many messages may be drafted now, or why none. */
 function roomFor({ agentId, outreach, config }: OutreachWork): { target: number; reason?: string } {
@@ -119,7 +118,7 @@ function beginRun(
       outreach.saveLinkedInCandidates(agentId, leads);
       say(
         work,
-        `Loaded ${leads.length} warm LinkedIn prospect${s(leads.length)} from posts your comment agents engaged with. These profiles go before saved cold research.`,
+        `Loaded ${several(leads.length, 'warm LinkedIn prospect')} from posts your comment agents engaged with. These profiles go before saved cold research.`,
       );
     },
 
@@ -159,7 +158,7 @@ function beginRun(
         state.lastTopicMinedAt = new Date().toISOString();
       });
       emit('yield', { scraped: leads.length, filtered: added });
-      say(work, `Saved ${added} new LinkedIn candidate${s(added)} for this and future runs.`);
+      say(work, `Saved ${several(added, 'new LinkedIn candidate')} for this and future runs.`);
     },
   };
 }

@@ -1,6 +1,7 @@
 // A search for new people. Each costs pages, of which the account has few, so one place is looked at a time, and
 // whatever a list tells decides before anybody's profile is opened.
 
+import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import { createFilter } from '../prospecting/prospecting.ts';
@@ -78,7 +79,7 @@ export async function discoverCandidates(work: OutreachWork): Promise<Lead[]> {
   if (warm.length > 0) {
     say(
       work,
-      `Found ${warm.length} warm LinkedIn prospect${warm.length === 1 ? '' : 's'} from posts your comment agents engaged with. Prioritizing ${warm.length === 1 ? 'this profile' : 'these profiles'} before cold discovery.`,
+      `Found ${several(warm.length, 'warm LinkedIn prospect')} from posts your comment agents engaged with. Prioritizing ${warm.length === 1 ? 'this profile' : 'these profiles'} before cold discovery.`,
     );
   }
   const found = [...warm];

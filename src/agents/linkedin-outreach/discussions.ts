@@ -1,6 +1,7 @@
 // People who talk about the user's subject. The model chooses the discussions worth opening, since each one costs pages.
 
 import { material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
 import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
 import { icpText } from '../prospecting/prospecting.ts';
@@ -22,10 +23,7 @@ export async function findByTopic(work: OutreachWork, topic: string): Promise<Le
     .slice(0, MOST_TO_CHOOSE_FROM);
   if (posts.length === 0 || config.shouldStop?.()) return [];
   const chosen = await choose(work, posts);
-  say(
-    work,
-    `Drilling into ${chosen.length} promising LinkedIn discussion${chosen.length === 1 ? '' : 's'}...`,
-  );
+  say(work, `Drilling into ${several(chosen.length, 'promising LinkedIn discussion')}...`);
 
   const searchUrl = page.url();
   const leads: Lead[] = [];

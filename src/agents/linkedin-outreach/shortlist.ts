@@ -1,6 +1,7 @@
 // One question to the model about everybody whose headline is known: a profile that nobody opens costs no page.
 
 import { isDailyLimit, material, oneLine, readJsonObject } from '../../generation/generation.ts';
+import { several } from '../../shared/shared.ts';
 import { say } from '../common/common.ts';
 import { icpText, judge } from '../prospecting/prospecting.ts';
 import type { Lead } from './leads.ts';
@@ -46,7 +47,7 @@ export async function shortlist(work: OutreachWork, leads: Lead[]): Promise<Lead
     const examples = names.length > 0 ? ` (e.g. ${names.slice(0, 3).join(', ')})` : '';
     say(
       work,
-      `${left.length} tagline${left.length === 1 ? '' : 's'} worth opening; skipped ${dropped.length} that don't fit${examples}.`,
+      `${several(left.length, 'tagline')} worth opening; skipped ${dropped.length} that don't fit${examples}.`,
     );
   }
   return left;

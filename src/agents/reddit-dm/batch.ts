@@ -2,7 +2,13 @@
 // runs as the site's patience needs.
 
 import { setTimeout as pause } from 'node:timers/promises';
-import { messageOf, quietly, type RedditDmCandidate, type ThreadBatch } from '../../shared/shared.ts';
+import {
+  messageOf,
+  quietly,
+  type RedditDmCandidate,
+  several,
+  type ThreadBatch,
+} from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { isPostponed } from '../prospecting/prospecting.ts';
@@ -199,7 +205,7 @@ export function nobodyInBatch(work: RedditDmWork): string {
   }
   closeBatch(work.stateFile);
   const researched = batch?.researched ?? 0;
-  return `Thread batch finished — ${researched} prospect${researched === 1 ? '' : 's'} drafted (pool exhausted).`;
+  return `Thread batch finished — ${several(researched, 'prospect')} drafted (pool exhausted).`;
 }
 
 export function closeBatch(stateFile: string): void {

@@ -2,7 +2,7 @@
 
 import { setTimeout as pause } from 'node:timers/promises';
 import { resetLlmStats } from '../../generation/generation.ts';
-import type { RedditDmCandidate } from '../../shared/shared.ts';
+import { type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { confirmAccount, say, waitForLogin } from '../common/common.ts';
 import { roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
@@ -68,10 +68,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
   }
   const batch = activeBatch(loadState(stateFile));
   const target = Math.max(1, batch ? batch.requested - batch.researched : roomForDrafts(work).target);
-  say(
-    work,
-    `Looking for ${target} prospect${target === 1 ? '' : 's'} (${waiting} already waiting for review)...`,
-  );
+  say(work, `Looking for ${several(target, 'prospect')} (${waiting} already waiting for review)...`);
   const candidates = batch ? await batchPeople(work, pages) : await findCandidates(work, pages);
   if (candidates.length === 0) {
     say(work, batch ? nobodyInBatch(work) : NOBODY_NEW);
@@ -99,7 +96,7 @@ async function findPeople(work: RedditDmWork, pages: Pages, waiting: number): Pr
   const [today, goal] = [outreach.countCreatedToday(agentId), config.dailyProspectGoal];
   say(
     work,
-    `Cycle done — ${drafts.length} new draft${drafts.length === 1 ? '' : 's'} queued (${today}/${goal} today). Review them in the Outreach queue.`,
+    `Cycle done — ${several(drafts.length, 'new draft')} queued (${today}/${goal} today). Review them in the Outreach queue.`,
   );
   if (today >= goal && !batch) emit('goal-met', { goal });
 }

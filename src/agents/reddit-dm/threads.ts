@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { RateLimitError } from '../../browser/browser.ts';
 import { isDailyLimit, material, oneLine, parseSelection } from '../../generation/generation.ts';
-import { messageOf, type RedditDmCandidate } from '../../shared/shared.ts';
+import { messageOf, type RedditDmCandidate, several } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
 import { hasSecurityThreat, rest, say } from '../common/common.ts';
 import { fromComments, fromPost, type Search } from './candidates.ts';
@@ -95,7 +95,7 @@ async function mineThread(search: Search, address: string): Promise<RedditDmCand
   const commenters = fromComments(search, comments, { ...place, sourceType: 'thread' });
   const found = [...(author ? [author] : []), ...commenters];
   if (found.length === 0) isDone();
-  say(work, `${found.length} candidate${found.length === 1 ? '' : 's'} from this thread.`);
+  say(work, `${several(found.length, 'candidate')} from this thread.`);
   return found;
 }
 

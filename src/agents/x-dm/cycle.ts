@@ -3,7 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { resetLlmStats } from '../../generation/generation.ts';
-import { normHandle } from '../../shared/shared.ts';
+import { normHandle, several } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
 import { say, waitForLogin } from '../common/common.ts';
 import { pauseNow, roomForDrafts, takeOn } from '../prospecting/prospecting.ts';
@@ -62,10 +62,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   }
 
   async function findPeople(own: ReturnType<typeof counted>): Promise<void> {
-    say(
-      work,
-      `Looking for ${target} prospect${target === 1 ? '' : 's'} (${waiting} already waiting for review)...`,
-    );
+    say(work, `Looking for ${several(target, 'prospect')} (${waiting} already waiting for review)...`);
     const candidates = await findCandidates(own, budget);
     if (candidates.length === 0) {
       return say(work, 'No new candidates surfaced this cycle — will try a different search next run.');
@@ -84,7 +81,7 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
     const [count, goal] = [outreach.countCreatedToday(work.agentId), config.dailyProspectGoal];
     say(
       work,
-      `Cycle done — ${drafts.length} new draft${drafts.length === 1 ? '' : 's'} queued (${count}/${goal} today). Review them in the Outreach queue.`,
+      `Cycle done — ${several(drafts.length, 'new draft')} queued (${count}/${goal} today). Review them in the Outreach queue.`,
     );
     if (count >= goal) emit('goal-met', { goal });
   }

@@ -3,7 +3,7 @@
 
 import { RateLimitError } from '../../browser/browser.ts';
 import type { PageBudget } from '../../outreach/outreach.ts';
-import { messageOf } from '../../shared/shared.ts';
+import { messageOf, several } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { rest, say } from '../common/common.ts';
 import { icpTokens } from '../prospecting/prospecting.ts';
@@ -189,7 +189,7 @@ async function findEngaged({ work, filter }: Search): Promise<Candidate[]> {
     state.engagedOffset = (start + looked) % met.length;
   });
   if (found.length > 0) {
-    say(work, `${found.length} warm prospect${found.length === 1 ? '' : 's'} from past engagement.`);
+    say(work, `${several(found.length, 'warm prospect')} from past engagement.`);
   }
   return found;
 }

@@ -2,7 +2,7 @@
 // gets a turn.
 
 import { RateLimitError } from '../../browser/browser.ts';
-import { messageOf, normHandle } from '../../shared/shared.ts';
+import { messageOf, normHandle, several } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { type Candidate, fromCell, type Search } from './candidates.ts';
@@ -49,9 +49,7 @@ export async function findFollowers(search: Search): Promise<Candidate[]> {
   const count = accepted.length;
   say(
     work,
-    count > 0
-      ? `${count} follower${count === 1 ? '' : 's'} to research.`
-      : 'No new followers to research this cycle.',
+    count > 0 ? `${several(count, 'follower')} to research.` : 'No new followers to research this cycle.',
   );
   return accepted;
 }

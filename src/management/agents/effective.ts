@@ -6,6 +6,7 @@ import {
   linkedinSources,
   REVIEW_ONLY_PLATFORMS,
   resolveInstagramDiscoveryTerms,
+  several,
   watchedSite,
 } from '../../shared/shared.ts';
 import type { Store } from '../../store/store.ts';
@@ -136,7 +137,7 @@ function xSuppression(defaults: Defaults) {
   const count = entriesOf(defaults, 'xSuppression');
   return {
     doNotContactCount: count,
-    note: `${count} X account${count === 1 ? '' : 's'} on the user's do-not-contact list. They are skipped before any research, DM or reply is written, and queued drafts to them are withdrawn. Read-only here: the list is account-wide, so it can only be changed in the app.`,
+    note: `${several(count, 'X account')} on the user's do-not-contact list. They are skipped before any research, DM or reply is written, and queued drafts to them are withdrawn. Read-only here: the list is account-wide, so it can only be changed in the app.`,
   };
 }
 
@@ -144,7 +145,7 @@ function linkedinSuppression(defaults: Defaults) {
   const count = entriesOf(defaults, 'linkedinSuppression');
   return {
     doNotContactCount: count,
-    note: `${count} LinkedIn profile${count === 1 ? '' : 's'} on the user's do-not-contact list. They are skipped before any message or comment is written. Read-only here: the list is account-wide, so it can only be changed in the app, from the outreach queue's ⋯ menu under Do not contact list, or with the Never contact button on a draft.`,
+    note: `${several(count, 'LinkedIn profile')} on the user's do-not-contact list. They are skipped before any message or comment is written. Read-only here: the list is account-wide, so it can only be changed in the app, from the outreach queue's ⋯ menu under Do not contact list, or with the Never contact button on a draft.`,
   };
 }
 

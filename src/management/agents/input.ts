@@ -1,6 +1,6 @@
 // What programs say of something new, for which there are plain words beside the names of the settings.
 
-import { given } from '../../shared/shared.ts';
+import { given, several } from '../../shared/shared.ts';
 import type { Input } from '../route.ts';
 
 /** The first that is given: programs use plain words, or the names of settings. */
@@ -27,5 +27,5 @@ export function texts(value: unknown, label: string, longest: number, shortest =
 
 export function atLeast<Entry>(list: Entry[], fewest: number, label: string): Entry[] {
   if (list.length >= fewest) return list;
-  throw new Error(`${label} must include at least ${fewest} value${fewest === 1 ? '' : 's'}`);
+  throw new Error(`${label} must include at least ${several(fewest, 'value')}`);
 }

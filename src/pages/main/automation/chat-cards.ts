@@ -1,11 +1,12 @@
 // Schedules in a chat: changes that the model proposes, and what is scheduled now.
 
-import type {
-  AgentEditTurn,
-  AutomationOperation,
-  CatalogItem,
-  ScheduleCatalog,
-  TemporaryWindow,
+import {
+  type AgentEditTurn,
+  type AutomationOperation,
+  type CatalogItem,
+  type ScheduleCatalog,
+  several,
+  type TemporaryWindow,
 } from '../../../shared/shared.ts';
 import {
   addListCard,
@@ -75,7 +76,7 @@ function operationSummary(operation: AutomationOperation, catalog: ScheduleCatal
       endsAt,
       frequencyMinutes,
     };
-    return `${name}: ${windowSummary(window)} · ${count} run${count === 1 ? '' : 's'}`;
+    return `${name}: ${windowSummary(window)} · ${several(count, 'run')}`;
   }
   if (type.includes('recurring')) {
     const { daysOfWeek = [], startTime = '', endTime = '' } = schedule;

@@ -1,7 +1,7 @@
 // A campaign on the home of the tab. A click anywhere but on its buttons opens it.
 
 import { html } from 'lit-html';
-import type { CampaignOverview } from '../../../shared/shared.ts';
+import { type CampaignOverview, several } from '../../../shared/shared.ts';
 import { workButton } from '../../kit/kit.ts';
 import { fmtEoWhen } from '../emails/emails.ts';
 import { campaignMenu, setRunning } from './actions.ts';
@@ -43,7 +43,7 @@ export function campaignCard(campaign: CampaignOverview) {
     <footer>
       ${
         failed > 0
-          ? html`<span class="failed">${failed} e-mail${failed === 1 ? '' : 's'} failed</span>`
+          ? html`<span class="failed">${several(failed, 'e-mail')} failed</span>`
           : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}

@@ -1,6 +1,7 @@
 // The two lists of people whom no agent writes to, one for LinkedIn and one for X.
 
 import { html, nothing } from 'lit-html';
+import { several } from '../../../shared/shared.ts';
 import { icon, loadingState, type Overlay, openModal, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { type Entry, SUPPRESSION_MODES, type SuppressionMode } from './lists.ts';
 import './do-not-contact.css';
@@ -34,9 +35,9 @@ export function openSuppressionModal(mode: SuppressionMode): void {
     typed[mode] = '';
     const { invalid = [], retracted = 0 } = answer;
     const named = invalid.slice(0, NAMED).join(', ');
-    report = named && `Skipped ${plural(invalid.length, 'line')} that were not ${list.noun}: ${named}`;
+    report = named && `Skipped ${several(invalid.length, 'line')} that were not ${list.noun}: ${named}`;
     modal.draw();
-    if (retracted > 0) showSimpleToast(`Added. ${plural(retracted, 'queued draft')} dropped.`);
+    if (retracted > 0) showSimpleToast(`Added. ${several(retracted, 'queued draft')} dropped.`);
     else if (list.nothingDropped) showSimpleToast(list.nothingDropped);
     await read();
   }
@@ -95,10 +96,6 @@ export function openSuppressionModal(mode: SuppressionMode): void {
       })}</tbody>
     </table>`;
   }
-}
-
-function plural(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }
 
 function dateOf(time: string): string {

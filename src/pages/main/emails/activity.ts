@@ -1,7 +1,7 @@
 // What went out on each day of the last twenty weeks, as a grid with a column for each week.
 
 import { html, nothing } from 'lit-html';
-import { type SequenceOverview, todayKey } from '../../../shared/shared.ts';
+import { type SequenceOverview, several, todayKey } from '../../../shared/shared.ts';
 import { localFormat, region } from '../../kit/kit.ts';
 
 const CELLS = 7 * 20;
@@ -40,7 +40,7 @@ function levelOf(total: number): Cell['level'] {
 function tipOf({ at, first, followUps }: Cell): string {
   const total = first + followUps;
   if (total === 0) return `${monthAndDay(at)} · no emails sent`;
-  return `${monthAndDay(at)} · ${total} sent — ${first} new · ${followUps} follow-up${followUps === 1 ? '' : 's'}`;
+  return `${monthAndDay(at)} · ${total} sent — ${first} new · ${several(followUps, 'follow-up')}`;
 }
 
 export function activityGrid(activity: Activity) {

@@ -1,14 +1,12 @@
 // What the user decides about all e-mails in view at once. Whatever cannot be taken back is asked first, and the
 // question says how many.
 
-import { answerTo } from '../../../shared/shared.ts';
+import { answerTo, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView } from './known-emails.ts';
 import { bulkCounts } from './order.ts';
 import { refreshEmails } from './refresh.ts';
-
-const s = (count: number) => (count === 1 ? '' : 's');
 
 const scope = () => ({ agentId: book.agentId ?? '', campaignId: book.campaignId ?? undefined });
 
@@ -22,12 +20,12 @@ export async function approveAll(): Promise<void> {
   const { agentId } = scope();
   const ids = bulkCounts(emailsInView()).pending.map(({ id }) => id);
   if (!agentId || ids.length === 0) return;
-  const question = `Approve ${ids.length} draft${s(ids.length)}? Nothing is sent until you choose to send.`;
+  const question = `Approve ${several(ids.length, 'draft')}? Nothing is sent until you choose to send.`;
   if (!(await confirmDialog(question, { yes: 'Approve' })) || !(await storeEdits(ids))) return;
   const answer = await answerTo(tarvo.approveEmail({ agentId, messageIds: ids }));
   if (!answer.ok) return emailActionError(answer);
   const { length } = answer.approved;
-  showSimpleToast(`${length} draft${s(length)} ready to send.`);
+  showSimpleToast(`${several(length, 'draft')} ready to send.`);
   await refreshEmails();
 }
 
@@ -35,8 +33,8 @@ export async function sendApproved(): Promise<void> {
   const ids = bulkCounts(emailsInView()).approved.map(({ id }) => id);
   if (!book.agentId) return;
   if (ids.length === 0) return showSimpleToast('Approve the drafts you want to send first.');
-  const question = `Send ${ids.length} approved email${s(ids.length)}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
-  const yes = `Send ${ids.length} email${s(ids.length)}`;
+  const question = `Send ${several(ids.length, 'approved email')}? They go out one by one with natural pauses from your connected account. Scheduled emails keep their own times.`;
+  const yes = `Send ${several(ids.length, 'email')}`;
   if (!(await confirmDialog(question, { yes, careful: true })) || !(await storeEdits(ids))) return;
   const answer = await answerTo(tarvo.sendEmailAll({ ...scope(), limit: book.limit }));
   if (!answer.ok) return emailActionError(answer);
@@ -54,7 +52,7 @@ export async function findProspects(): Promise<void> {
 export async function clearDone(): Promise<void> {
   const { length } = bulkCounts(emailsInView()).finished;
   if (!book.agentId || length === 0) return;
-  const question = `Clear ${length} finished draft${s(length)} from this list? Sent history is kept so the agent won't re-email the same people.`;
+  const question = `Clear ${several(length, 'finished draft')} from this list? Sent history is kept so the agent won't re-email the same people.`;
   if (!(await confirmDialog(question, { yes: 'Clear' }))) return;
   const answer = await answerTo(tarvo.clearEmailQueue(scope()));
   if (!answer.ok) return emailActionError(answer);

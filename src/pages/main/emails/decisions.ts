@@ -1,7 +1,7 @@
 // What the user decides about one e-mail. Each decision is carried out on the e-mail as the page knows it at that
 // moment, and does nothing when it is gone. Where the text on the page is not stored yet, that happens first.
 
-import { answerTo, type EmailQueueItem, type IpcResult } from '../../../shared/shared.ts';
+import { answerTo, type EmailQueueItem, type IpcResult, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import {
   type saveDraftFeedback,
@@ -122,7 +122,7 @@ export async function markReplied(id: string): Promise<void> {
     );
     if (!answer.ok) return emailActionError(answer);
     const { skippedDrafts: count } = answer;
-    const also = count > 0 ? ` — ${count} pending follow-up${count === 1 ? '' : 's'} skipped` : '';
+    const also = count > 0 ? ` — ${several(count, 'pending follow-up')} skipped` : '';
     showSimpleToast(`Sequence ended for ${email.to.email}${also}`);
     await refreshEmails();
   });

@@ -1,7 +1,7 @@
 // The right side of an e-mail: its text, which the user changes in place, and what can be done with it.
 
 import { html, nothing } from 'lit-html';
-import type { EmailQueueItem } from '../../../shared/shared.ts';
+import { type EmailQueueItem, several } from '../../../shared/shared.ts';
 import { COMMAND_KEY, icon, menuButton, workButton } from '../../kit/kit.ts';
 import { teachesByDefault, teachToggle } from '../learnings/learnings.ts';
 import {
@@ -185,7 +185,7 @@ function underButtons(email: EmailQueueItem) {
   return html`<div class="under-buttons">
     <p>${
       isFirst
-        ? html`<b>First touch.</b> If sent, a follow-up drafts in ${days} day${days === 1 ? '' : 's'} — it waits for your review too.`
+        ? html`<b>First touch.</b> If sent, a follow-up drafts in ${several(days, 'day')} — it waits for your review too.`
         : nothing
     }</p>
     ${

@@ -1,6 +1,7 @@
 // The Actions queue holds no e-mails, but whoever clears it hears that some wait in the Outreach tab.
 
 import { html, nothing } from 'lit-html';
+import { several } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { drawQueueBar, type QueueSource, view } from '../queue/queue.ts';
 import { book, onEmailsChange } from './known-emails.ts';
@@ -16,7 +17,7 @@ export const emailSource: QueueSource = {
   tools() {
     const { length } = bulkCounts([...book.emails.values()]).pending;
     if (length === 0 || view.filter !== 'all') return nothing;
-    const text = `${length} email${length === 1 ? '' : 's'} to review in Outreach`;
+    const text = `${several(length, 'email')} to review in Outreach`;
     return html`<button class="button small quiet" aria-label=${text} data-tip=${text} @click=${() => openEmailOutreachTab()}>${icon('mail')}${length}</button>`;
   },
 };

@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { type AgentLearnings, type LearnedRule, missingExamples } from '../../../shared/shared.ts';
+import { type AgentLearnings, type LearnedRule, missingExamples, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { modes } from './modes.ts';
 
@@ -32,7 +32,7 @@ export function agentRules(
     </header>
     ${
       rules.length === 0
-        ? html`<p class="dim">${feedbackCount} correction${feedbackCount === 1 ? '' : 's'} recorded, no rule yet.</p>`
+        ? html`<p class="dim">${several(feedbackCount, 'correction')} recorded, no rule yet.</p>`
         : html`<ul>${repeat(
             sorted,
             ({ id }) => id,
@@ -83,5 +83,5 @@ function chip(rule: LearnedRule, agentId: string) {
   const mode = modes.own.get(agentId) ?? modes.standard;
   if (mode === 'off') return html`<span class="badge">Watching</span>`;
   const missing = missingExamples(rule, mode);
-  return html`<span class="badge waiting">Watching · ${missing} more example${missing === 1 ? '' : 's'} needed</span>`;
+  return html`<span class="badge waiting">Watching · ${several(missing, 'more example')} needed</span>`;
 }

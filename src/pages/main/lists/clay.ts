@@ -1,7 +1,7 @@
 // Hands the rows of a list to one of the user's Clay tables, which find out more about them.
 
 import { html } from 'lit-html';
-import { answerTo, type IntegrationsView } from '../../../shared/shared.ts';
+import { answerTo, type IntegrationsView, several } from '../../../shared/shared.ts';
 import { menuButton, region, showSimpleToast, workButton } from '../../kit/kit.ts';
 import { emailActionError, emailBook } from '../emails/emails.ts';
 
@@ -73,7 +73,7 @@ async function push(campaignId: string, { id: tableId }: Table): Promise<void> {
   clayButton.draw();
   if (!answer.ok) return emailActionError(answer);
   const { pushed: count, failed } = answer;
-  const rows = `${count} row${count === 1 ? '' : 's'}`;
+  const rows = several(count, 'row');
   const lost = failed > 0 ? ` (${failed} failed)` : '';
   showSimpleToast(`Sent ${rows} to Clay${lost}. Enrich there, export CSV, and re-import here.`);
 }

@@ -1,6 +1,6 @@
 // Takes a mailbox away. What still sends from it goes to another one, if the user wants that.
 
-import { type AccountUsage, answerTo, type EmailAccount } from '../../../shared/shared.ts';
+import { type AccountUsage, answerTo, type EmailAccount, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { mailboxStored, nameOf, readMailboxes } from './accounts.ts';
 
@@ -37,9 +37,8 @@ async function ask(id: string, usage: AccountUsage): Promise<{ reassignTo?: stri
 
 /** "2 campaigns and 1 unsent draft"; empty when nothing needs it. */
 export function attached({ campaigns, draftCount }: AccountUsage): string {
-  const several = (count: number, noun: string) =>
-    count > 0 ? `${count} ${noun}${count === 1 ? '' : 's'}` : '';
-  return [several(campaigns.length, 'campaign'), several(draftCount, 'unsent draft')]
+  const { length } = campaigns;
+  return [length > 0 && several(length, 'campaign'), draftCount > 0 && several(draftCount, 'unsent draft')]
     .filter(Boolean)
     .join(' and ');
 }

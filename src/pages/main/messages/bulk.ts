@@ -1,7 +1,7 @@
 // What the user decides about all messages in view at once. Whatever cannot be taken back is asked first, and the
 // question says how many.
 
-import { answerTo, type OutreachMessage } from '../../../shared/shared.ts';
+import { answerTo, type OutreachMessage, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { moveTo, view } from '../queue/queue.ts';
 import { state } from '../state.ts';
@@ -9,8 +9,6 @@ import { emptySendQueue, messagesOf, sending } from './known-messages.ts';
 import { isResolved, isSendable } from './order.ts';
 import { alsoWritten } from './people.ts';
 import { refreshMessages } from './refresh.ts';
-
-export const several = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 export async function approveAll(): Promise<void> {
   const pending = messagesOf().filter(({ status }) => status === 'pending_review');

@@ -1,13 +1,14 @@
 // Beside the title of the queue: what is done with all messages at once, and what is seldom needed.
 
 import { html, nothing } from 'lit-html';
+import { several } from '../../../shared/shared.ts';
 import { icon, type MenuItem, menuButton } from '../../kit/kit.ts';
 import { openSuppressionModal } from '../do-not-contact/do-not-contact.ts';
 import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
 import { view } from '../queue/queue.ts';
 import { isLiveAgent, state } from '../state.ts';
-import { approveAll, clearResolved, sendApproved, several, stopSending } from './bulk.ts';
+import { approveAll, clearResolved, sendApproved, stopSending } from './bulk.ts';
 import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
 import { isWriter, writers } from './people.ts';

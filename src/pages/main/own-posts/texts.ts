@@ -1,6 +1,6 @@
 // Texts about posts and when they are looked at again.
 
-import type { LiveAgent, OwnedPostRecord } from '../../../shared/shared.ts';
+import { type LiveAgent, type OwnedPostRecord, several } from '../../../shared/shared.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -60,7 +60,7 @@ export function watchSummary(
 function watchLine(posts: OwnedPostRecord[], now: number): string {
   const active = posts.filter(({ status }) => status === 'active');
   if (active.length > 0) {
-    const watching = `Watching ${active.length} post${active.length === 1 ? '' : 's'}`;
+    const watching = `Watching ${several(active.length, 'post')}`;
     return [watching, nextCheck(active, now), countsText(posts)].filter(Boolean).join(' · ');
   }
   const last = posts

@@ -1,7 +1,7 @@
 // How often the agent runs, and what a run does, as the review shows and asks it.
 
 import { html, nothing } from 'lit-html';
-import { type OnboardingConfig, platformFacts } from '../../../shared/shared.ts';
+import { type OnboardingConfig, platformFacts, several } from '../../../shared/shared.ts';
 import { choiceCards } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
 import { change, editor } from '../editor.ts';
@@ -16,8 +16,7 @@ const MODES = [
 
 const hoursOf = ({ postFreqHrs }: OnboardingConfig) => postFreqHrs || USUAL_HOURS;
 const modeOf = ({ approvalMode }: OnboardingConfig) => approvalMode || 'auto';
-const every = (hours: number) =>
-  hours === 24 ? 'Once daily' : `Every ${hours} hour${hours === 1 ? '' : 's'}`;
+const every = (hours: number) => (hours === 24 ? 'Once daily' : `Every ${several(hours, 'hour')}`);
 
 export function frequencyCard(agent: OnboardingConfig): Card {
   const isPost = skillOf(agent) === 'reddit-post';

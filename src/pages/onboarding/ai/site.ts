@@ -1,7 +1,7 @@
 // The address of the product: what its site says need not be told.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type KeptSite, type ScrapedSite } from '../../../shared/shared.ts';
+import { answerTo, type KeptSite, type ScrapedSite, several } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { adoptCompany, adoptedCompany, dropCompany } from '../company.ts';
 import { editor } from '../editor.ts';
@@ -122,7 +122,7 @@ function found(site?: ScrapedSite | KeptSite | null) {
   const { personaName, productDesc } = editor.agent;
   const about = (site?.description || (adoptedCompany() && productDesc) || '').slice(0, LONGEST_ABOUT);
   const { length = 0 } = site?.headings ?? [];
-  const size = `${site?.bodyText.length ?? 0} chars read · ${length} heading${length === 1 ? '' : 's'}`;
+  const size = `${site?.bodyText.length ?? 0} chars read · ${several(length, 'heading')}`;
   return html`<section class="card site" id="ai-site-result">
     <h2>${site?.title || (adoptedCompany() && personaName) || site?.url}</h2>
     <p class="dim">${about || '(no description)'}</p>

@@ -1,7 +1,13 @@
 // Agents whose texts always wait for the user: the trial is a real first draft in the queue of the later ones, and
 // nothing goes out from here.
 
-import type { FruitlessSearch, OutreachMessage, PendingDraft, PlatformKey } from '../../../shared/shared.ts';
+import {
+  type FruitlessSearch,
+  type OutreachMessage,
+  type PendingDraft,
+  type PlatformKey,
+  several,
+} from '../../../shared/shared.ts';
 import { editor } from '../editor.ts';
 import { persistOnboarding } from '../saving.ts';
 import { type Kind, Nudge, type Subject, sure, type Written } from './subject.ts';
@@ -125,9 +131,7 @@ function nobodyOnInstagram({ reason, sources }: Partial<FruitlessSearch>): Nudge
     [sources.curatedProfiles, 'curated profile'],
     [sources.discoveryTopics, 'discovery topic'],
   ];
-  const checked = counts.flatMap(([count, what]) =>
-    count > 0 ? [`${count} ${what}${count === 1 ? '' : 's'}`] : [],
-  );
+  const checked = counts.flatMap(([count, what]) => (count > 0 ? [several(count, what)] : []));
   if (checked.length === 0 || reason === 'no_sources') {
     return new Nudge(
       'No Instagram discovery sources yet',

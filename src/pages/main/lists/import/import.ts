@@ -1,7 +1,7 @@
 // Makes a campaign of a file that the user chooses, in three steps, and has the work on it begin at once.
 
 import { html, nothing } from 'lit-html';
-import { answerTo, type ImportedCampaign } from '../../../../shared/shared.ts';
+import { answerTo, type ImportedCampaign, several } from '../../../../shared/shared.ts';
 import { type Overlay, openModal, showSimpleToast } from '../../../kit/kit.ts';
 import { openOutreachProfileModal, outreachProfile } from '../../business-profile/business-profile.ts';
 import { openEmailCampaign, sequenceSteps } from '../../campaigns/campaigns.ts';
@@ -169,7 +169,7 @@ export function openListImport(): void {
       const next =
         step === 'map' ? (['Continue', validate] as const) : (['Import & personalize', takeOver] as const);
       return html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
-        ${step === 'map' && left > 0 ? html`<span class="aside faint">${targets.length} column${targets.length === 1 ? '' : 's'}, ${left} left out</span>` : nothing}
+        ${step === 'map' && left > 0 ? html`<span class="aside faint">${several(targets.length, 'column')}, ${left} left out</span>` : nothing}
         ${
           at > 0
             ? html`<button class="button" ?disabled=${isBusy} @click=${once(() => setStep(ORDER[at - 1]))}>Back</button>
