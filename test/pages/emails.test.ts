@@ -153,16 +153,19 @@ describe('who writes is left alone', () => {
 
   test('a click into a text that is shown in short leads to the same place in its field', async () => {
     await open([email('a'), email('b', { bodyText: 'One two\n\nthree four' })]);
-    // At once: what comes in meanwhile would move the place away from under the pointer.
-    await main.page.$eval(`${row('b')} .text`, (shown) => {
+    // Rows have their height once they were drawn.
+    await main.page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    );
+    const at = await main.page.$eval(`${row('b')} .text`, (shown) => {
       const node = [...shown.childNodes].find(({ nodeType }) => nodeType === Node.TEXT_NODE) as Text;
       const range = document.createRange();
       range.setStart(node, node.data.indexOf('three'));
       range.collapse(true);
       const { left, top, height } = range.getBoundingClientRect();
-      const at = { clientX: left + 1, clientY: top + height / 2 };
-      shown.dispatchEvent(new MouseEvent('click', { bubbles: true, ...at }));
+      return { x: left + 1, y: top + height / 2 };
     });
+    await main.page.mouse.click(at.x, at.y);
     await main.page.keyboard.type('!');
     expect(await text(body)).toBe('One two\n\n!three four');
   });
