@@ -1,6 +1,8 @@
 // Values as programs outside give them. Each is brought into the form in which it is stored, or refused with a sentence
 // that names it.
 
+import { validTime } from './day.ts';
+
 export function text(value: unknown, longest = 2_000): string {
   if (value === null || value === undefined || typeof value === 'object') return '';
   return String(value).trim().replace(/\s+/g, ' ').slice(0, longest);
@@ -43,7 +45,7 @@ export const bool = (value: unknown): boolean => value === true;
 export function clock(value: unknown, fallback: string, label: string): string {
   if (value === null || value === undefined || value === '') return fallback;
   const time = String(value).trim();
-  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) throw new Error(`${label} must use 24-hour HH:MM format`);
+  if (!validTime(time)) throw new Error(`${label} must use 24-hour HH:MM format`);
   return time;
 }
 

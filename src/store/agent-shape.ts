@@ -1,7 +1,13 @@
 // Whatever wrote an agent's record (a person, another program, a disk that failed): whoever reads it here finds
 // texts where there are texts, and lists where there are lists. What nobody here knows is left alone.
 
-import { type Agent, type AutomationSchedule, SETTINGS, type SettingFacts } from '../shared/shared.ts';
+import {
+  type Agent,
+  type AutomationSchedule,
+  SETTINGS,
+  type SettingFacts,
+  validTime,
+} from '../shared/shared.ts';
 
 type Kind = SettingFacts['kind'];
 
@@ -68,8 +74,6 @@ function textsIn(value: unknown): unknown {
   return value.filter((entry) => /string|number/.test(typeof entry)).map(String);
 }
 
-const CLOCK = /^([01]\d|2[0-3]):[0-5]\d$/;
-
 /** A rule that nobody could have saved is kept as far as it can be read, and paused: the user sees it and decides. */
 function ruleIn(value: unknown): unknown {
   if (value === null || value === undefined) return value;
@@ -78,15 +82,15 @@ function ruleIn(value: unknown): unknown {
   if (rule.type !== 'recurring') return value;
   const { frequencyMinutes, daysOfWeek, startTime, endTime, revision } = rule;
   const hasDays = Array.isArray(daysOfWeek) && daysOfWeek.every((day) => Number.isInteger(day));
-  const isWhole = hasDays && frequencyMinutes >= 1 && CLOCK.test(startTime) && CLOCK.test(endTime);
+  const isWhole = hasDays && frequencyMinutes >= 1 && validTime(startTime) && validTime(endTime);
   if (isWhole) return value;
   return {
     ...rule,
     enabled: false,
     frequencyMinutes: frequencyMinutes >= 1 ? Number(frequencyMinutes) : 60,
     daysOfWeek: hasDays ? daysOfWeek : [],
-    startTime: CLOCK.test(startTime) ? startTime : '09:00',
-    endTime: CLOCK.test(endTime) ? endTime : '17:00',
+    startTime: validTime(startTime) ? startTime : '09:00',
+    endTime: validTime(endTime) ? endTime : '17:00',
     revision: Number(revision) || 1,
   };
 }

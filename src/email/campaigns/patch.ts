@@ -8,9 +8,8 @@ import {
   type EmailSequenceStep,
 } from '../../shared/shared.ts';
 import type { StoredCampaign } from '../store/store.ts';
-import { dailyQuota } from './campaign-settings.ts';
 import { readSteps } from './sequence.ts';
-import { readCampaignSettings } from './settings-reader.ts';
+import { dailyQuota, readCampaignSettings } from './settings-reader.ts';
 
 /** The settings that can be proposed, by the names that the conversation has for them. */
 const SETTINGS: Record<Exclude<keyof CampaignPatch, 'name' | 'goal' | 'steps'>, keyof CampaignSettings> = {

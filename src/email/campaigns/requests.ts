@@ -15,10 +15,10 @@ import {
 } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import type { CampaignChange, EmailStore } from '../store/store.ts';
-import { startingSettings } from './campaign-settings.ts';
 import { NOT_FOUND, ownedCampaign } from './owned-campaign.ts';
 import { campaignToStore, objectionTo, stepsOf } from './saving.ts';
 import { readSteps } from './sequence.ts';
+import { startingSettings } from './starting-settings.ts';
 
 export interface CampaignServices {
   db: EmailStore;

@@ -5,8 +5,7 @@ import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
 import { type CampaignSettings, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
-import { dailyQuota } from './campaign-settings.ts';
-import { minutesBetween, peopleAtOnce } from './settings-reader.ts';
+import { dailyQuota, minutesBetween, peopleAtOnce } from './settings-reader.ts';
 
 export interface ResearchServices {
   db: EmailStore;

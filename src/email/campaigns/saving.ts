@@ -12,9 +12,8 @@ import {
   textIn,
 } from '../../shared/shared.ts';
 import type { EmailStore, NewCampaign, StoredCampaign } from '../store/store.ts';
-import { dailyQuota } from './campaign-settings.ts';
 import { MOST_STEPS, readSteps } from './sequence.ts';
-import { readCampaignSettings } from './settings-reader.ts';
+import { dailyQuota, readCampaignSettings } from './settings-reader.ts';
 
 const STATUSES: readonly unknown[] = ['active', 'paused', 'archived'] satisfies CampaignStatus[];
 

@@ -10,7 +10,6 @@ import {
   RESEARCH_SCHEDULE,
   type ResearchSchedule,
 } from '../../shared/shared.ts';
-import { dailyQuota } from './campaign-settings.ts';
 
 /** What the application keeps itself is nobody's to write. */
 type Chosen = Omit<CampaignSettings, 'sourceMode' | 'sequenceLength' | 'researchLastAttemptAt'>;
@@ -58,6 +57,11 @@ export function researchSchedule(value: unknown): ResearchSchedule | undefined {
     ...(intervalMinutes && { intervalMinutes: minutesBetween(intervalMinutes) }),
     ...(batchSize && { batchSize: peopleAtOnce(batchSize) }),
   };
+}
+
+/** How many people a day a campaign works towards: 1 to 100, and 10 when the value says nothing. */
+export function dailyQuota(value: unknown): number {
+  return clampInt(value || 10, 10, 1, 100);
 }
 
 /** Between two searches. */

@@ -1,7 +1,14 @@
 // When an agent runs next. Times of day are the user's: a rule keeps to the clock on the wall, also on the
 // two days a year on which that clock is changed.
 
-import type { Agent, AutomationSchedule, Clock, Ms, ScheduledRun } from '../../shared/shared.ts';
+import {
+  type Agent,
+  type AutomationSchedule,
+  type Clock,
+  type Ms,
+  type ScheduledRun,
+  validTime,
+} from '../../shared/shared.ts';
 import { inTemporaryWindow, type TimeSpan, temporaryGroups } from './windows.ts';
 
 export const MINUTE_MS = 60_000;
@@ -81,10 +88,6 @@ export function cadenceHours({ postFreqHrs }: Pick<Agent, 'postFreqHrs'>): numbe
 /** From a minute to a week. */
 export function cadenceMinutes(agent: Pick<Agent, 'postFreqHrs'>): number {
   return Math.min(Math.max(Math.round(cadenceHours(agent) * 60), 1), WEEK_MINUTES);
-}
-
-export function validTime(text: unknown): text is Clock {
-  return typeof text === 'string' && /^([01]\d|2[0-3]):[0-5]\d$/.test(text);
 }
 
 function timeMinutes(time: Clock): number {

@@ -1,14 +1,15 @@
 // What users and proposals may enter as a schedule. Each refusal is a sentence for the user.
 
-import type {
-  AutomationSchedule,
-  Ms,
-  PlatformKey,
-  RecurringInput,
-  TemporaryInput,
-  TemporaryWindow,
+import {
+  type AutomationSchedule,
+  type Ms,
+  type PlatformKey,
+  type RecurringInput,
+  type TemporaryInput,
+  type TemporaryWindow,
+  validTime,
 } from '../../shared/shared.ts';
-import { DAY_MINUTES, MINUTE_MS, validTime } from './next-run.ts';
+import { DAY_MINUTES, MINUTE_MS } from './next-run.ts';
 import type { WindowSettings } from './windows.ts';
 
 const MOST_RUNS = 500;

@@ -1,6 +1,7 @@
 // What agents of every kind can be told, besides the settings of their kind.
 
 import { MODEL_SETTINGS } from '../ai-providers.ts';
+import { validTime } from '../day.ts';
 import { choice, flag, number, type SettingFacts, text } from './setting.ts';
 
 export const EVERY_AGENT: Record<string, SettingFacts> = {
@@ -9,7 +10,7 @@ export const EVERY_AGENT: Record<string, SettingFacts> = {
   reviewDraftCap: number(10, { least: 1, most: 50 }),
   visionEnabled: flag(true),
   productMentionEnabled: flag(),
-  dailyRunTime: text('', { clean: (time) => /^([01]\d|2[0-3]):[0-5]\d$/.exec(time)?.[0] ?? '' }),
+  dailyRunTime: text('', { clean: (time) => (validTime(time) ? time : '') }),
   customBaseUrl: text(),
   ...Object.fromEntries(MODEL_SETTINGS.map((name) => [name, text()])),
 };

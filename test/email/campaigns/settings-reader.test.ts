@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sanitizeDiscoverySources } from '../../../src/email/campaigns/settings-reader.ts';
+import { dailyQuota, sanitizeDiscoverySources } from '../../../src/email/campaigns/settings-reader.ts';
 
 test('sources are kept once each, and only those that there are', () => {
   expect(sanitizeDiscoverySources([' github ', { id: 'hacker-news' }, 'github', 'twitter', null])).toEqual([
@@ -8,4 +8,8 @@ test('sources are kept once each, and only those that there are', () => {
   ]);
   expect(sanitizeDiscoverySources('github')).toBeNull();
   expect(sanitizeDiscoverySources(['twitter'])).toEqual([]);
+});
+
+test('the number of people a day stays between 1 and 100', () => {
+  expect([0, 250, 'many', -3, '7', undefined].map(dailyQuota)).toEqual([10, 100, 10, 1, 7, 10]);
 });

@@ -4,18 +4,12 @@
 import {
   type Agent,
   type CampaignSettings,
-  clampInt,
   DISCOVERY_SOURCE_IDS,
   EMAIL_TONE,
   type EmailCampaign,
   RESEARCH_SCHEDULE,
   SEND_WINDOW,
 } from '../../shared/shared.ts';
-
-/** How many people a day a campaign works towards: 1 to 100, and 10 when the value says nothing. */
-export function dailyQuota(value: unknown): number {
-  return clampInt(value || 10, 10, 1, 100);
-}
 
 export function startingSettings(
   profile: Agent,

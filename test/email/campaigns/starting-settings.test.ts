@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { dailyQuota, startingSettings } from '../../../src/email/campaigns/campaign-settings.ts';
+import { startingSettings } from '../../../src/email/campaigns/starting-settings.ts';
 import type { Agent } from '../../../src/shared/shared.ts';
 import { temporaryEmails } from '../store/temporary.ts';
 
@@ -19,8 +19,4 @@ test('a campaign begins with what its profile says, and a mailbox finds it by th
     allowRoleAddresses: false,
   });
   expect(store.accountUsage('box').campaigns).toEqual([{ id, name: 'Potters' }]);
-});
-
-test('the number of people a day stays between 1 and 100', () => {
-  expect([0, 250, 'many', -3, '7', undefined].map(dailyQuota)).toEqual([10, 100, 10, 1, 7, 10]);
 });
