@@ -130,6 +130,17 @@ describe('from the keyboard', () => {
     await main.reads(`${current} .text`, 'Text of d3');
   });
 
+  test('whoever comes back to the queue begins at its top, and at one draft', async () => {
+    await open({ maya: [draft('d1'), draft('d2')] });
+    await main.reads(`${current} .text`, 'Text of d1');
+    await press('ArrowDown');
+    await main.reads(`${current} .text`, 'Text of d2');
+    await main.click('nav button::-p-text(Agents)');
+    await main.click('nav button::-p-text(Actions)');
+    await main.reads(`${current} .text`, 'Text of d1');
+    expect(await main.page.$$(current)).toHaveLength(1);
+  });
+
   test('a draft that was scrolled away comes into sight before it can go out', async () => {
     const content = 'A line of a long post.\n'.repeat(80);
     await open({ maya: [draft('d1', { content }), draft('d2')] });

@@ -34,13 +34,16 @@ export const campaignHead = region(() => {
   const { name, settings } = campaign;
   const account = mailboxes().find(({ id }) => id === settings?.emailAccountId);
   const from = account && `from ${account.from_email || mailboxName(account)}`;
+  const about = [sourceLabel(campaign), from].filter(Boolean).join(' · ');
   const work = listWork();
   return html`<header class="campaign-head">
     <button class="back" @click=${showEmailCampaignHome}>${icon('left')}Campaigns</button>
     <div>
-      <h1 class="cut" data-tip=${name}>${name || 'Campaign'}</h1>
-      ${statusPill({ ...campaign, failed: 0 })}
-      <span class="cut about">${[sourceLabel(campaign), from].filter(Boolean).join(' · ')}</span>
+      <div class="title">
+        <h1 class="cut" data-tip=${name}>${name || 'Campaign'}</h1>
+        ${statusPill({ ...campaign, failed: 0 })}
+        <p class="cut" data-tip=${about}>${about}</p>
+      </div>
       <span class="tools">
         ${emailTools()}
         ${campaignMenu(

@@ -50,11 +50,12 @@ export function openAiEditModal(agent: LiveAgent, { fresh = false, byHand }: Edi
   const modal = openModal({
     id: 'ai-edit-modal',
     title: texts.title,
+    subtitle: texts.subtitle,
     size: 'wide',
     sticky: true,
     tools: () => html`<button class="button small" @click=${startOver}>New chat</button>
       <button class="button small" @click=${editByHand}>Edit manually</button>`,
-    body: () => html`<p class="about">${texts.subtitle}</p>${chat.view()}`,
+    body: () => chat.view(),
   });
   chat.focus();
 }

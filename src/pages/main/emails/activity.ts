@@ -52,9 +52,11 @@ export function activityGrid(activity: Activity) {
     pointed = cells[index] && { text: tipOf(cells[index]), left: cell.offsetLeft, top: cell.offsetTop };
     tip.draw();
   };
+  const total = cells.reduce((sum, { first, followUps }) => sum + first + followUps, 0);
   return html`<section class="card sent-activity" aria-labelledby="sent-activity">
     <h2 id="sent-activity">Sent activity</h2>
-    <div class="days" @pointerover=${point} @pointerleave=${point}>${cells.map(
+    <p>${total} ${total === 1 ? 'email' : 'emails'} in the last 20 weeks</p>
+    <div class="days" aria-hidden="true" @pointerover=${point} @pointerleave=${point}>${cells.map(
       ({ isFuture, level }, index) =>
         isFuture ? html`<i></i>` : html`<i class="level-${level}" data-index=${index}></i>`,
     )}${tip()}</div>

@@ -5,7 +5,7 @@ import { draftsCap, type LiveAgent } from '../../../shared/shared.ts';
 import { emptyState, loadingState, logo, platformBrand, region, type Tab, tabs } from '../../kit/kit.ts';
 import { isHumanInLoop } from '../agent-groups.ts';
 import { displayName } from '../sidebar-model.ts';
-import { drawRows, queueRows } from './rows.ts';
+import { drawRows, queueRow, queueRows } from './rows.ts';
 import { openCount, otherView, queueAgents, queueSources } from './sources.ts';
 import { agentsInView, view } from './view.ts';
 import './queue.css';
@@ -123,11 +123,13 @@ const agentTabs = region(() => {
 
 /** Begins at the top of another list. */
 export function show(filter: string): void {
+  const before = view.current;
   view.filter = filter;
   view.current = null;
   view.hasMoved = false;
   view.items = new Map();
   drawQueue();
+  if (before && before !== view.current) queueRow.draw(before); // the same list keeps its rows
   document.querySelector('.queue-rows')?.scrollTo(0, 0);
   revealTab();
   for (const listener of filterListeners) listener(view.filter);

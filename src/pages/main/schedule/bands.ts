@@ -29,7 +29,7 @@ function drawBand(band: Placed, day: number) {
   const { agentId } = item;
   const isOnce = rule.type === 'temporary';
   const paused = isPaused(band);
-  const name = `${item.agentName || 'Agent'} · ${paceOf(band)}${paused ? ' · paused' : ''}`;
+  const name = `${item.agentName || 'Agent'} · ${paceOf(band).join(' · ')}${paused ? ' · paused' : ''}`;
   const place = `left:${(column / columns) * 100}%;width:${100 / columns}%;--agent:${colorOf(agentId)}`;
   const height = Math.max(LEAST_HEIGHT, topOf(endMin) - topOf(startMin));
   const edit = () => {
@@ -45,7 +45,7 @@ function drawBand(band: Placed, day: number) {
           aria-label="Edit this schedule: ${name}"
           data-tip=${name}
           @click=${edit}
-        >${icon(isOnce ? 'clock' : 'refresh')}${columns === 1 && isFirstDay(band, day) ? html`<span>${paceOf(band)}</span>` : nothing}</button>`
+        >${icon(isOnce ? 'clock' : 'refresh')}${columns === 1 && isFirstDay(band, day) ? paceOf(band).map((part, index) => html`<span>${index > 0 ? '· ' : ''}${part}</span>`) : nothing}</button>`
       : nothing
   }`;
 }
@@ -56,11 +56,12 @@ function isFirstDay({ item, rule }: Placed, day: number): boolean {
   return first === day;
 }
 
-function paceOf(band: Placed): string {
+function paceOf(band: Placed): string[] {
   const minutes = Number(band.rule.frequencyMinutes) || 0;
   const runs = runCount(band);
   const every = minutes > 60 && minutes % 60 === 0 ? `every ${minutes / 60}h` : `every ${minutes} min`;
-  return [minutes === 60 ? 'hourly' : every, runs > 0 && `~${runs} ${runs === 1 ? 'run' : 'runs'}`]
-    .filter(Boolean)
-    .join(' · ');
+  return [
+    minutes === 60 ? 'hourly' : every,
+    ...(runs > 0 ? [`~${runs} ${runs === 1 ? 'run' : 'runs'}`] : []),
+  ];
 }
