@@ -240,6 +240,7 @@ test('a file becomes a campaign that is worked on at once', async () => {
       return { ok: true, campaignId: 'c2', imported: 3, flagged: 0 };
     },
   });
+  main.answers.listEmailAccounts = { ok: true, accounts: [mailbox('maya'), mailbox('sales')] };
   const [error, next] = ['#list-import footer .error', '#list-import footer .primary'];
   await main.click('[aria-label="Manage campaign"]');
   await main.click('[role=menuitem]::-p-text(Upload a new list)');
@@ -265,8 +266,12 @@ test('a file becomes a campaign that is worked on at once', async () => {
   await main.page.select('#import-count', '2');
   await main.page.$eval('#import-secondWait', (field) => (field as HTMLInputElement).select());
   await main.page.type('#import-secondWait', '5');
-  await main.page.select('#import-emailAccountId', '');
   await main.page.click(next);
+  await main.reads(error, 'Choose the sending account for this list.');
+  // Inboxes are read every minute.
+  const reads = main.count('listEmailAccounts');
+  await main.send('email-inbox-status', null);
+  await expect.poll(() => main.count('listEmailAccounts')).toBe(reads + 1);
   await main.reads(error, 'Choose the sending account for this list.');
   await main.page.select('#import-emailAccountId', 'maya');
   await main.page.click(next);

@@ -19,7 +19,9 @@ const book = {
 export const prospectsTab = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
-  return html`<div class="campaign-people">${people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
+  // A list tells itself why nobody on it has come that far, and there is nothing to run.
+  const isListAlone = campaign.source !== 'organic' && book.all?.length === 0;
+  return html`<div class="campaign-people">${isListAlone ? nothing : people()} ${listWork()?.progress(campaign) ?? nothing}</div>`;
 });
 
 function people() {

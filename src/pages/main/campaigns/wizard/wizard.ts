@@ -43,6 +43,8 @@ export function openCampaignWizard(): void {
         for (const id of changed) wizard.touched.add(id);
       }
       Object.assign(values, changes);
+      // What was wrong may be right now.
+      wizard.error = '';
       draw();
     },
   };
@@ -140,8 +142,10 @@ export function openCampaignWizard(): void {
   /** The profile's own one, or the first. */
   mailboxesRead = () => {
     const all = mailboxes();
-    if (!all.some(({ id }) => id === values.emailAccountId)) values.emailAccountId = all[0]?.id ?? '';
-    draw();
+    const emailAccountId = all[0]?.id ?? '';
+    const isThere = all.some(({ id }) => id === values.emailAccountId);
+    if (isThere || emailAccountId === values.emailAccountId) draw();
+    else form.change({ emailAccountId });
   };
   readMailboxes();
   refreshOutreachAiModelLabels();

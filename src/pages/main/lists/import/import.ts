@@ -189,7 +189,9 @@ export function openListImport(): void {
     const isThere = (id: string | null | undefined) => all.some((account) => account.id === id);
     if (!isThere(values.emailAccountId)) {
       const own = isThere(profile.emailAccountId) ? profile.emailAccountId : undefined;
-      context.form.change({ emailAccountId: own ?? (all.length === 1 ? all[0].id : '') });
+      const emailAccountId = own ?? (all.length === 1 ? all[0].id : '');
+      // Inboxes are read all the time, and what is wrong here stays wrong meanwhile.
+      if (emailAccountId !== values.emailAccountId) context.form.change({ emailAccountId });
     }
     modal.draw();
   };
