@@ -42,7 +42,7 @@ export {
 export interface EmailServices
   extends PolishingServices,
     Pick<SendingOptions, 'isPaused' | 'isSignedOut'>,
-    Pick<InboxServices, 'openAddress' | 'env'>,
+    Pick<InboxServices, 'openAddress' | 'env' | 'neverOnLinkedin'>,
     Pick<CampaignServices, 'searchNow'>,
     Omit<ResearchServices, 'db'>,
     BriefServices,

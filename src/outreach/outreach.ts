@@ -86,7 +86,14 @@ export type Outreach = ReturnType<typeof openOutreach>;
 /** The service of the application; `handlers` answers the requests on the do-not-contact lists. */
 export function createOutreach(host: Host) {
   const outreach = openOutreach(host.store.userDataDir);
-  return { ...outreach, handlers: createSuppressionRequests(host, outreach) };
+  const handlers = createSuppressionRequests(host, outreach);
+  return {
+    ...outreach,
+    handlers,
+    /** As the user does it in the window. */
+    neverOnLinkedin: (input: string, name?: string) =>
+      handlers['add-linkedin-suppression']?.({ input, name }, { via: 'app' }),
+  };
 }
 
 /** The database alone, for a worker, a script or a test. Nothing is opened before the first operation. */

@@ -138,6 +138,7 @@ export async function compose(surroundings: Surroundings) {
     secrets,
     env,
     openAddress,
+    neverOnLinkedin: outreach.neverOnLinkedin,
     isPaused,
     isSignedOut: () => isSignedOut,
     pickFiles: async (options) => (await pages?.window()?.pickFiles(options)) ?? [],

@@ -9,9 +9,10 @@ import type { EmailStore } from '../store/store.ts';
 import { createGoogleAccounts } from './google-accounts.ts';
 import { createImapReader } from './imap/imap.ts';
 import { createMonitor } from './monitor.ts';
+import { leaveAlone, type OtherSites } from './other-sites.ts';
 import { inboxRequests } from './requests.ts';
 
-export interface InboxServices extends Omit<GmailServices, 'store'> {
+export interface InboxServices extends Omit<GmailServices, 'store'>, OtherSites {
   db: EmailStore;
 }
 
@@ -25,6 +26,7 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
   const monitor = createMonitor({ store: db, readers: { google: gmail, password: imap } });
   const google = createGoogleAccounts({ db, secrets, gmail, monitor });
   const handlers: Handlers = inboxRequests(host, { db, secrets, monitor, gmail, imap, google });
+  const onAnswers = leaveAlone(db, others);
 
   const jobs: TimedJob[] = [
     {
@@ -35,6 +37,7 @@ export function createInbox(host: Host, { db, secrets, ...others }: InboxService
         monitor.start((status) => {
           host.emit('email-inbox-status', status);
           if (!status?.changed) return;
+          onAnswers();
           host.emit('outreach-email-updated', {});
           host.broadcastCalendarUpdate();
         });

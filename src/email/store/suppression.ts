@@ -39,6 +39,10 @@ export function createSuppression({ getDb }: Connection) {
         'SELECT * FROM suppression ORDER BY created_at DESC, rowid DESC LIMIT 500',
       ),
 
+    /** Where people who asked for no more e-mail since then are on LinkedIn, as the user's lists have it. */
+    profilesOfOptedOut: (since: string) =>
+      getDb().all<{ url: string; name: string | null }>(PROFILES_OF_OPTED_OUT, since),
+
     /** The latest e-mail of any agent to an address, also when the person has another address by now. */
     anyAgentEmailed: (email: unknown): EarlierEmail | null =>
       getDb().get<EarlierEmail>(LATEST_TO, { email: normEmail(email) }) ?? null,
@@ -75,6 +79,12 @@ export function suppress(db: Database, { email, domain, reason, sourceMessageId 
     },
   );
 }
+
+const PROFILES_OF_OPTED_OUT = `
+  SELECT r.linkedin_url AS url, coalesce(r.contact_name, r.found_name) AS name
+  FROM suppression s JOIN list_rows r ON s.email IN (r.contact_email, r.found_email)
+  WHERE s.reason = 'unsubscribed' AND s.updated_at >= ? AND r.linkedin_url <> ''
+  GROUP BY r.linkedin_url`;
 
 const LATEST_TO = `
   SELECT id, agent_id, campaign_id, sent_at, subject FROM messages

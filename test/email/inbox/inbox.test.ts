@@ -113,6 +113,21 @@ test('an answer counts that comes while the inbox is being read for something el
   expect(await reading).toEqual({ ok: true });
 });
 
+test('who asks by e-mail to be left alone is left alone on LinkedIn, where the user knows their profile', async () => {
+  const { campaign, db, inbox, messageId, comesIn, neverOnLinkedin } = shop();
+  const url = 'https://www.linkedin.com/in/bob';
+  const bob = { rowIndex: 0, contactEmail: BOB, contactName: 'Bob', linkedinUrl: url };
+  const eve = {
+    rowIndex: 1,
+    contactEmail: 'eve@cafe.example',
+    linkedinUrl: 'https://www.linkedin.com/in/eve',
+  };
+  db.insertListRows(campaign.campaignId, 'a', [bob, eve]);
+  comesIn(answerTo(messageId, { body: 'Please stop emailing me.' }));
+  await inbox.jobs[0].run();
+  await expect.poll(() => neverOnLinkedin.mock.calls).toEqual([[url, 'Bob']]);
+});
+
 test('the pages hear what an inbox is at, and of every answer', async () => {
   const { accountId, messageId, inbox, emit, ask, comesIn } = shop();
   const [job] = inbox.jobs;

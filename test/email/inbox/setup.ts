@@ -16,6 +16,7 @@ export function inboxOf({ mail, google }: { mail?: MailServer; google?: GoogleDo
   const db = temporaryEmails();
   const { host } = testHost();
   const emit = vi.fn<(event: EventName, payload: unknown) => void>();
+  const neverOnLinkedin = vi.fn<(url: string, name?: string) => void>();
   const inbox = createInbox(
     { ...host, emit, broadcastCalendarUpdate: (payload = {}) => emit('calendar-updated', payload) },
     {
@@ -27,12 +28,14 @@ export function inboxOf({ mail, google }: { mail?: MailServer; google?: GoogleDo
         decryptSecret: ({ secret_enc }) => Buffer.from(String(secret_enc).slice(7), 'base64').toString(),
       },
       openAddress: async (address) => (await fetch(address)).ok,
+      neverOnLinkedin,
     },
   );
   return {
     db,
     inbox,
     emit,
+    neverOnLinkedin,
     campaign: campaignIn(db),
 
     /** A mailbox at the mail server, its inbox connected. */
