@@ -275,6 +275,15 @@ describe('while e-mails go out', () => {
   });
 });
 
+test('whoever has found an answer from another address ends the sequence where it stands', async () => {
+  const replyProtection = { kind: 'held', reason: 'The sender identity differs.', updated_at: '' } as const;
+  await open([email('a', { status: 'sent', replyProtection })], {
+    markEmailReplied: { ok: true, skippedDrafts: 0 },
+  });
+  await main.click(`${current} .note button::-p-text(✓ They replied)`);
+  expect(await main.called('markEmailReplied')).toMatchObject([{ messageId: 'a', prospectId: 'p-a' }]);
+});
+
 test('an e-mail gets a time of its own, which has not passed', async () => {
   await open([email('a')], {
     getEmailScheduleDefault: { ok: true, whenMs: 0, zone: '', basis: 'user', localLabel: '' },

@@ -113,7 +113,14 @@ function notes({ id, status, error, replyProtection }: EmailQueueItem, isCurrent
     replyProtection
       ? html`<div class="note protection">${replyProtectionLabel(replyProtection)}${
           isCurrent && replyProtection.kind === 'held'
-            ? html`<button class="button small" @click=${() => releaseHold(id)}>Reviewed: resume</button>`
+            ? html`<span class="buttons">
+                <button class="button small" @click=${() => releaseHold(id)}>Reviewed: resume</button>
+                ${
+                  status === 'sent'
+                    ? html`<button class="button small" data-tip="Manually confirm a reply and stop follow-ups" @click=${() => markReplied(id)}>✓ They replied</button>`
+                    : nothing
+                }
+              </span>`
             : nothing
         }</div>`
       : nothing
