@@ -5,7 +5,7 @@ export interface RunOptions {
   force?: boolean;
   triggerType?: TriggerType;
 
-  /** How many people to take on. */
+  /** How many people to take on; 0: only what is due to those it knows. */
   prospectsOverride?: number;
   /** The e-mail campaign to look for people for. */
   campaignId?: string;

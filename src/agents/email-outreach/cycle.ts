@@ -107,6 +107,8 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   const { force, reviewDraftCap: cap, prospectsOverride } = config;
   const done = { isComplete: true, drafts: [] };
   if (config.shouldStop?.()) return { isComplete: false, drafts: [] };
+  // Nobody new is wanted.
+  if (prospectsOverride === 0) return done;
 
   const waiting = people.waiting();
   if (cap && !force && waiting >= cap) {

@@ -1,5 +1,6 @@
 // Each active campaign has people looked for at the hours of its own schedule, until it has its drafts of the day. The
-// runs are those of its business profile, which works for one campaign at a time.
+// runs are those of its business profile, which works for one campaign at a time. Follow-ups are due at any hour: many
+// computers sleep at night.
 
 import type { BusyReason, RunQueue, TimedJob } from '../../engine/engine.ts';
 import { type CampaignSettings, RESEARCH_SCHEDULE, type ResearchSchedule } from '../../shared/shared.ts';
@@ -17,6 +18,7 @@ export interface ResearchServices {
 }
 
 const MINUTE = 60_000;
+const BETWEEN_FOLLOW_UPS = 30 * MINUTE;
 
 export function campaignResearch(host: Host, services: ResearchServices): TimedJob {
   const { db, enqueueAgentRun, busyReason, isPaused } = services;
@@ -29,18 +31,34 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
     return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
   }
 
+  const mayRun = (agentId: string) => {
+    const profile = findAgent(host.store, agentId);
+    return profile !== undefined && !profile.pausedAt && !busyReason(agentId);
+  };
+
+  /** When each profile was last asked for follow-ups, which it may have tried in vain. */
+  const followedUp = new Map<string, number>();
+
+  function followUp(agentId: string, now: number): void {
+    if (now - (followedUp.get(agentId) ?? 0) < BETWEEN_FOLLOW_UPS || !mayRun(agentId)) return;
+    followedUp.set(agentId, now);
+    if (findAgent(host.store, agentId)?.followUpEnabled === false) return;
+    const [due] = db.dueFollowUps(agentId, 1);
+    if (due) void enqueueAgentRun(agentId, { campaignId: due.campaign_id, prospectsOverride: 0 });
+  }
+
   return {
     name: 'research',
     at: '* * * * *',
     run() {
       if (isPaused()) return;
       const now = new Date();
-      const due = db.activeCampaigns().filter((campaign) => isDue(campaign, now));
+      const active = db.activeCampaigns();
+      const due = active.filter((campaign) => isDue(campaign, now));
       // Whoever has waited longest comes first. The others of its profile stay due, and follow when it is free again.
       due.sort((one, other) => lastAttempt(one.settings) - lastAttempt(other.settings));
       for (const { id, agent_id: agentId, source, settings } of due) {
-        const profile = findAgent(host.store, agentId);
-        if (!profile || profile.pausedAt || busyReason(agentId)) continue;
+        if (!mayRun(agentId)) continue;
         // Before the run, so that one which fails is not tried again every minute.
         db.updateCampaign(id, {
           settings: { sourceMode: source, ...settings, researchLastAttemptAt: isoTime(now.getTime()) },
@@ -54,7 +72,10 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
           campaignId: id,
           prospectsOverride: peopleAtOnce(settings?.researchSchedule?.batchSize),
         });
+        // Such a run begins with what is due.
+        followedUp.set(agentId, now.getTime());
       }
+      for (const agentId of new Set(active.map(({ agent_id }) => agent_id))) followUp(agentId, now.getTime());
     },
   };
 }

@@ -365,6 +365,17 @@ it('begins nothing more once what is due has taken its time', async () => {
   expect(agent.lines()).toContain('1 follow-up draft queued for review.');
 });
 
+it('looks for nobody new where only follow-ups are asked for', async () => {
+  const agent = agentWith(TWO);
+  const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });
+  const prospectId = agent.emails.upsertProspect({ email: 'cy@old.example.org' });
+  const message = { campaignId, agentId: 'a', prospectId, subject: 'Your list', bodyText: 'Hi there,' };
+  sent(agent.emails, agent.emails.insertDraft(message), 4);
+  await agent.run({ campaignId, prospectsOverride: 0 });
+  expect(agent.drafts().map(({ sequenceStep }) => sequenceStep)).toEqual([1, 0]);
+  expect([agent.prompts().length, agent.visits.length]).toEqual([1, 0]);
+});
+
 it('drafts what is due, however many drafts wait, and nobody new then', async () => {
   const agent = agentWith(TWO, { reviewDraftCap: 1 });
   const campaignId = agent.emails.createCampaign({ agentId: 'a', name: 'Practices' });

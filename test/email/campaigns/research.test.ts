@@ -10,7 +10,7 @@ const MINUTE = 60_000;
 
 /** A night in which the clock moves on minute by minute, and each run holds the agent for as long as it says. */
 function night(runMinutes = 0) {
-  const { db, host, campaignId, draft, store } = campaignsAt();
+  const { db, host, campaignId, draft, send, store } = campaignsAt();
   const runs: (RunOptions & { time: string })[] = [];
   const user = { isPaused: false };
   let busyUntil = 0;
@@ -31,6 +31,7 @@ function night(runMinutes = 0) {
     store,
     campaignId,
     draft,
+    send,
     runs,
     user,
     pass(from: string, to: string, day = '2026-03-02') {
@@ -64,6 +65,25 @@ test('people are looked for at night, every half an hour, until there are enough
   at('2026-03-02T01:00:00');
   for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
   expect(pass('02:00', '07:00')).toEqual([]);
+});
+
+test('follow-ups are drafted when the computer is awake, also where nobody new is looked for', () => {
+  const { pass, db, store, campaignId, draft, send } = night();
+  at('2026-03-02T12:00:00');
+  const { id: parentMessageId, prospectId } = send('bo@pots.example');
+  const isDay = (day: string) => pass('09:00', '10:00', `2026-03-0${day}`);
+  expect(isDay('3')).toEqual([]);
+  db.updateCampaign(campaignId, { settings: schedule({ enabled: false }) });
+  store.saveAgents([{ ...agent, followUpEnabled: false }]);
+  expect(isDay('6')).toEqual([]);
+  store.saveAgents([agent]);
+  // A model that is away is asked again, but not every minute.
+  expect(isDay('7')).toEqual([
+    { campaignId, prospectsOverride: 0, time: '09:00' },
+    { campaignId, prospectsOverride: 0, time: '09:30' },
+  ]);
+  draft('bo@pots.example', { prospectId, parentMessageId, sequenceStep: 1 });
+  expect(isDay('8')).toEqual([]);
 });
 
 test('a schedule keeps within its limits; who is paused or switched off is left alone', () => {

@@ -40,7 +40,7 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
   );
 
   /** What the agent does in a run: first what is due to people it knows, then somebody new. */
-  async function run(_agentId: string, { campaignId = '' }: RunOptions = {}) {
+  async function run(_agentId: string, { campaignId = '', prospectsOverride }: RunOptions = {}) {
     for (const sent of db.dueFollowUps(agentId)) {
       draft(null, {
         campaignId: sent.campaign_id,
@@ -50,7 +50,7 @@ test('each follow-up comes at its time, in the morning of its reader, and none t
         parentMessageId: sent.id,
       });
     }
-    const prospectId = toFind[campaigns.indexOf(campaignId)].shift();
+    const prospectId = prospectsOverride ? toFind[campaigns.indexOf(campaignId)].shift() : undefined;
     if (prospectId) draft(null, { campaignId, prospectId });
     return { ok: true as const };
   }

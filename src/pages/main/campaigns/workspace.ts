@@ -93,7 +93,9 @@ export const beginning = region(() => {
   const { researched = 0, status, source, settings } = selectedEmailCampaign() ?? {};
   const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...settings?.researchSchedule };
   if (researched > 0 || status !== 'active' || source !== 'organic') return nothing;
-  const when = enabled ? `The agent looks for them from ${windowStart} to ${windowEnd}, or at once` : 'Begin';
+  const when = enabled
+    ? `The agent looks for them from ${windowStart} to ${windowEnd}, while this computer is awake, or at once`
+    : 'Begin';
   return emptyState({
     icon: 'search',
     title: 'No researched prospects yet.',
