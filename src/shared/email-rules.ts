@@ -1,5 +1,7 @@
 // What mail servers and the law ask of every e-mail. Who sends it and the pages that show it both hold to this.
 
+import type { EmailAccount } from './requests/requests.ts';
+
 /** Of an address, in whatever case. */
 export const EMAIL_SYNTAX = /^[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}$/i;
 
@@ -22,4 +24,14 @@ export function emailFooter(mailbox: { signature?: string; address: string; unsu
 export function tlsOfPort(port: number): boolean | undefined {
   if (port === 465) return true;
   return [25, 587, 2525, 8025].includes(port) ? false : undefined;
+}
+
+/** The folders of a mailbox that are read for answers; none: all that receive mail. */
+export function chosenFolders(account?: Pick<EmailAccount, 'inbox_folders_json'>): string[] {
+  try {
+    const folders = JSON.parse(account?.inbox_folders_json || '[]');
+    return Array.isArray(folders) ? folders.map(String) : [];
+  } catch {
+    return [];
+  }
 }

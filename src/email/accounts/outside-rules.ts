@@ -2,6 +2,7 @@
 // nor send to a server of their choice.
 
 import {
+  chosenFolders,
   EMAIL_SYNTAX,
   type EmailAccount,
   type EmailAccountForm,
@@ -41,7 +42,7 @@ export function configure(
   }
   const fromEmail = optionalText(input.fromEmail, stored.from_email, 320).toLowerCase();
   if (!EMAIL_SYNTAX.test(fromEmail)) throw new Error('fromEmail must be a valid email address');
-  const inboxFolders = folderNames(input.inboxFolders ?? foldersOf(stored));
+  const inboxFolders = folderNames(input.inboxFolders ?? chosenFolders(stored));
   const dailyCap = Number(input.dailyCap ?? stored.daily_cap);
   if (!isWithin(dailyCap, 250)) throw new Error('dailyCap must be between 1 and 250');
 
@@ -102,7 +103,7 @@ export function publicAccount(listed: EmailAccount, stored: StoredEmailAccount):
       secure: Boolean(listed.imap_secure),
       username: listed.inbox_username || listed.username,
       enabled: Boolean(listed.inbox_enabled),
-      folders: foldersOf(listed),
+      folders: chosenFolders(listed),
       status: listed.inbox_status,
       lastSync: listed.inbox_last_sync,
       error: listed.inbox_error,
@@ -112,15 +113,6 @@ export function publicAccount(listed: EmailAccount, stored: StoredEmailAccount):
     signatureText: listed.signature_text,
     dailyCap: listed.daily_cap,
   };
-}
-
-function foldersOf({ inbox_folders_json: json }: Pick<EmailAccount, 'inbox_folders_json'>): string[] {
-  try {
-    const folders = JSON.parse(json ?? '[]');
-    return Array.isArray(folders) ? folders : [];
-  } catch {
-    return [];
-  }
 }
 
 function folderNames(folders: unknown): string[] {

@@ -1,9 +1,8 @@
 // Tells a mail that a program wrote by itself, and until when somebody is away.
 
+import { DAY } from '../../store/store.ts';
 import { authoredText } from './authored-text.ts';
 import { type InboundMessage, norm } from './message.ts';
-
-const DAY_MS = 86_400_000;
 
 const SUBJECTS = [
   /\bout of (?:the )?office\b|\bautomatic reply\b|\bauto.?reply\b|\baway from (?:the )?office\b/i,
@@ -35,5 +34,5 @@ export function returnAfter(text: string, now: number | Date = Date.now()): stri
   )?.[1];
   const midnight = Date.parse(`${date}T00:00:00.000Z`);
   if (!(midnight > Number(now)) || new Date(midnight).toISOString().slice(0, 10) !== date) return null;
-  return new Date(midnight + DAY_MS).toISOString();
+  return new Date(midnight + DAY).toISOString();
 }

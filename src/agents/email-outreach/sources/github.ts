@@ -2,6 +2,7 @@
 
 import { oneLine, parseJson } from '../../../generation/generation.ts';
 import { EMAIL_SYNTAX, textIn } from '../../../shared/shared.ts';
+import { DAY } from '../../../store/store.ts';
 import { say } from '../../common/common.ts';
 import type { DiscoveryContext, ProspectCandidate } from '../candidate.ts';
 import { type DiscoveryAdapter, keywordsOf, lines, nextOf, SEARCH_DAYS } from './adapter.ts';
@@ -75,7 +76,7 @@ async function search(context: DiscoveryContext, ask: Ask, keyword: string): Pro
   const known = context.cacheGet<Repository[]>(key, SEARCH_DAYS);
   if (known) return known;
   say(context, `🐙 Searching GitHub repos for "${keyword}"`);
-  const since = new Date(Date.now() - YOUNGER_THAN_DAYS * 86_400_000).toISOString().slice(0, 10);
+  const since = new Date(Date.now() - YOUNGER_THAN_DAYS * DAY).toISOString().slice(0, 10);
   const wanted = encodeURIComponent(`${keyword} created:>${since}`);
   const answer = await ask(`/search/repositories?q=${wanted}&sort=stars&order=desc&per_page=${REPOSITORIES}`);
   if (!Array.isArray(answer?.items)) return [];

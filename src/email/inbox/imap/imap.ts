@@ -1,6 +1,7 @@
 // Reads the receiving folders of a mailbox over IMAP. They are opened read-only: nothing is marked as seen.
 
 import type { FetchQueryObject, ImapFlow, ListResponse, StatusObject } from 'imapflow';
+import { DAY } from '../../../store/store.ts';
 import type { InboundMessage } from '../message.ts';
 import type { InboxSyncContext } from '../reader.ts';
 import { clientFor, type DecryptSecret, type ImapAccount } from './connection.ts';
@@ -13,7 +14,6 @@ export interface ImapState {
 }
 
 const CHUNK = 50;
-const DAY_MS = 86_400_000;
 /** What tells whether a mail is an answer. Most are none, and nothing more is ever read of them. */
 const HEADERS = [
   'from',
@@ -160,7 +160,7 @@ async function syncFolder(
 /** In ascending order. A folder that is new, or has been numbered anew, is read since the day before the first e-mail. */
 async function newUids(client: ImapFlow, known: number | undefined, since: string): Promise<number[]> {
   const wanted =
-    known === undefined ? { since: new Date(Date.parse(since) - DAY_MS) } : { uid: `${known + 1}:*` };
+    known === undefined ? { since: new Date(Date.parse(since) - DAY) } : { uid: `${known + 1}:*` };
   const found = await client.search(wanted, { uid: true });
   if (!found) throw new Error('The folder could not be searched.');
   // The server names its last mail even when that has a lower number.

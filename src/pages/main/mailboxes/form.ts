@@ -1,6 +1,11 @@
 // A mailbox as the user fills it in. Values in, values out.
 
-import { type EmailAccount, type EmailAccountForm, emailFooter } from '../../../shared/shared.ts';
+import {
+  chosenFolders,
+  type EmailAccount,
+  type EmailAccountForm,
+  emailFooter,
+} from '../../../shared/shared.ts';
 import type { Provider, Servers } from './providers.ts';
 
 /** Numbers stand as they are typed. */
@@ -45,17 +50,8 @@ export function formOf(account?: EmailAccount): MailboxForm {
     inboxUsername: account?.inbox_username ?? '',
     inboxPassword: '',
     clearInboxPassword: false,
-    inboxFolders: foldersOf(account).join('\n'),
+    inboxFolders: chosenFolders(account).join('\n'),
   };
-}
-
-function foldersOf(account?: EmailAccount): string[] {
-  try {
-    const folders = JSON.parse(account?.inbox_folders_json || '[]');
-    return Array.isArray(folders) ? folders.map(String) : [];
-  } catch {
-    return [];
-  }
 }
 
 /** What is stored and tested; the password travels beside it. */
