@@ -5,7 +5,7 @@ import { EMAIL_TONE, type LiveAgent } from '../../../shared/shared.ts';
 import { icon, menuButton, region } from '../../kit/kit.ts';
 import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { onEmailsChange } from '../emails/emails.ts';
-import { isProtected, mailboxes, mailboxName, onMailboxes } from '../mailboxes/mailboxes.ts';
+import { isProtected, mailboxName, mailboxWith, onMailboxes } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange } from '../state.ts';
 import { deleteOutreachProfile, mayDelete, NEEDED } from './deleting.ts';
 import { openOutreachProfileModal } from './modal.ts';
@@ -62,7 +62,7 @@ function known(profile: LiveAgent) {
 
 /** Where campaigns send from, unless they name another one. */
 function mailbox({ emailAccountId }: LiveAgent) {
-  const account = mailboxes().find(({ id }) => id === emailAccountId);
+  const account = mailboxWith(emailAccountId);
   if (!account) return nothing;
   return html`<span class="cut"><i class="dot ${isProtected(account) ? 'good' : 'waiting'}"></i>${account.from_email || mailboxName(account)}</span>`;
 }

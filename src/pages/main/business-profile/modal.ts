@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { answerTo } from '../../../shared/shared.ts';
 import { icon, type Overlay, openModal, showSimpleToast, textField, workButton } from '../../kit/kit.ts';
 import { emailBook, refreshEmails } from '../emails/emails.ts';
-import { mailboxes, mailboxesKnown, onMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
+import { isMailboxGone, onMailboxes, readMailboxes } from '../mailboxes/mailboxes.ts';
 import { onAgentsChange, readAgents } from '../state.ts';
 import { deleteOutreachProfile, mayDelete, NEEDED } from './deleting.ts';
 import { profileFields, SITE_EXAMPLE } from './fields.ts';
@@ -89,8 +89,7 @@ export function openOutreachProfileModal(): void {
     fail(problem);
     if (problem) return;
     // One that was removed meanwhile is nobody's default.
-    const isGone =
-      mailboxesKnown() === 'known' && !mailboxes().some(({ id }) => id === values.emailAccountId);
+    const isGone = isMailboxGone(values.emailAccountId);
     const fields = fieldsOf({ ...values, ...(isGone && { emailAccountId: '' }) });
     const answer = await answerTo(tarvo.saveOutreachProfile(fields));
     if (!answer.ok) return fail(answer.error || 'Could not save the profile.');

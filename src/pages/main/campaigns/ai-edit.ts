@@ -4,7 +4,7 @@ import { html } from 'lit-html';
 import type { CampaignPatch } from '../../../shared/shared.ts';
 import { addProposal, type Chat, createChat, type Overlay, openModal } from '../../kit/kit.ts';
 import { emailBook } from '../emails/emails.ts';
-import { mailboxes, mailboxName } from '../mailboxes/mailboxes.ts';
+import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
 import { changedElsewhere } from './edits.ts';
 import { PATCH_LABELS, valueText } from './patch-text.ts';
 import { openEmailCampaign } from './place.ts';
@@ -55,7 +55,7 @@ function renderCampaignPatchCard(
   addProposal(chat, {
     title: 'Proposed campaign change',
     rows: Object.entries(patch).map(([field, value]) => {
-      const account = field === 'emailAccountId' && mailboxes().find(({ id }) => id === value);
+      const account = field === 'emailAccountId' && mailboxWith(value);
       return [
         PATCH_LABELS[field as keyof CampaignPatch],
         account ? mailboxName(account) : valueText(field, value),

@@ -5,7 +5,7 @@ import type { CampaignInput, CampaignOverview } from '../../../shared/shared.ts'
 import { answerTo } from '../../../shared/shared.ts';
 import { type Form, showSimpleToast } from '../../kit/kit.ts';
 import { emailActionError, emailBook, readCampaigns, selectedEmailCampaign } from '../emails/emails.ts';
-import { mailboxes, mailboxesKnown } from '../mailboxes/mailboxes.ts';
+import { isMailboxGone } from '../mailboxes/mailboxes.ts';
 import { state } from '../state.ts';
 import { CHANGES } from './changes.ts';
 import { CARDS, type CampaignForm, type Card, storedForm } from './form.ts';
@@ -24,8 +24,7 @@ export const liveProfile = () => state.agentsMap.get(emailBook.agentId ?? '');
 function stored(campaign: CampaignOverview): CampaignForm {
   const form = storedForm(campaign, liveProfile());
   // A mailbox that was removed is none to choose.
-  const isGone = mailboxesKnown() === 'known' && !mailboxes().some(({ id }) => id === form.emailAccountId);
-  return isGone ? { ...form, emailAccountId: '' } : form;
+  return isMailboxGone(form.emailAccountId) ? { ...form, emailAccountId: '' } : form;
 }
 
 /** As it stands on the page. */

@@ -11,7 +11,13 @@ import {
   workButton,
 } from '../../kit/kit.ts';
 import { aiModelRow, outreachProfileDisplayName } from '../business-profile/business-profile.ts';
-import { eoAccountOptions, mailboxes, mailboxesKnown, openMailboxes } from '../mailboxes/mailboxes.ts';
+import {
+  eoAccountOptions,
+  isMailboxGone,
+  mailboxes,
+  mailboxesKnown,
+  openMailboxes,
+} from '../mailboxes/mailboxes.ts';
 import { isList } from './changes.ts';
 import { campaignForm, changedElsewhere, liveProfile, storeCampaign } from './edits.ts';
 import { canUndoPlan, rethinkPlan, undoPlan } from './rethinking.ts';
@@ -103,15 +109,13 @@ function uploaded(campaign: CampaignOverview) {
 }
 
 function account(campaign: CampaignOverview) {
-  const wanted = campaign.settings?.emailAccountId;
-  const all = mailboxes();
-  const isGone = mailboxesKnown() === 'known' && wanted && !all.some(({ id }) => id === wanted);
+  const isGone = isMailboxGone(campaign.settings?.emailAccountId);
   return html`<section class="card campaign-form">
     <h2>Sending account</h2>
     <p class="dim">Every email in this campaign sends from this mailbox. Change it any time; drafts already sent keep their original sender.</p>
     ${isGone ? html`<p class="remark waiting">This campaign points at a mailbox that no longer exists. Pick another one.</p>` : nothing}
     ${
-      mailboxesKnown() === 'known' && all.length === 0
+      mailboxesKnown() === 'known' && mailboxes().length === 0
         ? html`<p class="remark waiting">No sending account connected yet. Add one from Sending accounts in the Outreach header.</p>`
         : nothing
     }

@@ -11,7 +11,7 @@ import {
   selectedEmailCampaign,
   sendingLine,
 } from '../emails/emails.ts';
-import { mailboxes, mailboxName } from '../mailboxes/mailboxes.ts';
+import { mailboxName, mailboxWith } from '../mailboxes/mailboxes.ts';
 import { campaignMenu } from './actions.ts';
 import { sourceLabel, statusPill } from './card.ts';
 import { listWork } from './lists.ts';
@@ -32,7 +32,7 @@ export const campaignHead = region(() => {
   const campaign = selectedEmailCampaign();
   if (!campaign) return nothing;
   const { name, settings } = campaign;
-  const account = mailboxes().find(({ id }) => id === settings?.emailAccountId);
+  const account = mailboxWith(settings?.emailAccountId);
   const from = account && `from ${account.from_email || mailboxName(account)}`;
   const about = [sourceLabel(campaign), from].filter(Boolean).join(' · ');
   const work = listWork();

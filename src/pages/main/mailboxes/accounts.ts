@@ -17,6 +17,15 @@ export function mailboxesKnown(): 'not yet' | 'failed' | 'known' {
   return book.isRead ? 'known' : 'not yet';
 }
 
+export function mailboxWith(id: unknown): ListedEmailAccount | undefined {
+  return book.all.find((one) => one.id === id);
+}
+
+/** It was chosen somewhere, and removed since. */
+export function isMailboxGone(id: string | null | undefined): boolean {
+  return Boolean(id) && mailboxesKnown() === 'known' && !mailboxWith(id);
+}
+
 let reads = 0;
 
 /** Of several answers under way only the last one counts. */

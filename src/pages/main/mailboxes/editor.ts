@@ -2,7 +2,7 @@
 
 import { answerTo, type ListedEmailAccount } from '../../../shared/shared.ts';
 import { confirmDialog, confirmDiscard, showSimpleToast } from '../../kit/kit.ts';
-import { mailboxes, mailboxStored, readMailboxes } from './accounts.ts';
+import { mailboxStored, mailboxWith, readMailboxes } from './accounts.ts';
 import { accountOf, formOf, type MailboxForm, problemOf } from './form.ts';
 import { PROVIDER_PRESETS, type Provider, secureAfter } from './providers.ts';
 import { removeMailbox } from './removing.ts';
@@ -49,7 +49,7 @@ export function createEditor(options: EditorOptions) {
     inboxResult: NOTHING,
     folders: [] as string[],
     /** As it is stored now: its inbox changes by itself. */
-    stored: () => mailboxes().find((one) => one.id === id),
+    stored: () => mailboxWith(id),
     change,
     setProvider,
     setGoogle,

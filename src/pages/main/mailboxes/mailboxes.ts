@@ -2,9 +2,11 @@
 
 export {
   inboxStatusLabel,
+  isMailboxGone,
   isProtected,
   mailboxes,
   mailboxesKnown,
+  mailboxWith,
   nameOf as mailboxName,
   onMailboxes,
   onMailboxStored,

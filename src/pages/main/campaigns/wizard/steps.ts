@@ -8,7 +8,7 @@ import {
   outreachProfileDisplayName,
   profileText,
 } from '../../business-profile/business-profile.ts';
-import { mailboxes, mailboxName, openMailboxes } from '../../mailboxes/mailboxes.ts';
+import { mailboxes, mailboxName, mailboxWith, openMailboxes } from '../../mailboxes/mailboxes.ts';
 import { sequenceSteps, sourcesOf } from '../changes.ts';
 import { EO_DISCOVERY_SOURCES } from '../discovery.ts';
 import { sequenceRows } from '../sequence.ts';
@@ -175,7 +175,7 @@ function sending({ form }: StepContext) {
 }
 
 function review({ wizard: { values } }: StepContext) {
-  const account = mailboxes().find(({ id }) => id === values.emailAccountId);
+  const account = mailboxWith(values.emailAccountId);
   const sources = sourcesOf(values);
   const { length } = sequenceSteps(values);
   const lines = [
