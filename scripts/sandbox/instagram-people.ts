@@ -32,7 +32,7 @@ export function answerForInstagramPeople({ user }: ModelRequest): string | undef
   if (user.endsWith('Score this prospect.')) {
     return JSON.stringify({ score, reasoning: why, primaryHook: hook });
   }
-  if (user.endsWith('Write the reply.')) {
+  if (user.includes('Write the reply.')) {
     return 'Two days before the invoice is due, and never on a Friday. When do yours go out?';
   }
   return PEOPLE[handle]?.message ?? 'NOTHING';

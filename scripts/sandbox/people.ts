@@ -42,7 +42,7 @@ export function answerForPeople({ system, user }: ModelRequest): string | undefi
     };
     return JSON.stringify({ score, reasoning: why, site_summary: '' });
   }
-  return user.endsWith('Write the DM.') ? (PEOPLE[handle]?.message ?? 'NOTHING') : undefined;
+  return user.includes('Write the DM.') ? (PEOPLE[handle]?.message ?? 'NOTHING') : undefined;
 }
 
 const PEOPLE: Record<string, Known> = {

@@ -336,7 +336,7 @@ export function answerForRedditors({ system, user }: ModelRequest): string | und
     const unknown = 'Nothing here says that clients owe them money.';
     return JSON.stringify({ score: score ?? 30, reasoning: why ?? unknown, site_summary: '' });
   }
-  return user.endsWith('Write the DM.') ? (message ?? 'NOTHING') : undefined;
+  return user.includes('Write the DM.') ? (message ?? 'NOTHING') : undefined;
 }
 
 const find = (name: string) => ROWS.find(([known]) => known === name);

@@ -16,7 +16,7 @@ const answer: Answerer = ({ user }) => {
   if (user.endsWith('Score this prospect.')) {
     return '{"score": 81, "reasoning": "Waits for money.", "primaryHook": "94 days"}';
   }
-  return user.endsWith('Write the reply.')
+  return user.includes('Write the reply.')
     ? 'Never on a Friday. When do yours go out?'
     : `94 days, ${person}? Did they ever say why?`;
 };

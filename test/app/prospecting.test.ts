@@ -23,7 +23,7 @@ let drafts = 0;
 const answer: Answerer = ({ system, user }) => {
   if (system.includes('You shortlist')) return '{"keep": []}';
   if (user.endsWith('Score this prospect.')) return '{"score": 81, "reasoning": "Waits for money."}';
-  if (user.endsWith('Write the DM.')) return `Did they ever say why it took so long? (${++drafts})`;
+  if (user.includes('Write the DM.')) return `Did they ever say why it took so long? (${++drafts})`;
   if (user.includes('relevanceConfirmed')) {
     return '{"pick": 0, "reason": "Late.", "relevanceConfirmed": true, "evidence": "second reminder"}';
   }
