@@ -68,6 +68,17 @@ export function createDelivery(services: DeliveryServices) {
     if (!answer.ok) throw new Withheld(answer.error);
   }
 
+  /** What is out while the disk is full, with its Message-ID: forgotten, it would be in doubt after the next start. */
+  const unnoted = new Map<string, string>();
+
+  function noteSent(): void {
+    for (const [id, messageIdHeader] of unnoted) {
+      const changes = quietly('an e-mail that is out', () => db.setStatus(id, 'sent', { messageIdHeader }));
+      if (changes === undefined) return;
+      unnoted.delete(id);
+    }
+  }
+
   async function deliver(draft: AddressedEmail, account: StoredEmailAccount): Promise<EmailSendResult> {
     const { id, prospect_id: prospectId } = draft;
     const parent = draft.parent_message_id ? db.getMessage(draft.parent_message_id) : null;
@@ -94,7 +105,8 @@ export function createDelivery(services: DeliveryServices) {
       return { ok: true, messageIdHeader };
     } catch (failure) {
       console.warn(`[email] ${id} is out, but not all of it is noted: ${messageOf(failure)}`);
-      quietly('an e-mail that is out', () => db.setStatus(id, 'sent', { messageIdHeader }));
+      unnoted.set(id, messageIdHeader);
+      noteSent();
       return { ok: true, messageIdHeader, warning: NOT_NOTED };
     }
   }
@@ -149,7 +161,7 @@ export function createDelivery(services: DeliveryServices) {
     };
   }
 
-  return { deliver };
+  return { deliver, noteSent };
 }
 
 const NO_ANSWER = 'The mail server stopped responding while sending.';

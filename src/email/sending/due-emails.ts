@@ -8,10 +8,11 @@ import type { AddressedEmail, EmailStore } from '../store/store.ts';
 import type { HeldBack } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import type { EmailSendQueue } from './send-queue.ts';
-import { noSender } from './sender.ts';
+import { noSender, type Sender } from './sender.ts';
 
 export interface DueEmailServices {
   db: EmailStore;
+  sender: Pick<Sender, 'noteSent'>;
   queue: EmailSendQueue;
   mailboxes: MailboxChoice;
   inbox: Pick<Inbox, 'checkSend'>;
@@ -22,7 +23,7 @@ const RESTING =
   'The mail server of this account refused the login or could not be reached. It is tried again every 15 minutes.';
 
 export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
-  const { db, queue, mailboxes, inbox, heldBack } = services;
+  const { db, sender, queue, mailboxes, inbox, heldBack } = services;
 
   function reasonToWait(message: AddressedEmail): string | undefined {
     const reason = heldBack(message);
@@ -46,6 +47,7 @@ export function dueEmails(host: Host, services: DueEmailServices): TimedJob {
     name: 'email',
     at: '*/30 * * * * *',
     run() {
+      sender.noteSent();
       let isAdded = false;
       for (const { id: messageId, agent_id: agentId } of db.dueScheduled(isoTime())) {
         const message = db.getMessage(messageId);

@@ -20,7 +20,7 @@ export type Sender = ReturnType<typeof createSender>;
 
 export function createSender(services: SenderServices) {
   const { db, inbox, mailboxes, check } = services;
-  const { deliver } = createDelivery(services);
+  const { deliver, noteSent } = createDelivery(services);
 
   const remainingToday = (account: Pick<StoredEmailAccount, 'id' | 'daily_cap' | 'warmup_started_at'>) =>
     Math.max(0, effectiveCap(account) - db.accountSentToday(account.id));
@@ -34,6 +34,7 @@ export function createSender(services: SenderServices) {
 
   return {
     remainingToday,
+    noteSent,
 
     /** What is looked up here comes first; inbox and mail server take their time. */
     async sendOne(messageId: string): Promise<EmailSendResult> {

@@ -42,7 +42,7 @@ export function createSending(host: Host, options: SendingOptions) {
   const queue = createEmailSendQueue(host, { db, sender, mailboxes, heldBack });
   return {
     handlers: sendingRequests(host, { db, queue }),
-    jobs: [dueEmails(host, { db, queue, mailboxes, inbox, heldBack })],
+    jobs: [dueEmails(host, { db, sender, queue, mailboxes, inbox, heldBack })],
     /** One is under way, or the pause after it. */
     isSending: queue.isSending,
     close: queue.close,

@@ -84,6 +84,24 @@ test('whoever answers an e-mail in doubt has got it, and gets no second one', as
   expect(db.anyAgentEmailed(bo)?.id).toBe(id);
 });
 
+test('what goes out while the disk is full is entered once there is room', async () => {
+  const { mailbox, draft, ask, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person());
+  const { setStatus } = db;
+  const full = vi.spyOn(db, 'setStatus').mockImplementation((message, status, details) => {
+    if (status === 'sent') throw new Error('database or disk is full');
+    return setStatus(message, status, details);
+  });
+  await ask('email-send-now', { agentId: 'a', messageId: id });
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+  sending.jobs[0].run();
+  expect(db.getMessage(id)?.status).toBe('sending');
+  full.mockRestore();
+  sending.jobs[0].run();
+  expect(db.getMessage(id)).toMatchObject({ status: 'sent', message_id_header: `<${id}@shop.example>` });
+});
+
 test('a refused e-mail has not been sent, and can be sent again', async () => {
   const { mailbox, draft, ask, outcome, db, campaignId } = senderAt(server());
   mailbox();
