@@ -2,7 +2,7 @@
 
 import { html, nothing } from 'lit-html';
 import { RESEARCH_SCHEDULE } from '../../../shared/shared.ts';
-import { emptyState, icon, region, tabs } from '../../kit/kit.ts';
+import { emptyState, icon, region, tabs, timeLabel } from '../../kit/kit.ts';
 import {
   emailOverview,
   emailQueue,
@@ -94,7 +94,7 @@ export const beginning = region(() => {
   const { enabled, windowStart, windowEnd } = { ...RESEARCH_SCHEDULE, ...settings?.researchSchedule };
   if (researched > 0 || status !== 'active' || source !== 'organic') return nothing;
   const when = enabled
-    ? `The agent looks for them from ${windowStart} to ${windowEnd}, while this computer is awake, or at once`
+    ? `The agent looks for them from ${timeLabel(windowStart)} to ${timeLabel(windowEnd)}, while this computer is awake, or at once`
     : 'Begin';
   return emptyState({
     icon: 'search',

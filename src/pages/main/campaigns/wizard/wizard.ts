@@ -125,7 +125,8 @@ export function openCampaignWizard(): void {
     body: () => html`<progress class="progress" max=${LAST_STEP} value=${wizard.step} aria-hidden="true"></progress>
       <div class="wizard-step">${STEPS[wizard.step - 1].content({ wizard, profile, form, rethink: plan })}</div>`,
     actions() {
-      const { step, error, isBusy } = wizard;
+      const { step, isBusy } = wizard;
+      const error = wizard.error && missingIn(wizard); // until it is there
       const { note, next: label } = STEPS[step - 1];
       const isLast = step === LAST_STEP;
       return html`${error ? html`<p class="error" role="alert">${error}</p>` : nothing}
