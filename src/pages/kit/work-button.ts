@@ -12,6 +12,8 @@ export interface WorkButton {
   look?: string;
   id?: string;
   disabled?: boolean;
+  /** Such as why it is disabled. */
+  tip?: string;
   run(): Promise<unknown>;
 }
 
@@ -26,8 +28,8 @@ class Working extends AsyncDirective {
 
   button(): unknown {
     if (!this.options) return noChange;
-    const { label, waiting, look = '', id, disabled = false } = this.options;
-    return html`<button type="button" id=${id ?? nothing} class="button ${look}" ?disabled=${this.busy || disabled} aria-busy=${this.busy} @click=${(event: Event) => this.work(event)}>${
+    const { label, waiting, look = '', id, tip, disabled = false } = this.options;
+    return html`<button type="button" id=${id ?? nothing} class="button ${look}" ?disabled=${this.busy || disabled} aria-busy=${this.busy} data-tip=${tip ?? nothing} @click=${(event: Event) => this.work(event)}>${
       (this.busy && waiting) || label
     }</button>`;
   }

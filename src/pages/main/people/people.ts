@@ -39,5 +39,6 @@ export function peopleButton(agent: LiveAgent) {
     look({ isShown: true });
     await opened;
   };
-  return html`<button class="button" @click=${show}>${length} curated people</button>`;
+  const text = `${length} curated people`;
+  return html`<button class="button curated" data-tip=${text} @click=${show}><span class="cut">${text}</span></button>`;
 }

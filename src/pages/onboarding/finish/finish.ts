@@ -41,6 +41,7 @@ export const launchButton = (label = 'Save agent') =>
     waiting: 'Saving…',
     look: 'primary',
     disabled: !mayBeSaved(),
+    tip: mayBeSaved() ? undefined : 'Agree to the Terms of Service first',
     run: finishOnboardingAndLaunch,
   });
 

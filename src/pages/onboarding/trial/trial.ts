@@ -56,7 +56,7 @@ export function trialStep(draw: () => void): Step {
       const last = isTried() ? currentAttempt() : undefined;
       if (!last) return scheduleChoice();
       return html`${outcome(last)}
-        <h2 class="part">When your agent runs <span class="faint">${scheduleQuestion()}</span></h2>
+        <h2 class="part">When your agent runs <small>${scheduleQuestion()}</small></h2>
         ${scheduleChoice()}`;
     },
     last() {
