@@ -275,6 +275,36 @@ describe('while e-mails go out', () => {
   });
 });
 
+test('a search that brings nothing says why, where its drafts are awaited', async () => {
+  await open([], { findEmailProspectsNow: { ok: true } });
+  const notice = '.inbox-notice';
+  const run = (running: boolean) => main.send('agent-status', { agentId: 'profile', running });
+  const tell = (msg: string) => main.send('log', { level: 'warn', msg, agentId: 'profile', ts: Date.now() });
+  const isSilent = () => main.page.waitForFunction((css) => !document.querySelector(css), {}, notice);
+
+  await run(true);
+  await tell('No language model answers.');
+  await run(false);
+  await main.reads(notice, 'The last search brought no new drafts. No language model answers.');
+
+  await run(true);
+  await isSilent();
+  await main.send('outreach-email-updated', { agentId: 'profile', messageId: 'a', status: 'pending_review' });
+  await tell('No language model answers.');
+  await run(false);
+  await main.click('.campaign-head button::-p-text(Find prospects)');
+  await main.called('findEmailProspectsNow');
+  await run(true);
+  await isSilent();
+  await run(false);
+  await main.reads(notice, /Nobody new turned up/);
+
+  // Nobody waits for one that began by itself.
+  await run(true);
+  await run(false);
+  await isSilent();
+});
+
 test('whoever has found an answer from another address ends the sequence where it stands', async () => {
   const replyProtection = { kind: 'held', reason: 'The sender identity differs.', updated_at: '' } as const;
   await open([email('a', { status: 'sent', replyProtection })], {

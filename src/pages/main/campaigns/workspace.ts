@@ -8,6 +8,7 @@ import {
   emailQueue,
   emailTools,
   inboxNotice,
+  lastSearch,
   selectedEmailCampaign,
   sendingLine,
 } from '../emails/emails.ts';
@@ -24,7 +25,7 @@ import './workspace.css';
 
 export const campaignWorkspace = region(
   () => html`<div class="campaign-workspace">
-    ${campaignHead()} ${inboxNotice()} ${campaignTabs()} ${sendingLine()} ${shown()}
+    ${campaignHead()} ${inboxNotice()} ${lastSearch()} ${campaignTabs()} ${sendingLine()} ${shown()}
   </div>`,
 );
 

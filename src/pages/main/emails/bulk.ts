@@ -5,6 +5,7 @@ import { answerTo, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
 import { storeEdit } from './edits.ts';
 import { book, emailActionError, emailsInView } from './known-emails.ts';
+import { expectDrafts } from './last-search.ts';
 import { bulkCounts } from './order.ts';
 import { refreshEmails } from './refresh.ts';
 
@@ -43,8 +44,12 @@ export async function sendApproved(): Promise<void> {
 
 export async function findProspects(): Promise<void> {
   if (!book.agentId) return;
+  const forget = expectDrafts(book.agentId, book.campaignId);
   const answer = await answerTo(tarvo.findEmailProspectsNow({ ...scope(), count: 2 }));
-  if (!answer.ok) return emailActionError(answer);
+  if (!answer.ok) {
+    forget();
+    return emailActionError(answer);
+  }
   showSimpleToast("Finding prospects — new drafts appear here as they're researched.");
 }
 

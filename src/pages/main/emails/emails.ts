@@ -2,11 +2,13 @@
 // Outreach tab puts the parts where it wants them:
 //
 //   showEmailAgent(), showCampaign(id)   choose what all of them are about
-//   html`${emailTools()} ${inboxNotice()} ${sendingLine()} ${emailOverview()} ${emailQueue()}`
+//   html`${emailTools()} ${inboxNotice()} ${lastSearch()} ${sendingLine()} ${emailOverview()}
+//        ${emailQueue()}`
 
 import { html } from 'lit-html';
 import { onMailboxes } from '../mailboxes/mailboxes.ts';
 import { book, emailsInView, onEmailsChange } from './known-emails.ts';
+import { lastSearch, startLastSearch } from './last-search.ts';
 import { openCounts } from './order.ts';
 import { emailOverview } from './overview.ts';
 import { startRefreshing } from './refresh.ts';
@@ -25,6 +27,7 @@ export {
   onEmailsChange,
   selectedEmailCampaign,
 } from './known-emails.ts';
+export { lastSearch } from './last-search.ts';
 export { emailOverview } from './overview.ts';
 export {
   openEmailOutreachTab,
@@ -53,10 +56,11 @@ export function startEmails(): void {
   startRows();
   onEmailsChange((id) => {
     if (id) return;
-    for (const part of [emailTools, emailBar, emailOverview, inboxNotice]) part.draw();
+    for (const part of [emailTools, emailBar, emailOverview, inboxNotice, lastSearch]) part.draw();
   });
   onMailboxes(() => inboxNotice.draw());
   startRefreshing();
   startSending();
   startWaiting();
+  startLastSearch();
 }

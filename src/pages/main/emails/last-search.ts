@@ -1,0 +1,66 @@
+// Why the last run of a profile brought no drafts. Its log stands on another tab, where nobody looks who waits here.
+
+import { html, nothing } from 'lit-html';
+import { region } from '../../kit/kit.ts';
+import { book, selectedEmailCampaign } from './known-emails.ts';
+
+interface Outcome {
+  reason: string;
+  /** Absent: it would be the same in every campaign of the profile. */
+  campaignId?: string | null;
+}
+
+const NOBODY =
+  'Nobody new turned up who fits and has an e-mail address. The next search tries other sources.';
+
+/** The latest trouble of each run that has brought no draft yet. */
+const underWay = new Map<string, string>();
+/** The campaigns for which the user asked, and waits, by profile. */
+const asked = new Map<string, string | null>();
+/** Until the next run begins. */
+const outcomes = new Map<string, Outcome>();
+
+/** Before the search begins, which may end at once. Gives what takes that back. */
+export function expectDrafts(agentId: string, campaignId: string | null): () => void {
+  asked.set(agentId, campaignId);
+  return () => void asked.delete(agentId);
+}
+
+export function startLastSearch(): void {
+  tarvo.onLog(({ level, msg, agentId = '' }) => {
+    if ((level === 'warn' || level === 'error') && underWay.has(agentId))
+      underWay.set(agentId, msg.replace(/^Agent error: /, ''));
+  });
+  tarvo.onEmailOutreachUpdated(({ agentId = '', messageId, status } = {}) => {
+    if (messageId && status === 'pending_review') underWay.delete(agentId);
+  });
+  tarvo.onAgentStatus(({ agentId, running, stopping }) => {
+    if (running === undefined) return;
+    if (running) {
+      outcomes.delete(agentId);
+      underWay.set(agentId, '');
+      // Whoever stops it knows why nothing comes.
+      if (stopping) underWay.delete(agentId);
+    } else {
+      const trouble = underWay.get(agentId);
+      if (trouble) outcomes.set(agentId, { reason: trouble });
+      else if (trouble === '' && asked.has(agentId)) {
+        outcomes.set(agentId, { reason: NOBODY, campaignId: asked.get(agentId) });
+      }
+      underWay.delete(agentId);
+      asked.delete(agentId);
+    }
+    if (agentId === book.agentId) lastSearch.draw();
+  });
+}
+
+export const lastSearch = region(() => {
+  const { reason, campaignId } = outcomes.get(book.agentId ?? '') ?? {};
+  const campaign = selectedEmailCampaign();
+  // One that the user paused meanwhile was left early.
+  const isAbout = campaignId === undefined || (campaign?.id === campaignId && campaign?.status === 'active');
+  if (!reason || !isAbout) return nothing;
+  return html`<div class="banner waiting inbox-notice" role="status">
+    <p><b>The last search brought no new drafts.</b> ${reason}</p>
+  </div>`;
+});
