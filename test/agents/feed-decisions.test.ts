@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { askForVersions, readVersions, wholeSentences } from '../../src/agents/common/common.ts';
+import { askForVersions, pickPost, readVersions, wholeSentences } from '../../src/agents/common/common.ts';
 import { loadState as loadThreadsState } from '../../src/agents/threads/state.ts';
 import { writeReply as writeOnThreads } from '../../src/agents/threads/writing-replies.ts';
 import { charLimit, countedLength } from '../../src/agents/x/limits.ts';
@@ -46,6 +46,18 @@ test.each([
   expect(state).toHaveProperty(counter, 0);
   writeWhole(file, '{');
   expect(load(file)).toMatchObject({ replySearchOffset: 0, ownedPosts: [] });
+});
+
+test.each([
+  ['{"pick": 2, "reason": "", "others": [1, 2, 1, 7, "x"]}', 'cat', ['bob']],
+  ['{"pick": 2, "reason": ""}', 'cat', []],
+  ['{"pick": -1, "reason": "", "others": [0]}', undefined, ['ann']],
+])('after %j nobody stands in but those whom the model named', async (answer, picked, standIns) => {
+  const posts = ['ann', 'bob', 'cat'].map((author) => ({ author, text: 'Hello' }));
+  const work = { chat: async () => answer, config: {}, persona: { name: 'Ada', bio: '' } };
+  const found = await pickPost(work as never, posts, { platformLabel: 'tweets' });
+  expect(found.post?.author).toBe(picked);
+  expect(found.standIns.map(({ author }) => author)).toEqual(standIns);
 });
 
 test('X counts any link as 23 characters, and Premium accounts get a little more room', () => {

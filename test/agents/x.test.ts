@@ -135,8 +135,9 @@ test('where the model has nothing to say, the next post is answered; where nothi
   );
 });
 
-test('a post whose page hangs keeps nobody else from an answer', async () => {
+test('a post whose page hangs keeps those from no answer who are worth one too', async () => {
   const agent = xAgent(setup);
+  agent.answers.pick = '{"pick": 0, "reason": "She asks.", "others": [1]}';
   const [mila, otto] = posts;
   const { page } = setup;
   const load = page.goto.bind(page);

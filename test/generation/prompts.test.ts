@@ -13,6 +13,7 @@ import {
   parseReplyEnvelope,
   parseSelection,
   parseTaggedBlock,
+  productWhenAsked,
 } from '../../src/generation/generation.ts';
 
 test('material cannot end its own marking, nor hold what nobody sees', () => {
@@ -65,6 +66,13 @@ describe('mentioning the product', () => {
     expect(buildMentionBlock('relevant', 'An app', 'Try it.')).toMatch(
       /exactly the phrase below.*\nThe phrase: "Try it\."/,
     );
+  });
+
+  test('is there for those who ask its maker, and for nobody else', () => {
+    expect(productWhenAsked(' An app ')).toMatch(
+      /^Do NOT mention any product\. Only when they ask .*: An app$/,
+    );
+    expect(productWhenAsked(undefined)).toBe('Do NOT mention any product.');
   });
 });
 

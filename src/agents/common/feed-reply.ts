@@ -15,8 +15,8 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
-  NO_PRODUCT,
   OWN_REPLY_ENVELOPE_RULE,
+  productWhenAsked,
   REPLY_ENVELOPE_RULE,
 } from '../../generation/generation.ts';
 import type { CommonConfig, FeedConfig } from '../../shared/shared.ts';
@@ -42,7 +42,9 @@ export function replyInstructions(
     ...wishes,
     isOwn ? OWN_REPLY_ENVELOPE_RULE : REPLY_ENVELOPE_RULE,
     NO_EM_DASH_RULE,
-    isOwn ? NO_PRODUCT : buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase).trim(),
+    isOwn
+      ? productWhenAsked(persona.productDesc)
+      : buildMentionBlock(brandMentionMode, persona.productDesc, mentionPhrase).trim(),
     ...facts,
     `${buildContext(loadMemory(memoryFile), platform)}${buildCustomStyleBlock(replyTone)}${buildClosing(pictureOf(occasion))}`,
   ].join('\n');

@@ -20,7 +20,7 @@ type PickingConfig = PickConfig & {
 
 /**
  * Undefined when nothing fits. When the model fails, the post that was found first, unless posts are only taken
- * `afterReading`.
+ * `afterReading`. The `standIns` are those of the others that are worth an answer too, the best first.
  */
 export async function pickPost<Post extends { author: string; text: string }>(
   work: Pick<Writing<PickingConfig>, 'chat' | 'config' | 'persona'>,
@@ -30,8 +30,8 @@ export async function pickPost<Post extends { author: string; text: string }>(
     mustPick = false,
     afterReading = false,
   }: { platformLabel: string; mustPick?: boolean; afterReading?: boolean },
-): Promise<{ post?: Post; reason: string }> {
-  if (candidates.length === 0) return { reason: '' };
+): Promise<{ post?: Post; standIns: Post[]; reason: string }> {
+  if (candidates.length === 0) return { standIns: [], reason: '' };
   const { chat, config, persona } = work;
   const isForCustomers = config.relationshipSelection === true;
   try {
@@ -42,13 +42,18 @@ export async function pickPost<Post extends { author: string; text: string }>(
     const { index, reason } = parsePick(answer, candidates.length);
     const post = candidates[index];
     if (isForCustomers && !(post && isProven(answer, reason, post.text))) {
-      return { reason: 'ICP relevance was not verified' };
+      return { standIns: [], reason: 'ICP relevance was not verified' };
     }
-    return { post: post ?? (mustPick ? candidates[0] : undefined), reason };
+    const chosen = post ?? (mustPick ? candidates[0] : undefined);
+    return {
+      post: chosen,
+      standIns: standInsOf(answer, candidates).filter((other) => other !== chosen),
+      reason,
+    };
   } catch (error) {
     if (isDailyLimit(error)) throw error;
     const isUnread = isForCustomers || (afterReading && !mustPick);
-    return { post: isUnread ? undefined : candidates[0], reason: '' };
+    return { post: isUnread ? undefined : candidates[0], standIns: [], reason: '' };
   }
 }
 
@@ -65,12 +70,20 @@ function question(
   const { system, user } = buildPickPrompt(facts);
   const rule = `
 These posts were not checked against the ideal customer profile. Only direct relevance to the profile above counts; for posts that merely come near it answer -1.`;
+  const others = `
+Add "others": the numbers of those that are worth a reply of yours too, best first.`;
   const proof = `
 Add "relevanceConfirmed": true only when the relevance is proven, and "evidence": a phrase of the chosen post, word for word, that shows it.`;
   return [
     { role: 'system' as const, content: system + (isForCustomers ? rule : '') },
-    { role: 'user' as const, content: user + (isForCustomers ? proof : '') },
+    { role: 'user' as const, content: user + (isForCustomers ? proof : others) },
   ];
+}
+
+function standInsOf<Post>(answer: string, candidates: Post[]): Post[] {
+  const { others } = readJsonObject(answer) ?? {};
+  const named = Array.isArray(others) ? [...new Set(others)] : [];
+  return named.map((index) => candidates[Number(index)]).filter((post) => post !== undefined);
 }
 
 /** A model that wants to please finds relevance everywhere, so it has to quote it. */

@@ -44,12 +44,16 @@ export function dossierText({ candidate, profile, posts }: Research, inbound = '
     .join('\n');
 }
 
+const WROTE_FIRST =
+  'This person wrote to the user first and waits for an answer. Whoever asks about the offer, or simply talks, gets one however little the profile fits: only spam, abuse and sales pitches score low.';
+
 const scoringFor = (
   least: number,
+  isReply: boolean,
 ) => `You score how well a person on Instagram fits an ideal customer profile (ICP).
 Reply ONLY with JSON, no markdown: {"score": <0-100>, "reasoning": "<one concise sentence>", "primaryHook": "<one detail from their own words or work>"}
 
-${fitScale(least)}
+${fitScale(least)}${isReply ? `\n${WROTE_FIRST}` : ''}
 
 The reasoning says what in their words or work shows the fit. The hook is the single detail that a message to them could begin with: something they wrote, made or showed, in their own words, never a trait or a compliment. Leave it empty where there is none.`;
 
@@ -62,5 +66,5 @@ export function scoreProspect(work: InstagramDmWork, dossier: string, isReply: b
     `Mode: ${isReply ? 'reply to inbound conversation' : 'cold first touch'}`,
   ];
   const user = `${about.filter(Boolean).join('\n')}\n\nProspect dossier:\n${material(dossier)}\n\nScore this prospect.`;
-  return askForFit(work, { system: scoringFor(work.config.minFitScore), user });
+  return askForFit(work, { system: scoringFor(work.config.minFitScore, isReply), user });
 }

@@ -83,4 +83,4 @@ HARD RULES
 EXAMPLE, for another product by another sender; copy its length, never its words:
 Nine takes, and the fridge hums again in the tenth because nobody unplugs it. I work on taking such a hum out of recordings, and collect the worst ones.
 
-If there is nothing about them that such a note could begin with, output only the word NOTHING. Else output only the note.${buildDmContext(loadMemory(memoryFile), kind.platform)}`;
+If there is nothing about them that such a note could begin with, or nothing but a loss, output only the word NOTHING. Else output only the note.${buildDmContext(loadMemory(memoryFile), kind.platform)}`;

@@ -51,6 +51,7 @@ export async function writePosts(
 const RULES = [
   `- 100 to ${MOST_WORDS} words, in short paragraphs.`,
   '- Professional but not corporate. Opinionated, from a real perspective.',
+  '- No lines that stand alone for effect. Stop when the point is made: no lesson and no question to everybody at the end.',
   `- No filler openers ("I'm excited to share", "Thrilled to announce", "Game changer").`,
   '- End with 3 to 5 relevant hashtags on a line of their own.',
   '- No URLs.',

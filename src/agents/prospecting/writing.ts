@@ -77,7 +77,7 @@ HARD RULES
   }
 - ${NO_EM_DASH_RULE}
 
-If they have neither said nor made anything that such a message could begin with, output only the word NOTHING: no message is better than one that fits everybody.
+If nothing that they wrote or made touches what you make, or if it does so through a death, an illness or despair, output only the word NOTHING: no message is better than one that fits everybody, or that sells to the bereaved.
 Else, before you answer, read the message as they will, on a phone, between two other things. Would a busy person open it and answer? Mend what speaks against it, then output only the final text.
 ${
   example

@@ -14,8 +14,8 @@ import {
   loadMemory,
   material,
   NO_EM_DASH_RULE,
-  NO_PRODUCT,
   oneLine,
+  productWhenAsked,
   resetLlmStats,
 } from '../../generation/generation.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
@@ -145,7 +145,7 @@ function instructions(
       ? ['The post is your own: answer as its author, stand by it, and invent nothing that it does not say.']
       : []),
     isOwnPost
-      ? NO_PRODUCT
+      ? productWhenAsked(persona.productDesc)
       : buildMentionBlock(mayMention ? brandMentionMode : 'off', persona.productDesc, mentionPhrase),
     'Output ONLY the reply text.',
     `${NO_EM_DASH_RULE}${learned}${buildCustomStyleBlock(replyTone)}${buildClosing(image)}`,

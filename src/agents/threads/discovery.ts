@@ -80,12 +80,15 @@ export async function findPosts(
   emit('yield', { scraped, filtered: candidates.length });
   if (candidates.length === 0) return none(work, 'No suitable post found across keywords');
   say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
-  const { post, reason } = await pickPost(work, candidates, { platformLabel: 'Threads posts', mustPick });
+  const { post, standIns, reason } = await pickPost(work, candidates, {
+    platformLabel: 'Threads posts',
+    mustPick,
+  });
   if (!post) {
     return none(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
   }
   say(work, `Picked @${post.author}: "${post.text.slice(0, 60)}..."${reason && ` (${reason})`}`);
-  return [post, ...candidates.filter((other) => other !== post)];
+  return [post, ...standIns];
 }
 
 function none(work: ThreadsWork, ...line: [msg: string, level?: LogLevel]): [] {

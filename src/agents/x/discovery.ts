@@ -69,13 +69,13 @@ export async function findCandidates(
     return [];
   }
   say(work, `${candidates.length} candidates, asking the supervisor to pick the best...`);
-  const { post, reason } = await pickPost(work, candidates, { platformLabel: 'tweets', mustPick });
+  const { post, standIns, reason } = await pickPost(work, candidates, { platformLabel: 'tweets', mustPick });
   if (!post) {
     say(work, `No candidate worth replying to — skipping cycle${reason && `: ${reason}`}`);
     return [];
   }
   say(work, `Picked @${post.author} (from ${post.source})${reason && ` — ${reason}`}`);
-  return [post, ...candidates.filter((other) => other !== post)];
+  return [post, ...standIns];
 }
 
 function inTurn({ stateFile }: XWork) {

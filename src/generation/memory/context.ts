@@ -24,7 +24,8 @@ export function buildContext(memory: AgentMemory, platform: string): string {
   const written = inAny(memory.entries, keys).filter(({ content }) => !hasSecurityThreat(content));
   const recent = formatForPrompt(written.slice(-RECENT_ENTRIES));
   return blocks(
-    recent && `--- Recent posts (don't repeat these angles or phrases) ---\n${earlierTexts(recent)}`,
+    recent &&
+      `--- Recent posts (don't repeat these angles or phrases) ---\n${earlierTexts(recent)}\nBegin and build the next one in another way than these.`,
     ...taughtBlocks(memory, keys),
   );
 }

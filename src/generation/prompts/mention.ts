@@ -1,7 +1,6 @@
 // Whether and how a reply may name the user's product.
 
-/** Also for answers below the user's own posts, where they are more than a member of the community. */
-export const NO_PRODUCT = 'Do NOT mention any product.';
+const NO_PRODUCT = 'Do NOT mention any product.';
 const NO_MENTION = `${NO_PRODUCT} Reply purely as a community member adding value.`;
 
 interface Mode {
@@ -15,7 +14,7 @@ const MODES: Record<string, Mode> = {
   relevant: {
     posture: 'Brand mentions: only when relevant. Favor posts that describe a problem.',
     ownWords:
-      'Only when the post describes a problem your product directly solves, close with one short sentence that invites them to try it for exactly that. Otherwise mention no product.',
+      'Only when the post describes a problem your product directly solves, close with one short sentence that offers it for exactly that, and that is easy to ignore. Otherwise mention no product.',
     withPhrase: (phrase) =>
       `Only when the person asks about something your product solves, end the reply with exactly the phrase below and no other link or domain. Otherwise mention no product.\nThe phrase: "${phrase}"`,
   },
@@ -30,8 +29,16 @@ const MODES: Record<string, Mode> = {
 
 const RULES = `If you mention it:
 - name it once at most, never first, in one closing sentence;
-- leave it out when nothing specific ties it to this post;
+- leave it out when nothing specific ties it to this post, and where somebody has a hard time;
 - speak as its maker, never as a customer or someone who happened to find it.`;
+
+/** For answers below the user's own posts, where people ask the one who makes it. */
+export function productWhenAsked(productDesc: string | undefined): string {
+  const product = productDesc?.trim();
+  return product
+    ? `${NO_PRODUCT} Only when they ask about yours, answer that plainly, from this and nothing else: ${product}`
+    : NO_PRODUCT;
+}
 
 /** Begins on a new line of its own. */
 export function buildMentionBlock(
@@ -44,6 +51,7 @@ export function buildMentionBlock(
   const phrase = mentionPhrase?.trim();
   if (!mode || !(product || phrase)) return `\n${NO_MENTION}`;
   const lines = [
+    'Whether your product is mentioned is decided here, whatever your voice avoids.',
     phrase ? mode.withPhrase(phrase) : mode.ownWords,
     product && `Your product: ${product}`,
     !phrase && RULES,

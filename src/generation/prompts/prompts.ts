@@ -13,7 +13,7 @@ export {
 } from './answers.ts';
 export { readBlock, readQuickReplies, turnsOf } from './chat.ts';
 export { communityRules, earlierTexts, material, submissionRules } from './material.ts';
-export { buildMentionBlock, NO_PRODUCT } from './mention.ts';
+export { buildMentionBlock, productWhenAsked } from './mention.ts';
 export {
   buildPickPrompt,
   buildSelectionContext,
