@@ -43,7 +43,7 @@ export function campaignCard(campaign: CampaignOverview) {
     <footer>
       ${
         failed > 0
-          ? html`<span class="failed">${several(failed, 'e-mail')} failed</span>`
+          ? html`<span class="failed">${several(failed, 'email')} failed</span>`
           : html`<span>${nextSend ? `Next send ${fmtEoWhen(nextSend)}` : 'Open campaign →'}</span>`
       }
       ${workButton({ label: isActive ? 'Pause' : 'Resume', look: 'small', run: () => setRunning(campaign, !isActive) })}

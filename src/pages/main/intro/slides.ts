@@ -43,7 +43,7 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
       headline: ['What you can do', 'with Tarvo'],
       content: () => html`
         <ul class="points">
-          ${point('send', 'Targeted outreach by DM or e-mail, drafted for your review')}
+          ${point('send', 'Targeted outreach by DM or email, drafted for your review')}
           ${point('heart', 'Helpful replies and comments where people ask')}
           ${point('cal', 'Regular updates about what you are building')}
         </ul>

@@ -16,7 +16,7 @@ export function openEmail(event: EventOf<'scheduled-email'>): void {
   const autosave = createAutosave({
     draw: () => modal.draw(),
     isNew: () => typed.subject.trim() !== context.subject || typed.text !== event.content,
-    problem: () => (typed.subject.trim() && typed.text.trim() ? '' : 'An e-mail needs a subject and a text.'),
+    problem: () => (typed.subject.trim() && typed.text.trim() ? '' : 'An email needs a subject and a text.'),
     async store() {
       const [subject, bodyText] = [typed.subject.trim(), typed.text];
       const answer = await answerTo(tarvo.updateEmailDraft({ agentId, messageId, subject, bodyText }));
