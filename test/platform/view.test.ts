@@ -21,6 +21,7 @@ const PAGE = `<body style="margin:0;background:rgb(0,128,0);height:3000px"><styl
 
 const GREEN = [0, 4, 0];
 const BLACK = [0, 0, 0];
+const RING = [4, 4, 8];
 
 let opened: WindowAndView;
 let windowPage: Page;
@@ -82,6 +83,17 @@ test('the view is seen exactly in its area, which it follows', async () => {
   await expect.poll(() => color(1450, AREA.y + 300)).toEqual(GREEN);
   expect(await screen.show(view, { ...AREA, x: 1600 })).toBe(false);
   await expect.poll(() => color(AREA.x + 400, AREA.y + 300)).toEqual(BLACK);
+});
+
+test('whoever comes with the keyboard sees where it is, and leaves with F6', async () => {
+  const edge = () => color(AREA.x + 1, AREA.y + 300);
+  await clickAt(400, 300);
+  expect(await edge()).toEqual(GREEN);
+  await windowPage.focus('#field');
+  await windowPage.keyboard.press('Tab');
+  await expect.poll(edge).toEqual(RING);
+  await windowPage.keyboard.press('F6');
+  await expect.poll(edge).toEqual(GREEN);
 });
 
 test('typing, composed text, pasting and editing reach the page, and nothing else', async () => {

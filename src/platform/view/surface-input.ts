@@ -2,7 +2,7 @@
 
 import type { Parts, Post } from './surface-parts.ts';
 
-export function sendPointer({ canvas, keys }: Parts, post: Post): void {
+export function sendPointer({ stage, canvas, keys }: Parts, post: Post): void {
   const modifiersOf = (event: MouseEvent) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0);
   let lastMove: MouseEvent | null = null;
@@ -33,6 +33,7 @@ export function sendPointer({ canvas, keys }: Parts, post: Post): void {
   canvas.addEventListener('mousedown', (event) => {
     event.preventDefault();
     keys.focus({ preventScroll: true });
+    stage.classList.remove('by-key');
     flushMove();
     send('mousePressed', event);
   });
