@@ -270,6 +270,13 @@ test('what waits behind another run says for whom, and can be taken back', async
   await main.called('executeBacklogItem', 2);
 });
 
+test('a draft says why it wants a closer look', async () => {
+  const unread = draft('d2', { context: { postText: 'Free?', unreadBecause: 'promises something' } });
+  await open({ maya: [draft('d1', { _firstAttemptAt: 1 }), unread] });
+  await main.reads('[data-key="maya d1"] .note', /^An earlier attempt may be out\./);
+  await main.reads('[data-key="maya d2"] .note', /because it promises something\.$/);
+});
+
 test('a draft that is damaged hides no other', async () => {
   const damaged = { ...draft('d1'), context: { postText: 7 }, content: { text: 'x' } } as never;
   await open({ maya: [damaged, draft('d2')] }, [maya], { deletePendingItem: { ok: true } });
