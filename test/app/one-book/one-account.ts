@@ -13,6 +13,7 @@ import type {
   DraftType,
   PendingDraft,
   PlatformKey,
+  ScheduledItem,
 } from '../../../src/shared/shared.ts';
 import { createStore, readJson, writeJson } from '../../../src/store/store.ts';
 import type { Feed, Post } from '../../doubles/feed/feed.ts';
@@ -73,10 +74,10 @@ const answer: Answerer = ({ system, user }) => {
 };
 
 /** What a site does with a text that it gets. */
-const MOODS: ((site: Site, request: SiteRequest) => ReturnType<Site>)[] = [
+const MOODS: ((site: Site, request: SiteRequest, whenLate: Promise<void>) => ReturnType<Site>)[] = [
   (site, request) => site(request),
-  async (site, request) => {
-    await pause(2500);
+  async (site, request, whenLate) => {
+    await whenLate;
     return site(request);
   },
   async (site, request) => {
@@ -96,13 +97,14 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
   const feed = create(conversations);
   const arrived: string[] = [];
   const moods = { isCalm: false };
-  /** What the site takes its time with. */
+  /** What the site takes its time with, and the end of that. */
   const late: unknown[] = [];
+  let isShown = Promise.withResolvers<void>();
   const moody: Site = (request) => {
     if (!isWriting(request)) return feed.site(request);
     arrived.push(request.body);
     const mood = BY_CHANCE ? Math.floor(Math.random() * MOODS.length) : arrived.length % MOODS.length;
-    const answer = MOODS[moods.isCalm ? 0 : mood](feed.site, request);
+    const answer = MOODS[moods.isCalm ? 0 : mood](feed.site, request, isShown.promise);
     if (mood === LATE) late.push(answer);
     return answer;
   };
@@ -171,6 +173,8 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
      * agents' counters stay.
      */
     async hoursLater(): Promise<void> {
+      isShown.resolve();
+      isShown = Promise.withResolvers();
       await Promise.all(late);
       const outreach = openOutreach(userDataDir);
       outreach.getDb().run('UPDATE account_book SET at = at - 7 * 3600000');
@@ -185,12 +189,12 @@ async function startOn({ platform, host, create, isWriting }: SiteFacts) {
   };
 }
 
-/** Right when a text has arrived and the page does not know it yet; by chance also at any other time. */
-async function badMoment(arrived: unknown[]): Promise<void> {
-  const before = arrived.length;
+/** Right when so many texts have arrived and the page does not know it yet; by chance also at any other time. */
+async function badMoment(arrived: unknown[], texts: number): Promise<void> {
+  const enough = arrived.length + texts;
   const isAny = BY_CHANCE && Math.random() < 0.5;
   const end = Date.now() + (isAny ? Math.random() * 15_000 : 40_000);
-  while (Date.now() < end && (isAny || arrived.length === before)) await pause(5);
+  while (Date.now() < end && (isAny || arrived.length < enough)) await pause(5);
 }
 
 export function tryOnOneAccount(facts: SiteFacts): void {
@@ -200,35 +204,53 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       const { feed, arrived, moods, store, ids, begin, hoursLater, keysSince } = await startOn(facts);
       const firsts = feed.posts.filter(({ parent }) => !parent);
       const free = () => firsts.filter((post) => feed.answers(post).length === 0);
+      const isOwn = ({ author }: Post) => author === 'ada';
+      /** Nobody does where they have answered, or have just sent a text. */
       const answerByHand = (post: Post | undefined) => {
-        if (!post || feed.answers(post).some(({ author }) => author === 'ada')) return;
+        if (!post || feed.answers(post).some(isOwn)) return;
+        if (arrived.some((text) => text.includes(`with ${post.author} `))) return;
         feed.post('ada', 'I have been there myself.', post.id);
       };
       let app: Awaited<ReturnType<typeof begin>>;
+      let plans = 0;
+      const plan = async (post: Post | undefined) => {
+        if (!post) return;
+        const item = {
+          id: `planned-${plans++}`,
+          type: facts.type,
+          content: `with ${post.author.replace('_two', '')} people i would ${ADVICE.second} twice.`,
+          context: facts.contextOf(post),
+          scheduledAt: Date.now(),
+        };
+        await app.ask('saveScheduledItem', { agentId: 'second', item });
+      };
+      /** All agents go to work, and the user sends whatever is planned or waits for review, also once more. */
+      const beBusy = async (drafts: PendingDraft[] = []) => {
+        for (const id of ids) app.tell('runNow', { agentId: id });
+        // Another one begins the next time.
+        ids.push(...ids.splice(0, 1));
+        for (const item of drafts) app.tell('executeBacklogItem', { agentId: 'third', item });
+        const planned: ScheduledItem[] = await app.ask('getScheduledItems', 'second');
+        for (const { id: itemId } of planned) {
+          app.tell('executeScheduledItemNow', { agentId: 'second', itemId });
+        }
+      };
 
       for (let round = 0; round < ROUNDS; round++) {
+        // Every second time it is started right after it died, when the site may not show yet what it has got.
+        const isAgain = round % 2 === 1;
         answerByHand(free().at(-1));
         app = await begin();
-        const [planned] = free().slice(-3);
-        if (planned) {
-          const item = {
-            id: `planned-${round}`,
-            type: facts.type,
-            content: `with ${planned.author} people i would ${ADVICE.second} twice.`,
-            context: facts.contextOf(planned),
-            scheduledAt: Date.now(),
-          };
-          await app.ask('saveScheduledItem', { agentId: 'second', item });
-        }
+        await plan(free().at(-3));
         const drafts: PendingDraft[] = await app.ask('getPendingBacklog', 'third');
         // What waits for the user may have been answered by them meanwhile.
-        if (round % 2 === 1) answerByHand(firsts.find(({ text }) => text === drafts[0]?.context.postText));
-        for (const id of ids) app.tell('runNow', { agentId: id });
-        for (const item of drafts) app.tell('executeBacklogItem', { agentId: 'third', item });
-        await badMoment(arrived);
+        if (isAgain) answerByHand(firsts.find(({ text }) => text === drafts[0]?.context.postText));
+        await beBusy(drafts);
+        await badMoment(arrived, isAgain ? 2 : 1);
         await app.kill();
-        await hoursLater();
+        if (isAgain) await hoursLater();
       }
+      await hoursLater();
 
       // What is left goes out on a good day; then the user has enough.
       app = await begin();
@@ -240,7 +262,7 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       const own = feed.by('ada').filter(({ text }) => text.startsWith('with '));
       expect(own.length).toBeGreaterThan(1);
       for (const post of firsts) {
-        const answers = feed.answers(post).filter(({ author }) => author === 'ada');
+        const answers = feed.answers(post).filter(isOwn);
         const [written] = answers.filter(({ text }) => text.startsWith('with '));
         expect(answers.length, answers.map(({ text }) => text).join(' / ')).toBeLessThanOrEqual(1);
         if (written)
@@ -258,8 +280,9 @@ export function tryOnOneAccount(facts: SiteFacts): void {
       const begun = arrived.length;
       const begunAt = Date.now();
       app = await begin();
-      feed.write(conversations.replaceAll(/^- (\w+)/gm, '- $1_two').replaceAll('Nobody', 'Again nobody'));
-      for (const id of ids) app.tell('runNow', { agentId: id });
+      const others = conversations.replaceAll(/^- (\w+)/gm, '- $1_two').replaceAll('Nobody', 'Again nobody');
+      for (const post of feed.write(others).slice(-3)) await plan(post);
+      await beBusy();
       await vi.waitUntil(() => app.output().includes('Writing a '), PATIENCE);
       app.tell('logout');
       await app.shows('signin');
