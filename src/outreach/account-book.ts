@@ -21,7 +21,7 @@ export interface Claim {
   agentId: string;
   /** The draft; a text that a run writes has an id of its own. */
   draftId: string;
-  kind: 'post' | 'reply' | 'message';
+  kind: 'post' | 'reply' | 'message' | typeof EARLIER;
   /** The post or comment that is answered, or the place where a post stands, under the site's own key. */
   target?: string;
   /** So long it is left alone after that; absent: for good. */
@@ -52,6 +52,9 @@ export interface BookEntry {
 
 /** The site took a text for that of a machine: twice in a row is enough. */
 export const SUSPECTED = 'suspected';
+
+/** From before there was this book: it keeps others away, and counts for nothing else. */
+const EARLIER = 'earlier';
 
 const REST = 6 * HOUR;
 /** A draft that was turned down, or forgotten, does not hold its post for ever. */
@@ -100,17 +103,18 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       draftId,
     );
 
+  /** Keeps everybody else of the account away from what a draft answers; false when somebody was first. */
+  const take = (claim: Claim, at?: number): boolean =>
+    open().transaction(() => {
+      if (holderOf(claim)) return false;
+      if (!lastOf(claim.draftId, `'taken'`)) insert(claim, 'taken', null, at);
+      return true;
+    });
+
   return {
     holderOf,
 
-    /** Keeps everybody else of the account away from what a draft answers; false when somebody was first. */
-    take(claim: Claim, at?: number): boolean {
-      return open().transaction(() => {
-        if (holderOf(claim)) return false;
-        if (!lastOf(claim.draftId, `'taken'`)) insert(claim, 'taken', null, at);
-        return true;
-      });
-    },
+    take,
 
     /** As whom a draft was written; undefined when nobody took anything for it. */
     accountOf: (draftId: string): string | undefined => lastOf(draftId, `'taken'`)?.account || undefined,
@@ -174,7 +178,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
     restsUntil(site: string, account: string): number {
       const last = open().all<Pick<BookEntry, 'stage' | 'reason' | 'at'>>(
         `SELECT stage, reason, at FROM account_book
-         WHERE site = ? AND account = ? AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
+         WHERE site = ? AND account = ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
          ORDER BY at DESC, id DESC LIMIT 2`,
         site,
         accountKey(account),
@@ -186,20 +190,31 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     /**
      * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
-     * answered, with their times.
+     * left alone from then on, with their times, and its drafts that still wait: what those answer is theirs.
      */
     adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
       const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
       if (known) return;
       open().transaction(() => {
-        const { targets = {}, people = {} } = read();
-        const draftId = `${claim.agentId}-earlier`;
-        for (const [target, at] of Object.entries(targets)) {
-          insert({ ...claim, draftId, kind: 'reply', target }, 'confirmed', null, Date.parse(at) || clock());
-        }
-        for (const [person, at] of Object.entries(people)) {
-          insert({ ...claim, draftId, kind: 'reply', person }, 'confirmed', null, Date.parse(at) || clock());
-        }
+        const { targets = {}, people = {}, drafts = [] } = read();
+        const enter = (who: Pick<Claim, 'target' | 'person'>, at: string) => {
+          const isDrafted = drafts.some(
+            ({ target, person }) =>
+              (who.target && who.target === target) ||
+              (who.person && accountKey(who.person) === accountKey(person ?? '')),
+          );
+          if (isDrafted) return;
+          const earlier = {
+            ...claim,
+            ...who,
+            draftId: `${claim.agentId}-${EARLIER}`,
+            kind: EARLIER,
+          } as const;
+          insert(earlier, 'confirmed', null, Date.parse(at) || clock());
+        };
+        for (const [target, at] of Object.entries(targets)) enter({ target }, at);
+        for (const [person, at] of Object.entries(people)) enter({ person }, at);
+        for (const draft of drafts) take(draft);
         open().run('INSERT INTO account_book_agents (agent_id) VALUES (?)', claim.agentId);
       });
     },
@@ -210,6 +225,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 export interface Remembered {
   targets?: Record<string, string>;
   people?: Record<string, string>;
+  drafts?: Claim[];
 }
 
 /** People write "@ada" and "u/ada". */

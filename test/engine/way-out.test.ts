@@ -8,6 +8,7 @@ import {
   type PublishItem,
   type Way,
 } from '../../src/engine/engine.ts';
+import type { Remembered } from '../../src/outreach/outreach.ts';
 import type { Agent, AgentState } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
 import { changeAgent, readJson, writeJson } from '../../src/store/store.ts';
@@ -48,6 +49,7 @@ function setup(more: Partial<Agent> = {}) {
       if (found instanceof Error) throw found;
       return found ? { postUrl: 'found' } : undefined;
     },
+    earlier: (state) => (state as { met?: Remembered }).met ?? {},
     entry: ({ content: reply, context }) => ({ type: 'reply', reply, url: context.postUrl }),
   };
   const threads = module(undefined, {
@@ -256,4 +258,27 @@ test('agents of one site know what the others answered before there was a book',
   writeJson(store.getStateFile('b', 'threads-reply'), { date: 'today', log: [] });
   await send();
   expect(vi.mocked(book.adopt).mock.calls.map(([{ agentId }]) => agentId)).toEqual(['a', 'b']);
+});
+
+test('drafts and plans from before there was a book go out once, and nobody else answers there', async () => {
+  const { send, store, book, site } = setup();
+  const at = new Date().toISOString();
+  // Earlier versions remembered a post once it had a draft, as if it was answered.
+  const met = { targets: { 1: at, 2: at, 3: at }, people: { ann: at, Bob: at, cid: at } };
+  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
+  const draft = (id: string, postUrl: string, author: string) =>
+    ({ id, type: 'reply', content: 'Hello.', context: { postUrl, author } }) as const;
+  const [drafted, planned] = [draft('drafted', '1', '@Ann'), draft('planned', '2', 'bob')];
+  store.savePendingBacklog({ a: [{ ...drafted, status: 'pending', generatedAt: 1 }] });
+  store.saveScheduledBacklog({ a: [{ ...planned, scheduledAt: 1 }] });
+
+  for (const [postUrl, author] of [['1'], ['2'], ['3'], ['4', 'ann'], ['5', 'bob'], ['6', 'cid']]) {
+    const answer = await send({ id: `b-${postUrl}`, context: { postUrl, author } }, 'run', 'b');
+    expect(answer).toMatchObject({ reason: 'already-answered' });
+  }
+  expect(book.sentToday({ site: 'threads', account: '' }, 'reply')).toBe(0);
+  expect(await send(drafted)).toMatchObject({ ok: true });
+  expect(await send(planned, 'planned')).toMatchObject({ ok: true });
+  expect(await send(draft('late', '3', 'eve'))).toMatchObject({ reason: 'already-answered' });
+  expect(site.texts).toHaveLength(2);
 });

@@ -55,7 +55,11 @@ export const createOutlet = ({
     engage(state, keysOf(context), at);
     enterPerson(state, { name, profileUrl, text: postText.slice(0, QUOTED_LENGTH), postUrl }, at);
   },
-  earlier: ({ repliedPostIds: targets }) => ({ targets }),
+  earlier: ({ repliedPostKeys, repliedPostIds }) => {
+    // Some posts are known by nothing but their text.
+    const keys = Object.entries(repliedPostKeys).map(([key, at]) => [key.replace(/^act:/, ''), at]);
+    return { targets: { ...Object.fromEntries(keys), ...repliedPostIds } };
+  },
   entry({ type, content: comment, context }) {
     const { author = '', authorSlug = '', postUrl, postText = '' } = context;
     const profileUrl = profileOf(authorSlug);

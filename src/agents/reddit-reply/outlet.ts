@@ -43,10 +43,11 @@ export const outlet: Outlet<RedditReplyConfig, State> = {
 
   enter: (state, item, at, work) => enterReply(state, factsOf(item, work), at),
   takeBack: (state, item, work) => takeBackReply(state, factsOf(item, work)),
-  earlier: ({ repliedThreadUrls }) => ({
+  earlier: ({ repliedThreadUrls, log }) => ({
     targets: Object.fromEntries(
       Object.entries(repliedThreadUrls).map(([url, at]) => [reddit.postIdOf(url) ?? url, at]),
     ),
+    people: Object.fromEntries(log.map(({ thread, at }) => [thread?.at(-1)?.author ?? '', at])),
   }),
 
   entry({ content: reply, context }) {

@@ -1,26 +1,38 @@
 // What a draft answers is its own while it waits for the user, over all agents of the account.
 
-import type { AccountBook } from '../../outreach/outreach.ts';
+import type { AccountBook, Claim } from '../../outreach/outreach.ts';
 import type { Agent } from '../../shared/shared.ts';
 import type { AgentModule } from '../module.ts';
 import type { NewDraft } from '../work.ts';
 import { accountFor } from './outlet.ts';
 
-/** False when the account answers the post or its author already, or another draft is going to. */
-export function claimTarget(
-  book: AccountBook,
-  module: Pick<AgentModule, 'outlets' | 'settings'> | undefined,
+type Answering = Pick<AgentModule, 'outlets' | 'settings'>;
+
+/** What the draft answers, as the agent's account; undefined where that is nobody's business. */
+export function claimOfDraft(
+  module: Answering | undefined,
   agent: Agent,
-  { id: draftId, type, context }: NewDraft,
-): boolean {
+  { id: draftId, type, context }: Pick<NewDraft, 'id' | 'type' | 'context'>,
+): Claim | undefined {
   const outlet = type === 'post' ? undefined : module?.outlets?.reply;
-  if (!module || !outlet?.answers) return true;
-  return book.take({
+  if (!module || !outlet?.answers) return undefined;
+  return {
     site: outlet.site,
     account: accountFor(outlet, agent),
     agentId: agent.id,
     draftId,
     kind: 'reply',
     ...outlet.answers(context, module.settings(agent, {}).config),
-  });
+  };
+}
+
+/** False when the account answers the post or its author already, or another draft is going to. */
+export function claimTarget(
+  book: AccountBook,
+  module: Answering | undefined,
+  agent: Agent,
+  draft: NewDraft,
+): boolean {
+  const claim = claimOfDraft(module, agent, draft);
+  return !claim || book.take(claim);
 }

@@ -1,18 +1,24 @@
-// What agents answered before there was a book of the accounts stands in their own states, and goes on counting.
+// What agents answered before there was a book of the accounts stands in their own states, and keeps others away. So does
+// what they had only drafted by then: that is still theirs to answer.
 
 import type { AccountBook } from '../../outreach/outreach.ts';
-import { type Agent, quietly } from '../../shared/shared.ts';
-import type { Store } from '../../store/store.ts';
+import { type Agent, type PendingDraft, quietly, type ScheduledItem } from '../../shared/shared.ts';
+import { isUnreadable, type Store } from '../../store/store.ts';
 import { type AgentModules, moduleFor } from '../module.ts';
+import { claimOfDraft } from './claims.ts';
 import { accountFor } from './outlet.ts';
 
 /** Gives what takes over the states of all agents of a site, once each, before one of them goes to work. */
 export function adoptStates(
-  store: Pick<Store, 'loadAgents' | 'getStateFile'>,
+  store: Pick<Store, 'loadAgents' | 'getStateFile' | 'loadPendingBacklog' | 'loadScheduledBacklog'>,
   modules: AgentModules,
   book: AccountBook,
 ): (agent: Pick<Agent, 'platform'>) => void {
   const adopted = new Set<string>();
+  const draftedBy = (agent: Agent) =>
+    [store.loadPendingBacklog(), store.loadScheduledBacklog()]
+      .flatMap<ScheduledItem | PendingDraft>((all) => all[agent.id] ?? [])
+      .flatMap((draft) => claimOfDraft(moduleFor(modules, agent.platform), agent, draft) ?? []);
   const outletOf = (platform: string) => moduleFor(modules, platform)?.outlets?.reply;
 
   return ({ platform }) => {
@@ -27,7 +33,9 @@ export function adoptStates(
         book.adopt(claim, () => {
           const file = store.getStateFile(agent.id, agent.platform);
           const state = moduleFor(modules, agent.platform)?.loadState(file);
-          return (state && outlet.earlier?.(state)) ?? {};
+          // It may be there again after the next start.
+          if (isUnreadable(file)) throw new Error(`${file} cannot be read`);
+          return { ...(state && outlet.earlier?.(state)), drafts: draftedBy(agent) };
         }),
       );
     }
