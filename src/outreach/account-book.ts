@@ -190,31 +190,26 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     /**
      * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
-     * left alone from then on, with their times, and its drafts that still wait: what those answer is theirs.
+     * left alone from then on, with their times, and the drafts of the site that waited already. What those answer is
+     * theirs, and whoever one of them is written to may get it: the user has read it, or is about to.
      */
     adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
       const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
       if (known) return;
       open().transaction(() => {
         const { targets = {}, people = {}, drafts = [] } = read();
-        const enter = (who: Pick<Claim, 'target' | 'person'>, at: string) => {
-          const isDrafted = drafts.some(
-            ({ target, person }) =>
-              (who.target && who.target === target) ||
-              (who.person && accountKey(who.person) === accountKey(person ?? '')),
-          );
-          if (isDrafted) return;
-          const earlier = {
-            ...claim,
-            ...who,
-            draftId: `${claim.agentId}-${EARLIER}`,
-            kind: EARLIER,
-          } as const;
-          insert(earlier, 'confirmed', null, Date.parse(at) || clock());
-        };
-        for (const [target, at] of Object.entries(targets)) enter({ target }, at);
-        for (const [person, at] of Object.entries(people)) enter({ person }, at);
-        for (const draft of drafts) take(draft);
+        const own = drafts.filter(({ agentId }) => agentId === claim.agentId);
+        const ofAccount = drafts.filter(({ account }) => accountKey(account) === accountKey(claim.account));
+        const drafted = new Set(own.map(({ target }) => target));
+        const writtenTo = new Set(ofAccount.map(({ person = '' }) => accountKey(person)));
+        const earlier = { ...claim, draftId: `${claim.agentId}-${EARLIER}`, kind: EARLIER } as const;
+        const enter = (who: Pick<Claim, 'target' | 'person'>, at: string) =>
+          insert({ ...earlier, ...who }, 'confirmed', null, Date.parse(at) || clock());
+        for (const [target, at] of Object.entries(targets)) if (!drafted.has(target)) enter({ target }, at);
+        for (const [person, at] of Object.entries(people)) {
+          if (!writtenTo.has(accountKey(person))) enter({ person }, at);
+        }
+        for (const draft of own) take(draft);
         open().run('INSERT INTO account_book_agents (agent_id) VALUES (?)', claim.agentId);
       });
     },

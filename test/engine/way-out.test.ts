@@ -266,6 +266,12 @@ test('drafts and plans from before there was a book go out once, and nobody else
   // Earlier versions remembered a post once it had a draft, as if it was answered.
   const met = { targets: { 1: at, 2: at, 3: at }, people: { ann: at, Bob: at, cid: at } };
   writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
+  // Nor did they mind that the other agent had answered the same person elsewhere.
+  writeJson(store.getStateFile('b', 'threads-reply'), {
+    date: 'today',
+    log: [],
+    met: { people: { ann: at } },
+  });
   const draft = (id: string, postUrl: string, author: string) =>
     ({ id, type: 'reply', content: 'Hello.', context: { postUrl, author } }) as const;
   const [drafted, planned] = [draft('drafted', '1', '@Ann'), draft('planned', '2', 'bob')];

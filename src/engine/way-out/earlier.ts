@@ -15,7 +15,7 @@ export function adoptStates(
   book: AccountBook,
 ): (agent: Pick<Agent, 'platform'>) => void {
   const adopted = new Set<string>();
-  const draftedBy = (agent: Agent) =>
+  const draftsOf = (agent: Agent) =>
     [store.loadPendingBacklog(), store.loadScheduledBacklog()]
       .flatMap<ScheduledItem | PendingDraft>((all) => all[agent.id] ?? [])
       .flatMap((draft) => claimOfDraft(moduleFor(modules, agent.platform), agent, draft) ?? []);
@@ -24,9 +24,10 @@ export function adoptStates(
   return ({ platform }) => {
     const site = outletOf(platform)?.site;
     if (!site) return;
-    for (const agent of store.loadAgents()) {
+    const onSite = store.loadAgents().filter((agent) => outletOf(agent.platform)?.site === site);
+    for (const agent of onSite) {
       const outlet = outletOf(agent.platform);
-      if (adopted.has(agent.id) || outlet?.site !== site) continue;
+      if (adopted.has(agent.id) || !outlet) continue;
       adopted.add(agent.id);
       const claim = { site, account: accountFor(outlet, agent), agentId: agent.id };
       quietly('what an agent answered earlier', () =>
@@ -35,7 +36,7 @@ export function adoptStates(
           const state = moduleFor(modules, agent.platform)?.loadState(file);
           // It may be there again after the next start.
           if (isUnreadable(file)) throw new Error(`${file} cannot be read`);
-          return { ...(state && outlet.earlier?.(state)), drafts: draftedBy(agent) };
+          return { ...(state && outlet.earlier?.(state)), drafts: onSite.flatMap(draftsOf) };
         }),
       );
     }
