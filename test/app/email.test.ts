@@ -128,6 +128,7 @@ test('a mailbox at Google is connected in the browser, and its tokens lie nowher
   await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: first });
   await vi.waitUntil(() => google.sent.length > 0, PATIENCE);
   expect(google.sent[0].raw).toContain('Hello Bob');
+  await app.end(); // its files would change while they are read
   for (const token of google.tokens()) {
     expect(app.output()).not.toContain(token);
     for (const name of readdirSync(userDataDir, { recursive: true, withFileTypes: true })) {

@@ -30,12 +30,16 @@ export async function startLoggedIn({ userDataDir, port, sites, llm, cookies, en
   });
   await app.signIn();
   const browserURL = `http://127.0.0.1:${port}`;
-  // After a kill the browser of the killed application may still be there for a moment.
+  await logInAt(browserURL, cookies);
+  return { ...app, browserURL };
+}
+
+/** After a kill the browser of the killed application may still be there for a moment. */
+export async function logInAt(browserURL: string, cookies: CookieData[]): Promise<void> {
   const logIn = async () => {
     const browser = await puppeteer.connect({ browserURL });
     if (cookies.length > 0) await browser.setCookie(...cookies);
     await browser.disconnect();
   };
   await vi.waitFor(logIn, { timeout: 60_000 });
-  return { ...app, browserURL };
 }

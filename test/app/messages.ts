@@ -18,7 +18,7 @@ import { createReddit } from '../doubles/reddit/reddit.ts';
 import { type Site, serveSites } from '../doubles/sites.ts';
 import { createX } from '../doubles/x/x.ts';
 import { startApplication, temporaryUserData } from './application.ts';
-import { PACE } from './logged-in.ts';
+import { logInAt, PACE } from './logged-in.ts';
 
 const WRITERS = {
   x: 'twitter-dm',
@@ -92,11 +92,9 @@ export async function startMessages({ pace = 0.02, env = {} } = {}) {
       linkedin: linkedin.letters,
       instagram: instagram.letters,
     },
-    async logIn() {
-      const browser = await connect();
+    logIn() {
       const others = [x, linkedin, instagram].flatMap((site) => site.session('ada'));
-      await browser.setCookie(reddit.session('ada'), ...others);
-      await browser.disconnect();
+      return logInAt(`http://127.0.0.1:${port}`, [reddit.session('ada'), ...others]);
     },
     /** What was sent until now was sent long ago, and the day has room again. */
     newDay(): void {

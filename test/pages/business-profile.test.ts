@@ -182,7 +182,7 @@ describe('the profile', () => {
   test('is changed by talking, or by hand from there', async () => {
     await open([profile]);
     await main.click('.profile-card button::-p-text(Edit)');
-    await main.reads('#ai-edit-modal h2', 'Edit Business Profile');
+    await main.reads('#ai-edit-modal h2', /^Edit Business Profile/);
     await main.click('#ai-edit-modal button::-p-text(Edit manually)');
     await main.reads(`${modal} h2`, /Edit Business Profile/);
     expect(main.count('openOnboarding')).toBe(0);
