@@ -87,7 +87,7 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       target && db.get<BookEntry>(TARGET_HOLDER, site, target, now - (targetRest ?? now), ...others);
     if (held || !person) return held || undefined;
     const since = now - (personRest ?? now);
-    const holder = kind === 'message' ? WRITTEN_TO : ANSWERED;
+    const holder = kind === 'message' ? WRITTEN_TO : onlySent ? ANSWERED_SINCE : ANSWERED;
     return db.get<BookEntry>(holder, site, accountKey(person), since, ...others);
   }
 
@@ -190,26 +190,20 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     /**
      * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
-     * left alone from then on, with their times, and the drafts of the site that waited already. What those answer is
-     * theirs, and whoever one of them is written to may get it: the user has read it, or is about to.
+     * left alone from then on, with their times, and its drafts that waited already: what those answer is theirs.
      */
     adopt(claim: Pick<Claim, 'site' | 'account' | 'agentId'>, read: () => Remembered): void {
       const known = open().get('SELECT 1 FROM account_book_agents WHERE agent_id = ?', claim.agentId);
       if (known) return;
       open().transaction(() => {
         const { targets = {}, people = {}, drafts = [] } = read();
-        const own = drafts.filter(({ agentId }) => agentId === claim.agentId);
-        const ofAccount = drafts.filter(({ account }) => accountKey(account) === accountKey(claim.account));
-        const drafted = new Set(own.map(({ target }) => target));
-        const writtenTo = new Set(ofAccount.map(({ person = '' }) => accountKey(person)));
         const earlier = { ...claim, draftId: `${claim.agentId}-${EARLIER}`, kind: EARLIER } as const;
         const enter = (who: Pick<Claim, 'target' | 'person'>, at: string) =>
           insert({ ...earlier, ...who }, 'confirmed', null, Date.parse(at) || clock());
+        const drafted = new Set(drafts.map(({ target }) => target));
         for (const [target, at] of Object.entries(targets)) if (!drafted.has(target)) enter({ target }, at);
-        for (const [person, at] of Object.entries(people)) {
-          if (!writtenTo.has(accountKey(person))) enter({ person }, at);
-        }
-        for (const draft of own) take(draft);
+        for (const [person, at] of Object.entries(people)) enter({ person }, at);
+        for (const draft of drafts) if (!lastOf(draft.draftId, `'taken'`)) insert(draft, 'taken', null);
         open().run('INSERT INTO account_book_agents (agent_id) VALUES (?)', claim.agentId);
       });
     },
@@ -239,5 +233,8 @@ const KEEPS_AWAY = `
   AND (account IN (?6, '') OR ?6 = '')`;
 
 const TARGET_HOLDER = `${SELECT} WHERE site = ?1 AND target = ?2 AND ${KEEPS_AWAY} LIMIT 1`;
-const ANSWERED = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY} AND kind <> 'message' LIMIT 1`;
-const WRITTEN_TO = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY} AND kind = 'message' LIMIT 1`;
+const PERSON = `${SELECT} WHERE site = ?1 AND person = ?2 AND ${KEEPS_AWAY}`;
+const WRITTEN_TO = `${PERSON} AND kind = 'message' LIMIT 1`;
+const ANSWERED = `${PERSON} AND kind <> 'message' LIMIT 1`;
+/** What the user approves may be older than this book, when agents minded less whom the others had answered. */
+const ANSWERED_SINCE = `${PERSON} AND kind NOT IN ('message', '${EARLIER}') LIMIT 1`;

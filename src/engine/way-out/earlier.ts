@@ -24,10 +24,9 @@ export function adoptStates(
   return ({ platform }) => {
     const site = outletOf(platform)?.site;
     if (!site) return;
-    const onSite = store.loadAgents().filter((agent) => outletOf(agent.platform)?.site === site);
-    for (const agent of onSite) {
+    for (const agent of store.loadAgents()) {
       const outlet = outletOf(agent.platform);
-      if (adopted.has(agent.id) || !outlet) continue;
+      if (adopted.has(agent.id) || outlet?.site !== site) continue;
       adopted.add(agent.id);
       const claim = { site, account: accountFor(outlet, agent), agentId: agent.id };
       quietly('what an agent answered earlier', () =>
@@ -36,7 +35,7 @@ export function adoptStates(
           const state = moduleFor(modules, agent.platform)?.loadState(file);
           // It may be there again after the next start.
           if (isUnreadable(file)) throw new Error(`${file} cannot be read`);
-          return { ...(state && outlet.earlier?.(state)), drafts: onSite.flatMap(draftsOf) };
+          return { ...(state && outlet.earlier?.(state)), drafts: draftsOf(agent) };
         }),
       );
     }
