@@ -11,6 +11,7 @@ import {
   draftsCap,
   type Handlers,
   type IpcResult,
+  messageOf,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { RunContext } from './activity/activity.ts';
@@ -82,6 +83,8 @@ export {
 } from './way-out/way-out.ts';
 export type * from './work.ts';
 
+/** Until schedules that could not be taken up are tried again. */
+const RETRY_MS = 60_000;
 /** A browser that is gone may never answer. */
 const REPLACE_PAGE_MS = 60_000;
 
@@ -176,6 +179,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
   const limits = { ...RUN_LIMITS, ...QUEUE_LIMITS, userSessionMs: LONGEST_SESSION_MS, ...options.limits };
   const atWork = createAtWork();
   const continuations = createAlarms();
+  const restoring = createAlarms();
   const buildAgentContext = createContextBuilder(host, options);
 
   async function replacePage(reason: 'stalled' | 'hard-cap'): Promise<void> {
@@ -314,7 +318,16 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
     startAgentScheduler: automations.start,
     stopAgentScheduler: automations.pause,
     startSchedulersAfterInit() {
-      return isPaused() ? () => {} : restoreSchedulers(host, automations, rateLimits);
+      const restore = () => (isPaused() ? () => {} : restoreSchedulers(host, automations, rateLimits));
+      try {
+        return restore();
+      } catch (error) {
+        // Nobody stays off once there is room again.
+        restoring.set('all', Date.now() + RETRY_MS, () => restore()());
+        throw new Error(`${messageOf(error)} Until that is mended, no agent runs by itself.`, {
+          cause: error,
+        });
+      }
     },
     tellRuns() {
       queue.tellWaiting();

@@ -131,25 +131,22 @@ function nextProcess(): Promise<void> {
 }
 
 /** What a valid session opens. */
-async function enter({ host, browser, engine, pages }: Application): Promise<void> {
-  const attempt = async (work: () => unknown) => {
-    try {
-      await work();
-    } catch (error) {
-      host.sendLog({ level: 'error', msg: messageOf(error) });
-    }
-  };
+async function enter({ host, warn, browser, engine, pages }: Application): Promise<void> {
   // Before the page asks for the agents: it would show them as paused until their browser is up. A disk
   // that is full must not end the application.
   let runLate = () => {};
-  await attempt(() => {
+  try {
     runLate = engine.startSchedulersAfterInit();
-  });
+  } catch (error) {
+    warn(messageOf(error));
+  }
   await pages.openDashboard();
-  await attempt(async () => {
+  try {
     // The user's own Chrome opens when an agent needs it.
     if (!browser.legacy) await browser.ensureBrowserRunning();
     await browser.migrateLogins();
-  });
+  } catch (error) {
+    host.sendLog({ level: 'error', msg: messageOf(error) });
+  }
   runLate();
 }

@@ -17,6 +17,8 @@ import {
 /** Name of the process's warnings about such files; their text is for the user. */
 export const UNREADABLE_FILE = 'UnreadableFile';
 
+const DISK_FULL = 'The disk is full.';
+
 /** Of files that can be read: their text, or what it means for those whose readers change nothing. */
 const lastRead = new Map<string, { stamp: string; text?: string; value?: object }>();
 /** Files that somebody was told nothing about although they exist. */
@@ -103,7 +105,8 @@ export function writeWhole(
     fsyncSync(handle);
   } catch (error) {
     rmSync(fresh, { force: true });
-    throw error;
+    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+    throw isFull ? new Error(DISK_FULL, { cause: error }) : error;
   } finally {
     closeSync(handle);
   }
@@ -113,7 +116,7 @@ export function writeWhole(
 /** At once, and without a copy of it all. */
 function writeTogether(handle: number, pieces: Uint8Array[]): void {
   const size = pieces.reduce((sum, { length }) => sum + length, 0);
-  if (writevSync(handle, pieces) < size) throw new Error('The disk is full.');
+  if (writevSync(handle, pieces) < size) throw new Error(DISK_FULL);
 }
 
 /** Gives the present content, if there is any, a second name before something else takes the first. */

@@ -131,6 +131,18 @@ test('a rest whose end cannot be noted ends as soon as it can', async () => {
   expect(isResting()).toBe(false);
 });
 
+test('agents that a full disk kept off at the start come on once there is room', async () => {
+  // As an earlier version stored it.
+  const { engine: service, store } = engine({ agents: [agent('a', { schedulerOn: true })] });
+  vi.spyOn(store, 'saveAgents').mockImplementationOnce(() => {
+    throw new Error('The disk is full.');
+  });
+  expect(() => service.startSchedulersAfterInit()).toThrow('The disk is full. Until that is mended');
+  expect(service.live('a').schedulerOn).toBe(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(service.live('a').schedulerOn).toBe(true);
+});
+
 test('six runs that cannot read anything stop the schedule, once and with a reason', async () => {
   const {
     engine: service,
