@@ -177,7 +177,10 @@ export function createStore(db: Database, clock = () => Date.now()) {
         for (const agent of agents) {
           const { id, platform, twitterHandle } = agent;
           // Nobody is won over for the others: their messages just go out another day.
-          if (!agent.engageBeforeMessaging && !agent.followQualifiedProspects) continue;
+          if (!agent.engageBeforeMessaging && !agent.followQualifiedProspects) {
+            db.run(FORGET_TAKEN_OVER, id);
+            continue;
+          }
           if (platform !== 'twitter-dm' || !twitterHandle || !valid(twitterHandle)) continue;
           for (const message of db.all<WaitingMessage>(WAITING_MESSAGES, id)) {
             start({
@@ -271,6 +274,12 @@ const PUT = `
 const ACTIVE = `
   SELECT * FROM x_relationships WHERE account = ? AND state NOT IN ('stopped', 'ready')
   ORDER BY started_at IS NULL, next_check, handle`;
+
+/** An earlier version took over the drafts of every agent, and those of some then waited for ever. */
+const FORGET_TAKEN_OVER = `
+  DELETE FROM x_relationships
+  WHERE agent_id = ?1 AND NOT paused AND data ->> 'legacy'
+    AND message_id IN (SELECT id FROM messages WHERE agent_id = ?1 AND ${IS_OPEN})`;
 
 const WAITING_MESSAGES = `
   SELECT id, handle, followed_at FROM messages

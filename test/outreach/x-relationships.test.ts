@@ -209,4 +209,9 @@ test('drafts that waited for a follow-back before are taken over once', () => {
   x.migrate(agents);
   expect(outreach.getDb().all('SELECT * FROM x_relationships')).toHaveLength(1);
   expect(x.get('shop', 'ann')).toEqual(record);
+
+  // Earlier versions took them over for every agent, and stopped them after seven days.
+  x.stop('shop', 'ann', 'Seven-day check window ended');
+  x.migrate([{ ...agents[0], followQualifiedProspects: false }]);
+  expect(x.get('shop', 'ann')).toBeNull();
 });
