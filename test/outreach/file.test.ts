@@ -77,6 +77,21 @@ test('what an earlier version sent today goes on counting, for any account where
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'message')).toBe(1);
 });
 
+test('what agents remember is read anew where their drafts had passed for answers', () => {
+  const folder = temporaryFolder();
+  const of = { site: 'threads', account: 'shop', agentId: 'a' };
+  const draft = { ...of, draftId: 'draft', kind: 'reply', target: '1' } as const;
+  const first = openOutreach(folder);
+  first.accountBook.adopt(of, () => ({ targets: { 1: new Date().toISOString() } }));
+  expect(first.accountBook.release(draft, 'Hi')).toBeUndefined();
+  first.getDb().exec('PRAGMA user_version = 6');
+  first.close();
+  const { accountBook } = temporaryOutreach(folder);
+  accountBook.adopt(of, () => ({ targets: { 1: new Date().toISOString() }, drafts: [draft] }));
+  expect(accountBook.take({ ...draft, draftId: 'other' })).toBe(false);
+  expect(accountBook.release(draft, 'Hi')).toBeDefined();
+});
+
 test('failed sends go back to review once in the life of a file', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = oldFile(`
