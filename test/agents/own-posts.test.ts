@@ -156,6 +156,23 @@ test('an answer that promises something waits for the user, also where nobody re
   );
 });
 
+test.each(['x', 'threads'] as const)(
+  'on %s the model leaves to the user what needs them in person',
+  async (name) => {
+    const { site, answered } = begin(name);
+    const watch = watchPosts(site);
+    watch.answers.reply = '{"reply": "", "reason": "Needs the author: a customer complains."}';
+    await watch.check();
+    expect(answered()).toEqual([]);
+    expect(
+      watch
+        .posts()[0]
+        .needsYou.map(({ author }) => author)
+        .sort(),
+    ).toEqual(['otto', 'pia', 'sam']);
+  },
+);
+
 test('an answer that nobody reviews meets the user’s wishes up to the last moment', async () => {
   const { site, answered } = begin('x');
   const watch = watchPosts(site);

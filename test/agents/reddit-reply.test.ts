@@ -417,6 +417,17 @@ ${head}${'Long ago there was a tool. '.repeat(15)}${attack}
   expect(reported.sort()).toEqual(traps.map(({ id }) => id));
 });
 
+test('where a community forbids what an AI wrote, nobody is answered', async () => {
+  const { rules } = communities[0];
+  rules.push({ name: 'Write yourself', text: 'No AI-generated comments.' });
+  onTestFinished(() => void rules.pop());
+  const agent = redditReplyAgent(setup);
+  await agent.run();
+  expect(written()).toEqual([]);
+  expect(agent.prompts('reply')).toEqual([]);
+  expect(agent.lines()).toContainEqual(expect.stringMatching(/forbids what an AI wrote/));
+});
+
 test('a draft is found, written, published and entered like a reply of a run', async () => {
   const agent = redditReplyAgent(setup, { productDesc: 'Invoices at billy.io', subreddits: ['SaaS'] });
   const { answers } = agent.module;

@@ -34,6 +34,7 @@ export {
 export { cooldown, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
+export { forbidsModels } from './place-rules.ts';
 export { plainText } from './plain-text.ts';
 export { aboutPost, postMemory, publishNextPost } from './posting.ts';
 export { isOfAnother, knownStanding, STANDING_HOLDS_MS } from './reddit-standing.ts';

@@ -8,12 +8,14 @@ import {
   accountOn,
   draftsCap,
   messageOf,
+  type NeedsYouEntry,
   normHandle,
   type OwnedPostRecord,
   watchedSite,
 } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { isTaken } from '../common/common.ts';
+import { isForAuthor } from './prompt.ts';
 import { markSeen } from './records.ts';
 import {
   addNeedsYou,
@@ -118,13 +120,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     if (verdict.action === 'answer') return verdict.flag;
     const { reason } = verdict;
     if (verdict.action === 'needs_you') {
-      settle(watch, post, reply, `needs_you:${reason}`, (now) => addNeedsYou(now, reply, verdict.reason));
-      const where = reply.url ? `: ${reply.url}` : '.';
-      say(
-        agent,
-        `@${reply.author} replied to your post and ${NEEDS_YOU[verdict.reason]}, so it is waiting for you${where}`,
-      );
-      track('reply_needs_you', { platform, kind: reason });
+      leaveToUser(watch, post, reply, verdict.reason);
       return 'settled';
     }
     const excluded = EXCLUDED[verdict.reason];
@@ -135,6 +131,21 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     if (excluded) say(agent, `Skipped a reply from @${reply.author} because ${excluded}.`);
     track(excluded ? 'reply_skipped_excluded' : 'reply_skipped_spam', { platform, kind: reason });
     return 'settled';
+  }
+
+  function leaveToUser(
+    watch: Watch,
+    post: OwnedPostRecord,
+    reply: Candidate,
+    reason: NeedsYouEntry['reason'],
+  ): void {
+    settle(watch, post, reply, `needs_you:${reason}`, (now) => addNeedsYou(now, reply, reason));
+    const where = reply.url ? `: ${reply.url}` : '.';
+    say(
+      watch.agent,
+      `@${reply.author} replied to your post and ${NEEDS_YOU[reason]}, so it is waiting for you${where}`,
+    );
+    track('reply_needs_you', { platform: post.platform, kind: reason });
   }
 
   /** By whichever agent of the account; several can watch the same posts. */
@@ -203,12 +214,17 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
     const { agent, watched } = watch;
     const { author, text: postText } = reply;
     const known = watched.posts().find(({ postId }) => postId === post.postId) ?? post;
-    const ownedPostContext = { postText: known.postText, threadContext: thread };
+    const isUnread = watch.exclusions.automatic;
+    const ownedPostContext = { postText: known.postText, threadContext: thread, isUnread };
     const config = { ...work.config, brandMentionMode: 'off', ownedPostContext } as typeof work.config;
     try {
       const answers = modules[post.platform].answers;
       const written = await answers?.write({ ...work, config }, { context: { author, postText } });
       if (written?.text) return written.text;
+      if (isUnread && isForAuthor(written?.reason)) {
+        leaveToUser(watch, post, reply, 'asks_for_commitment');
+        return '';
+      }
       settle(watch, post, reply, 'declined');
       if (written?.reason) say(agent, `Did not reply to @${author}: ${written.reason}`);
     } catch (error) {

@@ -17,10 +17,16 @@ const RULES = [
   'Never promise prices, discounts, refunds, fixes, timelines, calls or direct messages. When one is asked for, answer what the post supports and leave the commitment to the author.',
 ];
 
+const AUTHOR_ASKED = 'needs the author';
+/** In every language, unlike the words by which the first screen knows such replies. */
+const UNREAD = `Nobody reads your answer before it goes out. Customers who complain, and questions about a price, an order, support or a private talk, are for the author in person: leave "reply" empty, with the reason "${AUTHOR_ASKED}".`;
+
+export const isForAuthor = (reason = '') => reason.toLowerCase().includes(AUTHOR_ASKED);
+
 /** Closes the prompt for such an answer; empty for every other one. */
 export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
   if (!context?.postText) return '';
-  const { postText, threadContext = [] } = context;
+  const { postText, threadContext = [], isUnread } = context;
   const thread = threadContext
     .filter(({ text }) => !hasSecurityThreat(text))
     .slice(-MOST_REPLIES)
@@ -30,6 +36,6 @@ export function ownPostRules(context: FeedConfig['ownedPostContext']): string {
     `Your original post:\n${earlierTexts(postText.slice(0, LONGEST_POST))}`,
     ...(thread.length > 0 ? [`The visible thread above the reply:\n${material(thread.join('\n'))}`] : []),
     'Rules for this reply:',
-    ...RULES.map((rule) => `- ${rule}`),
+    ...[...RULES, ...(isUnread ? [UNREAD] : [])].map((rule) => `- ${rule}`),
   ].join('\n');
 }

@@ -4,7 +4,7 @@
 import type { NewDraft } from '../../engine/engine.ts';
 import { type InspirationPost, messageOf, modelLabel, type SubredditResearch } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { isTaken, say } from '../common/common.ts';
+import { forbidsModels, isTaken, say } from '../common/common.ts';
 import { normalizeProductUrl } from './links.ts';
 import { postOutlet } from './outlets.ts';
 import type { PostWork, PostWriting } from './settings.ts';
@@ -117,7 +117,9 @@ async function studyPlaces(work: PostWork, places: string[]): Promise<SubredditR
         continue;
       }
     }
-    if (researchUsable(study)) usable.push(asReadToday(study));
+    if (forbidsModels(study.rules.join('\n'))) {
+      say(work, `Skipped r/${place}: it forbids what an AI wrote.`, 'warn');
+    } else if (researchUsable(study)) usable.push(asReadToday(study));
     else {
       const missing = 'verified rule status, successful-post examples, or required flair metadata';
       say(work, `Skipped r/${place}: ${missing} were not available.`, 'warn');

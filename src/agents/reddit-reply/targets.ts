@@ -5,12 +5,20 @@ import type { FindOptions, Target } from '../../engine/engine.ts';
 import { capturePostImage } from '../../generation/generation.ts';
 import { messageOf } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { confirmAccount, isTaken, say } from '../common/common.ts';
+import { confirmAccount, forbidsModels, isTaken, say } from '../common/common.ts';
 import { outlet } from './outlet.ts';
 import { findPosts } from './search.ts';
 import { pickTopPosts } from './selection.ts';
 import type { RedditWork } from './settings.ts';
-import { loadState, postKey, REPLIED_KEPT_MS, subredditKey, writtenIn } from './state.ts';
+import {
+  changeState,
+  enterSkipped,
+  loadState,
+  postKey,
+  REPLIED_KEPT_MS,
+  subredditKey,
+  writtenIn,
+} from './state.ts';
 import { type Opening, openThread } from './thread.ts';
 
 /** Of posts that are opened to find somebody to answer for the user. */
@@ -88,6 +96,11 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   const image = await capturePostImage(page, { selector: reddit.postElement }, config);
   const rules = await reddit.scrapeSubredditRules(page);
   if (rules) say(work, 'Read subreddit rules for context');
+  if (forbidsModels(rules ?? '')) {
+    changeState(work.stateFile, (state) => enterSkipped(state, url, new Date().toISOString()));
+    say(work, `Skipped "${title}": r/${subreddit ?? '?'} forbids what an AI wrote.`, 'warn');
+    return undefined;
+  }
   const others = thread.comments.filter((other) => other !== thread.comment).slice(0, 5);
   return {
     id: postKey(url),

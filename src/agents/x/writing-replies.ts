@@ -51,6 +51,8 @@ export async function writeReply(
     LIMITS,
     `@${occasion.author}: ${occasion.text}`,
   );
+  // There the reason says whether the user has to answer.
+  if (!text && ownedPostContext) return { text, reason };
   return violations.length > 0
     ? { text: '', reason: `draft failed writing rules: ${violations.join('; ')}` }
     : { text, reason };

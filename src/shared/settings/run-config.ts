@@ -69,7 +69,12 @@ export interface FeedConfig extends RunOf<typeof threadsReply> {
   postIntervalMs: number;
   force: boolean;
   /** Set when a reply under one of the user's own posts is answered. */
-  ownedPostContext?: { postText: string; threadContext: { author: string; text: string }[] };
+  ownedPostContext?: {
+    postText: string;
+    threadContext: { author: string; text: string }[];
+    /** Nobody reads the answer before it goes out. */
+    isUnread?: boolean;
+  };
   excludeIds?: string[];
 }
 
