@@ -44,6 +44,9 @@ const REFUSAL = new RegExp(
   `\\b(?:do not|don['’]?t|never|no need to|without|stop)\\b.{0,35}?\\b${THING}\\b`,
   'i',
 );
+/** In other languages, without accents. */
+const REFUSAL_ELSEWHERE =
+  /\b(?:kein\w*|nicht|no me|non mi|pas|geen)\b.{0,25}?\b(?:link|enlace|lien|web|website|site)\b/i;
 const REQUESTS = [
   `${GIVE} (?:(?:me|us) )?${THE}(?:product )?${THING}`,
   `(?:can|could|would|will) you (?:please )?${GIVE}\\b.{0,35}?\\b${THING}`,
@@ -51,10 +54,16 @@ const REQUESTS = [
   `(?:do you have|what['’]s|what is) ${THE}${THING}`,
   'where (?:can|could|do) i (?:find|try|test|buy|sign up|learn more|see)',
   'how (?:can|do) i (?:try|test|buy|sign up|learn more|get started)',
+  '(?:schick|send|gib|hast|habt)\\w* .{0,25}?(?:link|webseite|website)',
+  '(?:manda|passa|pasa|envia|comparte|dame|dammi)\\w* .{0,25}?(?:enlace|link|web)',
+  '(?:envoi|donne|passe)\\w*.{0,25}?(?:lien|site)',
+  '(?:stuur|heb je|heeft u) .{0,25}?(?:link|website)',
 ].map((request) => new RegExp(`\\b${request}\\b`, 'i'));
 
 /** Whether somebody wants to be sent to the product. */
 export function inboundRequestsLink(text: string): boolean {
-  const said = text.replace(/\s+/g, ' ').trim();
-  return !REFUSAL.test(said) && REQUESTS.some((request) => request.test(said));
+  const said = text.normalize('NFD').replace(/\p{M}/gu, '').replace(/\s+/g, ' ').trim();
+  return (
+    !REFUSAL.test(said) && !REFUSAL_ELSEWHERE.test(said) && REQUESTS.some((request) => request.test(said))
+  );
 }
