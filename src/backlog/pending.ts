@@ -2,13 +2,17 @@
 // pages, which never keep a copy of their own for long.
 
 import type { NewDraft } from '../engine/engine.ts';
-import type {
-  AnswerOf,
-  Caller,
-  DraftContext,
-  EventPayload,
-  Handlers,
-  PendingDraft,
+import { addEntry, loadMemory, saveMemory } from '../generation/generation.ts';
+import {
+  type Agent,
+  type AnswerOf,
+  type Caller,
+  type DraftContext,
+  type EventPayload,
+  type Handlers,
+  normalizePlatform,
+  type PendingDraft,
+  quietly,
 } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -38,7 +42,8 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     { cap = Infinity, event = 'pending-item-ready' } = {},
   ) => {
     // Deleted while it wrote.
-    if (!findAgent(store, agentId)) return false;
+    const agent = findAgent(store, agentId);
+    if (!agent) return false;
     const waiting = drafts.of(agentId);
     const target = backlogTargetKey(draft.context);
     const isKnown = ({ id, context }: PendingDraft) =>
@@ -47,9 +52,18 @@ export function createPending({ emit, store }: Host, { drafts, claimTarget, publ
     const item: PendingDraft = { ...draft, status: 'pending', generatedAt: Date.now() };
     drafts.set(agentId, [...waiting, item]);
     published.delete(agentId, item.id);
+    quietly('what an agent wrote', () => remember(agent, draft));
     emit(event, { agentId, item });
     return true;
   };
+
+  /** Its next text says something else, also while this one waits. */
+  function remember({ id, platform }: Agent, { type, content, context }: NewDraft): void {
+    const file = store.getMemoryFile(id);
+    const { topic = '', commitSha } = context;
+    const entry = { platform: normalizePlatform(platform), content, context: topic };
+    saveMemory(file, addEntry(loadMemory(file), { ...entry, type: commitSha ? 'github-post' : type }));
+  }
 
   type Action = EventPayload<'pending-backlog-updated'>['action'];
   function announce(agentId: string, itemId: string, action: Action, { via }: Caller): void {

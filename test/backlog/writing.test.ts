@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { loadMemory } from '../../src/generation/generation.ts';
 import type { Agent, ScheduledRun } from '../../src/shared/shared.ts';
 import { createRepository } from '../doubles/repository.ts';
 import { temporaryFolder } from '../store/temporary.ts';
@@ -28,6 +29,19 @@ test('a batch finds one post after the other, tells the pages, and can be asked 
   expect(store.loadPendingBacklog().a.map(({ context }) => context.postUrl)).toEqual(posts(1, 3));
   expect(sent('backlog-item-ready')).toHaveLength(2);
   expect(sent('backlog-gen-status')).toEqual([true, false].map((active) => ({ agentId: 'a', active })));
+});
+
+test('each draft of a batch is told what the ones before it say, though none is out', async () => {
+  const { site, ask, store } = backlogOf();
+  site.posts = posts(1, 2);
+  const known: string[][] = [];
+  const texts = ['Hello.', 'Good evening.'];
+  site.write = () => {
+    known.push(loadMemory(store.getMemoryFile('a')).entries.map(({ content }) => content));
+    return texts[known.length - 1];
+  };
+  await ask('generate-backlog', { agentId: 'a', count: 2 });
+  expect(known).toEqual([[], ['Hello.']]);
 });
 
 test('who asks for several drafts gets them for posts that a run would leave alone', async () => {

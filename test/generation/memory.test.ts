@@ -160,7 +160,7 @@ test('an X agent writes with the corrections filed under its own key, and only w
 ${MARK}
 [2026-02-03] Earlier post
 </material>
-Begin and build the next one in another way than these.
+Begin the next one with another word than each of these, and build it in another way.
 
 --- Personalized style (learn from past feedback) ---
 ${MARK}

@@ -25,7 +25,7 @@ export function buildContext(memory: AgentMemory, platform: string): string {
   const recent = formatForPrompt(written.slice(-RECENT_ENTRIES));
   return blocks(
     recent &&
-      `--- Recent posts (don't repeat these angles or phrases) ---\n${earlierTexts(recent)}\nBegin and build the next one in another way than these.`,
+      `--- Recent posts (don't repeat these angles or phrases) ---\n${earlierTexts(recent)}\nBegin the next one with another word than each of these, and build it in another way.`,
     ...taughtBlocks(memory, keys),
   );
 }
