@@ -9,7 +9,7 @@ const HOSTILE = [
   /\b(you|you['’]re|you are|ur|u r|this guy|what an?)\s+((such )?an?\s+|a (total|complete)\s+)?(idiot|moron|clown|loser|fraud|grifter|scammer|imbecile|dumbass|joke)\b/i,
   /\b(stfu|shut up|kys|kill yourself|go die)\b/i,
   /\bf+u+c*k+\s*(you|off|u)\b/i,
-  /\b(delete your account|nobody asked|cope harder|touch grass)\b/i,
+  /\b(delete your account|nobody asked(?! for(?! you))|cope harder|touch grass)\b/i,
 ];
 
 export const isHostile = (text: string) => HOSTILE.some((pattern) => pattern.test(text));
@@ -32,7 +32,8 @@ const DELICATE: [what: string, patterns: (string | RegExp)[]][] = [
       // Whoever sells things talks about refunds all day.
       '(full|instant|automatic|guaranteed) refunds?|refunds? (you|your|every\\w*|all|guarant\\w*|(is|are) (coming|on (its|the|their) way))|refunds? (for|to) (you|every\\w*|any(one|body)|all)|(you|every\\w*|any(one|body))(.ll| will| can)? (\\w+ )?(get|claim|request|have) (\\w+ )?refunds?|(i|we) (\\w+ )?((issue|offer|give) (\\w+ ){0,2})?refunds?',
       'i (\\w+ )?promis\\w*|we (\\w+ )?promis\\w*|promise you|is a promise|guarante\\w*|you have my word|my word on it|i swear|hereby|consider it done|agreed? to (your|that|the|pay)|accept (your|the) offer|(i|we)(.ll| will| hereby| gladly)? (pay you|owe you ([$€£\\d]|money|cash))|(it|that) for nothing|lifetime (access|deal|licen[cs]e|plan)|for life',
-      `(cost|costs|price|priced|pricing|plans?|charge|charges|subscription|pay (me|us)|yours for|only|offer)\\b[^.!?\\n]{0,25}${MONEY}|${MONEY} ?(/|per|a|an|each) ?(mo|month|seat|user|year|hour)\\b`,
+      // What others charge, or a loaf costs, is no offer.
+      `((it|this|that|we|i|you|(our|my)( \\w+){1,3}) (\\w+ )?(costs?|charges?|pay)|(the|our|my) price|priced|pricing|plans?|subscription|pay (me|us)|yours for|for only|offer)\\b[^.!?\\n]{0,25}${MONEY}|${MONEY} ?(/|per|a|an|each) ?(mo|month|seat|user|year|hour)\\b`,
       "(i|we)( ?['’]?ll| will| can| am going to| are going to|['’]m going to) (\\w+ )?(refund|pay|fix|ship|deliver|send|give|get you|compensate|cover|call|e?-?mail|dm|message|meet|build|add (it|that|this)|have (it|that|this))\\b",
       `([dp]m|message|e?-?mail|call|text|ping|contact) (me|us)\\b|(book|hop on|jump on|schedule|set up|do) (a|an|the) ([a-z]+ )?(call|demo|meeting|chat)\\b|calendly|(talk|meet|speak|chat) (on|over) (${APPS})`,
       'kostenlos\\w*|gratis|umsonst|(volle|komplette) (ruck)?erstattung|(ruck)?erstatte[nt]? (ich|wir|dir|euch|ihnen|jede\\w*|alle\\w*)|(ich|wir|dir|euch|ihnen)( \\S+){0,4} (zuruck|ruck)?erstatte\\w*|rabatt\\w*|versprech\\w*|versprochen|garantier\\w*|gratuit\\w*|rembours\\w*|remise|promets|promettons|garanti\\w*|reembols\\w*|devolucion|descuento\\w*|desconto\\w*|prometo|prometemos|rimbors\\w*|sconto|prometto|korting|gratuito',
