@@ -188,6 +188,14 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
       return until > clock() ? until : 0;
     },
 
+    /** Agents have worked without this book again: what they remember is taken over anew. */
+    forgetAdopted(): void {
+      open().transaction(() => {
+        open().run(`DELETE FROM account_book WHERE draft_id = agent_id || '-${EARLIER}'`);
+        open().run('DELETE FROM account_book_agents');
+      });
+    },
+
     /**
      * Takes over what an agent remembers from the time before this book, once. `read` gives the posts and people that it
      * left alone from then on, with their times, and its drafts that waited already: what those answer is theirs.

@@ -118,15 +118,6 @@ const enterMessages: Migration = {
   failed: (error) => console.warn('[outreach-db] messages of today were not taken over:', error.message),
 };
 
-/** For a day drafts that waited passed for answers of the time before the book, and were refused in favour of themselves. */
-const adoptAnew: Migration = {
-  run(db) {
-    db.run(`DELETE FROM account_book WHERE draft_id = agent_id || '-earlier'`);
-    db.run('DELETE FROM account_book_agents');
-  },
-  failed: (error) => console.warn('[outreach-db] what agents remember was not read anew:', error.message),
-};
-
 export const migrations = [
   returnFailedSends,
   scopeInstagramPeople,
@@ -134,7 +125,6 @@ export const migrations = [
   separateRedditPeople,
   enterXReplies,
   enterMessages,
-  adoptAnew,
 ];
 
 /** What cannot be scoped stays as it is: the account check before a send refuses it. */

@@ -21,8 +21,12 @@ export async function takeInstanceLock(
   onSecondStart: () => void,
 ): Promise<InstanceLock | null> {
   mkdirSync(dataDir, { recursive: true });
-  // What lies in it is the user's alone, also where an earlier version left the folder open.
-  chmodSync(dataDir, 0o700);
+  try {
+    // What lies in it is the user's alone, also where an earlier version left the folder open.
+    chmodSync(dataDir, 0o700);
+  } catch {
+    // It belongs to somebody else, who lets the user write there.
+  }
   const file = join(dataDir, 'instance.lock');
   let lock = lockFile(file);
   while (!lock) {

@@ -8,7 +8,10 @@ import { keepAside, leaveAlone, readJson, writeJson } from './json-file.ts';
 import { createSealedFields } from './sealed-fields.ts';
 import type { Store } from './store.ts';
 
-export type Config = Pick<Store, 'loadAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults'>;
+export type Config = Pick<
+  Store,
+  'loadAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults' | 'wasWithoutBook'
+>;
 
 const HOLDS = 'your agents';
 
@@ -49,6 +52,8 @@ export function createConfig(file: string, secrets: SecretBox): Config {
       : defaults;
     writeJson(file, {
       version: 2,
+      // Versions without it write the file whole, and so leave this out.
+      accountBook: true,
       agents: agents.map((agent) => fields.seal(agent.id, agent, earlier.get(agent.id))),
       defaults: Object.values(sealed).some((member) => member !== undefined) ? sealed : undefined,
     });
@@ -59,7 +64,10 @@ export function createConfig(file: string, secrets: SecretBox): Config {
     write(stored, agents, openDefaults(stored));
   };
 
+  const found = readJson<Record<string, unknown>>(file, HOLDS);
+  const isOurs = found !== undefined && agentsOfFile(found) !== undefined;
   return {
+    wasWithoutBook: isOurs && found.accountBook === undefined,
     loadAgents() {
       const { agents, changed } = upgradeAgents(openAgents(read()));
       try {

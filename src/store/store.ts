@@ -62,6 +62,8 @@ export interface Store {
   /** The folder `tarvo-ai` inside it. */
   dataDir: string;
 
+  /** Agents may have worked since the last start in a version that kept no book of the user's accounts. */
+  wasWithoutBook: boolean;
   loadAgents(): Agent[];
   saveAgents(agents: Agent[]): void;
   loadDefaults(): AgentDefaults;

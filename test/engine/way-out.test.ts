@@ -8,6 +8,7 @@ import {
   type PublishItem,
   type Way,
 } from '../../src/engine/engine.ts';
+import { adoptStates } from '../../src/engine/way-out/way-out.ts';
 import type { Remembered } from '../../src/outreach/outreach.ts';
 import type { Agent, AgentState } from '../../src/shared/shared.ts';
 import { SendError } from '../../src/sites/sites.ts';
@@ -57,13 +58,14 @@ function setup(more: Partial<Agent> = {}) {
     saveState: (file, state) => writeJson(file, state),
     outlets: { reply: outlet as never },
   });
+  const modules = { 'threads-reply': threads } as AgentModules;
   const session = { isPaused: false, isSignedOut: false };
   const outreach = temporaryOutreach();
   const start = (agents = [agent('a', more), agent('b', more)]) =>
     engine({
       agents,
       outreach,
-      modules: { 'threads-reply': threads } as AgentModules,
+      modules,
       isPaused: () => session.isPaused,
       isSignedOut: () => session.isSignedOut,
     });
@@ -88,6 +90,7 @@ function setup(more: Partial<Agent> = {}) {
   };
   return {
     ...service,
+    modules,
     site,
     session,
     send,
@@ -287,4 +290,17 @@ test('drafts and plans from before there was a book go out once, and nobody else
   expect(await send(planned, 'planned')).toMatchObject({ ok: true });
   expect(await send(draft('late', '3', 'eve'))).toMatchObject({ reason: 'already-answered' });
   expect(site.texts).toHaveLength(2);
+});
+
+test('what agents answered once the user had gone back to an earlier version is known as well', async () => {
+  const { send, store, book, modules } = setup();
+  await send();
+  const met = { targets: { 7: new Date().toISOString() } };
+  writeJson(store.getStateFile('a', 'threads-reply'), { date: 'today', log: [], met });
+  const isFree = () =>
+    book.take({ site: 'threads', account: '', agentId: 'b', draftId: 'b', kind: 'reply', target: '7' });
+  for (const wasWithoutBook of [false, true]) {
+    adoptStates({ ...store, wasWithoutBook }, modules, book)({ platform: 'threads-reply' });
+    expect(isFree()).toBe(!wasWithoutBook);
+  }
 });

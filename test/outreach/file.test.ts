@@ -10,7 +10,7 @@ test('a new file is whole after the first operation, and opened once', () => {
   expect(outreach.getProspect('alice')).toBeNull();
   const db = outreach.getDb();
   expect(outreach.getDb()).toBe(db);
-  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
+  expect(db.get('PRAGMA user_version')).toMatchObject({ user_version: 6 });
   expect(db.get('PRAGMA journal_mode')).toMatchObject({ journal_mode: 'wal' });
   const columns = db.all<{ name: string }>("SELECT name FROM pragma_table_info('messages')");
   expect(columns.slice(-2).map(({ name }) => name)).toEqual(['archived_at', 'last_error']);
@@ -75,21 +75,6 @@ test('what an earlier version sent today goes on counting, for any account where
       ('a', 'alice', 'Hi', 'sent', '${sentAt}'), ('a', 'bob', 'Hi', 'sent', '2025-01-01T00:00:00.000Z');`);
   const { accountBook } = temporaryOutreach(folder);
   expect(accountBook.sentToday({ site: 'twitter', account: 'shop' }, 'message')).toBe(1);
-});
-
-test('what agents remember is read anew where their drafts had passed for answers', () => {
-  const folder = temporaryFolder();
-  const of = { site: 'threads', account: 'shop', agentId: 'a' };
-  const draft = { ...of, draftId: 'draft', kind: 'reply', target: '1' } as const;
-  const first = openOutreach(folder);
-  first.accountBook.adopt(of, () => ({ targets: { 1: new Date().toISOString() } }));
-  expect(first.accountBook.release(draft, 'Hi')).toBeUndefined();
-  first.getDb().exec('PRAGMA user_version = 6');
-  first.close();
-  const { accountBook } = temporaryOutreach(folder);
-  accountBook.adopt(of, () => ({ targets: { 1: new Date().toISOString() }, drafts: [draft] }));
-  expect(accountBook.take({ ...draft, draftId: 'other' })).toBe(false);
-  expect(accountBook.release(draft, 'Hi')).toBeDefined();
 });
 
 test('failed sends go back to review once in the life of a file', () => {
@@ -167,7 +152,7 @@ test('without an agent store only messages that name their account are scoped', 
   const { getDb } = temporaryOutreach(oldFile(INSTAGRAM_ROWS));
   const scoped = getDb().all("SELECT id FROM messages WHERE handle LIKE 'instagram:%::%::%'");
   expect(scoped).toMatchObject([{ id: 3 }]);
-  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 7 });
+  expect(getDb().get('PRAGMA user_version')).toMatchObject({ user_version: 6 });
 });
 
 test('LinkedIn people of earlier versions are known by every writing of their address', () => {

@@ -13,6 +13,7 @@ test('agents and defaults are kept apart: saving one leaves the other', () => {
   store.saveAgents([...store.loadAgents(), agent('c', 'linkedin-post')]);
   expect(json('config.json')).toEqual({
     version: 2,
+    accountBook: true,
     agents: [
       { id: 'b', platform: 'linkedin-post' },
       { id: 'a', platform: 'linkedin-post', unknown: [1] },
@@ -23,6 +24,19 @@ test('agents and defaults are kept apart: saving one leaves the other', () => {
   store.saveDefaults({});
   expect(store.loadDefaults()).toEqual({});
   expect(json('config.json')).not.toHaveProperty('defaults');
+});
+
+test('the store knows whether a version without the book of the accounts wrote last', () => {
+  const { store, json, put, userDataDir } = temporaryStore();
+  const wasWithoutBook = () => temporaryStore({ userDataDir }).store.wasWithoutBook;
+  expect(store.wasWithoutBook).toBe(false);
+  store.saveAgents([agent('a', 'linkedin-post')]);
+  expect(wasWithoutBook()).toBe(false);
+  const { version, agents, defaults } = json('config.json');
+  put('config.json', { version, agents, defaults });
+  expect(wasWithoutBook()).toBe(true);
+  put('config.json', { version: 3, agents });
+  expect(wasWithoutBook(), 'a later version has one, whatever its file looks like').toBe(false);
 });
 
 test('what a caller does to a record stays its own until it is saved', () => {

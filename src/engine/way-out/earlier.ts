@@ -10,10 +10,25 @@ import { accountFor } from './outlet.ts';
 
 /** Gives what takes over the states of all agents of a site, once each, before one of them goes to work. */
 export function adoptStates(
-  store: Pick<Store, 'loadAgents' | 'getStateFile' | 'loadPendingBacklog' | 'loadScheduledBacklog'>,
+  store: Pick<
+    Store,
+    | 'loadAgents'
+    | 'saveAgents'
+    | 'getStateFile'
+    | 'loadPendingBacklog'
+    | 'loadScheduledBacklog'
+    | 'wasWithoutBook'
+  >,
   modules: AgentModules,
   book: AccountBook,
 ): (agent: Pick<Agent, 'platform'>) => void {
+  if (store.wasWithoutBook) {
+    quietly('what agents answered in an earlier version', () => {
+      book.forgetAdopted();
+      // From now on the file says that there is a book.
+      store.saveAgents(store.loadAgents());
+    });
+  }
   const adopted = new Set<string>();
   const draftsOf = (agent: Agent) =>
     [store.loadPendingBacklog(), store.loadScheduledBacklog()]
