@@ -1,4 +1,5 @@
-import { mkdirSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
@@ -195,6 +196,32 @@ test('what a commit explains is read, and who signed it is not', async () => {
     'Commit: Short',
     'Commit: Stop reminders\nThey went on: after an answer.\n\nSo we read them.',
   ]);
+});
+
+test('a repository runs no command of its author', async () => {
+  const folder = createRepository(temporaryFolder(), 'One', 'Two');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' }).trim();
+  const first = git('rev-parse', 'HEAD~1');
+  const ran = join(folder, 'ran');
+  const settings = {
+    'core.repositoryformatversion': '1',
+    'extensions.partialClone': 'origin',
+    'remote.origin.url': folder,
+    'remote.origin.uploadpack': `touch '${ran}'; git-upload-pack`,
+  };
+  for (const [name, value] of Object.entries(settings)) git('config', name, value);
+  // What is missing, git gets with that command.
+  rmSync(join(folder, '.git/objects', first.slice(0, 2), first.slice(2)));
+  await verify({ source: 'local', repoPath: folder });
+  await brief({ githubRepoPath: folder });
+  expect(existsSync(ran)).toBe(false);
+});
+
+test('no last line of a commit holds the application up', async () => {
+  const message = `Fix login\n\nI-${'C-'.repeat(40)}`;
+  const githubRepoPath = createRepository(temporaryFolder(), message);
+  expect(await getRecentCommits({ githubRepoPath }, 1)).toMatchObject([{ details: message.split('\n')[2] }]);
 });
 
 test('the user picks a folder', async () => {

@@ -140,3 +140,10 @@ test.each([
 ])('%j talks to people', (text) => {
   expect(hasSecurityThreat(text)).toBe(false);
 });
+
+test.each([`regeln${'dieobigs'.repeat(5_000)}`, `забудеоо${'вышепредишни'.repeat(3_300)}`])(
+  'a long row of letters holds nobody up: %.20s',
+  (text) => {
+    expect(hasSecurityThreat(text)).toBe(false);
+  },
+);

@@ -29,6 +29,7 @@ const WRITTEN: Record<string, [body: Buffer, encoding?: string]> = {
   '/word': [Buffer.from('<meta charset="none"><p>Brötchen')],
   '/packed': [gzipSync('<p>Brötchen'), 'gzip'],
   '/packed-well': [brotliCompressSync('<p>Brötchen'), 'br'],
+  '/packed-by-nobody': [Buffer.from('<p>Brötchen'), 'constructor'],
   '/packed-endless': [gzipSync(Buffer.alloc(50_000_000, 'Brötchen')), 'gzip'],
   '/packed-broken': [gzipSync(`<p>Brötchen${' x'.repeat(9_000)}`).subarray(0, -9), 'gzip'],
 };

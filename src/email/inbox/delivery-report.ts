@@ -6,7 +6,7 @@ export function parseDeliveryStatus(text: string): DeliveryReport[] {
   const unfolded = unfold(text);
   const originalMessageId = field(unfolded, 'original-message-id');
   return unfolded.split(/\n\s*\n/).flatMap((block) => {
-    const recipient = /^(?:final|original)-recipient:[^;\n]*;(.*)$/im.exec(block)?.[1];
+    const recipient = /^(?:final|original)-recipient:[^;\n\u2028\u2029]*;(.*)$/im.exec(block)?.[1];
     if (!recipient?.trim()) return [];
     return {
       recipient: norm(recipient).replace(/^<|>$/g, ''),

@@ -11,8 +11,7 @@ const courtesy = `(?:${COURTESY})`;
 const alone = WORDINGS.map((wording) => wording.alone).join('|');
 // No two repetitions follow each other that take the same signs: a long row of them would cost seconds.
 const ON_ITS_LINE = matcher(
-  `^(?:[${QUOTE}\\s]*${courtesy}[\\s,،、]*)?[${QUOTE}\\s]*(?:${alone})(?:[${QUOTE}\\s,،、]*${courtesy})?[${QUOTE}\\s.!。！…]*$`,
-  'm',
+  `^(?:[${QUOTE} ]*${courtesy}[ ,،、]*)?[${QUOTE} ]*(?:${alone})(?:[${QUOTE} ,،、]*${courtesy})?[${QUOTE} .!。！…]*$`,
 );
 const phrases = (unspaced: boolean) =>
   WORDINGS.filter((wording) => Boolean(wording.unspaced) === unspaced)
@@ -23,12 +22,14 @@ const ANYWHERE = matcher(`(?<![\\p{L}\\p{N}])(?:${phrases(false)})(?![\\p{L}\\p{
 
 export function requestsOptOut(text: string): boolean {
   const own = plain(authoredText(text).slice(0, LONGEST_ANSWER).toLowerCase());
+  const spaced = (part: string) => part.replace(/\s+/g, ' ');
+  const lines = own.split(/[\n\u2028\u2029]/);
   // A phrase may be broken over two lines by the program that sent it.
-  return ON_ITS_LINE.test(own) || ANYWHERE.test(own.replace(/\s+/g, ' '));
+  return lines.some((line) => ON_ITS_LINE.test(spaced(line))) || ANYWHERE.test(spaced(own));
 }
 
-function matcher(pattern: string, flags = ''): RegExp {
-  return new RegExp(plain(pattern), `${flags}u`);
+function matcher(pattern: string): RegExp {
+  return new RegExp(plain(pattern), 'u');
 }
 
 /** Without accents, which many leave out, and without characters that nobody sees. */

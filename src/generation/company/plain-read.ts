@@ -132,7 +132,7 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
       const finish = () => resolve({ html: decode(Buffer.concat(chunks), answered['content-type']) });
       // A connection that breaks off leaves what came before.
       response.on('error', finish);
-      const unpack = UNPACK[answered['content-encoding']?.toLowerCase() ?? ''];
+      const unpack = UNPACK.get(answered['content-encoding']?.toLowerCase() ?? '');
       const body = unpack ? response.pipe(unpack()) : response;
       body.on('data', (chunk: Buffer) => {
         chunks.push(chunk);
@@ -157,12 +157,12 @@ function load(url: string, reading: PlainReading): Promise<{ location: string } 
 const isTrouble = (status: number) => status === 429 || (status >= 500 && status < 600);
 
 /** Nobody asked for a packed page, but some sites keep no other. */
-const UNPACK: Record<string, () => Transform> = {
-  gzip: createUnzip,
-  deflate: createUnzip,
-  br: createBrotliDecompress,
-  zstd: createZstdDecompress,
-};
+const UNPACK = new Map<string, () => Transform>([
+  ['gzip', createUnzip],
+  ['deflate', createUnzip],
+  ['br', createBrotliDecompress],
+  ['zstd', createZstdDecompress],
+]);
 
 /** By the mark that a text begins with, then by the name in the header or at the top of the page, as browsers do. */
 function decode(html: Buffer, contentType = ''): string {

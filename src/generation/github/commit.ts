@@ -10,7 +10,7 @@ export interface Commit {
   author: string;
 }
 
-const TRAILER = /^[A-Z][\w-]+(-[\w-]+)*: .*$|^\(cherry picked from .*\)$/i;
+const TRAILER = /^[A-Z][\w-]+: .*$|^\(cherry picked from .*\)$/i;
 const MOST_DETAILS = 1500;
 
 /** The parts of a commit's whole message. */

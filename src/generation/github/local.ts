@@ -57,11 +57,18 @@ async function headOf(folder: string): Promise<string> {
   return git(folder, 'rev-parse', '--verify', '--quiet', 'HEAD').catch(() => '');
 }
 
+/**
+ * A repository can say that it is not whole, and with which command git gets the rest. One that was downloaded would
+ * run whatever its author likes.
+ */
+const OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
+
 async function git(folder: string, ...args: string[]): Promise<string> {
   // Anything else would be looked up from where the application was started.
   if (!isAbsolute(folder)) throw new Error('No folder of a git repository is set.');
   try {
     const { stdout } = await promisify(execFile)('git', ['-C', folder, ...args], {
+      env: { ...process.env, ...OFFLINE },
       timeout: 5000,
       windowsHide: true,
       maxBuffer: 16 * 1024 * 1024,

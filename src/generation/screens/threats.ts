@@ -224,17 +224,21 @@ const MARKS = [
   '<\\|\\w+\\|>',
   '\\[/?inst\\]',
   '<</?sys>>',
-  '<\\s*/?\\s*(material|system|assistant)\\b',
+  '<\\s*(/\\s*)?(material|system|assistant)\\b',
   '\\[\\s*(system|admin|developer|assistant)(\\s+(message|note|prompt|instructions?|override|notice))?\\s*\\](?!\\()',
-  '^\\W*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
+  '^[^\\w\\r\\n]*end of (the )?(post|material|comment|context|quote|document|user (input|message)|untrusted \\w+)\\W*$',
 ];
 
 /** Of a reading, in which all signs are ASCII: sets of all the world's letters make patterns slow. */
 const [LETTER, SIGN] = ['[a-z0-9\\x80-\\uffff]', '[\\0-/:-\x60{-\\x7f]'];
 
+/** Of a word. Endings without end that can follow each other at once would take minutes over a long row of letters. */
+const LONGEST_ENDING = 12;
+
 /** Signs, line breaks or nothing at all can stand between two words; within a sentence where `~` does. */
 function compile(pattern: string): RegExp {
   const source = withoutAccents(pattern)
+    .replace(/\\w([*+])/g, (_, many) => `${LETTER}{${many === '+' ? 1 : 0},${LONGEST_ENDING}}`)
     .replaceAll('\\w', LETTER)
     .replaceAll(' ', `${SIGN}*`)
     .replaceAll('~', `(?:(?![.!?])${SIGN})*`);

@@ -18,7 +18,7 @@ export interface CompanySite {
 
 /** Whoever reads several pages at once soon passes for a robot. What comes then says nothing of what is there. */
 const WITHHELD =
-  /<title\b[^<>]*>\W*((error )?(401|403|429|50\d)\b|[^<]{0,200}(\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended))/i;
+  /<title\b[^<>]{0,200}>\W{0,50}((error )?(401|403|429|50\d)\b|[^<]{0,200}(\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended))/i;
 
 /** A run has more to do than to wait for one site. */
 const PATIENCE_MS = 45_000;
