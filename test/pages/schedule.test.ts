@@ -525,7 +525,7 @@ test('agents are taken off the calendar and painted anew', async () => {
   // Nobody chosen is everybody.
   await stands('m', 3, '12:00');
   await main.click('#cal-filter-list .color-dot');
-  await main.click('.palette [aria-label="#f87171"]');
+  await main.click('.palette [aria-label="Light red"]');
   expect(await main.called('applyAgentPatch')).toEqual([
     { agentId: 'poster', patch: { calendarColor: '#f87171' } },
   ]);

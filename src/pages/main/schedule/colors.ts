@@ -4,6 +4,8 @@ import type { LiveAgent } from '../../../shared/shared.ts';
 
 export const DARK = ['#b91c1c', '#1e40af', '#065f46', '#92400e', '#5b21b6'];
 export const LIGHT = ['#f87171', '#60a5fa', '#34d399', '#fbbf24', '#c084fc'];
+/** What those who do not see them hear, dark and light. */
+export const NAMES = ['red', 'blue', 'green', 'amber', 'violet'];
 const PALETTE = [...DARK, ...LIGHT];
 
 export function agentColor({ id, calendarColor }: Pick<LiveAgent, 'id' | 'calendarColor'>): string {

@@ -16,7 +16,7 @@ import { openScheduleEditor, summaryParts } from '../automation/automation.ts';
 import { patchAgent, state } from '../state.ts';
 import { isPaused } from './band-rules.ts';
 import { shownItems } from './bands.ts';
-import { agentColor, DARK, LIGHT } from './colors.ts';
+import { agentColor, DARK, LIGHT, NAMES } from './colors.ts';
 import { calendarChanged, listedAgents, view } from './view.ts';
 import './rail.css';
 
@@ -44,7 +44,7 @@ function agentRow(agent: LiveAgent) {
     <input type="checkbox" id="cal-agent-${id}" data-agent-id=${id} .checked=${!view.hidden.has(id)} @change=${toggle} />
     ${menuButton(`color-${id}`, {
       content: nothing,
-      label: 'Change color',
+      label: `Change color of ${name}`,
       look: 'color-dot',
       fromLeft: true,
       head: palette(agent),
@@ -57,12 +57,12 @@ function agentRow(agent: LiveAgent) {
 function palette(agent: LiveAgent) {
   const row = (label: string, colors: string[]) => html`<p class="palette">
     <span>${label}</span>${colors.map(
-      (color) => html`<button
+      (color, index) => html`<button
         type="button"
         role="menuitem"
         class="color-dot"
         style="--agent:${color}"
-        aria-label=${color}
+        aria-label="${label} ${NAMES[index]}"
         data-tip=${color}
         aria-current=${color === agentColor(agent)}
         @click=${() => paint(agent, color)}
