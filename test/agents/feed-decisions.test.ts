@@ -121,6 +121,14 @@ test.each([
   expect(String(chat.mock.calls[1][0].at(-1)?.content)).toContain('it names otto-tools.com');
 });
 
+test.each([false, true])('who gets a message later (%s) hears of no product before', async (isBefore) => {
+  const { chat, work } = writing('{"reply": "Ask them."}');
+  const { config, ...others } = work as { config: object };
+  const more = { brandMentionMode: 'aggressive', mentionPhrase: 'Try it.', relationshipSelection: isBefore };
+  await writeOnX({ ...others, config: { ...config, ...more } } as never, QUESTION);
+  expect(String(chat.mock.calls[0][0][0].content).includes('Try it.')).toBe(!isBefore);
+});
+
 test('a post that speaks about its model is asked for again', async () => {
   const { chat, work } = writing('As a large language model I like customers.', 'Ask them.');
   expect(await writePosts(work, { topic: 'x' }, 1)).toEqual(['Ask them.']);

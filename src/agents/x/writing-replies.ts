@@ -37,7 +37,10 @@ export async function writeReply(
   const { config, memoryFile } = work;
   const { relationshipSelection, ownedPostContext } = config;
   resetLlmStats(config);
-  const instructions = replyInstructions(work, 'twitter', occasion, {
+  const own = relationshipSelection
+    ? { ...work, config: { ...config, brandMentionMode: 'off' as const } }
+    : work;
+  const instructions = replyInstructions(own, 'twitter', occasion, {
     wishes: relationshipSelection ? [...WISHES, BEFORE_A_MESSAGE] : WISHES,
     facts: ownedPostContext ? [] : newsOf(memoryFile),
   });
