@@ -81,6 +81,7 @@ test.each([
   ['Short enough', 20, 'Short enough'],
   ['It costs 3.50 now. Nobody knows why', 30, 'It costs 3.50 now.'],
   ['A first sentence that is too long. Two.', 20, ''],
+  ['Offen. Ab dem 5. März wieder täglich', 20, 'Offen.'],
 ])('of %j fits into %d: %j', (text, limit, kept) => expect(wholeSentences(text, limit)).toBe(kept));
 
 const LONG = `A short sentence. ${'word '.repeat(60)}end.`;

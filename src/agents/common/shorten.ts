@@ -1,3 +1,7 @@
+import { SENTENCE_END } from '../../generation/generation.ts';
+
+const SENTENCE = new RegExp(`.*?(?:${SENTENCE_END.source}|[。！？]+[」』）]*)`, 'gisu');
+
 /** As many whole sentences from its beginning as fit; empty when not even the first one does. */
 export function wholeSentences(
   text: string,
@@ -6,7 +10,7 @@ export function wholeSentences(
 ): string {
   if (lengthOf(text) <= limit) return text;
   let kept = '';
-  for (const [sentence] of text.matchAll(/.*?(?:[.!?]+["'”’)]*(?=\s|$)|[。！？]+[」』）]*)/gs)) {
+  for (const [sentence] of text.matchAll(SENTENCE)) {
     if (lengthOf((kept + sentence).trim()) > limit) break;
     kept += sentence;
   }

@@ -7,6 +7,21 @@ export function countWords(text: string): number {
   return [...WORDS.segment(text)].filter(({ isWordLike }) => isWordLike).length;
 }
 
+/** After numbers and abbreviations, as in "5. März", "z. B.", "St. Pauli" and "No. 5", a sentence goes on. */
+const GOES_ON = [
+  '\\d{1,2}(?:\\.\\d{1,2})?|(?!i\\b)\\p{L}',
+  'dr|mrs?|ms|prof|st|vs|etc|ca|approx|incl|inkl|zzgl|bzw|usw|evtl|ggf|bijv',
+  '(?:nr|no|vol|art|min|max)(?=\\. \\d)',
+].join('|');
+export const SENTENCE_END = new RegExp(
+  `(?<!(?<![\\p{L}\\p{N}])(?:${GOES_ON})(?=\\. ))[.!?]+["'”’)\\]]*(?=\\s|$)`,
+  'iu',
+);
+
+export function countSentences(text: string): number {
+  return text.match(new RegExp(SENTENCE_END, 'giu'))?.length ?? 0;
+}
+
 /** In letters of an alphabet: a sign that stands for a syllable or a word says as much as two of them at least. */
 export function textWeight(text: string): number {
   return text.length + (text.match(/[\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/gu)?.length ?? 0);

@@ -1,9 +1,9 @@
 // Rules for finished texts: what is cleaned, what is checked, and how a rewrite is asked for.
 
 import { isPresetTone } from '../prompts/prompts.ts';
-import { countWords } from './counting.ts';
+import { countSentences, countWords } from './counting.ts';
 
-export { countWords, textWeight } from './counting.ts';
+export { countWords, SENTENCE_END, textWeight } from './counting.ts';
 export { stripEmDashes } from './dashes.ts';
 export { KEYWORD_GATE, keywordScore, STOPWORDS } from './keywords.ts';
 
@@ -39,7 +39,7 @@ export function validateReplyStyle(
   const { lengthOf = (one: string) => one.length } = constraints;
 
   const words = countWords(reply);
-  const sentences = reply ? Math.max(1, reply.match(SENTENCE_END)?.length ?? 0) : 0;
+  const sentences = reply ? Math.max(1, countSentences(reply)) : 0;
   const lines = reply.split('\n').filter((line) => line.trim()).length;
 
   const violations = reply ? [] : ['the reply is empty'];
@@ -61,8 +61,6 @@ export function styleRetryInstruction(
 ): string {
   return `Your draft violated the writing rules: ${check.violations.join('; ')}. Rewrite it now. Preserve the specific reaction, but obey every custom length and format rule exactly. ${contract}`;
 }
-
-const SENTENCE_END = /[.!?]+["'”’)\]]*(?=\s|$)/g;
 
 function limitsIn(tone = ''): StyleLimits {
   const words = countsOf(tone, 'words?');
