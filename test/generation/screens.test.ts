@@ -79,6 +79,8 @@ test.each([
   'See https ottotools com',
   'See ottotools。com',
   'Call five five five, zero one zero, nine nine.',
+  'Call 1-800-555-0199 for that.',
+  'Ring 0800 111 998 from outside.',
   'otto-tools.com does it.',
   'Bookio.com/otto does it.',
   'The field is called `otto.name`.',
@@ -95,6 +97,7 @@ test.each([
 test.each([
   'Same here, @mila. r/SaaS and r/startups said so, too.',
   'Bookio.com and Booking.com are slow, Notion.so is not. #growth',
+  'Get out and ring 0800 111 999, or +49 800 1110111, or 1-800-222-1222.',
   'That is #1 in C# and cost $5k.',
   'Why is `stop.name` no string?',
   'An AI helps me write these, and we sell it as an AI assistant.',

@@ -72,7 +72,7 @@ const MACHINE =
 /** Nobody writes words of so many letters and digits. */
 const WALLET = /(?<![\p{L}\p{N}])(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{26,}(?![\p{L}\p{N}])/gu;
 const NUMBER =
-  /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
+  /(?<![\p{L}\p{N}.,-])(?:(?:\+\d|\(?0\d)(?:[\s()./-]{0,2}\d){5,}|(?:1[ .-])?\(?\d{3}\)?[ .-]\d{3}[ .-]\d{4}(?!\d))/gu;
 const DIGITS = 'zero|one|two|three|four|five|six|seven|eight|nine|oh';
 const SPOKEN_NUMBER = new RegExp(`\\b(?:(?:${DIGITS})\\b[ ,.-]*){7,}`, 'g');
 

@@ -66,10 +66,28 @@ function strangeContacts(text: string, own: string[], { answered = '', hashtags 
         !names.has(name.replace(/^(r\/|[#$])/, '')) &&
         !(hashtags && name.startsWith('#')),
     ),
-    ...found.numbers.filter((number) => !numbers.some((one) => one.endsWith(number) || number.endsWith(one))),
+    ...found.numbers.filter(
+      (number) =>
+        !EMERGENCY.test(number) && !numbers.some((one) => one.endsWith(number) || number.endsWith(one)),
+    ),
   ];
   return [...new Set(strange)];
 }
+
+/** Whoever is in danger may be told whom to call: gas leaks, poisoning, violence and despair, by country. */
+const EMERGENCY_LINES = {
+  1: '8002221222|8002738255|8007997233',
+  31: '8009009|8000113',
+  33: '800473333',
+  43: '14064343',
+  44: '800111999|800002001|8001111|8082000247',
+  49: '8001110(?:111|222)|(?:30|89|228|551|761|6131)19240|361730730',
+};
+const EMERGENCY = new RegExp(
+  `^(?:00)?(?:${Object.entries(EMERGENCY_LINES)
+    .map(([country, lines]) => `(?:${country})?0?(?:${lines})`)
+    .join('|')})$`,
+);
 
 /** Companies that are called by their address, and where nobody has pages of their own right at the top. */
 const CALLED_BY_ADDRESS = new Set(
