@@ -39,6 +39,7 @@ ${isEmail ? aboutEmail : ''}Rules:
 - Generate signature phrases IN the voice — don't just describe the voice. They are ways of talking and tell no story: whatever they say about this person's past is later repeated in public as a fact.
 - Ground every section in the supplied bio/product. If the input is thin, infer plausibly from the domain rather than inventing biographical details.
 - No worked-example replies, no multi-step engagement patterns, and no sections named HOW THEY ENGAGE or HOW THEY POST. Those teach the downstream model to produce robotic multi-line outputs.
+- Write everything but the section headers in the language in which they are described. Make no rule of that language: they answer others in theirs.
 - Output ONLY valid JSON — no markdown fences, no prose, no explanation.
 - Inside the persona string write every newline as \\n and every double quote as \\". Do not use backticks or triple quotes.`;
 }

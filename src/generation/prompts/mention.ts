@@ -23,7 +23,7 @@ const MODES: Record<string, Mode> = {
     ownWords:
       'In every reply, react to something specific in the post first, then look for a natural way to bring up your product.',
     withPhrase: (phrase) =>
-      `React to something specific in the post first, then weave in exactly the phrase below, once, at the end. Leave it out when the post is clearly unrelated.\nThe phrase: "${phrase}"`,
+      `React to something specific in the post first, then weave in exactly the phrase below, once, at the end. Leave it out when the post is clearly unrelated, or when it would be untrue or out of place there.\nThe phrase: "${phrase}"`,
   },
 };
 

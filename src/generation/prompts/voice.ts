@@ -52,7 +52,7 @@ const GOALS: Record<string, Goal> = {
     hint: 'Lean toward posts where you can share specific, lived-in experience from what you do.',
   },
   'share-updates': {
-    line: 'Let people know what you recently shipped or learned, where it bears on what they wrote.',
+    line: 'Let people know what you recently shipped or learned, where you are told of it here and it bears on what they wrote. Otherwise just join in.',
     hint: 'Lean toward posts where something you have shipped or learned is directly relevant.',
   },
   community: {
