@@ -25,7 +25,7 @@ test.each([
   { tone: 'helpful', text: 'One. Two! "Three?"', violations: ['it has 3 sentences, maximum 2'] },
   { tone: 'dry-witty', text: 'Wohl am 5. März. Auszahlungen, z. B. von Stripe, trödeln.', violations: [] },
   { tone: 'direct', text: 'Ask at No. 5 in St. Pauli. It took approx. 3 days.', violations: [] },
-  { tone: 'direct', text: 'No. Not in 2024. So do I.', violations: ['it has 3 sentences, maximum 2'] },
+  { tone: 'direct', text: "It doesn't. It cost £4. So do I.", violations: ['it has 3 sentences, maximum 2'] },
   { tone: '3 to 4 sentences', text: 'One. Two. Three. Four', violations: [] },
   {
     tone: 'Max 3 words, no more than 1 short sentence',

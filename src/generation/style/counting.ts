@@ -7,14 +7,15 @@ export function countWords(text: string): number {
   return [...WORDS.segment(text)].filter(({ isWordLike }) => isWordLike).length;
 }
 
-/** After numbers and abbreviations, as in "5. März", "z. B.", "St. Pauli" and "No. 5", a sentence goes on. */
+/** After dates and abbreviations, as in "5. März", "z. B.", "St. Pauli" and "No. 5", a sentence goes on. */
 const GOES_ON = [
-  '\\d{1,2}(?:\\.\\d{1,2})?|(?!i\\b)\\p{L}',
+  '(?<=\\b(?:am|vom|beim|zum|im|ab|bis|seit|der|die|das|dem|den|des) )\\d{1,2}(?:\\.\\d{1,2})?',
+  '\\d{1,2}(?=\\. (?:jan|feb|m[aä]r|apr|ma[ijy]|jun|jul|aug|sep|o[ck]t|nov|de[cz]))|(?!i\\b)\\p{L}',
   'dr|mrs?|ms|prof|st|vs|etc|ca|approx|incl|inkl|zzgl|bzw|usw|evtl|ggf|bijv',
   '(?:nr|no|vol|art|min|max)(?=\\. \\d)',
 ].join('|');
 export const SENTENCE_END = new RegExp(
-  `(?<!(?<![\\p{L}\\p{N}])(?:${GOES_ON})(?=\\. ))[.!?]+["'”’)\\]]*(?=\\s|$)`,
+  `(?<!(?<![\\p{L}\\p{N}'’])(?:${GOES_ON})(?=\\. ))[.!?]+["'”’)\\]]*(?=\\s|$)`,
   'iu',
 );
 
