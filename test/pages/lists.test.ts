@@ -249,10 +249,10 @@ test('a file becomes a campaign that is worked on at once', async () => {
   main.answers.emailCsvParse = FILE;
   await main.click('#list-import button::-p-text(Choose CSV file…)');
   await main.reads('#list-import .remark', 'Line 3: Row has 5 columns, expected 4');
-  await main.page.select('.columns tr:nth-child(1) select', '');
+  await main.page.select('.file-columns tr:nth-child(1) select', '');
   await main.page.click(next);
   await main.reads(error, 'A contact list needs a name column (full name, or first + last).');
-  await main.page.select('.columns tr:nth-child(1) select', 'contactName');
+  await main.page.select('.file-columns tr:nth-child(1) select', 'contactName');
   await main.page.waitForFunction((error) => !document.querySelector(error), {}, error);
   // Whoever clicks twice has not read the last step.
   await main.page.click(next, { count: 2 });

@@ -358,7 +358,7 @@ describe('looking for people', () => {
     main.answers.findProspectsFromThread = { ok: false, error: 'Not now' };
     await main.page.click('nav button::-p-text(Agents)');
     await main.click('#agent-card-reddit button::-p-text(Find prospects)');
-    await main.click('.source::-p-text(a specific conversation)');
+    await main.click('.starting-point::-p-text(a specific conversation)');
     await main.click('#fp-start');
     await main.reads('.toast', 'Paste a Reddit post link first.');
     await main.page.type('#fp-link', 'https://example.com/r/SaaS');
@@ -385,7 +385,7 @@ describe('looking for people', () => {
     await open([], { findProspectsFromLinkedInPost: { ok: true } }, [linkedin]);
     await main.click('#outreach-more');
     await main.click('.menu button::-p-text(Find another)');
-    await main.click('.source::-p-text(search or post)');
+    await main.click('.starting-point::-p-text(search or post)');
     await main.page.type('#fp-custom-count', '50');
     await main.page.type('#fp-link', 'https://www.linkedin.com/posts/mila_x-1');
     await main.reads('#fp-start', 'Find 20 prospects');

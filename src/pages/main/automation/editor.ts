@@ -128,7 +128,7 @@ export async function openEditor(agent: LiveAgent): Promise<void> {
     body: () => {
       const { title, text, isWrong } = editor.forms[shown].preview();
       return html`<div class="automation-editor">
-        <p class="intro">${personaName || 'Agent'} · local time<br />Choose a repeating routine or a single timed run.</p>
+        <p class="about">${personaName || 'Agent'} · local time<br />Choose a repeating routine or a single timed run.</p>
         ${tabs({
           label: 'Kind of schedule',
           look: 'segments',

@@ -99,7 +99,7 @@ function earlier({ id, parentSubject, parentBody, parentSentAt, sequenceStep }: 
   if (sequenceStep === 0 || !parentSubject) return nothing;
   const when = parentSentAt ? `sent ${fmtEoDay(parentSentAt)}` : 'earlier email';
   return html`<details
-    class="earlier"
+    class="last-mail"
     ?open=${underWayWith(id).showsEarlier}
     @toggle=${(event: Event) => keepOpen(id, 'showsEarlier', event)}
   >

@@ -68,7 +68,7 @@ export function slides({ source, build }: { source(): unknown; build(): void }):
           )}
         </ol>
         <p class="note">
-          You connect a supported SMTP account with an app password or SMTP password. Every e-mail waits for your
+          You connect a supported SMTP account with an app password or SMTP password. Every email waits for your
           review.
         </p>`,
     },

@@ -111,7 +111,13 @@ export function openFindProspectsModal(agentId: string): void {
         <p>Choose where Tarvo should begin. Every prospect and draft is reviewed before sending.</p>
       </div>
       <div class="sources">${sources(platform).map(
-        ({ mode, name, text, bestWhen, action }) => html`<button class="source" @click=${() => apply(mode)}>
+        ({
+          mode,
+          name,
+          text,
+          bestWhen,
+          action,
+        }) => html`<button class="starting-point" @click=${() => apply(mode)}>
           <b>${name}</b>
           <span class="dim">${text}</span>
           <small><span class="dim">Best when</span><br />${bestWhen}</small>

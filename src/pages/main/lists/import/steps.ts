@@ -59,7 +59,7 @@ function map({ list, change }: StepContext) {
       ({ line, msg }) =>
         html`<p class="remark waiting">${icon('warn')} <span>${line > 0 ? `Line ${line}: ` : ''}${msg}</span></p>`,
     )}
-    <table class="columns">
+    <table class="file-columns">
       <thead><tr><th>Your column</th><th>Example</th><th>Maps to</th></tr></thead>
       <tbody>${parsed.headers.map((header, column) => {
         const examples = parsed.sampleRows.map((row) => row[column]).filter(Boolean);
