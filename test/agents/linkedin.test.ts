@@ -2,7 +2,10 @@ import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { heedLinkedIn } from '../../src/agents/common/common.ts';
+import { RateLimitError } from '../../src/browser/browser.ts';
 import type { Agent } from '../../src/shared/shared.ts';
+import { linkedin } from '../../src/sites/sites.ts';
 import { hurry } from '../doubles/hurry.ts';
 import type { Post } from '../doubles/linkedin/linkedin.ts';
 import { startLlm } from '../doubles/llm.ts';
@@ -319,6 +322,16 @@ test('a restriction of the account stops the run, and its messages and invitatio
   const other = newAccount();
   await expect(postAgent(setup, {}, { account: other }).run()).rejects.toThrow('Rate limited');
   expect(other.load()).toMatchObject({ pausedClass: 'throttle' });
+});
+
+test('a restriction is heard although the site has just asked for less, and outlasts that', async () => {
+  const account = newAccount();
+  const says = (error: Error) => heedLinkedIn(account, () => Promise.reject(error)).catch(() => {});
+  await says(new RateLimitError('linkedin'));
+  expect(account.load()).toMatchObject({ pausedClass: 'throttle' });
+  await says(new linkedin.RestrictionError('verify your identity'));
+  await says(new RateLimitError('linkedin'));
+  expect(account.load()).toMatchObject({ pausedClass: 'challenge' });
 });
 
 test('posts go out in turn on each topic, three hours apart and so many a day', async () => {
