@@ -3,7 +3,7 @@
 import type { LinkPolicy, PostExample } from '../../shared/shared.ts';
 
 const URL_RE =
-  /https?:\/\/|www\.|\[[^\]]+\]\([^)]*\)|\b[a-z\d-]+\.(com|net|org|io|ai|co|app|dev|me|ly)(\/\S*)?/i;
+  /https?:\/\/|www\.|\[[^\][]+\]\([^)]{0,2000}\)|[a-z\d]-*\.(com|net|org|io|ai|co|app|dev|me|ly)/i;
 
 export function containsUrl(text: string): boolean {
   return URL_RE.test(text);
