@@ -56,6 +56,12 @@ test.each<[PlatformKey, object, object, object]>([
     { postFreqHrs: 0.5, subreddits: [] },
     { postLimitPerDay: { reason: 'must be between 1 and 2' } },
   ],
+  [
+    'twitter-post',
+    { githubRepoUrl: 'https://ada:ghp_secret@github.com/ada/tool.git' },
+    { githubRepoUrl: 'https://github.com/ada/tool.git' },
+    {},
+  ],
 ])('%s can be told %o', (kind, proposed, values, refused) => {
   const read = readProposed(kind, proposed);
   expect(read.values).toEqual(values);

@@ -10,7 +10,8 @@ export const GITHUB = {
   githubEnabled: flag(),
   githubSource: choice(['local', 'remote']),
   githubRepoPath: text(),
-  githubRepoUrl: text(),
+  /** What git shows often has a token before the server, which belongs into a field that is sealed. */
+  githubRepoUrl: text('', { clean: (typed) => typed.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1') }),
   githubToken: text(),
 };
 
