@@ -181,7 +181,7 @@ test.each<[string, Partial<Agent>, object, typeof TALK, string | Error, object]>
 });
 
 test('a reply that is too long is asked for again; one that stays too long is none', async () => {
-  const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', '', 'E. F. G. H.'];
+  const answers = ['One. Two. Three. Four.', 'Ask them first, then build.', '', 'Five. Six. Seven. Eight.'];
   const chat = vi.fn(async (messages: ChatMessage[]) => {
     expect(messages.filter(({ content }) => !content)).toEqual([]);
     return answers.shift() ?? '';
