@@ -7,9 +7,11 @@ import { isSamePost, userName } from './addresses.ts';
 import { profileUrl } from './chat.ts';
 import { plainWording, timeOf } from './comments.ts';
 import { visit } from './navigation.ts';
-import { COMMENTS } from './profile.ts';
+import { COMMENTS, readNotices } from './profile.ts';
 
 const DRAWN_MS = 8_000;
+/** What the profile of somebody new says. */
+const NONE = /\bhas(n['’]t| not) commented\b/i;
 /** It takes a moment until a new comment is on the profile. */
 const LISTED_MS = 10_000;
 /** Long comments are shown in part. */
@@ -30,7 +32,7 @@ export async function readOwnComments(page: Page, ownUsername: string): Promise<
   await visit(page, `${profileUrl(ownUsername)}comments/`);
   const read = async () => {
     const comments = await readPage(page, readComments, COMMENTS);
-    return comments.length > 0 && comments;
+    return (comments.length > 0 || NONE.test(await readNotices(page))) && comments;
   };
   const comments = (await waitFor(read, { ms: DRAWN_MS })) ?? [];
   return comments.map(({ time, ...comment }) => ({ ...comment, at: timeOf(time) }));

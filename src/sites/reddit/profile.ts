@@ -82,7 +82,7 @@ export async function readProfile(
 }
 
 /** What the site itself says: people write about suspended accounts, too, and name themselves after them. */
-function readNotices(page: Page): Promise<string> {
+export function readNotices(page: Page): Promise<string> {
   return readPage(
     page,
     (dom, theirs) => {

@@ -134,7 +134,7 @@ export function profilePage(
             <p>${item.text}</p></shreddit-profile-comment>`
         : postCard(item, visitor.votes),
     )}
-    ${written.length === 0 && html`<p class="empty">u/${person.name} has not written anything yet.</p>`}`;
+    ${written.length === 0 && html`<p class="empty">u/${person.name} hasn’t commented yet</p>`}`;
 }
 
 /** What stands where a profile would be. */
