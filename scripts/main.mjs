@@ -1,13 +1,14 @@
-// Bundles the main process into build/main, so that `npm start` reads one file in place of a thousand and has
+// Bundles the main process into build/main, so that `npm start` reads a few files in place of a thousand and has
 // its window sooner. Tests and the sandbox run the sources as they stand.
 
-import { readFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
 import { build } from 'esbuild';
 import { isFresh, replace } from './built.mjs';
 import { root } from './setup.mjs';
 
 const folder = join(root, 'build/main');
+const MONTH = 30 * 24 * 3_600_000;
 /** The packages that every start needs. All others are loaded from where they stand, with their first use. */
 const ALWAYS_NEEDED = /^(puppeteer-core|croner)$/;
 
@@ -19,6 +20,8 @@ export async function buildMain() {
     entryPoints: [join(root, 'src/shell/main.ts')],
     outdir: folder,
     bundle: true,
+    // What opens the window comes first, and the services while its browser starts.
+    splitting: true,
     format: 'esm',
     platform: 'node',
     target: 'node26',
@@ -30,8 +33,17 @@ export async function buildMain() {
     logLevel: 'error',
     write: false,
   });
-  for (const { path, contents } of outputFiles) replace(path, contents);
+  // The entry leads to all others, so it comes last.
+  const files = outputFiles.toSorted((a, b) => Number(a.path === file) - Number(b.path === file));
+  for (const { path, contents } of files) replace(path, contents);
+  const names = files.map(({ path }) => basename(path));
+  for (const name of readdirSync(folder)) if (!names.includes(name)) forget(join(folder, name));
   return file;
+}
+
+/** An application that has run since before the change may still want its own parts. */
+function forget(path) {
+  if (statSync(path).mtimeMs < Date.now() - MONTH) rmSync(path, { force: true });
 }
 
 /** What a source loads from beside itself, such as a worker, is still found there. */
