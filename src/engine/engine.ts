@@ -104,7 +104,7 @@ export interface EngineOptions {
   isSignedOut?(): boolean;
   activity: RunServices['activity'];
   sleepBlocker?: AutomationServices['sleepBlocker'];
-  runDraftCycle?: RunDraftCycle;
+  runDraftCycle: RunDraftCycle;
   /** False when the draft was not kept. */
   persistDraft?(agentId: string, draft: NewDraft, options: { cap: number }): boolean;
   /** Copies what agents did to the user's own database, if there is one. */
@@ -167,12 +167,6 @@ export interface Engine
   tellRuns(): void;
   handlers: Handlers;
 }
-
-/** Until there is a backlog to keep drafts in. */
-const noDrafts: RunDraftCycle = async (_agentId, _agent, { emit }) => {
-  emit('log', { level: 'info', msg: 'Drafting for review is not available yet. Nothing was done.' });
-  return { drafts: 0 };
-};
 
 export function createEngine(host: Host, options: EngineOptions): Engine {
   const { modules, browser, isPaused, activity } = options;
@@ -250,7 +244,7 @@ export function createEngine(host: Host, options: EngineOptions): Engine {
       automations,
       browser,
       workFor: desk.workFor,
-      runDraftCycle: options.runDraftCycle ?? noDrafts,
+      runDraftCycle: options.runDraftCycle,
       handleRateLimit: rateLimits.handleRateLimit,
       continueLater: (agentId, task) =>
         continueLater(host, continuations, agentId, task, () =>

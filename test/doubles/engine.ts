@@ -28,6 +28,7 @@ export function plainEngine(userDataDir: string, runCycle: NonNullable<AgentModu
     outreach,
     activity,
     isPaused: () => false,
+    runDraftCycle: async () => ({ drafts: 0 }),
   });
   return { engine, store: host.store, activity };
 }

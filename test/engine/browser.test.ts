@@ -39,6 +39,7 @@ function engineFor(work: (page: Page) => unknown): Engine {
     outreach,
     activity,
     isPaused: () => false,
+    runDraftCycle: async () => ({ drafts: 0 }),
     limits: { gapMs: 1, tickMs: 50 },
   });
 }

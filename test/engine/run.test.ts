@@ -88,15 +88,9 @@ test('a failure reaches the maker without its message and the folders of the use
   expect(properties?.error_stack_head).not.toContain(process.cwd());
 });
 
-test('a run in review mode drafts; without a place for drafts it says so and does nothing', async () => {
+test('a run in review mode drafts', async () => {
   const agents = [agent('a', { approvalMode: 'manual', postFreqHrs: 0.25 })];
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, 5, 3) });
-  const without = engine({ agents });
-  await without.engine.enqueueAgentRun('a');
-  expect(without.runs).toMatchObject([{ outcome: 'no_action' }]);
-  expect(without.lines()).toEqual(['Drafting for review is not available yet. Nothing was done.']);
-  expect(without.browser.ensureBrowserRunning).not.toHaveBeenCalled();
-
   const drafting = engine({
     agents,
     runDraftCycle: async (_id, _agent, { emit }) => {

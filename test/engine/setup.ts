@@ -86,6 +86,7 @@ export function engine({
     browser: browser as unknown as AgentBrowser,
     outreach: temporaryOutreach(),
     isPaused: () => false,
+    runDraftCycle: async () => ({ drafts: 0 }),
     activity: {
       beginRun: (run) => void runs.push({ ...run }),
       finishRun: (run) => void Object.assign(find(run.runId) ?? {}, run),

@@ -71,6 +71,7 @@ export function messagingOf(agents: Agent[] = [writer()]) {
     outreach,
     isPaused: () => pause.isPaused || pause.isSignedOut,
     isSignedOut: () => pause.isSignedOut,
+    runDraftCycle: async () => ({ drafts: 0 }),
     activity: { beginRun() {}, finishRun() {}, persistAgentActivity() {} },
     limits: { gapMs: 0 },
   });
