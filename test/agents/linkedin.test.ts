@@ -1,5 +1,4 @@
 import { readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { heedLinkedIn } from '../../src/agents/common/common.ts';
@@ -370,14 +369,15 @@ test('a post has the picture that its model drew, and the link to the article be
     imageProvider: 'ollama-img',
     webResearchEnabled: true,
   };
-  const before = readdirSync(tmpdir()).filter((name) => name.startsWith('li-post-'));
+  const folder = temporaryFolder();
+  vi.stubEnv('TMPDIR', folder);
   const agent = postAgent(setup, { ...settings, ollamaImageModel: 'painter' }, { source });
   await agent.run();
   const [post] = setup.linkedin.by('ada');
   expect(post.text).toBe(`${TEXT}\n\n#founders #sales\n\nRead more: ${url}`);
   expect(setup.linkedin.pictures.get(post.id)).toEqual(PICTURE);
   expect(agent.lines()).toContain('Image ready.');
-  expect(readdirSync(tmpdir()).filter((name) => name.startsWith('li-post-'))).toEqual(before);
+  expect(readdirSync(folder).filter((name) => name.startsWith('li-post-'))).toEqual([]);
 
   const plain = postAgent(setup, { ...settings, ollamaImageModel: '', webResearchEnabled: false });
   plain.answers.post = 'Then build it.';

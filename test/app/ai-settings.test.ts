@@ -1,9 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startKeyring } from '../doubles/keyring.ts';
 import { json, startLlm } from '../doubles/llm.ts';
-import { startApplication, temporaryUserData } from './application.ts';
+import { filesWith, startApplication, temporaryUserData } from './application.ts';
 
 const KEY = 'sk-proj-0123456789abcdefghijklmnopqrstuvwxyz';
 const CARD = '.provider:has(input[value="openai"])';
@@ -58,10 +56,3 @@ test('a provider is chosen, tried out and saved, and its key stays between the u
     visionEnabled: true,
   });
 });
-
-function filesWith(text: string, folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((file) => readFileSync(file).includes(text));
-}

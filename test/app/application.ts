@@ -3,7 +3,15 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
@@ -52,6 +60,14 @@ export function stateOf(userDataDir: string, { id, platform }: Pick<Agent, 'id' 
   const secrets = { available: false, seal: String, open: String };
   const file = createStore({ userDataDir, secrets }).getStateFile(id, platform);
   return JSON.parse(readFileSync(file, 'utf8'));
+}
+
+/** What an ended application has left on the disk with this text in it. While it runs, files come and go. */
+export function filesWith(text: string, userDataDir: string): string[] {
+  return readdirSync(userDataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => readFileSync(file).includes(text));
 }
 
 /** The program alone, for starts that open no window. */

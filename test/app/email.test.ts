@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -9,7 +9,7 @@ import { startGoogle } from '../doubles/google/google.ts';
 import { startKeyring } from '../doubles/keyring.ts';
 import { startMailServer } from '../doubles/mail/mail.ts';
 import { answerTo } from '../email/inbox/letters.ts';
-import { PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { filesWith, PATIENCE, startApplication, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const AGENT: Agent = { id: 'shop', personaName: 'Shop', platform: 'email-outreach' };
@@ -128,12 +128,9 @@ test('a mailbox at Google is connected in the browser, and its tokens lie nowher
   await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: first });
   await vi.waitUntil(() => google.sent.length > 0, PATIENCE);
   expect(google.sent[0].raw).toContain('Hello Bob');
-  await app.end(); // its files would change while they are read
+  await app.end();
   for (const token of google.tokens()) {
     expect(app.output()).not.toContain(token);
-    for (const name of readdirSync(userDataDir, { recursive: true, withFileTypes: true })) {
-      if (!name.isFile() || name.parentPath.includes('rowser')) continue;
-      expect(readFileSync(join(name.parentPath, name.name), 'latin1')).not.toContain(token);
-    }
+    expect(filesWith(token, userDataDir)).toEqual([]);
   }
 });

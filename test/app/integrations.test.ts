@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { writeFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openEmailStore } from '../../src/email/email.ts';
@@ -13,7 +12,7 @@ import { startPostgres } from '../doubles/postgres.ts';
 import { createProspects } from '../doubles/prospects/prospects.ts';
 import { serveSites } from '../doubles/sites.ts';
 import { MAILBOX } from '../email/store/mailbox.ts';
-import { type Application, PATIENCE, startApplication, temporaryUserData } from './application.ts';
+import { type Application, filesWith, PATIENCE, startApplication, temporaryUserData } from './application.ts';
 import { PACE } from './logged-in.ts';
 
 const AGENT: Agent = {
@@ -155,12 +154,10 @@ test('a database is connected, filled, cut off, resumed and disconnected; a list
   await app.page.locator('.toast::-p-text(Sent 1 row to Clay)').wait();
   expect(clay.rows).toMatchObject([{ company: 'Café Zoë', website: 'https://zoe.example' }]);
 
+  await app.end();
   for (const secret of [postgres.password, clay.token]) {
     expect(app.output()).not.toContain(secret);
-    for (const name of readdirSync(userDataDir, { recursive: true, withFileTypes: true })) {
-      if (!name.isFile() || name.parentPath.includes('rowser')) continue;
-      expect(readFileSync(join(name.parentPath, name.name), 'latin1')).not.toContain(secret);
-    }
+    expect(filesWith(secret, userDataDir)).toEqual([]);
   }
 });
 

@@ -45,6 +45,22 @@ export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
     return path;
   }
 
+  /** A server that reads a mailbox meanwhile moves messages from `new` to `cur` and renames them. */
+  function textsIn(mailbox: string): string[] {
+    const texts = new Map<string, string>();
+    for (const part of ['new', 'cur']) {
+      for (const name of readdirSync(join(mailbox, part))) {
+        try {
+          texts.set(name.split(':')[0], readFileSync(join(mailbox, part, name), 'utf8'));
+        } catch (error) {
+          if ((error as NodeJS.ErrnoException).code === 'ENOENT') return textsIn(mailbox);
+          throw error;
+        }
+      }
+    }
+    return [...texts].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, text]) => text);
+  }
+
   return {
     deliver(address: string, message: string): void {
       const mailbox = mailboxOf(address);
@@ -55,18 +71,9 @@ export function openMailboxes(folder: string, { uid, gid }: MailboxOwner) {
       renameSync(join(mailbox, 'tmp', name), join(mailbox, 'new', name));
     },
 
-    async letters(address: string): Promise<Letter[]> {
-      const mailbox = mailboxOf(address);
-      const files = ['new', 'cur'].flatMap((part) =>
-        readdirSync(join(mailbox, part)).map((name) => ({ name, path: join(mailbox, part, name) })),
-      );
-      files.sort((a, b) => (a.name < b.name ? -1 : 1));
-      return Promise.all(
-        files.map(async ({ path }) => {
-          const raw = readFileSync(path, 'utf8');
-          return Object.assign(await simpleParser(raw), { raw });
-        }),
-      );
+    letters(address: string): Promise<Letter[]> {
+      const texts = textsIn(mailboxOf(address));
+      return Promise.all(texts.map(async (raw) => Object.assign(await simpleParser(raw), { raw })));
     },
   };
 }
