@@ -218,10 +218,13 @@ describe('the menu of a card', () => {
     await main.click('#overflow-menu-dm button');
     expect(await texts('.menu [role=menuitem]')).toEqual([
       'Edit with AI',
+      'Edit manually',
       'Learnings',
       'Duplicate',
       'Delete',
     ]);
+    await main.click('.menu [role=menuitem]::-p-text(Edit manually)');
+    expect(await main.called('openOnboarding')).toEqual(['dm']);
   });
 
   test('makes a copy and points at it', async () => {

@@ -16,6 +16,7 @@ import {
   type CardLists,
   deleteItem,
   duplicateItem,
+  editItem,
   failureBanner,
   healthBanner,
   loginBanner,
@@ -34,7 +35,7 @@ import { failedPlansBanner } from './schedule/schedule.ts';
 export const onCards: CardLists = {
   badges: [researchBadge],
   buttons: [draftsButton, peopleButton, generateButton, reviewButton, findButton, stopButton],
-  menu: [editWithAiItem, modeItem, learningsItem, duplicateItem, deleteItem],
+  menu: [editWithAiItem, editItem, modeItem, learningsItem, duplicateItem, deleteItem],
   counts: [messageCount],
   banners: [
     loginBanner,

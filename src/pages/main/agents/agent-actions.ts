@@ -25,6 +25,11 @@ export async function deleteAgent({ id, personaName }: LiveAgent): Promise<void>
   agentChanged(null);
 }
 
+/** The set-up takes the window, with everything that can be set. */
+export function editItem({ id }: LiveAgent): MenuItem {
+  return { label: 'Edit manually', icon: 'sliders', run: () => tarvo.openOnboarding(id) };
+}
+
 /** Agents that must be reviewed have no choice. */
 export function modeItem({ id, platform, approvalMode }: LiveAgent): MenuItem | undefined {
   if (platformFacts(platform)?.reviewOnly) return undefined;

@@ -13,7 +13,7 @@ import { startFailures } from './failure-banner.ts';
 import { setFilter, showAgentCard, view } from './view.ts';
 import './agents.css';
 
-export { deleteItem, duplicateItem, modeItem, stopButton } from './agent-actions.ts';
+export { deleteItem, duplicateItem, editItem, modeItem, stopButton } from './agent-actions.ts';
 export { researchBadge } from './card.ts';
 export { type CardLists, type DayCount, type ForAgent, setOnCards } from './card-lists.ts';
 export { failureBanner } from './failure-banner.ts';
