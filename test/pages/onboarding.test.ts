@@ -287,7 +287,7 @@ test.each(Object.entries(skills))(
 );
 
 /** From the first step of a finished agent to its last button. */
-async function lookThrough(): Promise<void> {
+async function lookThrough(schedule?: string): Promise<void> {
   for (let step = 1; step < 6; step++) {
     const id = await page.page.$eval('main', (main) => main.id);
     if (id === 'panel-6') break;
@@ -298,6 +298,7 @@ async function lookThrough(): Promise<void> {
   await reach('#btn-open-browser');
   await press('Enter');
   await next();
+  if (schedule) await pick('sched-freq', schedule);
   await reach('#btn-launch');
   await press('Enter');
 }
@@ -506,6 +507,20 @@ test('what another program has stopped does not go on when its user is done with
   await lookThrough();
   await page.called('stopScheduler');
   expect(page.count('startScheduler')).toBe(0);
+});
+
+test('an agent that shall run by hand from now on does not stay paused', async () => {
+  await open({
+    schedulerOn: false,
+    pausedForEditing: true,
+    pausedAt: 5,
+    aiProvider: 'tarvo-ai',
+    ...persona,
+    ...skills['reddit-reply'].stored,
+  });
+  await lookThrough('manual');
+  const [edited] = await page.called('completeOnboarding');
+  expect(edited).toMatchObject({ pausedAt: null, _changedFields: ['pausedAt', 'postFreqHrs'] });
 });
 
 describe('the voice', () => {
