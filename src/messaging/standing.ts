@@ -25,7 +25,8 @@ export function createStanding(host: Host, { outreach, engine }: StandingService
       const counts = outreach.stats(agentId);
       const writer = onLinkedIn(agentId);
       const safety = writer ? linkedinSafety.status(writer) : null;
-      const sentToday = agent ? sentTodayBy(agent, outreach) : counts.sentToday;
+      // LinkedIn's limits are those of each agent; what the account has done stands among them.
+      const sentToday = agent && !writer ? sentTodayBy(agent, outreach) : counts.sentToday;
       const sendCap = safety ? safety.caps.total : agent ? dmSendCapFor(agent) : null;
       return {
         ok: true,

@@ -87,3 +87,14 @@ test.each([
   expect(nobody).toMatchObject({ goal: 10, sendCap: null, linkedinSafety: null });
   expect(nobody).not.toHaveProperty('remainingSends');
 });
+
+test('a LinkedIn agent stands at what it has sent itself, and not at what others of its account have', async () => {
+  const onLinkedIn = { platform: 'linkedin-outreach', linkedinHandle: 'Ada Lovelace' } as const;
+  const { ask, draft, outreach } = messagingOf([writer('a', onLinkedIn), writer('b', onLinkedIn)]);
+  const { platform } = onLinkedIn;
+  for (const id of draft(['mila', 'otto'], { platform })) {
+    outreach.setStatus(id, 'sent', { account: onLinkedIn.linkedinHandle });
+  }
+  const [first, second] = await Promise.all(['a', 'b'].map((agentId) => ask('outreach-stats', { agentId })));
+  expect([first, second]).toMatchObject([{ sentToday: 2 }, { sentToday: 0 }]);
+});

@@ -99,7 +99,7 @@ export function linkedinRequests(
     'linkedin-safety-resume': orRefusal(({ agentId }) => {
       const agent = findAgent(store, agentId);
       if (!agent || platformChannel(agent.platform) !== 'linkedin') {
-        return { ok: false, error: 'LinkedIn agent not found' };
+        return { ok: false, error: 'LinkedIn outreach agent not found' };
       }
       linkedinSafety.resume();
       host.trackEvent('linkedin_safety_resumed', { agent_id: agentId });
