@@ -82,12 +82,12 @@ export function createMessenger({
         const { page } = work;
         const url = profileOf(message);
         if (isInvitation(message)) {
-          await linkedin.openProfile(page, url);
+          await linkedin.openProfile(page, url, { isAwaited: true });
           await confirmSender(work);
           await linkedin.openNote(page);
           return { hint: `Connection note opened blank. ${PASTE}`, mode: 'connection_request' };
         }
-        const conversation = await linkedin.openConversation(page, url);
+        const conversation = await linkedin.openConversation(page, url, { isAwaited: true });
         await confirmSender(work);
         await readyForFirstMessage(page, conversation, message.draft);
         return { hint: `LinkedIn message composer opened blank. ${PASTE}`, mode: 'direct_message' };

@@ -28,8 +28,12 @@ interface Person {
 }
 
 /** From the person's profile. Throws when there is no editor for this person. */
-export async function openConversation(page: Page, profileUrl: string): Promise<Conversation> {
-  await openProfile(page, profileUrl);
+export async function openConversation(
+  page: Page,
+  profileUrl: string,
+  options?: Parameters<typeof openProfile>[2],
+): Promise<Conversation> {
+  await openProfile(page, profileUrl, options);
   const { name = '', degree = 'out' } = (await readTopCard(page)) ?? {};
   // To others the same button sells a message, or sends a paid one.
   if (degree !== '1st') throw notConnected();

@@ -58,14 +58,15 @@ export async function navigate(
   if (phrase) throw new RestrictionError(phrase);
 }
 
-/** Loads a page to read it, and takes the time that a reader would. */
-export async function visit(page: Page, url: string): Promise<void> {
+/** Loads a page to read it, and takes the time that a reader would; none where the user himself sits there and waits. */
+export async function visit(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
   await navigate(page, url);
   // Logging in leads over pages of that name, too.
   if (/\/checkpoint\/(?!lg\/)/.test(page.url())) {
     throw new RestrictionError((await readRestriction(page)) ?? 'checkpoint');
   }
   demandLogin(page);
+  if (isAwaited) return;
   const place = page.url();
   await pause(6000 + Math.random() * 11_000);
   demandPlace(page, place);

@@ -49,8 +49,10 @@ export interface TopCard extends ProfileActionState {
   name: string;
 }
 
-export async function openProfile(page: Page, url: string): Promise<void> {
-  await visit(page, url);
+export async function openProfile(page: Page, url: string, { isAwaited = false } = {}): Promise<void> {
+  await visit(page, url, { isAwaited });
+  // A reader would have given them time enough.
+  if (isAwaited) await waitForControls(page);
   const phrase = await readRestriction(page, { everywhere: true });
   if (phrase) throw new RestrictionError(phrase);
 }
@@ -63,13 +65,17 @@ export async function readTopCard(page: Page): Promise<TopCard | undefined> {
   return { ...deriveActionState(card.labels), degree: degree ?? 'out', name: card.name };
 }
 
-/** Also looks into the menu where "Connect" hides for some people, and closes it again. */
-export async function readProfileActionState(page: Page): Promise<ProfileActionState> {
+async function waitForControls(page: Page): Promise<void> {
   const hasControls = async () => {
     const { connectAvailable, pendingInvitation, messageAvailable } = (await readTopCard(page)) ?? {};
     return connectAvailable || pendingInvitation || messageAvailable;
   };
   await waitFor(hasControls, { ms: CONTROLS_MS, everyMs: 500 });
+}
+
+/** Also looks into the menu where "Connect" hides for some people, and closes it again. */
+export async function readProfileActionState(page: Page): Promise<ProfileActionState> {
+  await waitForControls(page);
   const card = await readTopCard(page);
   if (!card) {
     return { connectAvailable: false, pendingInvitation: false, messageAvailable: false, degree: 'out' };
