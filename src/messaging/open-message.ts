@@ -9,7 +9,7 @@ import type { Outreach, StoredMessage } from '../outreach/outreach.ts';
 import { type AnswerOf, accountOf, type Handler, type Ms, messageOf, quietly } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
 import type { Delivery } from './delivery.ts';
-import type { Letter, Letters } from './letters.ts';
+import { type Letter, type Letters, siteName } from './letters.ts';
 
 /** Longer than the run queue rests between two items. */
 const TURN_MS = 8_000;
@@ -57,7 +57,7 @@ export function createOpenMessage(host: Host, services: OpenMessageServices) {
 
   async function openProfile({ agent, message, messenger }: Letter): Promise<Answer> {
     const url = messenger.profileUrl(message);
-    if (!url) return { ok: false, error: 'The address of this profile is not known.' };
+    if (!url) return { ok: false, error: `${siteName(agent)} profile URL is missing` };
     const page = await browser.showUserView();
     host.showAgentBrowser(agent.id, messenger.nameOf(message), { switchTab: true, userView: true });
     await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS });

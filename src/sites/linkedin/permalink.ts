@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { type Action, actOnPage, type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { POST_URN, permalink, postUrl } from './addresses.ts';
-import { type LinkedInSearchPost, scrollDown } from './results.ts';
+import { type LinkedInSearchPost, POST_ROWS, POST_TEXTS, scrollDown } from './results.ts';
 
 const MOST_STEPS = 8;
 const STEP = 700;
@@ -43,7 +43,8 @@ export async function resolvePermalink(
 
 async function findRow(page: Page, needle: string, slug: string): Promise<Found> {
   for (let step = 0; step < MOST_STEPS; step++) {
-    const found = await actOnPage(page, openMenu, { needle, slug, postUrn: POST_URN });
+    const wanted = { needle, slug, postUrn: POST_URN, rows: POST_ROWS, texts: POST_TEXTS };
+    const found = await actOnPage(page, openMenu, wanted);
     if (found.state !== 'missing') return found;
     await actOnPage(page, scrollDown, STEP);
     await pause(900);
@@ -64,11 +65,14 @@ async function followNotice(page: Page): Promise<string | undefined> {
 const scrollToTop: Action<[], void> = { run: () => scrollTo(0, 0) };
 
 /** Reposts begin alike, so the author has to fit as well. */
-const openMenu: Action<[wanted: { needle: string; slug: string; postUrn: string }], Found> = {
-  run(dom, { needle, slug, postUrn }) {
-    const list = dom.find('[data-testid="lazy-column"]');
-    const row = [...(list?.children ?? [])].find((row) => {
-      const text = dom.textOf(dom.find('[data-testid="expandable-text-box"]', row));
+const openMenu: Action<
+  [wanted: { needle: string; slug: string; postUrn: string; rows: string; texts: string }],
+  Found
+> = {
+  run(dom, { needle, slug, postUrn, rows, texts }) {
+    const outermost = dom.findAll(rows).filter((row) => !row.parentElement?.closest(rows));
+    const row = outermost.find((row) => {
+      const text = dom.textOf(dom.find(texts, row));
       const person = dom.find('a[href*="/in/"]', row)?.getAttribute('href') ?? '';
       const author = /\/in\/([^/?#]+)/.exec(person)?.[1] ?? '';
       return text.includes(needle) && (!slug || author.toLowerCase() === slug.toLowerCase());
