@@ -10,7 +10,8 @@ import { newStore } from './x-dm-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
 
-const PIA = 'pia, 5120 followers: Freelance brand designer.';
+// Magazines are no politics, whatever they begin with.
+const PIA = 'pia, 5120 followers: Freelance brand designer for magazines.';
 const POST =
   '- pia, 5h ago: A client paid my invoice after 94 days. I have framed the statement. #lateinvoices';
 
