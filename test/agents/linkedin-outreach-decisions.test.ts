@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
+import { isPolitical, parseSupervisorSelection } from '../../src/agents/linkedin-outreach/discussions.ts';
 import { enforceIcpFit } from '../../src/agents/linkedin-outreach/fit.ts';
 import { isOwn, leadsFrom } from '../../src/agents/linkedin-outreach/leads.ts';
 import { createMessenger } from '../../src/agents/linkedin-outreach/messenger.ts';
@@ -47,6 +47,12 @@ test.each<[string, number[]]>([
 ])('of three posts, %s opens %j', (answer, indices) => {
   expect(parseSupervisorSelection(answer, 3).indices).toEqual(indices);
 });
+
+test.each([
+  ['We pivoted, and a selection of magazines wrote about our devoted team.', false],
+  ['The elections will make every invoice late.', true],
+  ['Boycott them!', true],
+])('%j is about politics: %s', (text, isSo) => expect(isPolitical(text)).toBe(isSo));
 
 test('titles are short, and each stands there once', () => {
   const titles = ['Founder', ' founder ', 'x'.repeat(41), '', ...'abcdefghij'];

@@ -3,7 +3,7 @@
 import { material, oneLine, readJsonObject } from '../../generation/generation.ts';
 import { several } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { hasSecurityThreat, isSensitiveTopic, say } from '../common/common.ts';
+import { hasSecurityThreat, say } from '../common/common.ts';
 import { icpText } from '../prospecting/prospecting.ts';
 import { type Lead, leadsFrom } from './leads.ts';
 import { PageBudgetError } from './pages.ts';
@@ -13,13 +13,17 @@ const MOST_TO_CHOOSE_FROM = 24;
 const MOST_CHOSEN = 3;
 const FALLBACK = 2;
 
+/** What a first message should not begin with. Whole words: people at work select, pivot and write for magazines. */
+const POLITICAL = /\b(election|politic(al)?|war crime|genocide|racial|religion|protest|boycott)s?\b/i;
+export const isPolitical = (text: string): boolean => POLITICAL.test(text);
+
 /** The authors and commenters of the best posts about a keyword. */
 export async function findByTopic(work: OutreachWork, topic: string): Promise<Lead[]> {
   const { page, config } = work;
   say(work, `Searching LinkedIn posts for “${topic}”...`);
   const found = await linkedin.searchPosts(page, topic);
   const posts = found
-    .filter(({ text, authorSlug }) => authorSlug && !isSensitiveTopic(text) && !hasSecurityThreat(text))
+    .filter(({ text, authorSlug }) => authorSlug && !isPolitical(text) && !hasSecurityThreat(text))
     .slice(0, MOST_TO_CHOOSE_FROM);
   if (posts.length === 0 || config.shouldStop?.()) return [];
   const chosen = await choose(work, posts);
@@ -64,7 +68,7 @@ async function choose(
 ): Promise<linkedin.LinkedInSearchPost[]> {
   const { config, chat } = work;
   const most = Math.min(config.maxPostsToMine, posts.length);
-  say(work, `Supervisor is choosing which ${posts.length} search results to drill into...`);
+  say(work, `Supervisor is choosing which ${several(posts.length, 'search result')} to drill into...`);
   const rows = posts.map(
     ({ author, comments, text }, index) =>
       `[${index}] ${oneLine(author)} | ${comments} comments\n${oneLine(text).slice(0, 500)}`,

@@ -114,7 +114,7 @@ async function decide(
     return { status: 'rejected', outcome: 'prescreen_reject', line };
   }
   if (profile.pendingInvitation) {
-    const line = `— ${who}: connect invite already pending, skipping.`;
+    const line = `— ${who}: connection invite already pending, skipping.`;
     return { status: 'pending_invitation', outcome: 'invite_pending', line };
   }
   const isConnected = isMessageable(profile);
