@@ -54,6 +54,14 @@ test.each([
   expect(shortened(text, 900)).toHaveLength(kept);
 });
 
+test.each([
+  [12, 'one two four'],
+  [15, 'one two four'],
+  [17, 'one two four five'],
+])('a text without an end keeps whole words in %d characters', (most, kept) => {
+  expect(shortened('one two four five six', most)).toBe(kept);
+});
+
 test('accounts with the same minute are looked after one after the other', async () => {
   const agents = ['ab', 'ba'].map((twitterHandle) => ({
     id: twitterHandle,

@@ -68,6 +68,15 @@ test('a run finds people, reads who they are, and leaves a message to each for r
   expect(agent.prompts('score')).toHaveLength(1);
 });
 
+test('a signature with a link stays below the message as it is', async () => {
+  const dmSignature = 'Ada\nhttps://northwind.example';
+  const agent = xFinder(setup, { dmSignature });
+  agent.answers.write += `\n\n${dmSignature}`;
+  await agent.run();
+  expect(agent.drafts()).toMatchObject([{ draft: agent.answers.write }]);
+  expect(agent.prompts('write')).toHaveLength(1);
+});
+
 test('who must not or need not be written to is left alone', async () => {
   const { x } = setup;
   const cases: [why: string, given: (agent: ReturnType<typeof xFinder>) => void, outcome: string][] = [

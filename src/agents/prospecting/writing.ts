@@ -95,10 +95,13 @@ export function productOf({
 
 const mayLink = ({ linkMode, productUrl }: Style) => linkMode === 'include' && productUrl !== '';
 
-const linkRule = (config: Style) =>
-  mayLink(config)
-    ? `This one plain link may stand in it where it fits naturally, and never first: ${config.productUrl}`
-    : 'No links of any kind. In a first message they read as spam, and what you want is a reply, not a click.';
+function linkRule(config: Style): string {
+  if (mayLink(config)) {
+    return `This one plain link may stand in it where it fits naturally, and never first: ${config.productUrl}`;
+  }
+  const signed = LINK.test(config.dmSignature) ? ' but the one in the signature' : '';
+  return `No links of any kind${signed}. In a first message they read as spam, and what you want is a reply, not a click.`;
+}
 
 /**
  * Asks for the message, and once more where it breaks the rules. Empty when the model finds nothing to say, undefined
@@ -184,19 +187,23 @@ export function wornParts(text: string): string[] {
 /** What makes people archive a message, as far as it can be told from the text alone. */
 function flawsOf(text: string, config: Style, maxChars: number): string[] {
   const words = text.split(/\s+/).length;
+  // The user wants the signature as it is.
+  const written = text.replace(config.dmSignature.trim(), () => '');
   return [
-    ...wornParts(text),
-    /(^|\s)#[a-z]/i.test(text) && 'it has a hashtag',
-    LINK.test(text) && !mayLink(config) && 'it has a link',
+    ...wornParts(written),
+    /(^|\s)#[a-z]/i.test(written) && 'it has a hashtag',
+    LINK.test(written) && !mayLink(config) && 'it has a link',
     words > config.dmMaxWords && `it has ${words} words, maximum ${config.dmMaxWords}`,
     text.length > maxChars && `it has ${text.length} characters, maximum ${maxChars}`,
   ].filter((flaw) => typeof flaw === 'string');
 }
 
-/** Up to the last sentence or paragraph that ends in its second half, where one does. */
+/** Up to the last sentence or paragraph that ends in its second half, where one does; else up to a whole word. */
 export function shortened(text: string, maxChars: number): string {
   if (text.length <= maxChars) return text;
-  const start = text.slice(0, maxChars);
-  const end = Math.max(...['\n\n', '. ', '.\n'].map((mark) => start.lastIndexOf(mark)));
-  return (end > maxChars / 2 ? start.slice(0, end + 1) : start).trim();
+  // What comes next tells whether a word ends there.
+  const start = text.slice(0, maxChars + 1);
+  const lastOf = (...marks: string[]) => Math.max(...marks.map((mark) => start.lastIndexOf(mark)));
+  const end = [lastOf('\n\n', '. ', '.\n'), lastOf(' ', '\n')].find((place) => place > maxChars / 2);
+  return text.slice(0, end === undefined ? maxChars : end + 1).trim();
 }
