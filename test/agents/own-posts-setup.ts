@@ -30,7 +30,7 @@ import { wayOut } from './way-out.ts';
 
 export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent> = {}) {
   const { page } = site;
-  const { host, store } = testHost();
+  const { host, store, events } = testHost();
   const platform = 'x' in site ? 'twitter-reply' : 'threads-reply';
   store.saveAgents([
     {
@@ -137,6 +137,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     change(settings: Partial<Agent>) {
       store.saveAgents(store.loadAgents().map((agent) => ({ ...agent, ...settings })));
     },
+    /** What the pages were told. */
+    events,
     lines: () => vi.mocked(host.sendLog).mock.calls.map(([{ msg }]) => msg),
     ask: async <C extends Channel>(channel: C, payload: PayloadOf<C>) =>
       (await handlers[channel]?.(payload, { via: 'app' })) as AnswerOf<C>,

@@ -64,6 +64,7 @@ test.each(['x', 'threads'] as const)(
         needsYou: [{ author: 'sam', reason: 'asks_for_commitment' }],
       },
     ]);
+    expect(watch.events).toContainEqual(['calendar-updated', { agentId: 'a', agentsChanged: true }]);
     expect(watch.lines()).toEqual(
       expect.arrayContaining([
         'Watching 1 new post of yours for replies (until each is 72 hours old).',

@@ -65,6 +65,8 @@ export function createCheck(
       return readPosts(work, { agent, watched, exclusions }, due);
     };
     const found = await tools.withPage(agent, look, { shouldStop: () => tools.isStopRequested(agentId) });
+    // The agent's card tells of the posts, and of the replies that wait for the user.
+    host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
     if (found.posts === 0) return found;
     if (found.replies > 0) {
       say(
