@@ -353,6 +353,19 @@ describe('what is stored, and when', () => {
     expect(payloads.map(({ _changedFields }) => _changedFields)).toEqual([['productDesc'], ['personaName']]);
   });
 
+  test('no research for an agent that only replies, as earlier versions let it have', async () => {
+    const replies = { ...persona, ...skills['twitter-reply'].stored, twitterHandle: 'ada' };
+    const research = { webResearchEnabled: true, researchGoal: 'news' };
+    await open({ ...replies, ...research, platform: 'twitter-reply', aiProvider: 'tarvo-ai' });
+    for (const step of [1, 2, 4, 5]) await page.click(`#next-${step}:enabled`);
+    const off = { webResearchEnabled: false, researchGoal: '' };
+    expect((await page.called('saveOnboardingConfig'))[0]).toMatchObject(off);
+    await page.click('#btn-open-browser');
+    await page.click('#next-6:enabled');
+    await page.click('#btn-launch:enabled');
+    expect((await page.called('completeOnboarding'))[0]).toMatchObject({ ...off, _changedFields: [] });
+  });
+
   test('looking at other skills converts no agent', async () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');

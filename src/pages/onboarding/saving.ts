@@ -1,14 +1,8 @@
 // Storing the agent while it is being made: a draft until it is finished, and only what changed, so that what
 // others change meanwhile stays.
 
-import {
-  type AskingStep,
-  type IpcResult,
-  type OnboardingConfig,
-  type OneShotFlags,
-  SETTINGS,
-} from '../../shared/shared.ts';
-import { isSame, questionsOf, skillOf, textsOf } from './answers.ts';
+import type { AskingStep, IpcResult, OnboardingConfig, OneShotFlags } from '../../shared/shared.ts';
+import { isSame, questionsOf, textsOf } from './answers.ts';
 import { editor, hasNewVoice, onChange } from './editor.ts';
 
 const AUTOSAVE_MS = 400;
@@ -89,7 +83,7 @@ const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && val
 
 /** Only agents that post look things up before they write; earlier versions let others do so. */
 function withoutResearch(agent: OnboardingConfig): OnboardingConfig {
-  const isAsked = 'webResearchEnabled' in SETTINGS[skillOf(agent)];
+  const isAsked = questionsOf(agent, 'replies').some(({ name }) => name === 'webResearchEnabled');
   return isAsked || !agent.webResearchEnabled
     ? agent
     : { ...agent, webResearchEnabled: false, researchGoal: '' };
@@ -110,9 +104,10 @@ function noteSaved(payload: OnboardingConfig, fields: string[]): void {
 export async function completeOnboardingSafely(flags: OneShotFlags = {}): Promise<IpcResult> {
   clearTimeout(pending);
   pending = undefined;
-  const { agent, isEdited, wantsReset, voiceBefore } = editor;
+  const { isEdited, wantsReset, voiceBefore } = editor;
+  const agent = withoutResearch(editor.agent);
   const resetLearning = wantsReset && hasNewVoice();
-  const fields = changedEditorFields();
+  const fields = changedEditorFields(agent);
   const payload = structuredClone({
     ...agent,
     ...flags,
