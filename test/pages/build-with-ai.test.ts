@@ -1,5 +1,5 @@
 import { afterAll, afterEach, describe, expect, test } from 'vitest';
-import type { Agent, LiveAgent, OnboardingConfig } from '../../src/shared/shared.ts';
+import type { Agent, LiveAgent, OnboardingConfig, OutreachMessage } from '../../src/shared/shared.ts';
 import { DRAFT } from '../doubles/interview.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
 
@@ -495,17 +495,32 @@ describe('the trial', () => {
     await shows('#ai-review-content');
   });
 
-  test('tells a search in vain from one that failed', async () => {
+  const toMessage = async (findTrialDmProspect: Answers['findTrialDmProspect']) => {
     const icpDescription = 'Freelance designers who wait for their money.';
     await open({
       agentBuilderChat: ({ history }) =>
         history.length === 0 ? asks : proposes({ ...DRAFT, icpDescription }),
-      findTrialDmProspect: { ok: false, error: 'Reddit does not answer.' },
+      findTrialDmProspect,
     });
     await toReview('reddit-dm');
     await page.click('#ai-confirm-review');
     await page.click('#btn-open-browser');
     await page.click('#next-6:enabled');
+  };
+
+  test('keeps a message for which there is no other', async () => {
+    const message = { id: 7, agentId: 'new', handle: 'mila', draft: 'Who pays you late?' } as OutreachMessage;
+    await toMessage({ ok: true, message });
+    page.answers.regenTrialDm = { ok: false, error: 'No answer today.' };
+    await page.click('#btn-regen');
+    await page.reads('#trial-status', 'No answer today.');
+    await page.reads('#trial-draft-text', message.draft);
+    await page.click('#btn-approve:enabled');
+    await page.reads('#trial-done h2', 'Drafted a DM for u/mila');
+  });
+
+  test('tells a search in vain from one that failed', async () => {
+    await toMessage({ ok: false, error: 'Reddit does not answer.' });
     await page.reads('#trial-finding-text', 'Reddit does not answer.');
     page.answers.findTrialDmProspect = { ok: false, error: 'Nobody', reason: 'no_match' };
     await page.click('#btn-search-again');

@@ -94,7 +94,7 @@ export const linkedinOutreach: Preview = {
     },
     {
       title: 'Pace approved outreach',
-      text: 'Twelve invitations and 25 first messages a day, eight in a batch, minutes apart. A new agent starts lower and warms up for four weeks.',
+      text: 'Twelve invitations and 25 first messages a day, eight in a batch, minutes apart. A new agent starts lower and warms up for a week.',
     },
   ],
 };

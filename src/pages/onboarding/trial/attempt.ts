@@ -87,8 +87,8 @@ function show(): void {
 
 const track = (what: string) => {
   const { platform } = editor.agent;
-  const purpose = replies[skillOf(editor.agent)] ? 'reply' : posts[skillOf(editor.agent)] ? 'post' : 'draft';
-  tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties: { platform, content_type: purpose } });
+  const properties = { platform, content_type: kindOf().writes };
+  tarvo.trackEvent({ event: `onboarding_trial_${what}`, properties });
 };
 
 /** A try that stands goes on where it was; one that failed, or of an agent that was changed since, begins anew. */
@@ -166,6 +166,7 @@ function take(own: Attempt, written: Written): void {
 
 /** A model that fails leaves the post there, and the ways to go on. */
 async function write(own: Attempt): Promise<void> {
+  const { written: before } = own;
   own.isWriting = true;
   own.problem = undefined;
   own.written = undefined;
@@ -176,6 +177,8 @@ async function write(own: Attempt): Promise<void> {
   } catch (error) {
     own.problem = messageOf(error);
     own.canSkip = true;
+    // A draft that is stored already still waits there.
+    if (own.subject?.keep) own.written = before;
   }
   own.isWriting = false;
   if (!isOver(own)) show();

@@ -10,24 +10,28 @@ interface Posting extends Pick<Kind, 'namesModel' | 'limit'> {
   what: [some: string, yours: string, name: string];
   card: Kind['draft'];
   button: string;
+  /** While it is published, and afterwards. */
+  doing: string;
+  done: string;
   write(): Promise<Written>;
   publish(text: string): ReturnType<NonNullable<Subject['publish']>>;
 }
 
-const posting = ({ site, what, card, button, limit, namesModel, write, publish }: Posting): Kind => ({
+const posting = ({ site, what, card, limit, namesModel, write, publish, ...texts }: Posting): Kind => ({
   site,
   isLive: false,
+  writes: 'post',
   draft: card,
   limit,
   namesModel,
   intro: `Your agent generates ${what[0]} from your topics. Nothing is published until you approve.`,
   searching: `Generating ${what[1]}...`,
   publishing: {
-    button,
+    button: texts.button,
     failed: 'Post failed',
     hint: `This will open your browser and publish the ${what[2]}`,
-    doing: () => `Posting ${what[1]}...`,
-    done: () => `Posted on ${site}`,
+    doing: () => texts.doing,
+    done: () => texts.done,
   },
   async begin() {
     const again = async () => {
@@ -43,6 +47,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
   'twitter-post': posting({
     site: 'X',
     button: 'Post on X →',
+    doing: 'Posting your tweet...',
+    done: 'Posted',
     limit: 'site',
     namesModel: true,
     what: ['an original tweet', 'your tweet', 'tweet'],
@@ -56,6 +62,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
   'threads-post': posting({
     site: 'Threads',
     button: 'Post on Threads →',
+    doing: 'Posting to Threads...',
+    done: 'Posted to Threads',
     what: ['an original Threads post', 'your Threads post', 'post'],
     card: { title: 'Your thread', hint: 'new original post', badge: 'Threads Post' },
     async write() {
@@ -67,6 +75,8 @@ export const posts: Partial<Record<PlatformKey, Kind>> = {
   'linkedin-post': posting({
     site: 'LinkedIn',
     button: 'Post to LinkedIn →',
+    doing: 'Posting to LinkedIn...',
+    done: 'Posted to LinkedIn',
     what: ['a LinkedIn post', 'a LinkedIn post', 'post'],
     card: { title: 'Generated post', hint: 'will be posted to LinkedIn', badge: 'LinkedIn Post' },
     async write() {

@@ -13,6 +13,7 @@ type Answering = Pick<Kind, 'intro' | 'searching' | 'begin' | 'limit' | 'namesMo
 const replying = (site: string, kind: Answering & Partial<Kind>): Kind => ({
   site,
   isLive: true,
+  writes: 'reply',
   draft: { title: 'Your reply', badge: 'Reply' },
   publishing: {
     button: `Reply on ${site} →`,
@@ -28,6 +29,7 @@ const replying = (site: string, kind: Answering & Partial<Kind>): Kind => ({
 const commenting = (site: string, kind: Answering): Kind =>
   replying(site, {
     ...kind,
+    writes: 'comment',
     draft: { title: 'Your comment', hint: 'below the post', badge: 'Comment' },
     publishing: {
       button: `Post comment on ${site} →`,
@@ -204,6 +206,13 @@ export const replies: Partial<Record<PlatformKey, Kind>> = {
     intro: 'Your agent searches recent Threads posts and generates a reply.',
     searching: 'Searching recent Threads posts...',
     begin: onThreads,
+    publishing: {
+      button: 'Reply on Threads →',
+      hint: 'This will open your browser and post the reply',
+      doing: (who) => `Replying to ${who} on Threads...`,
+      done: (who) => `Replied to ${who} on Threads`,
+      failed: 'Reply failed',
+    },
   }),
   'linkedin-comment': commenting('LinkedIn', {
     intro: 'Your agent searches LinkedIn for a relevant post and generates a comment.',

@@ -69,6 +69,7 @@ const messages = ({ site, searching, nameOf, profileOf }: Messenger): Kind => ({
     'Your agent searches for one prospect matching your ideal customer, researches their profile, and drafts a personalized DM. Nothing is ever sent without you.',
   searching,
   isLive: true,
+  writes: 'dm',
   draft: {
     title: 'Your DM draft',
     hint: "you'll send it yourself from the Outreach queue",
@@ -156,6 +157,7 @@ export const reviewed: Partial<Record<PlatformKey, Kind>> = {
     searching:
       'Reading your communities — their rules, required flair, and the posts that worked there this month…',
     isLive: true,
+    writes: 'post',
     draft: {
       title: 'Your draft post',
       hint: 'nothing is published — you choose Post now or Schedule later',

@@ -140,7 +140,7 @@ export function outcome({ kind, subject, written, result, isSkipped, isApproved,
     </p>`;
   }
   if (!isApproved) return nothing;
-  const isMessage = kind.draft.badge === 'Direct Message';
+  const isMessage = kind.writes === 'dm';
   return html`<section class="card tried" id="trial-done">
     <h2>${icon('check')} ${kind.publishing?.done(where) ?? `Drafted a ${isMessage ? 'DM' : 'post'} for ${where}`}</h2>
     <p class="text">${written.title || written.text}</p>

@@ -10,6 +10,7 @@ export interface Kind {
   searching: string;
   /** It looks around in the browser, which is worth watching; others only think. */
   isLive: boolean;
+  writes: 'reply' | 'comment' | 'post' | 'dm';
   draft: { title: string; hint?: string; badge: string };
   /** Characters that a text of this kind should have at most; `site`: as many as the site takes. */
   limit?: number | 'site';
