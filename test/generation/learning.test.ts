@@ -148,6 +148,19 @@ test('whoever approves a hundred texts keeps what they corrected before', () => 
   expect(memory().feedback[0]).toMatchObject({ action: 'edited', final: 'Shorter.' });
 });
 
+test('an example that the user chose is not what makes room for their next correction', () => {
+  const { record, memory } = setUp();
+  const correct = (times: number) => {
+    for (let n = 0; n < times; n++) record('a', { ...approval, action: 'edited', final: 'Text' });
+  };
+  correct(49);
+  record('a', { ...approval, pinned: true });
+  correct(49);
+  expect(memory().feedback[0]).toMatchObject({ pinned: true });
+  correct(1);
+  expect(memory().feedback.some(({ pinned }) => pinned)).toBe(false);
+});
+
 test('an agent that is not saved yet learns in the default mode, under the platform it will have', () => {
   const { record, store } = setUp();
   const entry: FeedbackInput = { ...approval, platform: 'linkedin-comment' };

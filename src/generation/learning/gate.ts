@@ -38,15 +38,20 @@ export function createGate({ store, emit }: Host, distiller: Distiller): RecordF
   };
 }
 
-/** Whoever approves a hundred texts at once has not taken back what they corrected before. */
+/**
+ * Whoever approves a hundred texts at once has not taken back what they corrected before. A text that the user chose as
+ * an example goes when nothing older is left.
+ */
 function latest(feedback: FeedbackEntry[]): FeedbackEntry[] {
   const kept = [...feedback];
   while (kept.length > KEPT_FEEDBACK) {
-    const agreed = kept.findIndex(({ action }) => action === 'approved');
+    const agreed = kept[0].pinned ? 0 : kept.findIndex(isPlainApproval);
     kept.splice(Math.max(0, agreed), 1);
   }
   return kept;
 }
+
+const isPlainApproval = ({ action, pinned }: FeedbackEntry) => action === 'approved' && !pinned;
 
 function reasonToIgnore(mode: LearningMode, { action, note, teach }: FeedbackInput): NotRecorded | undefined {
   if (mode === 'off') return 'mode_off';
