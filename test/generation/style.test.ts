@@ -32,6 +32,7 @@ test.each([
     text: "Don't do it. Ever.",
     violations: ['it has 4 words, maximum 3', 'it has 2 sentences, maximum 1'],
   },
+  { tone: 'Write 6 to 9 words', text: 'It broke. I cried. It runs now.', violations: [] },
   { tone: 'Max 3 words per sentence', text: 'One two. Three four.', violations: [] },
   { tone: 'a single-line joke', text: 'One\n\ntwo', violations: ['it has 2 lines, maximum 1'] },
   { tone: '20-30 words', text: ' ', violations: ['the reply is empty', 'it has 0 words, minimum 20'] },

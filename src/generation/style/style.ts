@@ -27,16 +27,17 @@ export interface StyleCheck {
   lines: number;
 }
 
-/** Limits that the user wrote into a tone of their own take the place of the given ones. */
+/** Limits that the user wrote into a tone of their own take the place of the given ones, but for the site's characters. */
 export function validateReplyStyle(
   text: string,
   replyTone: string | undefined,
   defaults: StyleLimits = {},
 ): StyleCheck {
   const reply = text.trim();
-  const constraints = { ...defaults, ...(isPresetTone(replyTone) ? {} : limitsIn(replyTone)) };
-  const { minWords = 0, maxWords, maxSentences, maxLines, maxChars } = constraints;
-  const { lengthOf = (one: string) => one.length } = constraints;
+  const { maxChars, lengthOf = (one: string) => one.length } = defaults;
+  const own = isPresetTone(replyTone) ? {} : limitsIn(replyTone);
+  const constraints: StyleLimits = Object.keys(own).length > 0 ? { ...own, maxChars, lengthOf } : defaults;
+  const { minWords = 0, maxWords, maxSentences, maxLines } = constraints;
 
   const words = countWords(reply);
   const sentences = reply ? Math.max(1, countSentences(reply)) : 0;
