@@ -31,6 +31,8 @@ export interface AgentTools extends RunQueue, WorkDesk {
   host: Host;
   /** Automation waits until the user resumes it: a job leaves out its turn. */
   isPaused(): boolean;
+  /** Agents drive the user's own Chrome, in which no messages to people are sent. */
+  legacy: boolean;
   /** Somebody works on the agents' page, or waits for it. */
   isBusy(): boolean;
   /** The user wants this agent to stop. */

@@ -193,6 +193,7 @@ export async function compose(surroundings: Surroundings) {
     ...engine,
     host,
     isPaused,
+    legacy: browser.legacy,
     isBusy: () => !engine.isIdle(),
     recordFeedback: learning.record,
     checkAgentLoginOnPage: browser.checkAgentLoginOnPage,

@@ -77,6 +77,11 @@ test('accounts with the same minute are looked after one after the other', async
   });
   const host = { store: { loadAgents: () => agents } };
   const tools = { host, isPaused: () => false, enqueueBrowserJob } as unknown as AgentTools;
-  await hourlyLook(tools, { isDue: () => true, dispatch: async () => {} }).run();
+  const look = (more = {}) =>
+    hourlyLook({ ...tools, ...more }, { isDue: () => true, dispatch: async () => {} }).run();
+  // In the user's own Chrome no message could follow.
+  await look({ legacy: true });
+  expect(enqueueBrowserJob).not.toHaveBeenCalled();
+  await look();
   expect(enqueueBrowserJob).toHaveBeenCalledTimes(2);
 });

@@ -13,12 +13,13 @@ export function hourlyLook(
   tools: AgentTools,
   relationships: Pick<Relationships, 'dispatch' | 'isDue'>,
 ): TimedJob {
-  const { host, isPaused, enqueueBrowserJob } = tools;
+  const { host, legacy, isPaused, enqueueBrowserJob } = tools;
   return {
     name: 'relationships',
     at: '* * * * *',
     async run() {
-      if (isPaused()) return;
+      // Nobody is won over for a message that cannot be sent.
+      if (isPaused() || legacy) return;
       // Two accounts can have the same minute, and the second waits for the first.
       const minute = new Date().getMinutes();
       try {
