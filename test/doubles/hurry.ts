@@ -25,6 +25,9 @@ export function hurry(on: Page): void {
   vi.spyOn(Date, 'now').mockImplementation(() => now() + ahead);
 }
 
+/** How long the pauses since `hurry` were, however slow the machine is. */
+export const pausedMs = () => ahead;
+
 /** In place of the function of this name in `node:timers/promises`. */
 export async function setTimeout<T>(ms = 0, value?: T): Promise<T | undefined> {
   ahead += ms;

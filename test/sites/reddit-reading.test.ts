@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { readStanding } from '../../src/sites/reddit/account.ts';
 import { platformLogins, reddit as site } from '../../src/sites/sites.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { hurry, pausedMs } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from './reddit-setup.ts';
 
 vi.mock('node:timers/promises', () => import('../doubles/hurry.ts'));
@@ -245,9 +245,9 @@ ${people(30).join('\n')}
   expect(await site.scrapeAllCommenters(page, 'ada', [], { cap: 7, dedupeByAuthor: false })).toHaveLength(7);
 
   await open('## Nobody answers this one\nr/SaaS by mila, 5h ago, 1 points\n');
-  const [began, loads] = [Date.now(), sites.requests.length];
+  const [before, loads] = [pausedMs(), sites.requests.length];
   expect(await site.scrapeAllCommenters(page, 'ada')).toEqual([]);
-  const pauses = (Date.now() - began) / 2500;
+  const pauses = (pausedMs() - before) / 2500;
   expect([pauses >= 1, pauses < 2]).toEqual([true, true]);
   expect(sites.requests).toHaveLength(loads);
 });
@@ -353,9 +353,9 @@ test('typing has the pace of a person and gets faster in long texts', async () =
   await show('<textarea></textarea>');
   await page.focus('textarea');
   vi.spyOn(Math, 'random').mockReturnValue(0.5);
-  const began = Date.now();
+  const before = pausedMs();
   await site.humanType(page, 'Hé 👍,\nyou');
-  expect(Date.now() - began).toBeGreaterThanOrEqual(8 * 80 + 210);
+  expect(pausedMs() - before).toBeGreaterThanOrEqual(8 * 80 + 210);
   expect(await page.$eval('textarea', ({ value }) => value)).toBe('Hé 👍,\nyou');
 });
 
