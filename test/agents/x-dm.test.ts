@@ -203,6 +203,12 @@ test('the pages of an account last for all its agents, today and after a restart
   expect(second.lines()).toEqual([
     `Daily page budget spent (${used} pages) — resting to stay under X's radar.`,
   ]);
+
+  // Its own day goes on after midnight UTC.
+  const third = xFinder(setup, { maxPagesPerDay: 9 });
+  third.outreach.bumpDaily('finder', { pages: 9 });
+  await third.run();
+  expect(third.lines()).toEqual(["Daily page budget spent (9 pages) — resting to stay under X's radar."]);
 });
 
 test('whoever steers the model through a profile gets nothing out', async () => {

@@ -28,12 +28,17 @@ export async function runCycle(work: XDmWork, hooks: RunHooks = {}): Promise<voi
   const account = persona.twitterHandle ?? '';
   emit('status', 'running');
   const budget = openBudget(work);
+  // The account's day ends at midnight UTC, the agent's own at the user's.
+  const pagesToday = Math.max(
+    outreach.xRelationships().budget(account).pages,
+    outreach.getDaily(work.agentId).pages_visited,
+  );
   const { fullQueue, target, waiting } = roomForDrafts(work);
   const reason =
     pauseNow(resting(work), config) ??
     (fullQueue && outreach.xRelationships().due(account).length === 0 ? fullQueue : undefined) ??
     (budget.left() <= 2
-      ? `Daily page budget spent (${outreach.xRelationships().budget(account).pages} pages) — resting to stay under X's radar.`
+      ? `Daily page budget spent (${pagesToday} pages) — resting to stay under X's radar.`
       : undefined);
   if (reason) {
     say(work, reason);
