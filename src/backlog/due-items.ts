@@ -40,14 +40,14 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     for (const { agent, item } of due) await publish(agent, item);
   }
 
-  /** Of a process that ended while it published: the text may be out. */
+  /** Of a process that ended while it published: the text may be out, unless it was only being typed. */
   function releaseAbandoned(agentId: string): void {
     const isAbandoned = ({ id, status }: ScheduledItem) =>
       status === 'executing' && !underWay.has(agentId, id);
     if (!items.of(agentId).some(isAbandoned)) return;
     const release = (item: ScheduledItem) => ({
       ...unclaimed(item),
-      _firstAttemptAt: item._firstAttemptAt ?? item._claimedAt,
+      _firstAttemptAt: item._firstAttemptAt ?? (item._entersAttempts ? undefined : item._claimedAt),
       scheduledAt: Math.min(item.scheduledAt || Infinity, Date.now()),
     });
     items.set(

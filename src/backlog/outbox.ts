@@ -173,7 +173,12 @@ export function createOutbox({ store, emit }: Host, services: OutboxServices) {
         const item = items.find(agentId, id);
         if (!item || !isWanted(item)) return NOT_FOUND;
         isClaimed = true;
-        const claim = { status: 'executing', _claimedAt: Date.now(), _claimPid: process.pid } as const;
+        const claim = {
+          status: 'executing',
+          _claimedAt: Date.now(),
+          _claimPid: process.pid,
+          _entersAttempts: true,
+        } as const;
         items.change(agentId, id, (item) => ({ ...item, ...claim }));
         // Whoever publishes it may complete it.
         return structuredClone(item);

@@ -161,7 +161,14 @@ export const ALREADY_POSTING = { ok: false, error: 'This item is already posting
 const cannotBe = (what: string) => `This item is currently posting and cannot be ${what}.`;
 
 /** As it was before somebody began to publish it. */
-export function unclaimed({ status, _claimedAt, _claimPid, _retry, ...item }: ScheduledItem): ScheduledItem {
+export function unclaimed({
+  status,
+  _claimedAt,
+  _claimPid,
+  _entersAttempts,
+  _retry,
+  ...item
+}: ScheduledItem): ScheduledItem {
   return item;
 }
 

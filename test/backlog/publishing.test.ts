@@ -225,6 +225,19 @@ test('a process that ends between sending and bookkeeping leaves an item that is
   expect([store.loadScheduledBacklog().a, store.loadPendingBacklog().a]).toEqual([[], []]);
 });
 
+test('what was only being typed when the process ended goes out after the next start', async () => {
+  const { site, ask, tick, restart, store } = backlogOf();
+  await ask('save-scheduled-item', { agentId: 'a', item: planned() });
+  const typing = vi.fn(() => new Promise(() => {}));
+  site.beforeSending = typing;
+  void tick();
+  await vi.waitFor(() => expect(typing).toHaveBeenCalled());
+  site.beforeSending = () => {};
+  await restart().tick();
+  expect(site.texts).toEqual(['Reply 1']);
+  expect(store.loadScheduledBacklog().a).toEqual([]);
+});
+
 test('what an earlier version was publishing when it ended is looked for, and not sent again by itself', async () => {
   const { site, tick, store, state } = backlogOf();
   const scheduledAt = Date.now() - DAY; // of both, else one would wait for the distance between them

@@ -130,6 +130,8 @@ export interface ScheduledItem extends DraftDetails {
   generatedAt?: Ms;
   _claimedAt?: Ms;
   _claimPid?: number;
+  /** Its claim enters `_firstAttemptAt` right before the text leaves; those of earlier versions did not. */
+  _entersAttempts?: true;
   _attempts?: number;
   /** The day whose limit kept it from going out. */
   _heldOn?: Day;
