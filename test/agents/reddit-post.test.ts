@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { inferLinkPolicy } from '../../src/agents/reddit-post/links.ts';
 import { enterPublished } from '../../src/agents/reddit-post/state.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
+import type { Agent } from '../../src/shared/shared.ts';
 import { writeJson } from '../../src/store/store.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openReddit, type Setup } from '../sites/reddit-setup.ts';
@@ -291,6 +292,32 @@ test('people below two posts reach the linked agent one post after the other', a
   await care.endRun();
   await care.news();
   expect(asked()).toEqual([urls[0], urls[0], urls[1]]);
+});
+
+type Care = ReturnType<typeof caredFor>;
+const setAgent = ({ store }: Care, id: string, settings: Partial<Agent>) =>
+  store.saveAgents(store.loadAgents().map((agent) => (agent.id === id ? { ...agent, ...settings } : agent)));
+
+test.each<[what: string, stop: (care: Care, isOn: boolean, postUrl: string) => unknown]>([
+  [
+    'the watch over the post',
+    ({ handlers }, active, postUrl) =>
+      handlers['set-reddit-post-nurture']?.({ agentId: 'p', postUrl, active }, { via: 'app' }),
+  ],
+  ['the agent', (care, schedulerOn) => setAgent(care, 'p', { schedulerOn })],
+  ['the linked agent', (care, isOn) => setAgent(care, 'dm', { pausedAt: isOn ? null : 1 })],
+])('people who wait for the linked agent are left alone while the user stops %s', async (_what, set) => {
+  const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
+  const { url } = published(care, QUESTION);
+  care.busy.add('dm');
+  await care.check();
+  care.busy.clear();
+  await set(care, false, url);
+  await care.news();
+  expect(care.runs).toEqual([]);
+  await set(care, true, url);
+  await care.news();
+  expect(care.runs).toMatchObject([['dm', { threadOverride: url, batchCount: 4 }]]);
 });
 
 test('a removal for a missing link changes what is written there from then on', async () => {

@@ -17,7 +17,7 @@ import { findAgent, readJson } from '../../store/store.ts';
 import type { PostWork } from './settings.ts';
 import { changeState, loadState } from './state.ts';
 import { type CheckDesk, checkPosts, type Stop, stopIdlePosts } from './watch.ts';
-import { lessonOf, nurtureDecision, resumeNurture, stopNurture } from './watch-state.ts';
+import { isGivenUp, lessonOf, nurtureDecision, resumeNurture, stopNurture } from './watch-state.ts';
 
 const MOST_PEOPLE = 100;
 const SOON_MS = 90_000;
@@ -94,7 +94,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
         state.untoldRemovals = [];
       });
     }
-    if (Object.keys(handOffs).length > 0) await handOver(agent);
+    if (agent.schedulerOn && Object.keys(handOffs).length > 0) await handOver(agent);
   }
 
   function tellRemoval(agentId: string, removal: RedditRemoval): void {
@@ -126,7 +126,11 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
    */
   async function handOver(agent: Agent): Promise<void> {
     const linked = findAgent(store, agent.linkedRedditDmAgentId ?? '');
-    const [[url, count]] = Object.entries(loadState(fileOf(agent)).handOffs);
+    const { publishedPosts, handOffs } = loadState(fileOf(agent));
+    const open = publishedPosts.filter((post) => !isGivenUp(post)).map(({ url }) => url);
+    const next = Object.entries(handOffs).find(([url]) => open.includes(url));
+    if (!next) return;
+    const [url, count] = next;
     const isDone = () =>
       changeState(fileOf(agent), ({ handOffs }) => {
         handOffs[url] -= count;
@@ -138,7 +142,7 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
     }
     const batchOf = () => readJson<Partial<RedditDmState>>(fileOf(linked))?.batch;
     const batch = batchOf();
-    const isBusy = batch && batch.status !== 'done';
+    const isBusy = linked.pausedAt || (batch && batch.status !== 'done');
     if (isBusy || (waitUntil.get(linked.id) ?? 0) > Date.now()) return;
 
     const since = Date.now();

@@ -26,6 +26,7 @@ function asOfToday(stored: Partial<State>): State {
   const publishedPosts = posts.filter(({ publishedAt }) => publishedAt >= Date.now() - POSTS_KEPT_MS);
   const isKept = (wanted: string) => publishedPosts.some(({ url }) => url === wanted);
   const waiting = Object.entries(stored.awaitingReply ?? {});
+  const handOffs = Object.entries(stored.handOffs ?? {});
   return {
     ...stored,
     date: today,
@@ -35,7 +36,7 @@ function asOfToday(stored: Partial<State>): State {
     lastPublishedBySubreddit: stored.lastPublishedBySubreddit ?? {},
     seenCommentIds: stored.seenCommentIds ?? {},
     awaitingReply: Object.fromEntries(waiting.filter(([, url]) => isKept(url))),
-    handOffs: stored.handOffs ?? {},
+    handOffs: Object.fromEntries(handOffs.filter(([url]) => isKept(url))),
     untoldRemovals: stored.untoldRemovals ?? [],
     publishedPosts,
     log: stored.log ?? [],

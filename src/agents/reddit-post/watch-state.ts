@@ -46,6 +46,10 @@ export function resumeNurture(post: PublishedRedditPost, now: Ms = Date.now()): 
   post.nextNurtureCheckAt = now;
 }
 
+/** The user has ended the watch, or the moderators took the post down: nobody below it is written to any more. */
+export const isGivenUp = ({ moderationStatus, nurtureStopReason }: PublishedRedditPost): boolean =>
+  moderationStatus === 'removed' || nurtureStopReason === 'manual';
+
 export interface Commenters {
   /** One comment of each new person. */
   dmCandidates: reddit.HarvestedComment[];
