@@ -38,7 +38,8 @@ export function createInstagram(services: InstagramServices): AgentModule<Instag
         const occasion = { author, caption, hashtag, image: image ? { data: image } : null };
         return { text: await writeComment({ ...work, ...services }, occasion) };
       },
-      remember: enterTarget,
+      // Its author has heard nothing yet: agents that write messages would speak of a comment that is not there.
+      remember: (state, { postUrl }, at) => enterTarget(state, { postUrl }, at),
     },
     outlets: { reply: createOutlet(withPages) },
     services({ host, recordFeedback }) {
