@@ -1,7 +1,7 @@
 // Looks twice a minute for approved texts whose time has come, and publishes them one after the other. What
 // cannot go out yet waits and says why; what failed is tried again before it is given up.
 
-import { AGENT_PAUSED, type Engine, type TimedJob } from '../engine/engine.ts';
+import { AGENT_PAUSED, type Engine, limitReached, type TimedJob } from '../engine/engine.ts';
 import { type Agent, type Ms, type ScheduledItem, todayKey } from '../shared/shared.ts';
 import { findAgent, type Host } from '../store/store.ts';
 import type { ItemSet } from './item-set.ts';
@@ -85,11 +85,10 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     return [...kinds.values()].flatMap((same) => {
       const cap = engine.dailyCapFor(agent, same[0]);
       if (!cap?.reached) return oneByOne(agent, same).map((item) => ({ agent, item }));
-      const { count, limit, label } = cap;
       for (const { id, _heldOn } of same) {
         if (_heldOn !== todayKey()) items.change(agentId, id, (item) => ({ ...item, _heldOn: todayKey() }));
       }
-      hold(agentId, same, `Daily limit reached (${count}/${limit} ${label}). They go out after the reset.`);
+      hold(agentId, same, `${limitReached(cap)} They go out after the reset.`);
       return [];
     });
   }

@@ -74,4 +74,6 @@ export interface DailyCap {
   limit: number;
   label: DailyLimit['label'];
   reached: boolean;
+  /** All agents of the account count together. */
+  isOfAccount?: boolean;
 }

@@ -53,7 +53,7 @@ export function dailyCapFor(
       book.sentToday({ site, account }, kind),
       limitOfAccount(store.loadAgents(), account, daily),
     );
-    return shared.reached ? shared : own;
+    return shared.reached ? { ...shared, isOfAccount: true } : own;
   } catch {
     return undefined;
   }

@@ -189,6 +189,28 @@ test('an agent writes under no other name than its own, and within the limits of
   expect(written()).toEqual([]);
 });
 
+test.each([
+  [
+    'its day is full',
+    'confirmed',
+    /^Daily limit reached \(2\/2 replies, across every agent on this account\)/,
+  ],
+  ['it rests', 'unknown', /^The last two texts of this account were not seen to arrive/],
+] as const)(
+  'what other agents did to the account is known before anything is looked for: %s',
+  async (_, stage, why) => {
+    const agent = xAgent(setup, { replyLimitPerDay: 2 });
+    for (const target of ['1', '2']) {
+      const claim = { site: 'twitter', account: 'ada', agentId: 'b', draftId: target, target } as const;
+      agent.book.settle(agent.book.release({ ...claim, kind: 'reply' }, 'Ask.') ?? 0, stage);
+    }
+    await agent.run();
+    expect(agent.lines()).toContainEqual(expect.stringMatching(why));
+    expect(agent.events.yield).toBeUndefined();
+    expect(agent.prompts()).toEqual([]);
+  },
+);
+
 test('a model that sees gets a picture of the post, and how it is doing', async () => {
   const agent = xAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;

@@ -21,7 +21,7 @@ export {
 } from './linkedin-account.ts';
 export { asksForLogin, waitForLogin } from './login.ts';
 export { ANSWERED_PERSON_REST_MS, aboutReply, enterTarget, feedState, type MetTarget } from './met.ts';
-export { type MeteredPage, meteredPage } from './metered-page.ts';
+export { type Meter, type MeteredPage, meteredPage } from './metered-page.ts';
 export { enterResearch, type NextPost, writeNextPost } from './next-post.ts';
 export {
   type AgentFiles,
@@ -31,7 +31,7 @@ export {
   MOST_PEOPLE,
   timeOf,
 } from './other-agents.ts';
-export { cooldown, postingPause, replyPause } from './pacing.ts';
+export { cooldown, heldBack, postingPause, replyPause } from './pacing.ts';
 export { pageWith } from './page-with.ts';
 export { pickPost } from './picking.ts';
 export { forbidsModels } from './place-rules.ts';

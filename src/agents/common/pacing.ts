@@ -1,6 +1,9 @@
-// How long agents on feeds wait between two things they do.
+// How long agents on feeds wait between two things they do, and what keeps them from the next one.
 
-import type { FeedConfig, Iso, Ms } from '../../shared/shared.ts';
+import type { LoginPlatform } from '../../browser/browser.ts';
+import { askForRest, type Work } from '../../engine/engine.ts';
+import type { DraftType, FeedConfig, Iso, Ms } from '../../shared/shared.ts';
+import { SendError } from '../../sites/sites.ts';
 
 const COOLDOWN_MS = 2 * 60_000;
 
@@ -26,6 +29,25 @@ export function replyPause(count: number, { replyLimitPerDay: limit }: FeedConfi
   return count >= limit
     ? `Daily reply limit reached (${count}/${limit}). Skipping until tomorrow's reset.`
     : undefined;
+}
+
+/**
+ * Why nothing would leave the account now, whatever it says; undefined when it would. Asked before anything is looked for
+ * or written, since that costs pages and questions to the model.
+ */
+export function heldBack(
+  { book, gate, ownAccount }: Pick<Work, 'book' | 'gate' | 'ownAccount'>,
+  site: LoginPlatform,
+  type: DraftType,
+): string | undefined {
+  try {
+    askForRest(book, site, ownAccount);
+    gate.ask(type);
+    return undefined;
+  } catch (error) {
+    if (error instanceof SendError) return error.message;
+    throw error;
+  }
 }
 
 function leftOf(ms: Ms, since: Iso | null): Ms {

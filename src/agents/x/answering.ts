@@ -2,13 +2,14 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { answerTargets, replyPause, say } from '../common/common.ts';
+import { answerTargets, heldBack, replyPause, say } from '../common/common.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
 export async function answer(work: XWork, module: AgentModule<XConfig, State>): Promise<void> {
   const { stateFile, config } = work;
-  const reason = replyPause(loadState(stateFile).twitterReplyCount, config);
+  const reason =
+    replyPause(loadState(stateFile).twitterReplyCount, config) ?? heldBack(work, 'twitter', 'reply');
   if (reason) return say(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   if (targets.length === 0) return;

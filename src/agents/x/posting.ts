@@ -2,7 +2,7 @@
 
 import { type AgentModule, LEFT_TO_USER } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { postingPause, publishNextPost, say, writeNextPost } from '../common/common.ts';
+import { heldBack, postingPause, publishNextPost, say, writeNextPost } from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
 import type { XWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -23,7 +23,8 @@ const USUAL_TOPICS = [
 export async function post(work: XWork, module: AgentModule<XConfig, State>): Promise<boolean> {
   const { config, stateFile } = work;
   const state = loadState(stateFile);
-  const reason = postingPause(state.tweetCount, state.lastGenericPostAt, config);
+  const reason =
+    postingPause(state.tweetCount, state.lastGenericPostAt, config) ?? heldBack(work, 'twitter', 'post');
   if (reason) {
     say(work, reason);
     return false;

@@ -76,8 +76,8 @@ export function createGate({ store }: Pick<Host, 'store'>, services: GateService
 
 const never = (sentence: string) => new SendError(sentence, 'withheld');
 
-export const limitReached = ({ count, limit, label }: DailyCap) =>
-  `Daily limit reached (${count}/${limit} ${label}).`;
+export const limitReached = ({ count, limit, label, isOfAccount }: DailyCap) =>
+  `Daily limit reached (${count}/${limit} ${label}${isOfAccount ? ', across every agent on this account' : ''}).`;
 
 export const AGENT_PAUSED = 'This agent is paused. What you approved goes out once you start it again.';
 export const SIGNED_OUT = 'You are signed out of Tarvo AI. Nothing is sent until you sign in again.';
