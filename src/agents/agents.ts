@@ -52,7 +52,11 @@ export function createAgents({
   const account = outreach.linkedinSafety;
   const prospecting = { chat: chatFor('direct-message'), outreach, readSite: readStrangersSite };
   // One watch over the user's posts serves both sites.
-  const x = { ...xFeed, services: (tools: AgentTools) => watchOwnPosts(tools, { twitter: xFeed, threads }) };
+  const x = {
+    ...xFeed,
+    services: (tools: AgentTools) =>
+      watchOwnPosts(tools, { twitter: xFeed, threads }, outreach.xRelationships),
+  };
   return {
     'reddit-reply': createRedditReply({ chat: chatFor('reddit') }),
     'reddit-post': createRedditPost({ chat: chatFor('reddit') }),

@@ -99,7 +99,8 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       },
       drafts: {
         draftsOf: (id: string) => store.loadPendingBacklog()[id] ?? [],
-        persistDraft(_agentId: string, draft: NewDraft) {
+        persistDraft(id: string, draft: NewDraft, { cap }: { cap: number }) {
+          if ((store.loadPendingBacklog()[id] ?? []).length >= cap) return false;
           kept.push(draft);
           return true;
         },
@@ -111,6 +112,7 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       },
     } as unknown as AgentTools,
     { twitter: x, threads },
+    outreach.xRelationships,
   );
 
   return {

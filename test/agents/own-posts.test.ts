@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { PendingDraft } from '../../src/shared/shared.ts';
 import type { Feed, Post } from '../doubles/feed/feed.ts';
-import { hurry } from '../doubles/hurry.ts';
+import { hurry, setTimeout } from '../doubles/hurry.ts';
 import { openThreads, type Setup as ThreadsSetup } from '../sites/threads-setup.ts';
 import { openX, type Setup as XSetup } from '../sites/x-setup.ts';
 import { watchPosts } from './own-posts-setup.ts';
@@ -155,6 +156,50 @@ test('an answer that promises something waits for the user, also where nobody re
       context: { author, automatic: false, unreadBecause: 'promises something' },
     })),
   );
+});
+
+test('where no room is left for such an answer the user answers in person', async () => {
+  const { site } = begin('threads');
+  const watch = watchPosts(site, { reviewDraftCap: 1 });
+  watch.store.savePendingBacklog({ a: [{ id: '1' } as PendingDraft] });
+  watch.answers.reply = '{"reply": "Agreed, and yours is free for life.", "reason": ""}';
+  await watch.check();
+  const waiting = watch.posts()[0].needsYou.map(({ author }) => author);
+  expect(waiting.sort()).toEqual(['otto', 'pia', 'sam']);
+});
+
+test('an answer that the site does not take is written three times, and not for three days', async () => {
+  const { site, feed } = begin('x', POST.slice(0, POST.indexOf('  - otto')));
+  const watch = watchPosts(site);
+  feed.trouble = { deafReply: true };
+  for (const _round of Array(5)) {
+    await watch.check();
+    await setTimeout(20 * 60_000);
+  }
+  expect(watch.prompts).toHaveLength(3);
+  expect(watch.lines()).toContain(
+    "Left @pia's reply unanswered: Reply composer did not open for the selected Twitter post",
+  );
+});
+
+test('who was asked to rest does not look at posts either', async () => {
+  const { site, feed, answered } = begin('x');
+  const watch = watchPosts(site);
+  const loads = vi.spyOn(site.page, 'goto');
+  watch.change({ rateLimitedUntil: Date.now() + 60 * 60_000 });
+  await watch.check();
+  expect(watch.lines()).toEqual(['Not checking replies on your posts: the site asked this agent to rest.']);
+  watch.change({ rateLimitedUntil: null });
+  feed.trouble = { tooManyRequests: true };
+  await watch.check();
+  feed.trouble = {};
+  await watch.check();
+  // The whole account rests for half an hour.
+  expect(loads).toHaveBeenCalledTimes(1);
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 31 * 60_000);
+  await watch.check();
+  expect(answered()).toHaveLength(2);
 });
 
 test.each(['x', 'threads'] as const)(

@@ -174,7 +174,7 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       );
       return false;
     }
-    if (drafts.draftsOf(agent.id).length < draftsCap(agent)) return true;
+    if (!isQueueFull(agent)) return true;
     say(agent, 'Review queue is full. New replies on your posts will be drafted once you clear some.');
     return false;
   }
@@ -243,7 +243,13 @@ export function createAnswering({ host, drafts }: AgentTools, modules: WatchingM
       });
       say(agent, `Queued a reply to @${author} on your post for review.`);
       track('reply_drafted', { platform: post.platform });
-    } else passOver(watch, post, reply);
+      // Where nobody reviews, the queue is not looked at before something has to wait there.
+    } else if (isQueueFull(agent)) leaveToUser(watch, post, reply, 'asks_for_commitment');
+    else passOver(watch, post, reply);
+  }
+
+  function isQueueFull(agent: Agent): boolean {
+    return drafts.draftsOf(agent.id).length >= draftsCap(agent);
   }
 }
 

@@ -5,7 +5,7 @@ import type { AgentTools, PageWork } from '../../engine/engine.ts';
 import { type Agent, accountOn, normHandle, type OwnedPostRecord, watchedSite } from '../../shared/shared.ts';
 import { ownPosts } from '../../sites/sites.ts';
 import { findAgent } from '../../store/store.ts';
-import { confirmAccount, isSensitiveTopic } from '../common/common.ts';
+import { confirmAccount, isSensitiveTopic, type Meter, meteredPage } from '../common/common.ts';
 import { type Answer, createAnswering } from './answering.ts';
 import {
   applyCheck,
@@ -18,7 +18,7 @@ import {
 import { clearAnsweredNeedsYou, type ExclusionContext, partitionReplies } from './screening.ts';
 import { count, stopText } from './texts.ts';
 import { type WatchedPosts, type WatchingModules, watchedPosts } from './watched-posts.ts';
-import { watchProblem } from './watching.ts';
+import { reasonToWait } from './watching.ts';
 
 /** Of one agent's look, over all its posts: each reply costs a page and a call of the model. */
 const MOST_REPLIES = 5;
@@ -28,10 +28,16 @@ export interface CheckResult {
   answers: Answer[];
 }
 
+interface CheckServices {
+  modules: WatchingModules;
+  ledger(): Meter['store'];
+  /** On X. */
+  doNotContact(): string[];
+}
+
 export function createCheck(
   tools: AgentTools,
-  modules: WatchingModules,
-  doNotContact: () => string[],
+  { modules, ledger, doNotContact }: CheckServices,
 ): (agentId: string) => Promise<CheckResult> {
   const { host } = tools;
   const answering = createAnswering(tools, modules);
@@ -41,7 +47,7 @@ export function createCheck(
     const agent = findAgent(host.store, agentId);
     const site = agent && watchedSite(agent);
     // Much can have changed since the check was asked for.
-    if (!agent || !site || watchProblem(agent)) return { answers: [] };
+    if (!agent || !site || reasonToWait(agent)) return { answers: [] };
     const watched = watchedPosts(host.store, modules, agent);
     const account = accountOn(site, agent);
     watched.stop('account_mismatch', (record) => record.account !== '' && record.account !== account);
@@ -54,7 +60,10 @@ export function createCheck(
       doNotContact: new Set(site === 'twitter' ? doNotContact().map(normHandle) : []),
       isSensitive: isSensitiveTopic,
     };
-    const look = async (work: PageWork) => {
+    const look = async (counted: PageWork) => {
+      const { page } = counted;
+      const work =
+        site === 'twitter' ? { ...counted, page: meteredPage(page, { store: ledger(), account }) } : counted;
       await scanProfile(work, agent, site, watched);
       // Every answer would be refused, after it was written.
       await confirmAccount(work, site, account);

@@ -4,18 +4,32 @@
 import type { AgentServices, AgentTools } from '../../engine/engine.ts';
 import { suppressedXHandles } from '../../outreach/outreach.ts';
 import { type Agent, messageOf, quietly, watchedSite } from '../../shared/shared.ts';
+import type { Meter } from '../common/common.ts';
 import { createCheck } from './check.ts';
 import { createAnswerPublishing } from './publishing.ts';
 import { createStatusRequests } from './status.ts';
 import { count, LEFT_OUT, stopText } from './texts.ts';
 import { type WatchingModules, watchedPosts } from './watched-posts.ts';
-import { watchProblem } from './watching.ts';
+import { reasonToWait } from './watching.ts';
 
 /** A profile, five posts and their answers. */
 const LONGEST_CHECK_MS = 12 * 60_000;
 
-export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): AgentServices {
-  const runOnce = createRound(tools, modules, createAnswerPublishing(tools, modules));
+/** `ledger` tells how long X wants an account to rest. */
+export function watchOwnPosts(
+  tools: AgentTools,
+  modules: WatchingModules,
+  ledger: () => Meter['store'],
+): AgentServices {
+  const { store } = tools.host;
+  const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
+  const doNotContact = () => quietly('do-not-contact list', neverToContact) ?? [];
+  const check = createCheck(tools, { modules, ledger, doNotContact });
+  const publishAll = createAnswerPublishing(tools, modules);
+  const runOnce = createRound(tools, modules, async (agentId) => {
+    const { answers } = await check(agentId);
+    publishAll(agentId, answers);
+  });
   return {
     jobs: [{ name: 'owned-post', at: '*/20 * * * *', firstAfter: 120_000, run: runOnce }],
     handlers: createStatusRequests(tools, modules),
@@ -25,12 +39,10 @@ export function watchOwnPosts(tools: AgentTools, modules: WatchingModules): Agen
 function createRound(
   tools: AgentTools,
   modules: WatchingModules,
-  publishAll: ReturnType<typeof createAnswerPublishing>,
+  lookAndAnswer: (agentId: string) => Promise<void>,
 ): () => Promise<void> {
   const { host, isPaused } = tools;
   const { store } = host;
-  const neverToContact = () => suppressedXHandles(store.loadDefaults().xSuppression);
-  const check = createCheck(tools, modules, () => quietly('do-not-contact list', neverToContact) ?? []);
   /** Why agents were left out or could not look, so that a lasting reason is told once. */
   const leftOut = new Map<string, string>();
 
@@ -39,7 +51,7 @@ function createRound(
     for (const agent of store.loadAgents()) {
       const site = watchedSite(agent);
       if (!site) continue;
-      const problem = watchProblem(agent);
+      const problem = reasonToWait(agent);
       if (problem && problem !== 'disabled') {
         if (leftOut.get(agent.id) !== problem) {
           say(agent, `Not checking replies on your posts: ${LEFT_OUT[problem]}.`);
@@ -67,8 +79,7 @@ function createRound(
     const result = await tools.enqueueBrowserJob<{ ok: true }>(
       agentId,
       async () => {
-        const { answers } = await check(agentId);
-        publishAll(agentId, answers);
+        await lookAndAnswer(agentId);
         return { ok: true as const };
       },
       { capMs: LONGEST_CHECK_MS },

@@ -18,12 +18,18 @@ const SETTLED: Record<string, string> = {
   [ALREADY_ANSWERED]: 'not_queued',
 };
 
+/** The site was there, and did not let the answer out: it may not let anybody answer there. */
+const NOT_TAKEN = new Set(['refused', 'no-composer', 'not-inserted', 'not-submitted']);
+const MOST_TRIES = 3;
+
 /** Does not wait for them. */
 export function createAnswerPublishing(
   tools: AgentTools,
   modules: WatchingModules,
 ): (agentId: string, answers: Answer[]) => void {
   const { host, drafts } = tools;
+  /** How often the site did not take an answer, by the reply. */
+  const tries = new Map<string, number>();
 
   /** Why an answer may not go out; undefined when it may. What cannot be read is a reason, too. */
   function blocker(agentId: string, post: PostKey): string | undefined {
@@ -58,6 +64,14 @@ export function createAnswerPublishing(
     });
   }
 
+  /** Each try costs pages and a call of the model, and the turn of somebody else. */
+  function isGivenUp(replyId: string, reason = ''): boolean {
+    if (!NOT_TAKEN.has(reason)) return false;
+    const count = (tries.get(replyId) ?? 0) + 1;
+    tries.set(replyId, count);
+    return count >= MOST_TRIES;
+  }
+
   async function publish(agentId: string, answer: Answer): Promise<PublishResult> {
     const { post, reply, item } = answer;
     const agent = findAgent(host.store, agentId);
@@ -81,8 +95,13 @@ export function createAnswerPublishing(
       host.trackEvent('owned_post_reply_published', { platform });
       return result;
     }
+    const isLeft = isGivenUp(reply.id, result.reason);
+    if (isLeft) {
+      const msg = `Left @${reply.author}'s reply unanswered: ${result.error}`;
+      host.sendLog({ level: 'warn', msg, agentId });
+    }
     // What may be out is not written again.
-    const settled = result.mayBeOut ? 'unconfirmed' : SETTLED[result.reason ?? ''];
+    const settled = result.mayBeOut ? 'unconfirmed' : isLeft ? 'not_queued' : SETTLED[result.reason ?? ''];
     if (settled) update(agentId, answer, (record) => markSeen(record, reply.id, settled));
     else unsettle(agentId, answer);
     if (stopped) {

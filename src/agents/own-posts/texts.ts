@@ -34,6 +34,7 @@ export const LEFT_OUT = {
   paused: 'this agent is paused',
   no_handle: 'this agent has no account handle',
   not_set_up: 'this agent has not finished setup',
+  resting: 'the site asked this agent to rest',
 };
 
 export const count = (amount: number, one: string, many = `${one}s`) =>

@@ -5,6 +5,11 @@ import { type Agent, accountOn, isWatchingOwnPosts, watchedSite } from '../../sh
 export type WatchProblem = 'disabled' | 'not_set_up' | 'no_handle' | 'paused';
 
 /** Null when it does. */
+export function reasonToWait(agent: Agent): WatchProblem | 'resting' | null {
+  return watchProblem(agent) ?? ((agent.rateLimitedUntil ?? 0) > Date.now() ? 'resting' : null);
+}
+
+/** The same without what passes by itself. */
 export function watchProblem(agent: Agent): WatchProblem | null {
   const site = watchedSite(agent);
   if (!site || !isWatchingOwnPosts(agent)) return 'disabled';
