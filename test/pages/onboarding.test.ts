@@ -650,6 +650,23 @@ describe('the language model', () => {
     const [stored] = await page.called('setDefaultAi');
     expect(stored).toMatchObject(ai);
     await page.page.waitForSelector('#panel-6');
+    await page.click('#back-6');
+    await page.reads('#default-ai-banner-label', '✦ Default available: GPT-4o (OpenAI)');
+    await page.page.waitForSelector('#next-5:enabled');
+  });
+
+  test('that needs no key stays verified when it is only busy', async () => {
+    await toModel({ ...agent, aiProvider: 'tarvo-ai' }, { testTarvoAi: { ok: false, error: 'Too busy.' } });
+    await page.click(`${card('tarvo-ai')} .provider-fields .button`);
+    await page.reads('#test-result-tarvo-ai', /Too busy\.$/);
+    expect(await page.page.$('#next-5:enabled')).not.toBeNull();
+  });
+
+  test('of this computer is chosen where it is found', async () => {
+    await toModel(agent, { detectOllamaModels: ['small', 'large'] });
+    await page.click('.banner .chip::-p-text(large)');
+    await page.click('.banner .button::-p-text(Use local model)');
+    await page.page.waitForSelector('#ollama-model-large:checked');
   });
 });
 

@@ -28,6 +28,8 @@ export interface Card {
   localModels?: unknown;
   /** Under the result of the test. */
   after?: unknown;
+  /** It stays verified when a later test fails. */
+  keepsPass?: boolean;
   /** The test has passed, with settings that are still the ones on screen. */
   passed?(): void;
 }
@@ -46,7 +48,8 @@ export function providerCard(card: Card) {
   </div>`;
 }
 
-function fields({ provider, draft, draw, aboutKey, aboutEndpoint, localModels, after, passed }: Card) {
+function fields(card: Card) {
+  const { provider, draft, draw, aboutKey, aboutEndpoint, localModels, after, keepsPass, passed } = card;
   const { key, endpoint, models } = provider;
   const isCatalogue = typeof models === 'object' && !Array.isArray(models);
   const editing: Editing = {
@@ -61,7 +64,7 @@ function fields({ provider, draft, draw, aboutKey, aboutEndpoint, localModels, a
     draw();
   };
   const test = async () => {
-    const tested = testConnection(provider, draft);
+    const tested = testConnection(provider, draft, keepsPass);
     draw(); // without the last result
     await tested;
     if (isVerified(draft)) passed?.();

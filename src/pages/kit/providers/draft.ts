@@ -40,12 +40,13 @@ export function isVerified({ settings, passed }: Draft): boolean {
   return settings === passed;
 }
 
-export async function testConnection({ test }: Provider, draft: Draft): Promise<void> {
+/** With `keepsPass`, a test that fails takes back nothing that an earlier one has shown. */
+export async function testConnection({ test }: Provider, draft: Draft, keepsPass = false): Promise<void> {
   const { settings } = draft;
   draft.result = undefined;
   const answer = await test(settings).catch(() => ({ ok: false as const, error: 'Something went wrong.' }));
   draft.result = { ok: answer.ok, text: answer.ok ? answer.joke : answer.error || 'Could not connect.' };
-  draft.passed = answer.ok ? settings : undefined;
+  if (answer.ok || !keepsPass) draft.passed = answer.ok ? settings : undefined;
   draft.isTested = true;
 }
 

@@ -53,11 +53,17 @@ export const IMAGE_HELP = html`<ol class="hint">
 </ol>`;
 
 /** Tells people who have a model already that it costs nothing. */
-export function localBanner(use: () => void) {
+export function localBanner(chosen: string, choose: (name: string) => void, use: () => void) {
   if (!names?.length) return nothing;
   const plural = names.length === 1 ? '' : 's';
-  return html`<p class="banner">
-    <span><b>Local models detected</b><br />We found ${names.length} model${plural} already installed on your machine.</span>
+  return html`<div class="banner">
+    <div>
+      <b>Local models detected</b><br />We found ${names.length} model${plural} already installed on your machine.
+      <p class="chips" role="group" aria-label="Local models">${names.map(
+        (name) =>
+          html`<button type="button" class="chip" aria-pressed=${name === chosen} @click=${() => choose(name)}>${name}</button>`,
+      )}</p>
+    </div>
     <button type="button" class="button small" @click=${use}>Use local model</button>
-  </p>`;
+  </div>`;
 }

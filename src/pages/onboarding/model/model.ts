@@ -87,7 +87,8 @@ const isReady = () => chosen !== undefined && isVerified(draftOf(chosen));
 /** The default of new agents fills the step once; later it is only offered. */
 async function offerDefault(): Promise<void> {
   preset = await tarvo.getDefaultAi().catch(() => null);
-  if (preset?.aiProvider && !isChosen) applyDefault();
+  isDefaultApplied = false;
+  if (!isChosen) applyDefault();
   redraw();
 }
 
@@ -127,6 +128,14 @@ function drawWithModels(): void {
     const name = !id && names.includes(OLLAMA_MODEL) ? OLLAMA_MODEL : names[0];
     draft.settings = { ...draft.settings, model: { id: name, name } };
   }
+  redraw();
+}
+
+function pickLocal(name: string): void {
+  const draft = draftOf('ollama');
+  if (name === draft.settings.model.id) return;
+  draft.settings = { ...draft.settings, model: { id: name, name } };
+  draft.result = undefined;
   redraw();
 }
 
@@ -172,7 +181,11 @@ async function saveDefault(settings: DefaultAiSettings): Promise<void> {
 
 function body() {
   const model = chosen ? draftOf(chosen).settings.model.id : '';
-  return html`${defaultBanner()} ${chosen === 'ollama' ? nothing : localBanner(() => choose('ollama'))}
+  return html`${defaultBanner()} ${
+    chosen === 'ollama'
+      ? nothing
+      : localBanner(draftOf('ollama').settings.model.id, pickLocal, () => choose('ollama'))
+  }
     <div class="providers" role="radiogroup" aria-label="AI provider">${PROVIDERS.map(card)}</div>
     ${imageSection(redraw)} ${visionRow(chosen, model)}`;
 }
@@ -198,13 +211,11 @@ function card(provider: (typeof PROVIDERS)[number]) {
       waiting: 'Detecting local models...',
       chosen: draft.settings.model.id,
       help: OLLAMA_HELP,
-      choose(name) {
-        draft.settings = { ...draft.settings, model: { id: name, name } };
-        draft.result = undefined;
-        redraw();
-      },
+      choose: pickLocal,
     }),
     after: key === chosen && isVerified(draft) ? saveAsDefault() : nothing,
+    // It may only be busy, and has no key that could be wrong.
+    keepsPass: key === 'tarvo-ai',
     passed: passed(key),
   });
 }
