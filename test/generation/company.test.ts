@@ -134,6 +134,7 @@ test('megabytes of broken markup are read up to a point, and an error page is no
     ok: false,
     error: 'no readable content',
   });
+  expect(await inBrowser()('https://')).toEqual({ ok: false, error: 'no site answers at this address' });
   expect(await without()(`http://${world}:${port}/round/5`)).toMatchObject({ title: 'Ferry Desk' });
   expect(await without()(`http://${world}:${port}/round/6`)).toMatchObject({ ok: false });
   expect(await without()('')).toEqual({ ok: false, error: 'URL required' });

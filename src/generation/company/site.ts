@@ -43,7 +43,7 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
         const facts = await scrapeSiteViaHttp(url, { userAgent: buildChromeUA(), isForbidden });
         return { ok: true, url, ...facts };
       } catch (error) {
-        return { ok: false, error: messageOf(failure) || messageOf(error) };
+        return { ok: false, error: inWords(messageOf(failure)) || messageOf(error) };
       }
     }
   };
@@ -73,6 +73,16 @@ export function createSiteReader(options: SiteReaderOptions): ScrapeSite {
     }
   }
 }
+
+/** The browser's own words are for those who build browsers. Whoever shows the reason goes on with its sentence. */
+const TROUBLES: [RegExp, string][] = [
+  [/net::ERR_(INTERNET_DISCONNECTED|NETWORK_\w+)/, 'there is no connection to the internet'],
+  [/net::ERR_NAME_NOT_RESOLVED|invalid URL/, 'no site answers at this address'],
+  [/net::ERR_\w+/, 'the site could not be reached'],
+  [/^Navigation timeout/, 'the page did not load in time'],
+];
+
+const inWords = (reason: string): string => TROUBLES.find(([sign]) => sign.test(reason))?.[1] ?? reason;
 
 /** Keeps the page itself out of the user's network, wherever redirects and scripts lead it. */
 async function guard(page: Page, isForbidden: (url: string) => Promise<boolean>) {
