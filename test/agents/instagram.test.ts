@@ -241,18 +241,34 @@ test('agents of an account share its pages, and no run loads more than it took',
   ]);
 });
 
+/** What the user does while the model is at this answer. */
+function meanwhile(
+  agent: ReturnType<typeof instagramAgent>,
+  name: 'comment' | 'people',
+  change: Parameters<typeof agent.change>[0],
+): void {
+  const text = agent.answers[name];
+  Object.defineProperty(agent.answers, name, {
+    get() {
+      agent.change(change);
+      return text;
+    },
+  });
+}
+
+test('whoever the user pauses while the model judges them stays paused, fitting or not', async () => {
+  const agent = instagramAgent(setup);
+  agent.answers.people = '[{"handle": "mila", "fit": 20, "reason": "Only sand."}]';
+  meanwhile(agent, 'people', ({ profileWatchlist: { mila } }) => {
+    if (mila) mila.status = 'paused';
+  });
+  await agent.run();
+  expect(agent.state().profileWatchlist.mila).toMatchObject({ status: 'paused', score: 20 });
+});
+
 test('whoever the user removes or pauses while the model thinks gets no comment', async () => {
   const agent = instagramAgent(setup);
-  const decide = (change: Parameters<typeof agent.change>[0]) => {
-    const text = agent.answers.comment;
-    Object.defineProperty(agent.answers, 'comment', {
-      get() {
-        agent.change(change);
-        return text;
-      },
-    });
-  };
-  decide((state) => {
+  meanwhile(agent, 'comment', (state) => {
     state.removedHandles.mila = new Date().toISOString();
     delete state.profileWatchlist.mila;
     if (state.profileWatchlist.otto) state.profileWatchlist.otto.status = 'paused';

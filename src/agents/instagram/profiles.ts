@@ -40,9 +40,10 @@ export function rejectProfile(
 ): WatchProfile {
   const rejected = enterProfile(work, profile, { ...changes, status: 'inactive' });
   changeState(work.stateFile, (state) => {
-    const { handle, source, pinned } = rejected;
+    const { handle, source, pinned, status } = rejected;
     state.rejectedHandles[handle] = new Date().toISOString();
-    if (!keep && source === 'auto' && !pinned) delete state.profileWatchlist[handle];
+    // Whom the user paused would be found again one day, and commented on.
+    if (!keep && source === 'auto' && !pinned && status !== 'paused') delete state.profileWatchlist[handle];
   });
   return rejected;
 }
