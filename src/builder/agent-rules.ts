@@ -126,6 +126,10 @@ export function normalizeAgentChatPatch(agent: Agent, proposed: unknown): AgentP
   return agent.platform === 'instagram-dm' ? instagramPatch(agent, patch) : patch;
 }
 
+/** The end of a rest that the site asked for does not undo a new cadence. A rule of fixed hours has one of its own. */
+export const withoutWayBack = ({ automationSchedule }: Agent): Partial<Agent> =>
+  automationSchedule ? {} : { preRateLimitFreqHrs: undefined, preRateLimitFreqMinutes: undefined };
+
 /** What of a patch the agent takes, by name. */
 export const patchedNames = (agent: Agent, patch: AgentPatch): string[] =>
   Object.keys(normalizeAgentChatPatch(agent, patch) ?? {}).filter(

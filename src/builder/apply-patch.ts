@@ -18,12 +18,17 @@ import {
   type VoiceProfile,
 } from '../shared/shared.ts';
 import { changeAgent, configRevision, findAgent, type Host } from '../store/store.ts';
-import { isDecidedElsewhere, isOtherServer, mayPatch, normalizeAgentChatPatch } from './agent-rules.ts';
+import {
+  isDecidedElsewhere,
+  isOtherServer,
+  mayPatch,
+  normalizeAgentChatPatch,
+  withoutWayBack,
+} from './agent-rules.ts';
 
 export interface PatchServices {
   company: Pick<CompanyWriter, 'generateVoiceProfile' | 'generateIcpProfile'>;
   startAgentScheduler(agentId: string): unknown;
-  stopAgentScheduler(agentId: string): void;
 }
 
 /** Shorter descriptions of a customer say too little to search by. */
@@ -31,7 +36,7 @@ const LEAST_ICP = 20;
 
 export function applyAgentPatch(host: Host, services: PatchServices): Handler<'apply-agent-patch'> {
   const { store } = host;
-  const { company, startAgentScheduler, stopAgentScheduler } = services;
+  const { company, startAgentScheduler } = services;
 
   return async ({ agentId, patch: proposed, expectedRevision }, { via }) => {
     if (!isRecord(proposed)) return { ok: false, error: 'Invalid patch' };
@@ -59,7 +64,7 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
     if (hasNewCustomer && before.platform === 'instagram-dm') changes.icpProfile = null;
     const hasNewCadence =
       'postFreqHrs' in changes && Number(changes.postFreqHrs) !== Number(before.postFreqHrs);
-    if (hasNewCadence) changes.nextRunAt = null;
+    if (hasNewCadence) Object.assign(changes, { nextRunAt: null }, withoutWayBack(before));
 
     const voice = differs('personaBio', 'productDesc') ? await newVoice({ ...before, ...changes }) : {};
     const latest = findAgent(store, agentId);
@@ -72,10 +77,8 @@ export function applyAgentPatch(host: Host, services: PatchServices): Handler<'a
       refreshIcpInBackground(host, company, agent);
     }
     if (textOf(agent.generatedPersona) !== textOf(before.generatedPersona)) forget(agentId);
-    if (hasNewCadence && agent.schedulerOn) {
-      stopAgentScheduler(agentId);
-      startAgentScheduler(agentId);
-    }
+    // Its next time is counted anew. What it is doing now goes on.
+    if (hasNewCadence && agent.schedulerOn) startAgentScheduler(agentId);
     host.trackEvent('agent_ai_edited', {
       agent_id: agentId,
       fields: Object.keys(patch).filter((name) => !isDecidedElsewhere(name)),

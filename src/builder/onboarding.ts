@@ -10,7 +10,7 @@ import {
   orRefusal,
 } from '../shared/shared.ts';
 import type { Host } from '../store/store.ts';
-import { mergeOnboardingAgent } from './agent-rules.ts';
+import { mergeOnboardingAgent, withoutWayBack } from './agent-rules.ts';
 import { ensureReplyCompanion } from './companions/x-reply.ts';
 import { completionEvents } from './completion-events.ts';
 import { companyOf, rememberCompany } from './remembered-company.ts';
@@ -75,6 +75,7 @@ export function onboardingRequests(host: Host, { startAgentScheduler }: Onboardi
       for (const flag of ONE_SHOT_FLAGS) delete agent[flag];
       // From here on the schedule is what the user chose at the end.
       delete agent.pausedForEditing;
+      if (agent.postFreqHrs !== stored?.postFreqHrs) Object.assign(agent, withoutWayBack(agent));
       agents = withAgent(agents, agent);
 
       let newCompanion: Agent | undefined;

@@ -104,6 +104,15 @@ test('a new cadence counts from now', async () => {
   expect(store.loadAgents()[0].nextRunAt).toBeNull();
 });
 
+test.each([null, { id: 'recurring-ada', type: 'recurring' }])(
+  'a new cadence outlasts the rest that the site asked for; a rule %j keeps its way back',
+  async (automationSchedule) => {
+    const { apply, store } = builderFor([{ ...ada, preRateLimitFreqHrs: 1, automationSchedule }]);
+    await apply({ agentId: 'ada', patch: { postFreqHrs: 6 } });
+    expect(store.loadAgents()[0].preRateLimitFreqHrs).toBe(automationSchedule ? 1 : undefined);
+  },
+);
+
 test('whom an agent writes to is worked out anew when its description changes', async () => {
   const dm = {
     id: 'dm',

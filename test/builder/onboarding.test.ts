@@ -63,6 +63,14 @@ test('completing an agent shows it, remembers the company and forgets what was o
   ]);
 });
 
+test('a cadence that was chosen while the site wants the agent to rest stays afterwards', async () => {
+  const { ask, stored } = setup([{ ...finished, postFreqHrs: 4, preRateLimitFreqHrs: 2 }]);
+  await ask('complete-onboarding', { agentId: 'a', _changedFields: [] });
+  expect(stored('a')).toMatchObject({ preRateLimitFreqHrs: 2 });
+  await ask('complete-onboarding', { agentId: 'a', postFreqHrs: 1, _changedFields: ['postFreqHrs'] });
+  expect(stored('a')).not.toHaveProperty('preRateLimitFreqHrs');
+});
+
 test('what was learned goes when the user asks for it and the voice is another than at the beginning', async () => {
   const { ask, store, put, json } = setup([{ ...finished, generatedPersona: 'new voice' }]);
   const [file] = [store.getMemoryFile('a').split('/').at(-1) ?? ''];

@@ -31,7 +31,6 @@ export function builderFor(agents: object[], answers: (string | Error)[] = []) {
     },
     schedules: { getCatalog: () => catalog, validateOperations: vi.fn() },
     startAgentScheduler: vi.fn(),
-    stopAgentScheduler: vi.fn(),
   };
   const { handlers } = createBuilder(test.host, services as never);
   type Chat = 'agent-builder-chat' | 'agent-edit-chat';
