@@ -29,3 +29,7 @@ export const friendlySendError = (message: string): string =>
 /** A run loses its page when the computer sleeps, and when it hangs. */
 export const friendlyRunError = (message: string): string =>
   orPlain(message, 'The run was cut off from its browser page. The agent starts afresh at its next run.');
+
+/** An agent that is tried out while it is set up. */
+export const friendlyTrialError = (message: string): string =>
+  orPlain(message, 'The browser lost its page. Try again.');

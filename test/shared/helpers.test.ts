@@ -6,6 +6,7 @@ import {
   dmTokenOverlap,
   friendlyBacklogError,
   friendlyRunError,
+  friendlyTrialError,
   instagramCommentDiscoveryTerms,
   linkedinSources,
   normalizeBaseUrl,
@@ -68,6 +69,7 @@ test.each([
 ])('a run that ended with %j says so in words', (message, words) => {
   expect(friendlyRunError(message)).toMatch(words);
   expect(friendlyBacklogError('Target closed')).toContain('Click Generate to try again');
+  expect(friendlyTrialError('Target closed')).toContain('Try again');
 });
 
 test.each([

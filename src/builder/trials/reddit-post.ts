@@ -9,13 +9,7 @@ import {
   type PageWork,
   type WorkDesk,
 } from '../../engine/engine.ts';
-import {
-  type Agent,
-  type AnswerOf,
-  type Handlers,
-  messageOf,
-  type PendingDraft,
-} from '../../shared/shared.ts';
+import type { Agent, AnswerOf, Handlers, PendingDraft } from '../../shared/shared.ts';
 import { findAgent, type Host } from '../../store/store.ts';
 import { refusalOf } from './trial-desk.ts';
 
@@ -43,8 +37,9 @@ export function redditPostTrial(host: Host, services: RedditPostTrialServices): 
       try {
         return await run(agent, say);
       } catch (error) {
-        say('warn', `Reddit Post trial failed: ${messageOf(error)}`);
-        return refusalOf(error);
+        const refusal = refusalOf(error);
+        say('warn', `Reddit Post trial failed: ${refusal.error}`);
+        return refusal;
       }
     },
   };

@@ -18,6 +18,7 @@ import {
   type Agent,
   type DraftContext,
   type EmitAgentEvent,
+  friendlyTrialError,
   type LogLevel,
   messageOf,
   type OnboardingConfig,
@@ -55,7 +56,7 @@ interface Refused {
 
 export const refusalOf = (error: unknown): Refused => ({
   ok: false,
-  error: messageOf(error),
+  error: friendlyTrialError(messageOf(error)),
   ...(error instanceof SendError && { code: error.code }),
 });
 
