@@ -50,8 +50,14 @@ export function normalizeInstagramDiscoveryTerms(stored: unknown): string[] {
 
 /** A phrase becomes one hashtag, without "#"; what is too short to lead anywhere is left out. */
 export function toInstagramHashtags(terms: readonly string[]): string[] {
-  const tags = terms.map((term) => term.toLowerCase().replace(/[^a-z0-9]/g, ''));
-  return [...new Set(tags)].filter((tag) => tag.length >= 3);
+  const tags = terms.map((term) =>
+    term
+      .normalize()
+      .toLowerCase()
+      .replace(/[^\p{L}\p{M}\p{N}]/gu, ''),
+  );
+  // Two characters are a whole word in some languages, an abbreviation of anything in Latin letters.
+  return [...new Set(tags)].filter((tag) => tag.length >= (/^[\p{Script=Latin}\p{N}]*$/u.test(tag) ? 3 : 2));
 }
 
 /** Own hashtags, then what the outreach agents on the same account look for. */

@@ -140,11 +140,8 @@ test('what is left of a caption, and how old posts may be', () => {
   ]);
   expect([[10, 30, 20, 50], [3], []].map(median)).toEqual([25, 3, null]);
   expect([85, 84, 74, null].map((score) => postOpportunityThreshold({ score }))).toEqual([25, 30, 35, 35]);
-  expect(toInstagramHashtags(['#Local SEO', 'localseo', 'AI', 'growth-hacks', 'café', ''])).toEqual([
-    'localseo',
-    'growthhacks',
-    'caf',
-  ]);
+  const terms = ['#Local SEO', 'localseo', 'AI', 'growth-hacks', 'Schönheit', 'ça', '東京', 'हिन्दी', ''];
+  expect(toInstagramHashtags(terms)).toEqual(['localseo', 'growthhacks', 'schönheit', '東京', 'हिन्दी']);
 });
 
 test('the user can end the quiet time, and not the rest that the site wants', () => {
