@@ -101,13 +101,16 @@ test('nothing is drafted or kept of a community whose flairs only users see', as
   expect(agent.state().research).toEqual({});
 });
 
-test('posts that did not load are looked for again the next time', async () => {
-  const agent = redditPostAgent(setup, { subreddits: ['SaaS'] });
-  setup.reddit.trouble.blocks = '/top/';
-  expect(await draft(agent)).toEqual([]);
-  setup.reddit.trouble = {};
-  expect(await draft(agent)).toMatchObject([{ context: { subreddit: 'SaaS' } }]);
-});
+test.each(['/top/', '/submit/'])(
+  'where %s did not load, it is looked at again the next time',
+  async (page) => {
+    const agent = redditPostAgent(setup, { subreddits: ['startups'] });
+    setup.reddit.trouble.blocks = page;
+    expect(await draft(agent)).toEqual([]);
+    setup.reddit.trouble = {};
+    expect(await draft(agent)).toMatchObject([{ context: { subreddit: 'startups' }, flairName: 'Question' }]);
+  },
+);
 
 const item = (more: Partial<NewDraft> = {}) => ({ ...POST_ITEM, ...more });
 

@@ -42,7 +42,7 @@ export function researchUsable({ rulesLoaded, examples, flairRequired, flairs }:
   return rulesLoaded && examples.length > 0 && (!flairRequired || flairs.length > 0);
 }
 
-/** Throws when the best posts cannot be loaded. */
+/** Throws when the best posts, or the page on which one writes a post, cannot be loaded. */
 export async function researchSubreddit(
   work: Pick<PostWork, 'page' | 'emit'>,
   subreddit: string,
@@ -51,11 +51,11 @@ export async function researchSubreddit(
   say(work, `Researching rules and successful posts in r/${subreddit}...`);
   const rules = await reddit.scrapeRules(page, subreddit);
   say(work, aboutRules(subreddit, rules), rules.loaded ? 'info' : 'warn');
-  const submitPage = await reddit
-    .scrapeSubmitPage(page, subreddit)
-    .catch((): reddit.SubmitPageReading => ({ flairRequired: false, flairs: [], submissionHints: [] }));
+  // A study without the flairs would be kept for a month.
+  const submitPage = await reddit.scrapeSubmitPage(page, subreddit);
+  if (await reddit.detectBlockPage(page))
+    throw new reddit.SoftLimitError(`reading what r/${subreddit} asks for`);
   if (asksForLogin(work, 'reddit')) {
-    // A study without the flairs would be kept for a month.
     work.emit('status', 'needs-login');
     throw new Error('You are logged out of Reddit, which shows its flairs only to its users. Log in first.');
   }
