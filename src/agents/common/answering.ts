@@ -36,8 +36,8 @@ export interface Answering {
   isTurnedDown(target: Target): boolean;
   /** It is not offered again today, because nothing can be written there, or because of a failure. */
   setAside(target: Target, failure?: unknown): void;
-  /** Absent: half a minute. */
-  betweenMs?: number;
+  /** Asked before each further answer; absent: half a minute. */
+  betweenMs?(): number;
 }
 
 type Answerer<Config, State extends AgentState> = Pick<
@@ -55,7 +55,7 @@ export async function answerTargets<Config, State extends AgentState>(
   targets: Target[] | AsyncIterable<Target>,
   options: Answering,
 ): Promise<number> {
-  const { most, say, betweenMs = BETWEEN_MS } = options;
+  const { most, say, betweenMs = () => BETWEEN_MS } = options;
   let stalls = 0;
   const own = {
     ...work,
@@ -72,8 +72,9 @@ export async function answerTargets<Config, State extends AgentState>(
   let isPaced = true;
   for await (const target of targets) {
     if (!isPaced) {
-      say(`Waiting ${Math.round(betweenMs / 1000)}s before the next one...`);
-      await rest(work, betweenMs);
+      const ms = betweenMs();
+      say(`Waiting ${Math.round(ms / 1000)}s before the next one...`);
+      await rest(work, ms);
     }
     if (work.config.shouldStop?.()) break;
     // A page that does not answer would cost minutes for each post.

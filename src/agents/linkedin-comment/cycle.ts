@@ -41,7 +41,7 @@ async function comment(work: CommentWork, module: Module): Promise<void> {
   const { commentsPerCycle, commentLimitPerDay } = config;
   const written = await answerTargets(work, module, streamTargets(work), {
     most: Math.min(commentsPerCycle, commentLimitPerDay - loadState(stateFile).commentCount),
-    betweenMs: BETWEEN_MS,
+    betweenMs: () => BETWEEN_MS,
     say: (msg, level) => say(work, msg, level),
     nameOf: ({ context }) => context.author ?? '',
     isTurnedDown: ({ context }) => hasRepliedToPost(loadState(stateFile), keysOf(context)),

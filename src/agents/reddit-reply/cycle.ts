@@ -56,7 +56,7 @@ async function answerSomebody(work: RedditWork, module: Module): Promise<void> {
       // A page that fails says nothing about its post.
       if (!failure) changeState(stateFile, (state) => enterSkipped(state, id, new Date().toISOString()));
     },
-    betweenMs: 30_000 + Math.random() * 30_000,
+    betweenMs: () => 30_000 + Math.random() * 30_000,
   });
   const { redditReplyCount: today } = loadState(stateFile);
   say(work, `Cycle complete. ${written} reply(s) posted today: ${today}/${limit}.`);

@@ -88,7 +88,8 @@ async function readTarget(work: RedditWork, post: reddit.ListingRow): Promise<Ta
   if ('refused' in thread) {
     const { refused, reason } = thread;
     if (reason) say(work, `Skipped "${title}" — ${reason}.`);
-    else if (refused !== 'sensitive topic') say(work, `Skipped (${refused}): "${title}"`);
+    else if (refused !== 'sensitive topic' || work.gate.way !== 'run')
+      say(work, `Skipped (${refused}): "${title}"`);
     return undefined;
   }
   // While the model thinks, whoever watches can go elsewhere.
