@@ -108,8 +108,10 @@ export function createPages(host: Host, options: PagesOptions): Pages {
     const agent = agentId ? findAgent(host.store, agentId) : undefined;
     if (agent?.platform === 'email-outreach') return openDashboard(agent.id, { openOutreach: true });
     if (agent?.schedulerOn) {
+      const { nextRunAt } = agent;
       automation.stopAgentScheduler(agent.id);
-      changeAgent(host.store, agent.id, () => ({ pausedForEditing: true }));
+      // Nor does looking put its next run off.
+      changeAgent(host.store, agent.id, () => ({ pausedForEditing: true, nextRunAt }));
     }
     const id = agent?.id ?? `agent-${Date.now()}`;
     return show('onboarding', () => {

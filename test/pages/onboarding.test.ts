@@ -527,13 +527,15 @@ test('an agent that shall run by hand from now on does not stay paused', async (
     schedulerOn: false,
     pausedForEditing: true,
     pausedAt: 5,
+    nextRunAt: 7,
     aiProvider: 'tarvo-ai',
     ...persona,
     ...skills['reddit-reply'].stored,
   });
   await lookThrough('manual');
   const [edited] = await page.called('completeOnboarding');
-  expect(edited).toMatchObject({ pausedAt: null, _changedFields: ['pausedAt', 'postFreqHrs'] });
+  expect(edited).toMatchObject({ pausedAt: null, nextRunAt: null });
+  expect(edited._changedFields).toEqual(['pausedAt', 'nextRunAt', 'postFreqHrs']);
 });
 
 describe('the voice', () => {

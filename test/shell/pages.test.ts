@@ -76,20 +76,22 @@ test('the main page begins with agents and user; log, update and intro only when
 test('an agent opened for editing is no longer scheduled; e-mail profiles open on the main page', async () => {
   const stop = (id: string) =>
     store.saveAgents(
-      store.loadAgents().map((agent) => (agent.id === id ? { ...agent, schedulerOn: false } : agent)),
+      store
+        .loadAgents()
+        .map((agent) => (agent.id === id ? { ...agent, schedulerOn: false, nextRunAt: null } : agent)),
     );
   const { pages, store, events, loaded } = testPages({
     automation: { ...idleEngine, stopAgentScheduler: stop },
   });
   store.saveAgents([
-    { id: 'a', platform: 'linkedin-post', schedulerOn: true } as Agent,
+    { id: 'a', platform: 'linkedin-post', schedulerOn: true, nextRunAt: 7 } as Agent,
     { id: 'mail', platform: 'email-outreach' } as Agent,
   ]);
   await pages.openOnboarding('a');
   await pages.openOnboarding('gone');
   await pages.openOnboarding('mail');
   expect(events).toMatchObject([
-    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false, pausedForEditing: true }],
+    ['onboarding-init', { id: 'a', isNew: false, schedulerOn: false, pausedForEditing: true, nextRunAt: 7 }],
     ['onboarding-init', { agentId: expect.stringMatching(/^agent-\d+$/), isNew: true }],
     ['init', { openOutreachAgentId: 'mail' }],
   ]);

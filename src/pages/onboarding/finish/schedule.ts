@@ -64,7 +64,13 @@ export function scheduleSettings(
   const isManual = cadence === 'manual';
   const postFreqHrs = isManual ? USUAL_HOURS : Math.min(Number(cadence), 24);
   // It was paused while it was edited. Without a schedule nothing would end that, and approved texts would wait for good.
-  const settings: Partial<Agent> = { postFreqHrs, schedulerOn: !isManual, pausedAt: null };
+  const settings: Partial<Agent> = {
+    postFreqHrs,
+    schedulerOn: !isManual,
+    pausedAt: null,
+    // It was counted at the earlier pace.
+    nextRunAt: null,
+  };
   if (postFreqHrs === 24) settings.dailyRunTime = time || '09:00';
   if (!isPost(agent)) {
     // A rule would win over what was just chosen.
