@@ -228,6 +228,7 @@ test('everybody who comments on a post is answered once, one after the other', a
   const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
   const { post, url, due } = published(care, QUESTION);
   await care.check();
+  expect(care.events).toEqual([['calendar-updated', { agentId: 'p', agentsChanged: true }]]);
   expect(care.drafts).toMatchObject([
     {
       type: 'reply',

@@ -62,6 +62,8 @@ export function careForPosts(tools: AgentTools, chat: LlmChat): AgentServices {
         { shouldStop },
       );
     const answer = await tools.enqueueBrowserJob(id, job, { keepPage: true });
+    // The agent's card tells when it looks again.
+    host.broadcastCalendarUpdate({ agentId: id, agentsChanged: true });
     if ('error' in answer) console.warn(`[reddit-post] ${id}: ${answer.error}`);
   }
 
