@@ -135,14 +135,18 @@ export function createSchedules(
 
   function mutateRecurring(agentId: string, action: ScheduleAction, rule?: AutomationSchedule): void {
     const enabled = action === 'resume';
-    if (action === 'cancel') {
-      changeAgent(store, agentId, () => ({ automationSchedule: null, automationRevision: Date.now() }));
-    } else if (rule) {
+    const { pausedAt } = knownAgent(agentId);
+    if (rule && action !== 'cancel') {
       const automationSchedule = { ...rule, enabled, ...nextRevision(rule) };
       changeAgent(store, agentId, () => ({ automationSchedule }));
     }
     if (enabled) start(agentId);
     else pause(agentId);
+    if (action === 'cancel') {
+      // Who has no schedule works when the user says so, which is no pause: what was approved goes out.
+      const automationRevision = Date.now();
+      changeAgent(store, agentId, () => ({ automationSchedule: null, automationRevision, pausedAt }));
+    }
     announce(agentId);
   }
 

@@ -205,6 +205,7 @@ test('a rule is paused, resumed and cancelled', async () => {
   expect(await mutate('pause')).toMatchObject({
     catalog: { items: [{ schedulerOn: false, recurring: { enabled: false, revision: 3, nextRunAt: null } }] },
   });
+  expect(stored()).toMatchObject({ pausedAt: at(NOW) });
   expect(await mutate('pause', 2)).toEqual({ ok: false, error: CHANGED });
   expect(await mutate('stop')).toEqual({ ok: false, error: 'Invalid schedule action' });
   expect(await mutate('pause', 3, 'none')).toEqual({ ok: false, error: 'Schedule not found' });
@@ -214,6 +215,13 @@ test('a rule is paused, resumed and cancelled', async () => {
     automationRevision: at(NOW),
     schedulerOn: false,
   });
+});
+
+test('an agent whose schedule was cancelled is not paused', async () => {
+  const { ask, stored } = automations(NOW, [agent({ schedulerOn: true, automationSchedule: rule() })]);
+  await ask('mutate-automation-schedule', { agentId: 'a', scheduleId: 'recurring-a', action: 'cancel' });
+  expect(stored()).toMatchObject({ schedulerOn: false, automationSchedule: null });
+  expect(stored()?.pausedAt ?? null).toBeNull();
 });
 
 test('the catalogue holds what a weekly agent does, and changes with it', async () => {
