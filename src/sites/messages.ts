@@ -27,6 +27,8 @@ export interface Conversation {
   tooMuch?: { words: RegExp; error: string };
   /** How the site says that it took the message, where it may not show it. */
   accepted?: RegExp;
+  /** What the user hears on this site when the two know each other, or the text does not get in, or not out. */
+  errors?: { known?: string; notInserted?: string; notSent?: string };
 }
 
 export interface ConversationView {
@@ -92,9 +94,8 @@ export async function sendMessage(
   if (isOut(after, text, first)) return sentAs(page, text);
   const editor = after.written ? await conversation.findEditor() : null;
   if (editor) await emptyEditor(page, editor).catch(() => {});
-  throw new SendError('the message never left the composer — nothing was sent', 'not-sent', {
-    isRefused: true,
-  });
+  const { notSent = 'the message never left the composer — nothing was sent' } = conversation.errors ?? {};
+  throw new SendError(notSent, 'not-sent', { isRefused: true });
 }
 
 /** Throws when the user cannot write a first message here, or has written it already. */
@@ -165,9 +166,10 @@ async function settle<View extends ConversationView>(
   return { view, isWhole };
 }
 
-const knowEachOther = ({ person }: Conversation) =>
+const knowEachOther = ({ person, errors }: Conversation) =>
   new SendError(
-    `You and ${person} have written to each other before. Answer in the conversation itself. Draft kept.`,
+    errors?.known ??
+      `You and ${person} have written to each other before. Answer in the conversation itself. Draft kept.`,
     'conversation',
   );
 
@@ -205,7 +207,7 @@ async function fill(page: Page, conversation: Conversation, left: string, text: 
       await emptyEditor(page, editor);
     } catch {} // the next way has its own editor
   }
-  throw notInserted();
+  throw notInserted(conversation);
 }
 
 /** The last look. What must not go out does not stay in the editor either, where the next Enter would send it. */
@@ -219,7 +221,7 @@ async function releaseWhole(
     const now = await conversation.read();
     if (now?.messages.length !== before.messages.length) throw knowEachOther(conversation);
     // Some sites draw their editor anew. An empty one would look as if the text had left.
-    if (lettersOf(now.written) !== lettersOf(outgoing.text)) throw notInserted();
+    if (lettersOf(now.written) !== lettersOf(outgoing.text)) throw notInserted(conversation);
     await outgoing.release().catch((error) => {
       // The first key did nothing, as was seen.
       const isOurs = isAgain && error instanceof SendError;
@@ -231,7 +233,8 @@ async function releaseWhole(
   }
 }
 
-const notInserted = () => new SendError('could not place the draft in the composer', 'not-inserted');
+const notInserted = ({ errors }: Conversation) =>
+  new SendError(errors?.notInserted ?? 'could not place the draft in the composer', 'not-inserted');
 
 async function hasArrived(
   page: Page,

@@ -148,7 +148,7 @@ test('a message reaches its person although another conversation is open, and on
   expect(setup.linkedin.letters.all).toMatchObject([{ from: 'ada', to: 'maya-brandt', text }]);
   expect(await write('maya-brandt', text)).toMatchObject({ alreadySent: true });
   await expect(write('maya-brandt', 'Something else, dear Maya, about your work.')).rejects.toThrow(
-    'written to each other before',
+    'Existing LinkedIn conversation found. First-touch send blocked',
   );
   expect(setup.linkedin.letters.all).toHaveLength(1);
 });

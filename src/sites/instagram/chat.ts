@@ -81,6 +81,7 @@ export function conversationWith(page: Page, handle: string): InstagramConversat
     },
     findEditor: () => findElement(page, findComposer, COMPOSERS),
     ways: [(_page, editor) => editor.press('Enter')],
+    errors: { notInserted: 'Could not place the Instagram draft in the composer' },
     tooMuch: {
       words: /try again later|action blocked/,
       error: 'Instagram wants this account to write less for now',

@@ -68,8 +68,15 @@ export async function openConversation(
       await navigate(page, profileUrl);
       await openChat(page, person);
     },
+    errors: {
+      known: 'Existing LinkedIn conversation found. First-touch send blocked',
+      notInserted: NOT_INSERTED,
+      notSent: 'Could not confirm the LinkedIn message was sent',
+    },
   };
 }
+
+const NOT_INSERTED = 'Could not place the LinkedIn message in the composer';
 
 const notConnected = () =>
   new SendError('Prospect is no longer a messageable first-degree connection', 'no-message');
@@ -81,7 +88,7 @@ async function openChat(page: Page, person: Person): Promise<void> {
   const editor = await waitFor(() => findElement(page, editorFor, PARTS, person), { ms: 12_000 });
   const phrase = await readRestriction(page);
   if (phrase) throw new RestrictionError(phrase);
-  if (!editor) throw new SendError('Could not place the LinkedIn message in the composer', 'no-composer');
+  if (!editor) throw new SendError(NOT_INSERTED, 'no-composer');
 }
 
 /** The editor of the conversation that links to the profile, or else of the only one that names the person. */
