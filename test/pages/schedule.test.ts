@@ -275,6 +275,9 @@ describe('empty hours', () => {
     await main.click('#block-modal .primary');
     const [saved] = await main.called('saveRecurringAutomation');
     expect(saved.schedule).toMatchObject({ frequencyMinutes: 1440, daysOfWeek: [4] });
+    await undo();
+    await main.called('stopScheduler');
+    expect(await main.called('mutateAutomationSchedule')).toMatchObject([{ action: 'cancel' }]);
   });
 
   test('that have passed are not planned once, and the user hears why', async () => {

@@ -48,6 +48,8 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       await say(tarvo.saveRecurringAutomation({ agentId, schedule: rule, expectedRevision: revision }));
       if (!wasOn) await say(tarvo.stopScheduler(agentId));
     } else {
+      // It may have been paused before, with texts that wait until it is started again.
+      if (!wasOn) await say(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
       if (wasOn) await say(tarvo.startScheduler(agentId));
     }
