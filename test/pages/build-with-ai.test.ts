@@ -289,6 +289,17 @@ test('who replies to people before they get a message is chosen among the agents
   expect(wish).toMatchObject({ engage: true, follow: false, linkedAgentId: 'two' });
 });
 
+test('a customer of one word is too few, and the box for more opens', async () => {
+  const draft = { ...DRAFT, twitterHandle: 'ada', icpDescription: 'Designers' };
+  await open({ agentBuilderChat: () => proposes(draft), generateIcpProfile: { ok: false, error: 'Down' } });
+  await toReview('twitter-dm');
+  await page.click('#ai-confirm-review');
+  await page.reads('[role=alertdialog] .modal-body', /describe your ideal customer in more detail/);
+  await page.click('[role=alertdialog] .primary');
+  await page.reads('.flagged h3', 'Ideal customer (ICP)');
+  await shows('#ob-dm-icp');
+});
+
 test('the address of a profile names the account', async () => {
   await open({ agentBuilderChat: () => proposes({ ...DRAFT, twitterHandle: '' }) });
   await toReview('twitter-reply');
@@ -316,6 +327,26 @@ test('a set-up that was left goes on where its agent is looked at', async () => 
   expect(page.count('generatePersona')).toBe(0);
   await page.click('#ai-confirm-review');
   await shows('#btn-open-browser');
+  await page.click('.step-row.done');
+  await page.click('#btn-switch-manual');
+  await page.click('#next-1');
+  const last = async () => (await page.called('saveOnboardingConfig')).at(-1);
+  await expect.poll(last).toMatchObject({ buildMode: 'manual' });
+});
+
+test('a set-up that was left before its voice came keeps what was agreed on', async () => {
+  const draft = { id: 'a', buildMode: 'ai', isDraft: true, aiProvider: 'tarvo-ai', isNew: false };
+  const resume = async (agent: Partial<Agent>) => {
+    page = await pages.open('onboarding', { answers: everything });
+    await page.send('onboarding-init', { ...draft, personaBio: 'Bakes', ...agent } as never);
+  };
+  await resume({ platform: 'linkedin-post', topics: ['bread'] });
+  await page.reads('[data-show="voice"]', 'Plain words.');
+  await page.reads('[data-show="topics"]', 'bread');
+  await page.close();
+  await resume({ platform: 'twitter-dm', productUrl: 'https://bread.example' });
+  const [wish] = await page.called('generateIcpProfile');
+  expect(wish).toMatchObject({ productUrl: 'https://bread.example' });
 });
 
 test('the address of a product is there again, although nobody has looked at it yet', async () => {

@@ -672,6 +672,28 @@ describe('the language model', () => {
   });
 });
 
+test('an agent for messages to commenters is made with the communities of the one that posts', async () => {
+  const companion = { id: 'dm', platform: 'reddit-dm', personaName: 'Ada Reddit DM' } as LiveAgent;
+  await open(
+    { platform: 'reddit-post', onboardingComplete: false, isDraft: true, ...persona },
+    {
+      ensureRedditDmCompanion() {
+        page.answers.getAgents = [companion];
+        const names = { agentId: 'dm', agentName: 'Ada Reddit DM', linkedRedditDmAgentId: 'dm' };
+        return { ok: true, created: true, needsSetup: false, ...names };
+      },
+    },
+  );
+  for (const step of [1, 2]) await page.click(`#next-${step}`);
+  await page.page.type('#ob-rd-post-subreddits', 'r/SaaS, saas, startups');
+  await page.click('#btn-create-rd-dm-companion');
+  await page.reads('#rd-post-dm-create-status', /^Ada Reddit DM was created, linked, and left paused\./);
+  expect(await typed('#ob-linked-reddit-dm-agent')).toBe('dm');
+  expect(await page.page.$('#btn-create-rd-dm-companion')).toBeNull();
+  const stored = (await page.called('saveOnboardingConfig')).map(({ subreddits }) => subreddits);
+  expect(stored).toContainEqual(['SaaS', 'startups']);
+});
+
 test('the limit of invitations follows that of people, until the user sets their own', async () => {
   const agent = {
     personaName: 'A',

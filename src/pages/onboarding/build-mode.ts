@@ -4,8 +4,10 @@ import { editor } from './editor.ts';
 import { type Path, takePath } from './steps.ts';
 
 export function build(path: Path): void {
-  if (!editor.isEdited) {
-    editor.agent.buildMode = path;
+  const { agent, isEdited } = editor;
+  // Whoever leaves the set-up finds it again on the path that they took last.
+  if (!isEdited || (agent.buildMode && !agent.onboardingComplete)) agent.buildMode = path;
+  if (!isEdited) {
     tarvo.trackEvent({ event: 'onboarding_build_mode_selected', properties: { mode: path } });
   }
   takePath(path);

@@ -4,6 +4,7 @@
 import { html, nothing } from 'lit-html';
 import { type LiveAgent, normHandle } from '../../shared/shared.ts';
 import { alertDialog, workButton } from '../kit/kit.ts';
+import { answered } from './answers.ts';
 import { answer, editor } from './editor.ts';
 import type { OwnControl } from './questions.ts';
 import { persistOnboarding } from './saving.ts';
@@ -63,6 +64,9 @@ const offer = () => html`<div class="well" id="rd-post-dm-missing">
 
 async function create(): Promise<void> {
   created = '';
+  // As they would be stored when the user goes on: the other agent gets them too.
+  const { subreddits } = answered(editor.agent, 'targeting');
+  Object.assign(editor.agent, { subreddits });
   try {
     const saved = await persistOnboarding();
     if (!saved.ok) throw new Error(saved.error || 'Save this agent first.');

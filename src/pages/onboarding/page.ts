@@ -187,7 +187,8 @@ function begin(init: OnboardingInit): void {
   const { buildMode, onboardingComplete, generatedPersona } = editor.agent;
   if (!init.isNew && !onboardingComplete && buildMode === 'ai') {
     // It was stored after the conversation, and perhaps before its voice was there.
-    if (!generatedPersona || !hasSuggestions()) generate();
+    // Lists that are there were agreed on.
+    if (!generatedPersona || !hasSuggestions()) generate(editor.agent);
     skipInterview();
     takePath('ai', REVIEW);
   } else build(init.isNew ? 'ai' : 'manual');

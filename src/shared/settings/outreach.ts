@@ -95,7 +95,7 @@ const CLOSING =
 const MIN_NOTES = 20;
 export const saysEnough = (notes = ''): boolean => notes.trim().length >= MIN_NOTES;
 
-const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
+export const knowsWhom = ({ icpProfile, icpDescription }: OnboardingConfig) =>
   Boolean(icpProfile) || saysEnough(icpDescription);
 
 /** The agent with what is entered, and how it was before: an analysed address is not replaced by typing. */

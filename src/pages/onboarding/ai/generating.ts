@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { type AgentConfigDraft, answerTo, messageOf, platformFacts } from '../../../shared/shared.ts';
 import { icon } from '../../kit/kit.ts';
 import { skillOf } from '../answers.ts';
-import { change, editor } from '../editor.ts';
+import { change, editor, entered } from '../editor.ts';
 import { workOutVoice } from '../voice.ts';
 
 const CAPTIONS = [
@@ -74,7 +74,7 @@ export async function generate(draft = settled): Promise<void> {
 /** An agent is of use without the profile. */
 async function findCustomers(isOver: () => boolean): Promise<void> {
   const { agent } = editor;
-  const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = agent;
+  const { productUrl, icpProfile, icpDescription = '', messageGoal = '' } = entered();
   const platform = skillOf(agent);
   if (platformFacts(platform)?.purpose !== 'message' || !productUrl || icpProfile) return;
   const answer = await answerTo(

@@ -31,11 +31,14 @@ export interface Card {
   controls?(): unknown;
 }
 
-type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing'> & {
-  missing?: string | ((agent: OnboardingConfig) => string);
+type Words = string | ((agent: OnboardingConfig) => string);
+
+type Described = Omit<Card, 'key' | 'value' | 'names' | 'missing' | 'remark'> & {
+  remark?: Words;
+  missing?: Words;
   names: SettingName[];
   show?(agent: OnboardingConfig): unknown;
-  none?: string | ((agent: OnboardingConfig) => string);
+  none?: Words;
 };
 
 const ACCOUNTS = {
@@ -61,6 +64,8 @@ const SETTING_CARDS: Described[] = [
   },
   {
     title: 'Product URL',
+    remark: ({ platform }) =>
+      platform === 'reddit-post' ? "(used only where a subreddit's rules or top posts call for a link)" : '',
     names: ['productUrl'],
     missing: ({ platform }) => (platformFacts(platform)?.purpose === 'message' ? REQUIRED : ''),
     none: '(none — drafts stay URL-free)',
@@ -90,7 +95,11 @@ const SETTING_CARDS: Described[] = [
     names: ['inspirationUrls'],
   },
   { title: 'Priority Facebook Groups', names: ['facebookGroups'], none: '(none — using keyword search)' },
-  { title: 'Keywords to watch', names: ['keywords'] },
+  {
+    title: 'Keywords to watch',
+    remark: ({ platform }) => (platform === 'reddit-dm' ? '(searched inside subreddits)' : ''),
+    names: ['keywords'],
+  },
   { title: 'Where to look for people', names: ['linkedinDiscoverySources'] },
   {
     title: 'Link in first DM',
@@ -102,7 +111,12 @@ const SETTING_CARDS: Described[] = [
   },
   { title: 'DM goal', names: ['messageGoal'], none: '(open a genuine conversation)' },
   { title: 'DM tone', names: ['dmTone'] },
-  { title: 'Daily DM limit', names: ['dailyProspectGoal'] },
+  {
+    title: 'Daily DM limit',
+    names: ['dailyProspectGoal'],
+    show: ({ dailyProspectGoal }) =>
+      html`Up to ${Math.min(dailyProspectGoal || 10, 25)} DMs/day ${dim('· sending stops at your number (max 25); drafting pauses once your review queue is full')}`,
+  },
   { title: 'Daily outreach limit', names: ['dailyOutreachGoal', 'connectionRequestDailyCap'] },
   {
     title: 'LinkedIn Premium',
@@ -171,16 +185,16 @@ export function cardsOf(agent: OnboardingConfig): Card[] {
   const account = platformFacts(skill)?.account;
   const channel = platformChannel(skill) as keyof typeof ACCOUNTS;
   const handle = account && agent[account.setting];
-  const ofSetting = ({ show, none, missing: lack, ...card }: Described): Card[] => {
+  const ofSetting = ({ show, none, missing: lack, remark: more, ...card }: Described): Card[] => {
     const [first] = card.names;
     const question = asked.find((one) => one.name === first);
     if (!question) return [];
     const title = TITLES[skill]?.[first] ?? card.title;
     const value = show ? show(agent) : shownOf(question, agent);
-    const [missing, nothing = '(none)'] = [lack, none].map((text) =>
+    const [missing, remark, nothing = '(none)'] = [lack, more, none].map((text) =>
       typeof text === 'function' ? text(agent) : text,
     );
-    return [{ ...card, missing, key: first, title, value: value || (missing ? '' : dim(nothing)) }];
+    return [{ ...card, missing, remark, key: first, title, value: value || (missing ? '' : dim(nothing)) }];
   };
   return [
     { key: 'personaName', title: 'Agent name', names: ['personaName'], value: agent.personaName || '—' },

@@ -3,7 +3,7 @@
 
 import { html, nothing } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
-import { MODEL_SETTINGS, type OnboardingConfig } from '../../../shared/shared.ts';
+import { knowsWhom, MODEL_SETTINGS, type OnboardingConfig } from '../../../shared/shared.ts';
 import { alertDialog, icon, storedLabel } from '../../kit/kit.ts';
 import { type Asked, unusable } from '../answers.ts';
 import { editor, entered } from '../editor.ts';
@@ -70,7 +70,11 @@ async function confirm(arrange: () => Promise<boolean>): Promise<boolean> {
     return false;
   }
   for (const step of ['persona', 'targeting', 'replies'] as const) {
-    if (!(await settle(step))) return false;
+    if (await settle(step)) continue;
+    // The box that was spoken of opens.
+    const whom = cardsOf(agent).find(({ key }) => key === 'icpDescription');
+    if (step === 'targeting' && whom && !knowsWhom(agent)) flag(whom);
+    return false;
   }
   return arrange();
 }
