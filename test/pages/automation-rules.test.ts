@@ -101,7 +101,7 @@ describe('an agent', () => {
     [
       'one-time runs only',
       {},
-      { windows: [runs('late', 200), soon] },
+      { windows: [runs('late', 200), runs('paused', 5, { enabled: false }), soon] },
       `Scheduled: ${windowSummary(soon)}, one-time run in 55 min`,
     ],
     [

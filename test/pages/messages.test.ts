@@ -359,6 +359,9 @@ describe('looking for people', () => {
     await main.page.click('nav button::-p-text(Agents)');
     await main.click('#agent-card-reddit button::-p-text(Find prospects)');
     await main.click('.starting-point::-p-text(a specific conversation)');
+    await main.click('.link::-p-text(Change research source)');
+    await main.page.waitForSelector('.starting-point:focus');
+    await main.click('.starting-point::-p-text(a specific conversation)');
     await main.click('#fp-start');
     await main.reads('.toast', 'Paste a Reddit post link first.');
     await main.page.type('#fp-link', 'https://example.com/r/SaaS');

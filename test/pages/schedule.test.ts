@@ -2,7 +2,7 @@ import { afterAll, afterEach, describe, expect, test } from 'vitest';
 import type { CalendarEvent, LiveAgent } from '../../src/shared/shared.ts';
 import { agent, initial } from './agents.ts';
 import { type Answers, launchPages, type OpenPage } from './harness.ts';
-import { catalogOf, rule } from './schedules.ts';
+import { catalogOf, rule, window } from './schedules.ts';
 
 const pages = await launchPages();
 afterAll(() => pages.close());
@@ -264,6 +264,23 @@ describe('empty hours', () => {
     expect(back).toMatchObject({ expectedRevision: 8, schedule: { startTime: '09:00', endTime: '17:30' } });
   });
 
+  test('give an agent that ran all day its own pace back', async () => {
+    const steady = { ...poster, postFreqHrs: 5, schedulerOn: true, nextRunAt: at(2, 13) };
+    const answer = {
+      ok: true,
+      schedule: rule({ revision: 1 }),
+      catalog: catalogOf([steady]).catalog,
+    } as const;
+    await open([], { agents: [steady], answers: { saveRecurringAutomation: answer } });
+    await drag(slot(3, 9), slot(3, 10));
+    await main.click('#block-modal .primary');
+    await toast(/^Poster runs Thursday/);
+    await undo();
+    expect(await main.called('startScheduler')).toEqual(['poster']);
+    expect(await main.called('mutateAutomationSchedule')).toMatchObject([{ action: 'cancel' }]);
+    expect(await main.called('applyAgentPatch')).toEqual([{ agentId: 'poster', patch: { postFreqHrs: 5 } }]);
+  });
+
   test('offer an agent that posts on Reddit what it may do', async () => {
     const posts = { ...poster, platform: 'reddit-post' as const };
     const schedule = rule({ revision: 1 });
@@ -517,6 +534,18 @@ test('from the card of an agent the way leads to its next free hour', async () =
   await main.page.keyboard.press('Enter');
   await toast('Maya runs Wed, Sep 16, 12:00 PM.');
   expect(await main.called('scheduleAgentRun')).toEqual([{ agentId: 'maya', runAt: at(2, 12) }]);
+});
+
+test('beside the week stands when each agent runs next, if it does', async () => {
+  const resting = { ...poster, automationSchedule: rule({ enabled: false }) };
+  const windows = {
+    poster: [window('a', { enabled: false, nextRunAt: at(3, 8) }), window('b', { nextRunAt: at(3, 9) })],
+    maya: [window('c', { enabled: false, nextRunAt: at(3, 8) })],
+  };
+  const agents = [resting, maya];
+  await open([], { agents, answers: { getAutomationCatalog: catalogOf(agents, windows) } });
+  await main.reads('.next-runs li:first-child small', 'Next: Thu 9:00 AM');
+  await main.reads('.next-runs li:last-child small', 'Paused');
 });
 
 test('agents are taken off the calendar and painted anew', async () => {

@@ -60,7 +60,8 @@ export function outlookOf(
       const next = nextRun(agent, windows, now);
       // A run that the user asked for.
       if (condition === 'working' && !next) return ['Runs just this once', ''];
-      const [ahead] = byTime(windows);
+      const active = windows.filter(({ enabled }) => enabled);
+      const [ahead] = byTime(active.length > 0 ? active : windows);
       return [isOneTimeOnly(agent, windows) ? windowSummary(ahead) : scheduleLabel(agent), next];
     }
   }

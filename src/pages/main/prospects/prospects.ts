@@ -75,7 +75,7 @@ export function openFindProspectsModal(agentId: string): void {
   function back(): void {
     mode = undefined;
     modal.draw();
-    modal.element.querySelector<HTMLElement>('.source')?.focus();
+    modal.element.querySelector<HTMLElement>('.starting-point')?.focus();
   }
 
   async function readThreads(): Promise<void> {

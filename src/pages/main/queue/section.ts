@@ -69,8 +69,9 @@ const notice = region(() => {
 });
 
 const countLine = region(() => {
-  const remarks = view.filter === 'all' ? [] : queueSources().map((source) => source.remark?.(view.filter));
-  const parts = [countText(agentsInView()), ...remarks.map((remark) => remark && `· ${remark}`)];
+  const agents = agentsInView();
+  const remarks = agents.length === 1 ? queueSources().map((source) => source.remark?.(agents[0].id)) : [];
+  const parts = [countText(agents), ...remarks.map((remark) => remark && `· ${remark}`)];
   const text = otherView(view.filter) ? '' : parts.filter(Boolean).join(' ');
   return html`<span id="queue-count" class="cut" data-tip=${text}>${text}</span>`;
 });

@@ -1,6 +1,6 @@
 // Stores when an agent runs, in a way that can be taken back.
 
-import { type AnswerOf, answerTo, type LiveAgent } from '../../../shared/shared.ts';
+import { answerTo, type IpcResult, type LiveAgent } from '../../../shared/shared.ts';
 import { hasPassed, PASSED } from '../automation/automation.ts';
 import { calRefreshAll } from './feed.ts';
 import { showCalendarToast } from './toasts.ts';
@@ -35,6 +35,7 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
   const { id: agentId } = agent;
   const before = currentRule(agent);
   const wasOn = scheduleOf(agentId)?.schedulerOn ?? agent.schedulerOn;
+  const postFreqHrs = agent.preRateLimitFreqHrs || agent.postFreqHrs || 4;
   const expectedRevision = before?.type === 'recurring' ? before.revision : undefined;
   const answer = await answerTo(
     tarvo.saveRecurringAutomation({ agentId, schedule: { ...schedule, enabled: true }, expectedRevision }),
@@ -51,6 +52,8 @@ export async function saveRule(agent: LiveAgent, schedule: Input<'saveRecurringA
       // It may have been paused before, with texts that wait until it is started again.
       if (!wasOn) await say(tarvo.stopScheduler(agentId));
       await cancel(agentId, answer.schedule);
+      // The pace of a rule becomes that of its agent.
+      await say(tarvo.applyAgentPatch({ agentId, patch: { postFreqHrs } }));
       if (wasOn) await say(tarvo.startScheduler(agentId));
     }
     await calRefreshAll();
@@ -64,7 +67,7 @@ async function cancel(agentId: string, { id, revision }: { id: string; revision:
   await calRefreshAll();
 }
 
-async function say(request: Promise<AnswerOf<'stop-scheduler'>>): Promise<void> {
+async function say(request: Promise<IpcResult>): Promise<void> {
   const answer = await answerTo(request);
   if (!answer.ok) showCalendarToast(answer.error || 'Could not undo this.');
 }

@@ -97,11 +97,14 @@ function nextRuns(item: CatalogItem) {
   </button></li>`;
 }
 
+/** By the rule, else in a one-time window. What is paused runs nobody. */
 function nextRun(item: CatalogItem, windows: CatalogItem['temporary']): string {
   const { recurring } = item;
-  if (recurring?.type === 'recurring' && isPaused({ item, rule: recurring })) return 'Paused';
-  const next =
-    recurring?.nextRunAt ?? windows.map(({ nextRunAt }) => nextRunAt ?? Infinity).sort((a, b) => a - b)[0];
-  if (!next) return '';
+  const isResting = recurring?.type === 'recurring' && isPaused({ item, rule: recurring });
+  const [once] = windows
+    .flatMap(({ enabled, nextRunAt }) => (enabled && nextRunAt) || [])
+    .sort((a, b) => a - b);
+  const next = (!isResting && recurring?.nextRunAt) || once;
+  if (!next) return isResting || windows.length > 0 ? 'Paused' : '';
   return state.sessionPaused ? 'Next: when you resume automatic runs' : `Next: ${nextRunLabel(next)}`;
 }
