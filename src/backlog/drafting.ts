@@ -3,6 +3,7 @@
 
 import type { AgentModule, NewDraft, Target, Work } from '../engine/engine.ts';
 import { type Agent, type DraftType, type LogLevel, modelLabel, platformFacts } from '../shared/shared.ts';
+import { SendError } from '../sites/sites.ts';
 import type { Author } from './authors.ts';
 import type { Subjects } from './subjects.ts';
 
@@ -36,7 +37,13 @@ export function createDrafting({ subjects, rememberTarget }: DraftingServices) {
       const mustPick = batch !== undefined && answers.picksForBatches === true;
       const target = await withPage(async (work) => {
         const [best] = await answers.find(work, { mustPick });
-        return best && answers.look ? answers.look(work, best) : best;
+        if (!best || !answers.look) return best;
+        return answers.look(work, best).catch((error) => {
+          // A post that takes no answer would be found again each time.
+          if (error instanceof SendError && error.code !== 'login_required')
+            rememberTarget(agent, best.context);
+          throw error;
+        });
       });
       if (!target) return 'over';
       const { text, reason } = await answers.write(work, target);

@@ -133,6 +133,19 @@ test('where nothing fits, or the model declines, nobody is answered', async () =
   expect(written()).toEqual([]);
 });
 
+test('nothing is written for a post whose page does not load', async () => {
+  const agent = threadsAgent(setup);
+  setup.threads.trouble.broken = 2;
+  await agent.run();
+  expect(agent.prompts('reply')).toEqual([]);
+  expect(agent.lines()).toEqual(
+    expect.arrayContaining([
+      'Threads could not load the selected post. Retrying once before generating a reply.',
+      expect.stringMatching(/^Skipped @mila: Threads could not load this post/),
+    ]),
+  );
+});
+
 test('a model that sees gets a picture of the post, and how it is doing', async () => {
   const agent = threadsAgent(setup, { aiProvider: 'ollama', ollamaModel: 'llava', visionEnabled: true });
   posts[0].likes = 40;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
 import type { NewDraft } from '../../src/engine/engine.ts';
+import { SendError } from '../../src/sites/sites.ts';
 import { backlogOf, replier } from './setup.ts';
 
 const draft = (id: string, postUrl?: string): NewDraft => ({
@@ -46,6 +47,21 @@ test('a run of an agent in review mode drafts for one post after the other, unti
   expect(sent('pending-item-ready')).toHaveLength(2);
   expect(site.texts).toEqual([]);
   expect(lines()).toContain('2 drafts already waiting for review — skipping this run.');
+});
+
+test('a post that takes no answer is not found again; without a login nothing is known of it', async () => {
+  const { engine, site, ask } = backlogOf([replier('a', { approvalMode: 'manual' })]);
+  site.posts = ['https://site.example/1', 'https://site.example/2'];
+  const run = async (code = '') => {
+    site.look = () => {
+      if (code) throw new SendError('It cannot be answered.', code);
+    };
+    await engine.enqueueAgentRun('a', { force: true });
+    return (await ask('get-pending-backlog', 'a')).map(({ context }) => context.postUrl);
+  };
+  expect(await run('not-ready')).toEqual([]);
+  expect(await run('login_required')).toEqual([]);
+  expect(await run()).toEqual([site.posts[1]]);
 });
 
 test('with an agent its drafts and plans go, and nobody else loses any', () => {

@@ -39,6 +39,8 @@ export interface Site {
   beforeSending(): unknown;
   write(): string;
   search(mustPick: boolean): unknown;
+  /** At a post, before something is written about it. */
+  look(post: string): void;
 }
 
 type State = AgentState & DayCounts & { known?: string[]; postedCommitShas?: string[] };
@@ -71,6 +73,10 @@ function moduleOn(site: Site): AgentModule {
         const { known = [] } = loadState(stateFile);
         const id = site.posts.find((post) => !known.includes(post));
         return id ? [{ id, context: { postUrl: id, author: 'r/SaaS' } }] : [];
+      },
+      async look(_work, target) {
+        site.look(target.id);
+        return target;
       },
       write: async () => ({ text: site.write() }),
       remember(state: State, { postUrl = '' }) {
@@ -111,6 +117,7 @@ export function backlogOf(agents: Agent[] = [replier()], others: AgentModules = 
     afterSending() {},
     write: () => 'Ask for money first.',
     search() {},
+    look() {},
   };
   const folder = temporaryFolder();
   const closed = Promise.withResolvers<never>();

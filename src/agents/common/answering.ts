@@ -173,7 +173,8 @@ async function write<Config, State extends AgentState>(
     return text;
   } catch (error) {
     if (isDailyLimit(error) || error instanceof RateLimitError) throw error;
-    if (error instanceof SendError) {
+    // Without a login nothing is known of the post.
+    if (error instanceof SendError && error.code !== 'login_required') {
       say(`Skipped ${who}: ${error.message}`);
       return '';
     }

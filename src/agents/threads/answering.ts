@@ -24,9 +24,13 @@ export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfi
   });
 }
 
-export async function lookAt({ page, config }: PageWork<ThreadsConfig>, target: Target): Promise<Target> {
-  if (!visionEnabled(config)) return target;
-  await threads.ensurePostReady(page, target.context.postUrl ?? '');
+/** A run goes on with the post's page, so it looks whether that is there before anything is written. */
+export async function lookAt(work: PageWork<ThreadsConfig>, target: Target): Promise<Target> {
+  const { page, config, gate } = work;
+  const isSeeing = visionEnabled(config);
+  if (!isSeeing && gate.way !== 'run') return target;
+  await threads.ensurePostReady(page, target.context.postUrl ?? '', (notice) => say(work, notice, 'warn'));
+  if (!isSeeing) return target;
   const selector = threads.elementOf(target.id);
   const image = await capturePostImage(page, { selector, fallbackToViewport: false }, config);
   const engagement = await scrapeEngagement(page, selector, config);

@@ -18,7 +18,6 @@ function asOfToday(stored: Partial<State>): State {
     tweetCount: today.tweetCount ?? 0,
     twitterReplyCount: today.twitterReplyCount ?? 0,
     engagedTwitterPostIds: today.engagedTwitterPostIds ?? [],
-    authorReplyCounts: today.authorReplyCounts ?? {},
     securityThreats: today.securityThreats ?? [],
 
     engagementQueryOffset: stored.engagementQueryOffset ?? 0,

@@ -102,7 +102,6 @@ export interface XState extends AgentState, ResearchHistory, Counts<'tweetCount'
   lastGenericPostAt?: Iso | null;
   engagedTwitterPostIds?: string[];
   interactedUsers?: string[];
-  authorReplyCounts?: Record<string, number>;
   repliedPostIds?: Record<string, Iso>;
   interactedUsersAt?: Record<string, Iso>;
   ownedPosts?: OwnedPostRecord[];
