@@ -560,6 +560,28 @@ describe('the trial', () => {
     await shows('#ai-review-content');
   });
 
+  test('ends with terms that were changed meanwhile, which are read and accepted anew', async () => {
+    await toTrial({
+      findTrialRedditPost: { ok: false, error: 'No suitable post found.' },
+      getTermsAcceptance: { ok: true, accepted: false, currentVersion: '2026-07-14' },
+      acceptTerms: { ok: false, error: 'terms_changed', currentVersion: '2027-02-01' },
+    });
+    await page.click('#btn-skip-trial');
+    await shows('#btn-launch:disabled');
+    await page.click('#risk-consent-checkbox');
+    await page.click('#btn-launch:enabled');
+    await page.reads('#risk-consent-error', 'The Terms were updated. Review them and check the box again.');
+    await shows('#btn-launch:disabled');
+    await page.click('#risk-terms-link');
+    await page.reads('#terms-modal .faint', /Version 2027-02-01$/);
+    await page.page.keyboard.press('Escape');
+    page.answers.acceptTerms = { ok: true };
+    await page.click('#risk-consent-checkbox:not(:checked)');
+    await page.click('#btn-launch:enabled');
+    expect((await page.called('acceptTerms', 2))[1]).toMatchObject({ termsVersion: '2027-02-01' });
+    await page.called('completeOnboarding');
+  });
+
   test('that never answers can be left after two minutes', async () => {
     await toTrial({ findTrialRedditPost: () => new Promise(() => {}) }, Date.UTC(2027, 0, 1));
     await shows('#trial-finding-text');

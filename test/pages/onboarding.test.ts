@@ -366,6 +366,17 @@ describe('what is stored, and when', () => {
     expect((await page.called('completeOnboarding'))[0]).toMatchObject({ ...off, _changedFields: [] });
   });
 
+  test('of a finished agent no account in place of one that cannot be', async () => {
+    await open({ ...persona, platform: 'twitter-post', twitterHandle: 'ada', topics: voice.topics });
+    await page.click('#next-1');
+    await page.page.type('#ob-handle', ' Lind');
+    await page.page.type('#ob-product', 'Bread');
+    await page.click('#btn-back-to-agents');
+    await page.called('openDashboard');
+    const stored = await page.called('saveOnboardingConfig');
+    expect(stored.flatMap(({ _changedFields }) => _changedFields)).not.toContain('twitterHandle');
+  });
+
   test('looking at other skills converts no agent', async () => {
     await open({ platform: 'twitter-post' });
     await page.click('input[value="facebook"]');

@@ -31,13 +31,14 @@ const SECTIONS: [title: string, paragraphs: string[]][] = [
   ['Contact', ['Questions about these terms reach us through “Give feedback” in the menu under your name.']],
 ];
 
-export function showTermsModal(): void {
-  tarvo.trackEvent({ event: 'terms_viewed', properties: { terms_version: TERMS_VERSION } });
+/** `version` is the one that the user is asked to accept. */
+export function showTermsModal(version = TERMS_VERSION): void {
+  tarvo.trackEvent({ event: 'terms_viewed', properties: { terms_version: version } });
   openModal({
     id: 'terms-modal',
     title: 'Terms & Conditions',
     body: () => html`<div class="terms">
-      <p class="faint">Last updated: July 14, 2026 · Version ${TERMS_VERSION}</p>
+      <p class="faint">Last updated: July 14, 2026 · Version ${version}</p>
       <ol>
         ${SECTIONS.map(
           ([title, paragraphs]) =>

@@ -70,10 +70,13 @@ function presentable(): OnboardingConfig {
   const isTyped = !researched.productUrl && typedAddress;
   const agent = isTyped ? { ...researched, productUrl: typedAddress.trim() } : researched;
   if (!agent.onboardingComplete) return agent;
-  const incomplete = STEPS.filter((step) => !isComplete(agent, step));
-  const emptied = incomplete
-    .flatMap((step) => questionsOf(agent, step))
-    .filter(({ name }) => isEmpty(agent[name]));
+  const emptied = STEPS.flatMap((step) => {
+    const isWhole = isComplete(agent, step);
+    // A text that names nothing has not emptied its setting either.
+    return questionsOf(agent, step).filter(
+      ({ name }) => isEmpty(agent[name]) && (!isWhole || editor.typed[name]?.trim()),
+    );
+  });
   return Object.fromEntries(
     Object.entries(agent).filter(([key]) => !emptied.some(({ name }) => name === key)),
   );

@@ -67,7 +67,7 @@ export function consentStrip() {
   };
   const read = () => {
     track('platform_risk_terms_opened');
-    showTermsModal();
+    showTermsModal(version);
   };
   return html`<section class="card consent" id="risk-consent-strip">
     <p>
