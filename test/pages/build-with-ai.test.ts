@@ -480,9 +480,11 @@ describe('the trial', () => {
       generateTrialRedditReply: () => Promise.reject(new Error('No answer today.')),
     });
     await page.reads('#trial-finding-text', 'No suitable post found.');
-    page.answers.findTrialRedditPost = thread('1', 'First');
+    const { post } = thread('1', 'First');
+    page.answers.findTrialRedditPost = { ok: true, post: { ...post, targetKind: 'root' } };
     await page.click('#btn-search-again');
     await page.reads('#trial-status', 'No answer today.');
+    await page.reads('.said header', /r\/SaaS\s+by u\/mila/);
     page.answers.generateTrialRedditReply = { reply: '' };
     await page.click('#btn-regen');
     await page.reads('.declined', /^Skipped this post/);

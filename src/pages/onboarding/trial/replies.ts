@@ -72,8 +72,13 @@ async function onReddit(skipped: string[]): Promise<Subject> {
     text: withoutTitle(body, title).slice(0, LONGEST_BODY),
     reason: post.targetReason,
     ...(isRoot
-      ? author && { author }
-      : { comment: { author: `u/${comment?.author}`, text: comment?.text || '(no comment to reply to)' } }),
+      ? { note: author && `by u/${author}` }
+      : {
+          comment: {
+            author: comment ? `u/${comment.author}` : '',
+            text: comment?.text || '(no comment to reply to)',
+          },
+        }),
   };
   return {
     found,
