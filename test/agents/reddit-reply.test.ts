@@ -278,6 +278,27 @@ test('a reply stands below its post, wherever somebody who watches went meanwhil
   expect(written()).toEqual([post.comments.at(-1)]);
 });
 
+test('a page that draws its post late, and the comments after that, is read when they are there', async () => {
+  const { page } = setup;
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    document.addEventListener('DOMContentLoaded', () => {
+      if (!location.pathname.includes('/comments/')) return;
+      for (const [part, frames] of Object.entries({ 'shreddit-post': 10, 'shreddit-comment': 20 })) {
+        for (const late of document.querySelectorAll(`${part}:not(shreddit-comment *)`)) {
+          const place = document.createComment('');
+          late.replaceWith(place);
+          let left = frames;
+          const draw = () => (left-- > 0 ? requestAnimationFrame(draw) : place.replaceWith(late));
+          draw();
+        }
+      }
+    });
+  });
+  onTestFinished(() => page.removeScriptToEvaluateOnNewDocument(identifier));
+  await redditReplyAgent(setup).run();
+  expect(written()).toMatchObject([{ parent: by('otto').id }]);
+});
+
 test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {
   const agent = redditReplyAgent(setup);
   agent.answers.place = '3';

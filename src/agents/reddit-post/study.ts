@@ -104,6 +104,7 @@ export async function researchInspiration(page: Page, address: string): Promise<
   const url = reddit.normalizeRedditUrl(address);
   if (!url) throw new Error('Use a Reddit post URL for inspiration.');
   await reddit.visit(page, url);
+  await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, '');
   if (post.skip || !post.title || hasSecurityThreat(`${post.title}\n${post.text}`)) {
     throw new Error('The inspiration post content did not load.');
@@ -128,6 +129,7 @@ async function readExample(
   row: reddit.ListingRow,
 ): Promise<{ example: PostExample; notices: string[] } | undefined> {
   await reddit.visit(page, row.url);
+  await reddit.waitForPost(page);
   const post = await reddit.inspectPost(page, '');
   if (post.skip) return undefined;
   const body = (post.text || row.excerpt).slice(0, EXAMPLE_LENGTH);

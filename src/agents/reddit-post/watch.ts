@@ -65,6 +65,7 @@ function findPost(stateFile: string, url: string): PublishedRedditPost | undefin
 async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sighting> {
   const { page, config } = work;
   await reddit.visit(page, url);
+  await reddit.waitForPost(page);
   const verdict = await reddit.readModeration(page);
   const nothing = { verdict, owner: config.redditUsername, comments: [] };
   if (verdict.status !== 'active') return nothing;

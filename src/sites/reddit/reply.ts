@@ -47,7 +47,6 @@ export async function executeReply(
   const isForPost = isPost(target);
   const ownPage = isForPost ? postUrl : addressOf(target);
   await openPost(page, ownPage ? newestFirst(ownPage) : postUrl);
-  await awaitComments(page);
   if (ownPage) await unfoldAll(page);
   const index = isForPost ? POST : await resolveCommentTarget(page, target, ownUsername);
   if (!isForPost && index < 0) {
@@ -73,10 +72,12 @@ function addressOf(target: CommentTargetRef): string | undefined {
   return typeof target === 'object' ? target?.url : undefined;
 }
 
-/** They may come long after the post. */
+/** They may come long after the post, and it may come late itself. */
 async function awaitComments(page: Page): Promise<void> {
-  const areThere = (dom: Dom) =>
-    dom.find('shreddit-comment') !== null || dom.find('shreddit-post[comment-count="0"]') !== null;
+  const areThere = (dom: Dom) => {
+    const post = dom.find('shreddit-post');
+    return post?.getAttribute('comment-count') === '0' || (!!post && dom.find('shreddit-comment') !== null);
+  };
   await waitFor(() => readPage(page, areThere), { ms: COMMENTS_MS });
 }
 
@@ -105,10 +106,11 @@ export async function resolveCommentTarget(
   return found?.index ?? -1;
 }
 
-/** Whoever watches can click elsewhere before anything is read: then the post is loaded once more. */
+/** With its comments. Whoever watches can click elsewhere before anything is read: then the post is loaded once more. */
 export async function openPost(page: Page, url: string): Promise<void> {
   await open(page, url);
   await returnToPost(page, url);
+  await awaitComments(page);
 }
 
 /** Loads the post again when the page shows something else by now. */
