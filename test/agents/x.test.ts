@@ -322,7 +322,8 @@ test('somebody who is not logged in is asked to, and nothing else happens', asyn
   expect(agent.lines().at(-1)).toBe('Cycle ended early.');
 });
 
-test('a site that wants to be left alone ends the run', async () => {
+test('a site that wants to be left alone ends the run, and a search for drafts', async () => {
   setup.x.trouble.tooManyRequests = true;
+  await expect(xAgent(setup).find()).rejects.toThrow(RateLimitError);
   await expect(xAgent(setup).run()).rejects.toThrow(RateLimitError);
 });

@@ -1,6 +1,7 @@
 // Finds posts of other people that the agent may answer: in the user's home timeline and in searches, which
 // take turns at being first.
 
+import { RateLimitError } from '../../browser/browser.ts';
 import { textWeight } from '../../generation/generation.ts';
 import { messageOf, normHandle } from '../../shared/shared.ts';
 import { SendError, x } from '../../sites/sites.ts';
@@ -97,6 +98,7 @@ async function readTimeline(work: XWork, pool: Pool): Promise<'logged-out' | und
     say(work, `Home timeline: ${cards.length} posts`);
     offer(work, pool, cards, 'timeline');
   } catch (error) {
+    if (error instanceof RateLimitError) throw error;
     // The searches may still work.
     say(work, `Timeline scrape failed: ${messageOf(error)}`, 'warn');
   }
