@@ -11,6 +11,7 @@ import {
   bringOut,
   type NewDraft,
   type PageWork,
+  type WorkOptions,
 } from '../../src/engine/engine.ts';
 import type { GateOptions } from '../../src/engine/way-out/way-out.ts';
 import type { ChatMessage } from '../../src/generation/generation.ts';
@@ -88,7 +89,10 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
       isPaused: () => false,
       isStopRequested: () => false,
       workFor,
-      withPage: (agent: Agent, task: (work: PageWork) => unknown) => task(workFor(agent)),
+      withPage(agent: Agent, task: (work: PageWork) => unknown, { shouldStop }: WorkOptions) {
+        const work = workFor(agent);
+        return task({ ...work, config: { ...work.config, shouldStop } });
+      },
       enqueueBrowserJob(_label: string, job: () => Promise<object>) {
         if (user.quits && jobs.length > 0) return new Promise(() => {});
         const done = Promise.resolve(jobs.at(-1))

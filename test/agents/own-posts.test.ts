@@ -145,6 +145,18 @@ test('an agent in review mode keeps its answers for the user, who can change his
   expect(answered().map(({ text }) => text)).toEqual([ANSWER, 'By hand.']);
 });
 
+test('an agent that is paused while it writes writes no more', async () => {
+  const { site } = begin('threads');
+  const watch = watchPosts(site, { approvalMode: 'manual' });
+  const { reply } = watch.answers;
+  vi.spyOn(watch.answers, 'reply', 'get').mockImplementation(() => {
+    watch.change({ schedulerOn: false });
+    return reply;
+  });
+  await watch.check();
+  expect(watch.kept.map(({ context }) => context.author)).toEqual(['otto']);
+});
+
 test('an answer that promises something waits for the user, also where nobody reviews', async () => {
   const { site, answered } = begin('threads');
   const watch = watchPosts(site);

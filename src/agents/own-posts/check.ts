@@ -73,7 +73,11 @@ export function createCheck(
       if (old > 0) track('monitor_stopped', { platform: site, reason: 'age_72h', count: old });
       return readPosts(work, { agent, watched, exclusions }, due);
     };
-    const found = await tools.withPage(agent, look, { shouldStop: () => tools.isStopRequested(agentId) });
+    const shouldStop = () => {
+      const now = findAgent(host.store, agentId);
+      return !now || reasonToWait(now) !== null || tools.isPaused() || tools.isStopRequested(agentId);
+    };
+    const found = await tools.withPage(agent, look, { shouldStop });
     // The agent's card tells of the posts, and of the replies that wait for the user.
     host.broadcastCalendarUpdate({ agentId, agentsChanged: true });
     if (found.posts === 0) return found;
