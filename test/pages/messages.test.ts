@@ -408,6 +408,9 @@ test('people are put on the list and taken off it', async () => {
     },
   });
   await main.click('#outreach-more');
+  await main.page.waitForSelector('.menu');
+  // Nobody can tell which of the two it would be.
+  expect(await main.page.$('.menu button::-p-text(Edit agent)')).toBeNull();
   await main.click('.menu button::-p-text(X do not contact list)');
   await main.page.type('#suppression-input', '???');
   await main.click('#suppression-add');

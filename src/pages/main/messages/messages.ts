@@ -1,12 +1,10 @@
 // Messages to people that agents drafted: the user reviews them in the queue, sends them, and sees on the agents'
 // cards how many went out today.
 
-import { onFilter } from '../queue/queue.ts';
 import { startLinkedInRest } from './linkedin-rest.ts';
 import { startProgress } from './progress.ts';
 import { messagesChanged } from './refresh.ts';
 import { startStanding } from './standing.ts';
-import { noteContext } from './tools.ts';
 import './messages.css';
 
 export { findButton, messageCount, reviewButton } from './cards.ts';
@@ -17,6 +15,5 @@ export function startMessages(): void {
   startStanding();
   startLinkedInRest();
   startProgress();
-  onFilter(noteContext);
   tarvo.onMcpMutated(() => messagesChanged());
 }

@@ -1,33 +1,25 @@
 // Beside the title of the queue: what is done with all messages at once, and what is seldom needed.
 
 import { html, nothing } from 'lit-html';
-import { several } from '../../../shared/shared.ts';
+import { type LiveAgent, several } from '../../../shared/shared.ts';
 import { icon, type MenuItem, menuButton } from '../../kit/kit.ts';
 import { openSuppressionModal } from '../do-not-contact/do-not-contact.ts';
 import { openAiEditModal } from '../edit-chat/edit-chat.ts';
 import { openFindProspectsModal } from '../prospects/prospects.ts';
-import { view } from '../queue/queue.ts';
+import { agentsInView, view } from '../queue/queue.ts';
 import { isLiveAgent, state } from '../state.ts';
 import { approveAll, clearResolved, sendApproved, stopSending } from './bulk.ts';
 import { messagesOf, sending } from './known-messages.ts';
 import { bulkCounts, isOpen } from './order.ts';
-import { isWriter, writers } from './people.ts';
+import { isWriter } from './people.ts';
 
 /** Nobody reads a button and presses it that quickly: the press was meant for the one that stood there before. */
 const READ_MS = 500;
 
-/** The last one that was shown alone. */
-let context: string | undefined;
-
-export function noteContext(filter: string): void {
-  const agent = state.agentsMap.get(filter);
-  if (agent && isWriter(agent)) context = filter;
-}
-
-/** Whom the buttons concern that need one agent. */
-function outreachTargetAgentId(): string | undefined {
-  const ids = writers().map(({ id }) => id);
-  return [view.filter, context].find((id) => id && ids.includes(id)) ?? ids[0];
+/** Who shows alone: another one would be changed by mistake. */
+function onlyWriter(): LiveAgent | undefined {
+  const [agent, ...others] = agentsInView().filter(isWriter);
+  return others.length === 0 ? agent : undefined;
 }
 
 export function messageTools() {
@@ -77,8 +69,7 @@ function stopButton() {
 }
 
 function menuItems(): (MenuItem | 'line')[] {
-  const target = outreachTargetAgentId();
-  const agent = target ? state.agentsMap.get(target) : undefined;
+  const agent = onlyWriter();
   const { resolved } = bulkCounts(messagesOf());
   const live = [...state.agentsMap.values()].filter(isLiveAgent);
   const groups: MenuItem[][] = [
