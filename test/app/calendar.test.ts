@@ -118,7 +118,10 @@ test('a week is planned by hand, and shows what was really posted', async () => 
   });
   await toast('Ada runs');
   await undo();
-  await vi.waitFor(async () => expect(await schedule()).toBeNull(), PATIENCE);
+  await vi.waitFor(async () => {
+    const [{ postFreqHrs, schedulerOn }] = await ask('getAgents');
+    expect([await schedule(), postFreqHrs, schedulerOn]).toEqual([null, 4, false]);
+  }, PATIENCE);
 
   await click('[aria-label="Previous week"]');
   await click(`[data-day="${dayNumber(-7)}"] .cal-event.done`);
