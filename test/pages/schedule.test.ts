@@ -419,8 +419,12 @@ describe('a planned text', () => {
     ]);
   });
 
-  test('that nobody has read waits for the user', async () => {
+  test.each([
+    [3, 'at its time'],
+    [1, 'now'],
+  ])('that nobody has read waits for the user, on day %i to go out %s', async (day, when) => {
     await openPost({
+      ts: at(day, 9),
       context: {
         type: 'reply',
         awaitsApproval: true,
@@ -430,7 +434,8 @@ describe('a planned text', () => {
     });
     await main.reads('.quoted', 'Replying to u/bea Who pays?');
     await press('Approve');
-    await toast('Approved. It goes out at its time.');
+    if (when === 'now') await main.click('.question button::-p-text(Start now)');
+    await toast(`Approved. It goes out ${when}.`);
     expect(await main.called('updateScheduledItem')).toMatchObject([{ approved: true }]);
   });
 

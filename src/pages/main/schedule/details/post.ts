@@ -13,6 +13,7 @@ import {
 import { state } from '../../state.ts';
 import { createTextEditor } from '../../text-editor.ts';
 import { calRefreshAll } from '../feed.ts';
+import { agreesToTime } from '../moves.ts';
 import { postNow } from '../post-now.ts';
 import { showCalendarToast } from '../toasts.ts';
 import { findEvent, view } from '../view.ts';
@@ -119,11 +120,11 @@ export function openPost(event: Post): void {
   }
 
   async function approve(): Promise<void> {
-    if (!(await autosave.finish())) return;
+    if (!(await autosave.finish()) || !(await agreesToTime(event.ts))) return;
     const answer = await answerTo(
       tarvo.updateScheduledItem({ agentId, id, content: event.content, approved: true }),
     );
-    await done(answer, 'Approved. It goes out at its time.');
+    await done(answer, `Approved. It goes out ${event.ts > Date.now() ? 'at its time' : 'now'}.`);
   }
 
   async function retry(): Promise<void> {
