@@ -12,11 +12,16 @@ export interface HoldingServices {
   isSignedOut(): boolean;
 }
 
+/** What the user has stopped although its time had come. It lies with the e-mail until they send or plan it anew. */
+export const STOPPED = 'Sending was stopped.';
+
 /** The reason as a sentence; undefined when it may go. `isAsked`: the user has sent this very one. */
 export type HeldBack = (message: AddressedEmail, isAsked?: boolean) => string | undefined;
 
 export function createHold({ store }: Host, { db, isPaused, isSignedOut }: HoldingServices): HeldBack {
   return (message, isAsked = false) => {
+    // First of all: any other reason would take its place, and pass.
+    if (!isAsked && message.scheduled_at && message.error === STOPPED) return STOPPED;
     if (isSignedOut()) return SIGNED_OUT;
     const { email, campaign_id: campaignId } = message;
     if (!message.body_text.trim()) return 'This email has no text.';

@@ -8,7 +8,7 @@ import { DAY, type Host, isoTime } from '../../store/store.ts';
 import { isInboxRead } from '../inbox/eligibility.ts';
 import type { AddressedEmail, EmailStore, StoredEmailAccount } from '../store/store.ts';
 import type { EmailSendResult } from './delivery.ts';
-import type { HeldBack } from './held-back.ts';
+import { type HeldBack, STOPPED } from './held-back.ts';
 import type { MailboxChoice } from './mailbox-choice.ts';
 import { emailFailureCode } from './problems.ts';
 import type { Sender } from './sender.ts';
@@ -39,6 +39,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
   /** The next one leaves no earlier, also when the queue was empty in between. */
   let restsUntil = 0;
   let underWay: Promise<unknown> | undefined;
+  let isEnding = false;
   const resting = new Map<string, { login: string; until: number }>();
 
   const tell = (progress: EmailSendProgress) =>
@@ -156,20 +157,30 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     db.setSchedule(messageId, isoTime(Math.max(Date.now(), Date.parse(message.scheduled_at) + DAY)));
   }
 
-  /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
-  const cancel = (): number => queue.stop().length;
-
   return {
-    cancel,
+    /** Also what is in hand stays here, as long as its text has not left. Gives the number of the others. */
+    cancel(): number {
+      const current = queue.inHand();
+      const dropped = queue.stop();
+      for (const { messageId } of current ? [current, ...dropped] : dropped) {
+        const message = db.getMessage(messageId);
+        // Its time has come: the next look would send it after all.
+        if (message?.status === 'approved' && message.scheduled_at) {
+          db.setStatus(messageId, 'approved', { error: STOPPED });
+        }
+      }
+      return dropped.length;
+    },
     /** Before the application ends: nothing more leaves, and what is on its way learns whether it has arrived. */
     async close(): Promise<void> {
-      cancel();
+      isEnding = true;
+      queue.stop();
       await underWay;
     },
     /** False when it waits already or is being sent. */
     add(entry: Waiting): boolean {
-      const waiting = queue.waiting().find(({ messageId }) => messageId === entry.messageId);
-      if (waiting && entry.isAsked) waiting.isAsked = true;
+      const known = [queue.inHand(), ...queue.waiting()].find((one) => one?.messageId === entry.messageId);
+      if (known && entry.isAsked) known.isAsked = true;
       return queue.add(entry);
     },
     tellQueued({ agentId, messageId }: Waiting, email: string | null): void {
@@ -188,7 +199,7 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
     heldBack: (message: AddressedEmail): string | undefined =>
-      queue.isStopped() ? 'Sending was stopped.' : heldBack(message, queue.inHand()?.isAsked),
+      queue.isStopped() ? (isEnding ? ENDING : STOPPED) : heldBack(message, queue.inHand()?.isAsked),
     /** Pauses included. */
     isSending: () => isDraining,
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
@@ -198,6 +209,9 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
   };
 }
+
+/** What is planned goes out after the next start. */
+const ENDING = 'The application was closed before this email left.';
 
 const idsOf = ({ agentId, messageId }: Waiting) => ({ agentId, messageId });
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ContextSnapshot } from '../../../src/shared/shared.ts';
+import { isoTime } from '../../../src/store/store.ts';
 import { at } from '../store/temporary.ts';
 import { agent, mailServer, senderAt } from './setup.ts';
 
@@ -353,6 +354,43 @@ test('what waits for its turn can still be taken back, put off, or stopped', asy
   ]);
   for (const id of [first, rest]) await ask('email-send-now', { agentId: 'a', messageId: id });
   expect(await outcome()).toEqual(['sending first', 'sent first', 'sending rest', 'sent rest']);
+});
+
+test('planned e-mails whose sending the user stops stay here until they are sent or planned anew', async () => {
+  const { mailbox, draft, ask, outcome, db, inbox, sending, user } = senderAt(server());
+  mailbox();
+  const ids = ['inHand', 'sent', 'planned'].map((name) => draft(person(name)).id);
+  for (const id of ids) db.setSchedule(id, isoTime(Date.now() - 60_000));
+  const { checkSend } = inbox;
+  const [begun, reading] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  inbox.beforeSend = async (message, account) => {
+    begun.resolve();
+    await reading.promise;
+    return checkSend(message, account.id);
+  };
+  const look = () => {
+    sending.jobs[0].run();
+    return sending.isSending();
+  };
+  expect(look()).toBe(true);
+  await begun.promise;
+  expect(await ask('email-send-cancel', undefined)).toEqual({ ok: true, dropped: 2 });
+  reading.resolve();
+  await outcome();
+  expect(look()).toBe(false);
+  user.isPaused = true;
+  look();
+  user.isPaused = false;
+  expect(look()).toBe(false);
+  expect(ids.map((id) => db.getMessage(id))).toMatchObject(
+    ids.map(() => ({ status: 'approved', error: 'Sending was stopped.', scheduled_at: expect.any(String) })),
+  );
+  await ask('email-send-now', { agentId: 'a', messageId: ids[1] });
+  expect(await outcome()).toEqual(['sending sent', 'sent sent']);
+  await ask('email-reschedule', { agentId: 'a', messageId: ids[2], whenMs: 0 });
+  at(Date.now() + 180_000);
+  expect(look()).toBe(true);
+  expect(await outcome()).toEqual(['sending planned', 'sent planned']);
 });
 
 test('between two e-mails there is a pause of 30 to 90 seconds, also when the second comes later', async () => {
