@@ -113,14 +113,16 @@ export function defaultSendTime(
     return { whenMs, zone, basis: 'user', localLabel: `${clock(whenMs)} your time${unknown}` };
   }
 
+  const at = (day: Wall) => zonedWallTimeToUtcMs(zone, day, hour, minute);
   const today = wallOf(now, zone);
   const days = [{ ...today, day: today.day + 1 }];
   // The campaign begins when its first day has come for both.
   if (earliest) {
     const midnight = new Date(earliest.year, earliest.month - 1, earliest.day).getTime();
-    days.push(earliest, wallOf(midnight, zone));
+    const first = wallOf(midnight, zone);
+    days.push(earliest, at(first) < midnight ? { ...first, day: first.day + 1 } : first);
   }
-  const whenMs = Math.max(...days.map((day) => zonedWallTimeToUtcMs(zone, day, hour, minute)));
+  const whenMs = Math.max(...days.map(at));
   const localLabel = `${clock(whenMs, zone)} for them (${zone.replaceAll('_', ' ')})`;
   return { whenMs, zone, basis: 'prospect', localLabel };
 }

@@ -59,11 +59,13 @@ test('where nobody can tell, or nobody wants to, it is the morning of the user',
 });
 
 test.each([
-  ['', '2026-03-20T10:00:00Z'],
-  ['San Francisco', '2026-03-20T18:00:00Z'],
-  ['Tokyo', '2026-03-20T02:00:00Z'],
-])('for somebody in "%s" nothing is suggested before the campaign begins', (location, expected) => {
-  vi.stubEnv('TZ', 'Europe/Berlin');
+  ['', 'Europe/Berlin', '2026-03-20T10:00:00Z'],
+  ['San Francisco', 'Europe/Berlin', '2026-03-20T18:00:00Z'],
+  ['Tokyo', 'Europe/Berlin', '2026-03-20T02:00:00Z'],
+  // Their 11 o'clock of the 20th is the evening before in New York.
+  ['Tokyo', 'America/New_York', '2026-03-21T02:00:00Z'],
+])('for somebody in "%s" nothing is suggested before the campaign begins in %s', (location, TZ, expected) => {
+  vi.stubEnv('TZ', TZ);
   const { whenMs } = defaultSendTime(location, Date.parse('2026-03-02T12:00:00Z'), {
     startDate: '2026-03-20',
   });
