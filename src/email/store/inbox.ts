@@ -82,13 +82,15 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
         const sent = inboxSentMessages();
         let applied = 0;
         for (const message of messages) {
-          if (db.get(IS_DECIDED, accountId, message.providerId) || isOwn(message, sent)) continue;
+          const { providerId, messageId } = message;
+          const known = { accountId, providerId, byImap: `mid:${messageId}` };
+          if (db.get(IS_DECIDED, known) || isOwn(message, sent)) continue;
           const decisions = classify(message, sent);
           if (decisions.length === 0) continue;
           db.run(
             'INSERT INTO inbox_events (account_id, provider_id, received_at, decisions_json) VALUES (?, ?, ?, ?)',
             accountId,
-            message.providerId,
+            providerId,
             isoTime(),
             JSON.stringify(decisions),
           );
@@ -102,13 +104,16 @@ export function createInbox({ getDb }: Connection, { recordReplyDecision }: Prot
   };
 }
 
-const IS_DECIDED = 'SELECT 1 FROM inbox_events WHERE account_id = ? AND provider_id = ?';
 const IS_MAILBOX = 'SELECT 1 FROM email_accounts WHERE lower(from_email) = ?';
 
 /** A mailbox that was removed and added again, to sign in with Google perhaps, has a new id and the same address. */
 const MAILBOXES = `
   SELECT a.id FROM email_accounts a JOIN email_accounts present ON present.id = :accountId
   WHERE a.id = present.id OR (a.deleted_at IS NOT NULL AND lower(a.from_email) = lower(present.from_email))`;
+
+/** Whoever the user has released since is not held again because the mailbox is read anew. */
+const IS_DECIDED = `
+  SELECT 1 FROM inbox_events WHERE account_id IN (${MAILBOXES}) AND provider_id IN (:providerId, :byImap)`;
 
 /**
  * Also what may have arrived, as far as anybody knows: an answer tells. The plus sign keeps SQLite from looking through all

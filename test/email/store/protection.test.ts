@@ -142,6 +142,26 @@ test('answers are understood after the mailbox was removed and added again, or t
   }
 });
 
+test('who was released is not held again by the same mail when its mailbox is added anew', () => {
+  const store = temporaryEmails();
+  const { send, campaignId } = campaignIn(store);
+  const old = store.saveAccount(MAILBOX);
+  const sent = send('bo@pots.example', { accountId: old });
+  const away = {
+    ...answer('bo@pots.example', sent.id),
+    autoSubmitted: 'auto-replied',
+    messageId: '<1@pots>',
+  };
+  expect(store.commitInboxPage(old, [{ ...away, providerId: 'mid:<1@pots>' }], {})).toBe(1);
+  expect(store.releaseReplyHold('bo@pots.example', campaignId)).toBe(1);
+  store.deleteAccount(old);
+  // Through Google, where it goes by another name.
+  const box = store.saveAccount(MAILBOX);
+  expect(store.commitInboxPage(box, [{ ...away, providerId: '18c0ffee' }], {})).toBe(0);
+  const next = { ...away, providerId: '18c0fff0', messageId: '<2@pots>' };
+  expect(store.commitInboxPage(box, [next], {})).toBe(1);
+});
+
 test('an address that does not exist says nothing about the one that the user found instead', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
