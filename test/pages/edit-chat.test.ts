@@ -112,6 +112,7 @@ test('schedules are shown and changed in the chat', async () => {
       frequencyMinutes: 30,
     },
     { type: 'pause_all', agentId: 'bob' },
+    { type: 'start_continuous', agentId: 'bob' },
   ] as const;
   await open({
     agentEditChat: turn({
@@ -123,6 +124,7 @@ test('schedules are shown and changed in the chat', async () => {
   await edit('maya');
   await say('Tonight');
   await main.reads('.chat-card', /No existing schedule.*3 runs.*No existing schedule.*bob: pause all/);
+  await main.reads('.chat-card', /bob: start now and run every 4 hours/);
   await main.click('.chat-card button::-p-text(Apply changes)');
   await main.reads('.chat-card .outcome', '✓ Applied');
   await main.reads('.chat-card:last-of-type', /Scheduled automations\s*maya\s*Weekdays.*bob.*every 20 min/);

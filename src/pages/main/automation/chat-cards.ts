@@ -65,8 +65,9 @@ const itemFor = ({ agentId }: AutomationOperation, { items }: ScheduleCatalog) =
   items.find((item) => item.agentId === agentId);
 
 function operationSummary(operation: AutomationOperation, catalog: ScheduleCatalog): string {
-  const { type, agentId, scheduleId = '', frequencyMinutes: every } = operation;
-  const name = itemFor(operation, catalog)?.agentName || state.agentsMap.get(agentId)?.personaName || agentId;
+  const { type, agentId, scheduleId = '' } = operation;
+  const agent = state.agentsMap.get(agentId);
+  const name = itemFor(operation, catalog)?.agentName || agent?.personaName || agentId;
   const schedule = operation.schedule ?? operation;
   const { frequencyMinutes = 0, startsAt = 0, endsAt = 0 } = schedule;
   if (type.includes('temporary')) {
@@ -85,7 +86,8 @@ function operationSummary(operation: AutomationOperation, catalog: ScheduleCatal
   }
   if (type === 'cancel_occurrence') return `${name}: cancel one scheduled occurrence`;
   if (type === 'start_continuous') {
-    return every ? `${name}: start now and run ${frequencyLabel(every)}` : `${name}: start now`;
+    const own = (Number(agent?.postFreqHrs) || 4) * 60;
+    return `${name}: start now and run ${frequencyLabel(operation.frequencyMinutes ?? own)}`;
   }
   return `${name}: ${type.replaceAll('_', ' ')} ${scheduleId}`.trim();
 }
