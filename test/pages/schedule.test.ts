@@ -441,7 +441,9 @@ describe('a planned text', () => {
 
   test('leads to what it answers, with nothing left in front of it', async () => {
     const postUrl = 'https://reddit.com/post';
-    await openPost({ context: { type: 'reply', postUrl, postText: 'Who pays?', author: 'bea' } });
+    await openPost({ context: { type: 'reply', postUrl, tweetText: 'Who pays?', author: 'Bea Lind' } });
+    await main.reads('.quoted p', 'Who pays?');
+    await main.reads('.detail-meta', /↳ Bea Lind/);
     await press('view target ↗');
     await main.page.waitForFunction(() => !document.querySelector('#post-detail-modal'));
     await expect.poll(() => main.called('openInAppBrowser')).toEqual([{ url: postUrl }]);

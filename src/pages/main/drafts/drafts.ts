@@ -10,6 +10,7 @@ export { draftsButton, generateButton } from './cards.ts';
 export { draftFor } from './known-drafts.ts';
 export { isRedditPost, redditFields } from './reddit-post.ts';
 export { draftSource } from './source.ts';
+export { personName } from './subject.ts';
 
 const REFRESH_AFTER = 200;
 

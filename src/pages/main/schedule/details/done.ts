@@ -4,9 +4,10 @@ import { html, nothing } from 'lit-html';
 import type { Overlay } from '../../../kit/kit.ts';
 import { dateTimeLabel, numberText, openOutside, platformBrand } from '../../../kit/kit.ts';
 import { showActionsPane } from '../../actions/actions.ts';
+import { personName } from '../../drafts/drafts.ts';
 import { openEmailOutreachTab } from '../../emails/emails.ts';
 import { closeButton, type EventOf, openDetail } from './frame.ts';
-import { authorHandle, expandableText, personLine } from './person.ts';
+import { expandableText, personLine } from './person.ts';
 
 const TITLES: Record<string, string> = { comment: 'Comment posted', reply: 'Reply sent' };
 
@@ -23,7 +24,7 @@ export function openCompleted({ agentName, platform, content, context, ts }: Eve
   const isAnswer = type in TITLES;
   const target = thread.at(-1);
   const brand = platformBrand(platform);
-  const handle = isAnswer ? authorHandle(target?.author || author, platform) : agentName;
+  const handle = isAnswer ? personName({ platform }, target?.author || author) : agentName;
   const under = !isAnswer
     ? `Posted to ${brand.name || 'platform'}`
     : target?.text || context.targetText
@@ -38,7 +39,7 @@ export function openCompleted({ agentName, platform, content, context, ts }: Eve
         ? html`${personLine(handle, platform, under)}
             ${thread.slice(0, -1).map(
               (node) => html`<section class="earlier">
-                <h4>${node.author ? `${authorHandle(node.author, platform)} · post` : 'Post'}</h4>
+                <h4>${node.author ? `${personName({ platform }, node.author)} · post` : 'Post'}</h4>
                 ${expandableText(node.text, 140)}
               </section>`,
             )}

@@ -5,10 +5,10 @@ import type { CalendarEvent } from '../../../../shared/shared.ts';
 import { answerTo } from '../../../../shared/shared.ts';
 import { dateTimeLabel, type Overlay, openModal, platformBrand } from '../../../kit/kit.ts';
 import { datetimeInput, fromDatetimeInput } from '../../automation/automation.ts';
+import { personName } from '../../drafts/drafts.ts';
 import { calRefreshAll } from '../feed.ts';
 import { agreesToTime, reschedule } from '../moves.ts';
 import { showCalendarToast } from '../toasts.ts';
-import { authorHandle } from './person.ts';
 
 export type EventOf<Kind extends CalendarEvent['kind']> = Extract<CalendarEvent, { kind: Kind }>;
 
@@ -42,7 +42,7 @@ export const closeButton = (modal: () => Overlay) =>
 /** Whose it is, and its time, which can be changed. What failed has not any more, once it has another. */
 export function scheduledMeta(event: CalendarEvent, draw: () => void): () => unknown {
   const time = timeOf(event, draw);
-  const author = 'author' in event.context && authorHandle(event.context.author, event.platform);
+  const author = 'author' in event.context && personName(event, event.context.author);
   return () => html`<b>${event.agentName}</b> <span>${platformBrand(event.platform).name}</span>
     ${time()} ${author ? html`<span>↳ ${author}</span>` : nothing}`;
 }

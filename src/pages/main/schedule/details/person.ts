@@ -2,15 +2,8 @@
 
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
-import { type PlatformKey, platformChannel } from '../../../../shared/shared.ts';
+import type { PlatformKey } from '../../../../shared/shared.ts';
 import { logo, platformBrand } from '../../../kit/kit.ts';
-
-/** As the site writes it. */
-export function authorHandle(author: string | null | undefined, platform: PlatformKey): string {
-  if (!author) return '';
-  if (/^(@|u\/|r\/)/.test(author)) return author;
-  return (platformChannel(platform) === 'reddit' ? 'u/' : '@') + author;
-}
 
 /** Initials on a colour of their own. */
 function avatarFor(label: string) {

@@ -17,7 +17,7 @@ function personIn(context: Context): string {
 
 export function targetQuote(context: Context) {
   const url = context.tweetUrl || context.postUrl;
-  const text = context.targetCommentText || context.postText;
+  const text = context.targetCommentText || context.postText || context.tweetText;
   const person = personIn(context);
   if (!text && !person) return nothing;
   return html`<section class="earlier quoted">
