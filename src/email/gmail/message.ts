@@ -30,6 +30,7 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
     messageId: headers.get('message-id'),
     autoSubmitted: headers.get('auto-submitted'),
     precedence: headers.get('precedence'),
+    listUnsubscribe: headers.get('list-unsubscribe'),
     subject: headers.get('subject') ?? '',
     date: headers.get('date'),
     text: '',

@@ -88,7 +88,9 @@ const timeOf = ({ sent_at, created_at }: SentMessage) => sent_at ?? created_at;
 /** A new mail from somebody we wrote to, `sent`. */
 function withoutThread(message: InboundMessage, sent: SentMessage[], automatic: boolean): ReplyDecision[] {
   // Mail programs with a button for it write a mail of their own, with the wish in its subject. Some say so.
-  const optsOut = requestsOptOut(message.subject) || (!automatic && requestsOptOut(message.text));
+  // Their newsletter has the same words at its end, for the user.
+  const isWritten = !automatic && !message.listUnsubscribe;
+  const optsOut = requestsOptOut(message.subject) || (isWritten && requestsOptOut(message.text));
   if (sent.length > 0 && !message.isReport && optsOut) return [optOut(sent[0])];
   const before = sent.filter((row) => !isOlder(message, row));
   return [...Map.groupBy(before, (row) => row.campaign_id).values()].map((rows) =>

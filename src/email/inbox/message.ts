@@ -11,6 +11,8 @@ export interface InboundMessage {
   messageId?: string;
   autoSubmitted?: string;
   precedence?: string;
+  /** What went to many says here how to leave their list. */
+  listUnsubscribe?: string;
   subject: string;
   date?: string;
   /** Plain text as it came, with the history that it quotes. */

@@ -205,7 +205,7 @@ test('a mail is read like anywhere else', async () => {
   google.receive(bounce({ messageId: OURS, to: 'bob@cafe.example' }));
   google.receive(
     letter({
-      headers: { 'Content-Type': 'text/html' },
+      headers: { 'Content-Type': 'text/html', 'List-Unsubscribe': '<mailto:out@cafe.example>' },
       body: '<p>Yes</p><blockquote type="cite">stop</blockquote>',
     }),
   );
@@ -217,6 +217,7 @@ test('a mail is read like anywhere else', async () => {
     dsn: [{ recipient: 'bob@cafe.example', status: '5.1.1', action: 'failed', originalMessageId: OURS }],
   });
   expect(html.text.trim()).toBe('Yes');
+  expect(html.listUnsubscribe).toBe('<mailto:out@cafe.example>');
   expect(long).toMatchObject({ text: '', autoSubmitted: 'auto-generated' });
 });
 

@@ -69,6 +69,13 @@ test.each([
     { from: 'eve@cafe.example' },
     ['Thread matches, but the sender identity differs. Review it.', true],
   ],
+  [
+    'their newsletter',
+    () =>
+      letter({ headers: { 'List-Unsubscribe': '<mailto:out@cafe.example>' }, body: 'Cake!\n\nUnsubscribe' }),
+    {},
+    ['Message from this contact has no matching thread headers. Review it.', true],
+  ],
   ['a stranger', () => letter({ from: 'eve@cafe.example' }), {}, [true, true]],
   [
     'a bounce',

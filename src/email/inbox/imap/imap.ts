@@ -24,6 +24,7 @@ const HEADERS = [
   'date',
   'auto-submitted',
   'precedence',
+  'list-unsubscribe',
   'content-type',
 ];
 const WANTED: FetchQueryObject = { uid: true, bodyStructure: true, headers: HEADERS };

@@ -45,6 +45,7 @@ export async function normalize(
     date: date?.toISOString(),
     autoSubmitted: field('auto-submitted'),
     precedence: field('precedence'),
+    listUnsubscribe: field('list-unsubscribe'),
     isReport,
     text: '',
     dsn: [],
