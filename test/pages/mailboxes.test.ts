@@ -135,9 +135,24 @@ describe('a new mailbox', () => {
     await main.click('.google button');
     await main.reads(result, 'Google connected. Save your sender details to finish.');
     await type('physicalAddress', 'Harbour 12');
+    // Whoever would rather use a password has to try that out, and the other way round.
+    main.answers.connectGoogleEmail = () => new Promise(() => {});
+    await main.click('.google button');
+    await main.reads(result, 'Complete the connection in your browser.');
+    await main.click('[role=tab]::-p-text(Password)');
+    await main.page.select('#mailbox-provider', 'gmail');
+    await type('password', 'secret');
+    await press('Add account');
+    await main.reads(result, /^Run "Test connection" first/);
+    await main.click('[role=tab]::-p-text(Google)');
+    await press('Add account');
+    await main.reads(result, 'Connect Google first.');
+    main.answers.connectGoogleEmail = { ok: true, connectionId: 'g3', email: 'maya@northwind.example' };
+    await main.click('.google button');
+    await main.reads(result, 'Google connected. Save your sender details to finish.');
     await press('Add account');
     const [{ account }] = await main.called('saveEmailAccount');
-    expect(account).toMatchObject({ googleConnectionId: 'g2', fromEmail: 'maya@northwind.example' });
+    expect(account).toMatchObject({ googleConnectionId: 'g3', fromEmail: 'maya@northwind.example' });
   });
 });
 
@@ -173,6 +188,9 @@ describe('a mailbox that is taken away', () => {
     });
     await remove();
     await main.reads(result, 'The database is locked.');
+    Object.assign(main.answers, { emailAccountUsage: usage, listEmailAccounts: { ok: false, accounts: [] } });
+    await press('Delete');
+    await main.reads(result, 'Your sending accounts could not be read.');
     expect(main.count('deleteEmailAccount')).toBe(0);
   });
 });

@@ -65,13 +65,16 @@ export function createEditor(options: EditorOptions) {
   };
   /** What was tried out is no longer what stands there. */
   let edits = 0;
+  let begun = 0;
 
-  /** One request at a time. Answers false when the editor was left meanwhile. */
-  async function working(work: Work, run: () => Promise<unknown>): Promise<boolean> {
+  /** One request at a time. Answers false when the editor was left, or the work given up, meanwhile. */
+  async function working(work: Work, run: (isWanted: () => boolean) => Promise<unknown>): Promise<boolean> {
     if (editor.work) return false;
+    const own = ++begun;
     editor.work = work;
     draw();
-    await run();
+    await run(() => own === begun);
+    if (own !== begun) return false;
     editor.work = undefined;
     if (!isGone()) draw();
     return !isGone();
@@ -101,9 +104,14 @@ export function createEditor(options: EditorOptions) {
     draw();
   }
 
-  /** Only of a new mailbox. */
+  /** Only of a new mailbox. What was connected or tried out the other way says nothing about this one. */
   function setGoogle(isGoogle: boolean): void {
-    Object.assign(editor, { isGoogle, result: NOTHING });
+    // Who has closed Google's page would wait for minutes.
+    if (editor.work === 'connecting') {
+      begun++;
+      editor.work = undefined;
+    }
+    Object.assign(editor, { isGoogle, connectionId: undefined, isTested: false, result: NOTHING });
     draw();
   }
 
@@ -149,8 +157,9 @@ export function createEditor(options: EditorOptions) {
   /** The user goes on in the system's browser, which may take minutes. */
   async function connect(): Promise<void> {
     editor.result = { text: 'Complete the connection in your browser.', tone: '' };
-    const isHere = await working('connecting', async () => {
+    const isHere = await working('connecting', async (isWanted) => {
       const answer = await answerTo(tarvo.connectGoogleEmail({ accountId: id }));
+      if (!isWanted()) return;
       if (!answer.ok) {
         editor.result = bad(answer.error || 'Google connection failed.');
         return;

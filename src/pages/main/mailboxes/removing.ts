@@ -2,14 +2,16 @@
 
 import { type AccountUsage, answerTo, type EmailAccount, several } from '../../../shared/shared.ts';
 import { confirmDialog, showSimpleToast } from '../../kit/kit.ts';
-import { mailboxStored, nameOf, readMailboxes } from './accounts.ts';
+import { mailboxesKnown, mailboxStored, nameOf, readMailboxes } from './accounts.ts';
 
 /** Undefined when the user has thought better of it, otherwise what went wrong, or nothing. */
 export async function removeMailbox({ id: accountId }: EmailAccount): Promise<string | undefined> {
   const usage = await answerTo(tarvo.emailAccountUsage({ accountId }));
-  // Whoever cannot tell what depends on it does not throw it away.
+  // Whoever cannot tell what depends on it, or which others there are, does not throw it away.
   if (!usage.ok) return usage.error || 'Could not tell what still sends from this mailbox.';
-  const choice = await ask(accountId, usage);
+  const others = (await readMailboxes()).filter(({ id }) => id !== accountId);
+  if (mailboxesKnown() === 'failed') return 'Your sending accounts could not be read.';
+  const choice = await ask(usage, others[0]);
   if (!choice) return undefined;
 
   const answer = await answerTo(tarvo.deleteEmailAccount({ accountId, force: true, ...choice }));
@@ -19,12 +21,14 @@ export async function removeMailbox({ id: accountId }: EmailAccount): Promise<st
   return '';
 }
 
-async function ask(id: string, usage: AccountUsage): Promise<{ reassignTo?: string } | undefined> {
+async function ask(
+  usage: AccountUsage,
+  target: EmailAccount | undefined,
+): Promise<{ reassignTo?: string } | undefined> {
   const what = attached(usage);
   const mayGo = async (question: string) =>
     (await confirmDialog(question, { yes: 'Remove', danger: true })) ? {} : undefined;
   if (!what) return mayGo('Remove this email account? Queued drafts stay, but sending from it stops.');
-  const target = (await readMailboxes()).find((one) => one.id !== id);
   if (!target) {
     return mayGo(
       `${what} still send from this mailbox and you have no other one. Remove it anyway? Those emails cannot send until you add a new account.`,
