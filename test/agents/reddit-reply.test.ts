@@ -218,6 +218,17 @@ test('a run that finds nothing costs the site few pages', async () => {
   expect(agent.state()).toMatchObject({ lastRedditSearchKeywordIndex: 1, lastRedditSubredditOffset: 1 });
 });
 
+test('posts that are known already take nobody’s place in the home feed', async () => {
+  const thread = (author: string) =>
+    `## What ${author} asks customers\nr/SaaS by ${author}, 5h ago, 9 points\n`;
+  setup.reddit.write(['kim', 'lou', 'max', 'noa', 'pia', 'rob'].map(thread).join('\n'));
+  const agent = redditReplyAgent(setup, { useGlobalSearch: true });
+  await agent.run();
+  await agent.run(true);
+  const seen = agent.lines().filter((line) => line.startsWith('Home feed: '));
+  expect(seen).toEqual(Array(2).fill('Home feed: 7 post(s) seen, 7 matched your keywords, kept 3.'));
+});
+
 test('whoever is not logged in is asked to, and costs the next run nothing', async () => {
   setup.reddit.logOut();
   const agent = redditReplyAgent(setup);

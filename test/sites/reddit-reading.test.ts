@@ -82,6 +82,10 @@ test('a feed is scrolled until there is enough, and a few times at most', async 
     Array.from({ length: 20 }, (_, at) => `This is question number ${at}`),
   );
 
+  const isKnown = ({ title }: { title: string }) => /number [0-4]$/.test(title);
+  const newest = await site.browseSubreddit(page, 'SaaS', { isKnown });
+  expect([newest[0].title, newest.length]).toEqual(['This is question number 5', 5]);
+
   await show(`<div style="height:99999px"></div><script>
     let count = 0;
     const add = () => document.body.insertAdjacentHTML('beforeend', '<a href="/r/a/comments/' + count +

@@ -12,8 +12,10 @@ const COMMENTS_TO_ANSWER = 5;
 type Flaw = 'outside' | 'own' | 'thin';
 
 export interface Sieve {
-  /** Gives how many of them passed. */
-  offer(rows: reddit.ListingRow[]): number;
+  /** Dealt with before, or offered already. */
+  isKnown(row: reddit.ListingRow): boolean;
+  /** Takes at most so many, and gives how many passed. */
+  offer(rows: reddit.ListingRow[], most?: number): number;
   passed: reddit.ListingRow[];
   /** Addresses of posts that talk to the model. */
   threats: string[];
@@ -44,15 +46,19 @@ export function createSieve(
     return comments !== undefined && comments < leastComments ? 'thin' : undefined;
   }
 
+  const isKnown = (row: reddit.ListingRow) => known.has(row.url) || isAnswered(row);
+
   return {
+    isKnown,
     passed,
     threats,
     rejected,
     leastComments,
-    offer(rows) {
+    offer(rows, most = Infinity) {
       const before = passed.length;
       for (const row of rows) {
-        if (known.has(row.url) || isAnswered(row)) continue;
+        if (passed.length - before >= most) break;
+        if (isKnown(row)) continue;
         known.add(row.url);
         const text = `${row.title} ${row.excerpt}`;
         const flaw = flawOf(row);

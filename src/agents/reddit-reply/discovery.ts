@@ -76,11 +76,11 @@ async function readHomeFeed(search: Search): Promise<void> {
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
   // A generous feed would leave the user's keywords no turn.
   const most = Math.max(1, Math.floor(search.wanted / 2));
-  const kept = sieve.offer(matching.slice(0, most));
+  const kept = sieve.offer(matching, most);
   const others = rows.length - matching.length;
   const matched = `${matching.length} matched your keywords${others > 0 ? ` (${others} off-topic)` : ''}`;
   say(work, `Home feed: ${rows.length} post(s) seen, ${matched}, kept ${kept}.`);
-  if (matching.length > most) {
+  if (kept === most && matching.length > most) {
     say(work, `Holding the home feed to ${most} so your keyword searches still get a turn.`);
   }
 }
@@ -88,7 +88,8 @@ async function readHomeFeed(search: Search): Promise<void> {
 /** In all of Reddit when no community is named. */
 async function searchKeyword(search: Search, keyword: string, subreddit?: string): Promise<void> {
   const { work, sieve } = search;
-  const { page, config } = work;
+  const { page } = work;
+  const config = { ...work.config, isKnown: sieve.isKnown };
   const where = subreddit ? `r/${subreddit}` : 'all of Reddit';
   const variants = searchVariants(keyword);
   search.hasSearched = true;
@@ -114,7 +115,7 @@ async function readNewest(search: Search, subreddit: string): Promise<void> {
   const { work, sieve } = search;
   const where = `r/${subreddit}/new`;
   say(work, `Still short on candidates. Browsing ${where}`);
-  const rows = await load(search, reddit.browseSubreddit(work.page, subreddit));
+  const rows = await load(search, reddit.browseSubreddit(work.page, subreddit, sieve));
   const matching = rows.filter((row) => isOnTopic(row, work.config.keywords));
   if (rows.length > 0 && matching.length === 0) {
     say(

@@ -26,7 +26,12 @@ export interface ListingRow {
 
 export type TimeWindow = 'day' | 'week' | 'month' | 'year';
 
-interface SearchConfig {
+interface ListingOptions {
+  /** Those posts come last, and so take nobody's place where only the first are wanted. */
+  isKnown?(post: ListingRow): boolean;
+}
+
+interface SearchConfig extends ListingOptions {
   maxPostAgeDays?: unknown;
 }
 
@@ -36,7 +41,12 @@ interface SearchConfig {
  */
 export async function scrapeListing(
   page: Page,
-  { subreddit, limit = 20, scrolls = 0 }: { subreddit?: string; limit?: number; scrolls?: number } = {},
+  {
+    subreddit,
+    limit = 20,
+    scrolls = 0,
+    isKnown = () => false,
+  }: ListingOptions & { subreddit?: string; limit?: number; scrolls?: number } = {},
 ): Promise<ListingRow[]> {
   const rows = new Map<string, ListingRow>();
   try {
@@ -44,7 +54,10 @@ export async function scrapeListing(
       for (const row of await readPage(page, readListing, subreddit)) {
         if (!rows.has(row.url)) rows.set(row.url, { ...row, subreddit: subreddit ?? subredditOf(row.url) });
       }
-      if (rows.size >= limit || read >= scrolls) return [...rows.values()].slice(0, limit);
+      if (rows.size >= limit || read >= scrolls) {
+        const found = [...rows.values()];
+        return [...found.filter((row) => !isKnown(row)), ...found.filter(isKnown)].slice(0, limit);
+      }
       await actOnPage(page, scrollOn);
       await pause(1500);
     }
@@ -84,7 +97,8 @@ export function scrapeHomeFeed(page: Page): Promise<ListingRow[]> {
 
 /** Up to 10 posts. */
 export function searchAllReddit(page: Page, query: string, config: SearchConfig): Promise<ListingRow[]> {
-  return list(page, searchUrl({ query, time: searchTimeWindow(config) }), 4000, { limit: 10 });
+  const { isKnown } = config;
+  return list(page, searchUrl({ query, time: searchTimeWindow(config) }), 4000, { limit: 10, isKnown });
 }
 
 /** Up to 8 posts. */
@@ -95,12 +109,16 @@ export function searchInSubreddit(
   config: SearchConfig,
 ): Promise<ListingRow[]> {
   const url = searchUrl({ query, subreddit, time: searchTimeWindow(config) });
-  return list(page, url, 2500, { subreddit, limit: 8 });
+  return list(page, url, 2500, { subreddit, limit: 8, isKnown: config.isKnown });
 }
 
 /** Up to 5 of the newest posts. */
-export function browseSubreddit(page: Page, subreddit: string): Promise<ListingRow[]> {
-  return list(page, `${homeUrl}r/${subreddit}/new/`, 4000, { subreddit, limit: 5 });
+export function browseSubreddit(
+  page: Page,
+  subreddit: string,
+  options?: ListingOptions,
+): Promise<ListingRow[]> {
+  return list(page, `${homeUrl}r/${subreddit}/new/`, 4000, { ...options, subreddit, limit: 5 });
 }
 
 async function list(
