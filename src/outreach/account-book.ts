@@ -173,12 +173,12 @@ export function createAccountBook({ getDb }: Pick<Connection, 'getDb'>, clock = 
 
     /**
      * Until when the account is to be left alone, because the last two texts were not seen to arrive or were taken for
-     * those of a machine; 0 when nothing of that kind happened.
+     * those of a machine; 0 when nothing of that kind happened. Where nobody knows the account, those of the site count.
      */
     restsUntil(site: string, account: string): number {
       const last = open().all<Pick<BookEntry, 'stage' | 'reason' | 'at'>>(
         `SELECT stage, reason, at FROM account_book
-         WHERE site = ? AND account = ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
+         WHERE site = ? AND account ${account ? '=' : '>='} ? AND kind <> '${EARLIER}' AND (stage IN ('confirmed', 'unknown') OR reason = '${SUSPECTED}')
          ORDER BY at DESC, id DESC LIMIT 2`,
         site,
         accountKey(account),

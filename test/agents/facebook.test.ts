@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { isRelevant } from '../../src/agents/facebook/screening.ts';
 import type { Post, Trouble } from '../doubles/facebook/facebook.ts';
 import { hurry } from '../doubles/hurry.ts';
 import { openFacebook, type Setup } from '../sites/facebook-setup.ts';
@@ -195,8 +196,10 @@ test('after two comments that nobody saw arrive the run ends, and the account re
   await agent.run();
   expect(agent.state().commentCount).toBe(2);
   setup.facebook.trouble = {};
+  const asked = agent.prompts().length;
   await agent.run();
   expect(agent.lines().join()).toContain('it rests until');
+  expect(agent.prompts()).toHaveLength(asked);
   expect(commented()).toEqual([]);
 });
 
@@ -301,4 +304,12 @@ test('a new day starts its counters anew and keeps what was answered for 30 days
   });
   expect(Object.keys(agent.state().repliedPostKeys)).toEqual(['fb:1']);
   expect(agent.state().lastActionAt).toBeTruthy();
+});
+
+test.each([
+  ['集客のコツを教えてください', '集客', true],
+  ['Somebody opens a bike shop', 'my bike', true],
+  ['Somebody opens my shop', 'my own', false],
+])('"%s" has to do with "%s": %s', (text, keyword, isMeant) => {
+  expect(isRelevant(text, [keyword])).toBe(isMeant);
 });

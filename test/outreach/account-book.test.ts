@@ -105,6 +105,7 @@ test('two texts in a row that nobody saw arrive, or that look like those of a ma
   send('refused', SUSPECTED);
   expect(rests()).toBe(true);
   expect(book.restsUntil('twitter', 'home')).toBe(0);
+  expect(book.restsUntil('twitter', '')).toBeGreaterThan(0);
   clock.now += 6 * HOUR;
   expect(rests()).toBe(false);
   send('confirmed');

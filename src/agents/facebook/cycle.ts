@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
-import { answerTargets } from '../common/common.ts';
+import { answerTargets, heldBack } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
 
@@ -36,14 +36,17 @@ export async function runCycle(
 }
 
 /** Before any page is loaded. */
-function whatIsInTheWay({ stateFile, config }: FacebookWork): string | undefined {
+function whatIsInTheWay(work: FacebookWork): string | undefined {
+  const { stateFile, config } = work;
   const { commentCount, quietUntil } = loadState(stateFile);
   const { commentLimitPerDay: limit } = config;
   if (commentCount >= limit) return `Daily limit reached (${commentCount}/${limit})`;
   const left = quietUntil - Date.now();
   const minutes = Math.ceil(left / MINUTE);
   // What ends later than it could was begun before the clock was set back.
-  return left > 0 && left <= QUIET_MS
-    ? `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`
-    : undefined;
+  if (left > 0 && left <= QUIET_MS) {
+    return `Recently found nothing on-topic — cooling down ~${minutes} min before searching again.`;
+  }
+  // Who is logged in shows only on a page.
+  return heldBack({ ...work, ownAccount: '' }, 'facebook', 'comment');
 }

@@ -23,7 +23,7 @@ export function objectionTo(
 /** Whether a text of a general feed has to do with what the user looks for. */
 export function isRelevant(text: string, keywords: string[]): boolean {
   const words = keywords.flatMap((keyword) => keyword.toLowerCase().split(/\s+/));
-  return words.some((word) => word.length >= SHORTEST_WORD && text.toLowerCase().includes(word));
+  return words.some((word) => textWeight(word) >= SHORTEST_WORD && text.toLowerCase().includes(word));
 }
 
 export const plainName = (name: string) => name.trim().replace(/^@/, '').toLowerCase();
