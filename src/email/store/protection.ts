@@ -29,8 +29,11 @@ export type Protection = ReturnType<typeof createProtection>;
 
 export function createProtection({ getDb }: Connection) {
   return {
-    /** What keeps an address from getting e-mail of a campaign. */
-    replyProtection(email: unknown, campaignId?: string | null): ReplyProtection | null {
+    /**
+     * What keeps an address from getting e-mail of a campaign. An answer comes before all else, but not for a first e-mail
+     * that is still to go (`isFirst`): it does not keep that one back.
+     */
+    replyProtection(email: unknown, campaignId?: string | null, isFirst = false): ReplyProtection | null {
       const address = normEmail(email);
       if (!address) return null;
       const listed = getDb().get<{ reason: ReplyProtection['kind']; updated_at: string }>(
@@ -45,7 +48,7 @@ export function createProtection({ getDb }: Connection) {
           blocked: true,
         };
       }
-      return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime()) ?? null;
+      return getDb().get<ReplyProtection>(GOVERNING, address, campaignId, isoTime(), isFirst) ?? null;
     },
 
     /**
@@ -85,7 +88,7 @@ const HOLD = `
 const GOVERNING = `
   SELECT * FROM email_reply_protection
   WHERE email = ? AND campaign_id IN ('', coalesce(?, '')) AND (until_at IS NULL OR until_at > ?)
-  ORDER BY kind = 'replied' DESC, updated_at DESC LIMIT 1`;
+  ORDER BY (kind = 'replied') <> ? DESC, updated_at DESC LIMIT 1`;
 
 function decide(db: Database, decision: Decision): number {
   const { kind, reason, messageId, prospectId } = decision;

@@ -21,7 +21,9 @@ export function createQueue({ getDb }: Connection, { replyProtection }: Protecti
       const wanted = statuses?.length ? rows.filter(({ status }) => statuses.includes(status)) : rows;
       return wanted.map((row) => ({
         ...queueItem(row),
-        replyProtection: row.is_protected ? replyProtection(row.email, row.campaign_id) : null,
+        replyProtection: row.is_protected
+          ? replyProtection(row.email, row.campaign_id, row.sequence_step === 0 && row.status !== 'sent')
+          : null,
       }));
     },
   };

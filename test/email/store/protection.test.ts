@@ -201,6 +201,19 @@ test('a hold concerns its campaign until it ends or the user releases it', () =>
   expect([store.releaseReplyHold(' BO@pots.example', 'two'), store.releaseReplyHold(email)]).toEqual([1, 0]);
 });
 
+test('a first e-mail shows the hold that keeps it back, and not an answer to another campaign', () => {
+  const store = temporaryEmails();
+  const { send, draft, campaignId } = campaignIn(store);
+  const email = 'bo@pots.example';
+  const { id: sent } = send(email);
+  const { id: first } = draft(email);
+  const { id: followUp } = draft(email, { sequenceStep: 1 });
+  store.recordReplyDecision({ email, campaignId, kind: 'held', reason: 'Look first' });
+  store.recordReplyDecision({ email, kind: 'replied', reason: 'Answered' });
+  const shown = store.listQueue('a').map(({ id, replyProtection }) => [id, replyProtection?.kind]);
+  expect(Object.fromEntries(shown)).toEqual({ [sent]: 'replied', [first]: 'held', [followUp]: 'replied' });
+});
+
 test('a page of answers counts as a whole or not at all', () => {
   const store = temporaryEmails();
   const { send, draft } = campaignIn(store);
