@@ -30,6 +30,7 @@ test('what stands under every e-mail always tells how to get no more', () => {
 test('a form that is left empty in places is stored with what most people use', () => {
   const account = accountOf({ ...formOf(), smtpPort: '', dailyCap: '0', inboxFolders: ' INBOX \n\nArchive' });
   expect(account).toMatchObject({ smtpPort: 465, dailyCap: 50, inboxFolders: ['INBOX', 'Archive'] });
+  expect(['-3', '5000'].map((dailyCap) => accountOf({ ...formOf(), dailyCap }).dailyCap)).toEqual([1, 500]);
   expect(formOf(mailbox('a', { inbox_folders_json: 'no list' })).inboxFolders).toBe('');
 });
 

@@ -37,13 +37,13 @@ export function claySection(place: Place): Section {
     edited = table;
     Object.assign(values, { name: table?.name ?? '', webhookUrl: table?.webhookUrl ?? '', authToken: '' });
     isOpen = true;
-    place.draw();
+    status.say('');
     document.getElementById('clay-name')?.focus();
   }
 
   function close(): void {
     isOpen = false;
-    place.draw();
+    status.say('');
     document.getElementById('clay-add')?.focus();
   }
 

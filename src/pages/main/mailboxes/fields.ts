@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html';
 import { DEFAULT_UNSUBSCRIBE_LINE } from '../../../shared/shared.ts';
 import { icon, tabs } from '../../kit/kit.ts';
 import type { Editor } from './editor.ts';
-import { footerOf } from './form.ts';
+import { CAPS, footerOf } from './form.ts';
 import { inboxFields, inboxHealth } from './inbox.ts';
 import { input, toggle } from './inputs.ts';
 import { PROVIDER_PRESETS, type Provider } from './providers.ts';
@@ -146,7 +146,7 @@ function dailyCap(editor: Editor) {
       label: 'Daily send cap',
       name: 'dailyCap',
       type: 'number',
-      range: [1, 500],
+      range: CAPS,
       hint: 'New accounts warm up automatically: 10/day at first, growing to your cap over 3 weeks.',
     })}
     ${

@@ -2,6 +2,7 @@
 
 import {
   chosenFolders,
+  clampInt,
   type EmailAccount,
   type EmailAccountForm,
   emailFooter,
@@ -28,6 +29,10 @@ export interface MailboxForm extends Servers {
   inboxFolders: string;
 }
 
+/** Of e-mails a day. */
+export const CAPS = [1, 500] as const;
+const USUAL_CAP = 50;
+
 export function formOf(account?: EmailAccount): MailboxForm {
   return {
     label: account?.label ?? '',
@@ -45,7 +50,7 @@ export function formOf(account?: EmailAccount): MailboxForm {
     physicalAddress: account?.physical_address ?? '',
     signatureText: account?.signature_text ?? '',
     unsubscribeText: account?.unsubscribe_text ?? '',
-    dailyCap: String(account?.daily_cap || 50),
+    dailyCap: String(account?.daily_cap || USUAL_CAP),
     inboxEnabled: Boolean(account?.inbox_enabled),
     inboxUsername: account?.inbox_username ?? '',
     inboxPassword: '',
@@ -71,7 +76,7 @@ export function accountOf(form: MailboxForm, id?: string, googleConnectionId?: s
     username: form.username.trim(),
     physicalAddress: form.physicalAddress.trim(),
     signatureText: form.signatureText,
-    dailyCap: Number(form.dailyCap) || 50,
+    dailyCap: clampInt(Number(form.dailyCap) || USUAL_CAP, USUAL_CAP, ...CAPS),
     unsubscribeEnabled: true,
     unsubscribeText: form.unsubscribeText.trim(),
     inboxEnabled: form.inboxEnabled,
