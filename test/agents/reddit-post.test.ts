@@ -217,7 +217,7 @@ r/startups by ada, 3h ago, 9 points, Question
 I tell them that this post was removed by Reddit, and wait.
 
 - bea, 2h ago, 4 points: Do you charge a fee for that from the first day?
-- bea, 2h ago, 1 point: Or do you tell them about the fee before that?
+- bea, 110m ago, 1 point: Or do you tell them about the fee before that?
 - otto, 1h ago, 3 points: Relevant URL required, otherwise nobody will believe you!
 - carl, 1h ago, 2 points: We call them, it works far better than writing.
   - ada, 50m ago, 1 point: How long does that take you each week?
@@ -257,6 +257,19 @@ test('everybody who comments on a post is answered once, one after the other', a
   expect(care.state().publishedPosts).toMatchObject([
     { moderationStatus: 'active', consecutiveEmptyChecks: 4 },
   ]);
+});
+
+test('who comments on a post is noticed, however many did before', async () => {
+  const care = caredFor(setup);
+  const { post, due } = published(care, QUESTION);
+  const [first] = post.comments;
+  const comment = (id: string) => ({ ...first, id, author: `person-${id}`, created: Date.now() });
+  post.comments.push(...Array.from({ length: 80 }, (_, at) => comment(`c${at}`)));
+  await care.check();
+  post.comments.push({ ...comment('late'), score: 0 });
+  due();
+  await care.check();
+  expect(care.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
 });
 
 test('nothing is written for an agent that is deleted while its posts are looked at', async () => {

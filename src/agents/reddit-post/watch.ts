@@ -64,7 +64,8 @@ function findPost(stateFile: string, url: string): PublishedRedditPost | undefin
 
 async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sighting> {
   const { page, config } = work;
-  await reddit.visit(page, url);
+  // Only so many comments are read.
+  await reddit.visit(page, reddit.newestFirst(url));
   await reddit.waitForPost(page);
   const verdict = await reddit.readModeration(page);
   const nothing = { verdict, owner: config.redditUsername, comments: [] };
@@ -78,7 +79,8 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
     cap: MOST_COMMENTS,
     dedupeByAuthor: false,
   });
-  return { verdict, owner, comments };
+  // Whoever came first gets an answer first.
+  return { verdict, owner, comments: comments.reverse() };
 }
 
 /** One draft a post waits at a time; who comes after that gets a reply after a later look. */

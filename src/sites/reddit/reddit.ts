@@ -69,6 +69,7 @@ export { type RedditProfile, readProfile } from './profile.ts';
 export {
   type CommentTargetRef,
   executeReply,
+  newestFirst,
   openPost,
   resolveCommentTarget,
   returnToPost,

@@ -64,8 +64,8 @@ export async function executeReply(
   await demand(page, result, postUrl);
 }
 
-/** In the usual order an answer of the user can stand far below, or folded away. */
-const newestFirst = (url: string) => `${url}${url.includes('?') ? '&' : '?'}sort=new`;
+/** In the usual order a new comment can stand far below, or folded away. */
+export const newestFirst = (url: string): string => `${url}${url.includes('?') ? '&' : '?'}sort=new`;
 
 /** There a comment comes first, with what stands below it. */
 function addressOf(target: CommentTargetRef): string | undefined {
