@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openEmailStore } from '../../src/email/store/store.ts';
-import type { Agent } from '../../src/shared/shared.ts';
+import type { Agent, EmailQueueItem } from '../../src/shared/shared.ts';
 import { createStore } from '../../src/store/store.ts';
 import { startGoogle } from '../doubles/google/google.ts';
 import { startKeyring } from '../doubles/keyring.ts';
@@ -123,11 +123,20 @@ test('a mailbox at Google is connected in the browser, and its tokens lie nowher
   const { connectionId, email } = await connecting;
   expect(email).toBe(SHOP);
   const account = { ...MAILBOX, googleConnectionId: connectionId };
-  expect(await app.ask('saveEmailAccount', { account })).toMatchObject({ verified: true });
+  const saved = await app.ask('saveEmailAccount', { account });
+  expect(saved).toMatchObject({ verified: true });
 
   await app.ask('sendEmailNow', { agentId: AGENT.id, messageId: first });
   await vi.waitUntil(() => google.sent.length > 0, PATIENCE);
   expect(google.sent[0].raw).toContain('Hello Bob');
+  const mailOf = async () => {
+    const { messages } = await app.ask('getEmailQueue', { agentId: AGENT.id });
+    return messages.find(({ id }: EmailQueueItem) => id === first);
+  };
+  await vi.waitUntil(async () => (await mailOf())?.status === 'sent', PATIENCE);
+  google.receive(answerTo(google.sent[0].messageId, { from: BOB }));
+  await app.ask('syncEmailInbox', { accountId: saved.id });
+  await vi.waitUntil(async () => (await mailOf())?.replyProtection?.kind === 'replied', PATIENCE);
   await app.end();
   for (const token of google.tokens()) {
     expect(app.output()).not.toContain(token);

@@ -6,6 +6,7 @@ import type { EmailStore, StoredEmailAccount } from '../store/store.ts';
 import { configuration, UNAVAILABLE } from './configuration.ts';
 import { askForConsent, type Question } from './consent.ts';
 import { mayHaveArrived, request } from './http.ts';
+import { type GmailMessage, normalize } from './message.ts';
 import { type GmailState, syncMailbox } from './sync.ts';
 import { createTokens, type GmailTokenSet, lapse } from './tokens.ts';
 
@@ -112,6 +113,12 @@ export function createGmail({ store, secrets, env, openAddress, google = GOOGLE 
         const given = Object.entries(parameters).filter((entry): entry is [string, string] => !!entry[1]);
         return api(account, given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path);
       }, context),
+
+    /** What answers to a sent e-mail will refer to. Google may have put a Message-ID of its own in the place of ours. */
+    async messageIdOf(account: Account, { id }: GmailDelivery): Promise<string | undefined> {
+      const sent = await api<GmailMessage>(account, `messages/${encodeURIComponent(id)}?format=metadata`);
+      return (await normalize(sent)).messageId;
+    },
 
     /**
      * `recheck` throws when the e-mail may not leave any more, up to the moment of the request. An error with

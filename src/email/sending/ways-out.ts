@@ -84,7 +84,10 @@ export function createWaysOut({ secrets, inbox }: WaysOutServices): WaysOut {
         const late = new Promise<never>((_, reject) => {
           signal.addEventListener('abort', () => reject(signal.reason));
         });
-        return { google: await Promise.race([inbox.gmail.send(account, message, letter, release), late]) };
+        const google = await Promise.race([inbox.gmail.send(account, message, letter, release), late]);
+        // It is out, whatever comes of this.
+        const messageIdHeader = await inbox.gmail.messageIdOf(account, google).catch(() => undefined);
+        return { google, messageIdHeader };
       },
     },
   };

@@ -15,8 +15,8 @@ export interface GoogleDouble {
   /** Puts a mail into the mailbox, and gives its id. */
   receive(message: string, labels?: string[]): string;
   remove(id: string): void;
-  /** What was handed in to be sent. */
-  sent: { raw: string; threadId?: string }[];
+  /** What was handed in to be sent, and the Message-ID with which it went out. */
+  sent: { raw: string; threadId?: string; messageId: string }[];
   /** Every request to the API, without the host. */
   requests: string[];
   /** Called before an answer: one of its own takes that one's place, and `cut` breaks the line. */
@@ -110,8 +110,11 @@ export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDou
     if (path === 'profile') return { emailAddress: google.email, historyId: String(historyId) };
     if (path === 'messages/send') {
       const { raw, threadId } = JSON.parse(body);
-      google.sent.push({ raw: Buffer.from(raw, 'base64url').toString(), ...(threadId && { threadId }) });
-      return { id: randomUUID(), threadId: threadId ?? randomUUID(), labelIds: ['SENT'] };
+      const messageId = `<${randomUUID()}@mail.gmail.com>`;
+      const text = Buffer.from(raw, 'base64url').toString();
+      google.sent.push({ raw: text, ...(threadId && { threadId }), messageId });
+      const id = google.receive(text.replace(/^Message-ID:.*$/im, `Message-ID: ${messageId}`), ['SENT']);
+      return { id, threadId: threadId ?? randomUUID(), labelIds: ['SENT'] };
     }
     if (path === 'messages') {
       const after = Number(/after:(\d+)/.exec(query.get('q') ?? '')?.[1]) * 1000;

@@ -227,7 +227,7 @@ test('an e-mail goes into its thread, unless something speaks against it at the 
   const { gmail, account } = await connected();
   const delivery = await gmail.send(account, MAIL, { gmailThreadId: 't1' }, () => {});
   expect(delivery).toMatchObject({ id: expect.any(String), threadId: 't1' });
-  expect(google.sent).toEqual([{ raw: String(MAIL), threadId: 't1' }]);
+  expect(google.sent).toMatchObject([{ raw: String(MAIL), threadId: 't1' }]);
 
   google.revoke();
   let checks = 0;
