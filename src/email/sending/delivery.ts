@@ -10,7 +10,7 @@ import {
   type StoredEmailAccount,
   UNCERTAIN_DELIVERY,
 } from '../store/store.ts';
-import { composeLetter, type Letter, writeLetter } from './letter.ts';
+import { composeLetter, type Letter, subjectAfter, writeLetter } from './letter.ts';
 import { isMailboxFault } from './mailbox-check.ts';
 import { friendlySmtpError } from './problems.ts';
 import type { Handed, WaysOut } from './ways-out.ts';
@@ -79,9 +79,18 @@ export function createDelivery(services: DeliveryServices) {
     }
   }
 
+  /** The user may have given a follow-up a subject that its reader has never seen. */
+  function asSent(id: string | null): AddressedEmail | null {
+    const message = id ? db.getMessage(id) : null;
+    if (!message) return null;
+    const before = asSent(message.parent_message_id);
+    if (!before?.message_id_header) return message;
+    return { ...message, subject: subjectAfter(before.subject, message.subject) };
+  }
+
   async function deliver(draft: AddressedEmail, account: StoredEmailAccount): Promise<EmailSendResult> {
     const { id, prospect_id: prospectId } = draft;
-    const parent = draft.parent_message_id ? db.getMessage(draft.parent_message_id) : null;
+    const parent = asSent(draft.parent_message_id);
     const letter = writeLetter(draft, account, parent, db.getCampaign(draft.campaign_id));
     let taken = draft;
     let handed: Handed;

@@ -38,7 +38,7 @@ export function buildFooter(account: Footed, campaign: Signed | null = null): st
 type Footed = Pick<StoredEmailAccount, 'signature_text' | 'physical_address' | 'unsubscribe_text'>;
 type Signed = Pick<StoredCampaign, 'contextSnapshot'>;
 
-/** `parent` is the e-mail that a follow-up refers to. */
+/** `parent` is the e-mail that a follow-up refers to, with the subject that it had when it left. */
 export function writeLetter(
   message: AddressedEmail,
   account: StoredEmailAccount,
@@ -57,15 +57,18 @@ export function writeLetter(
   };
   const before = message.sequence_step > 0 ? parent?.message_id_header : undefined;
   if (!parent || !before) return letter;
-  const isAnswer = /^re:/i.test(letter.subject);
   return {
     ...letter,
-    subject: isAnswer ? letter.subject : `Re: ${oneLine(parent.subject).replace(/^re:\s*/i, '')}`,
+    subject: subjectAfter(parent.subject, letter.subject),
     inReplyTo: before,
     references: before,
     gmailThreadId: parent.gmail_thread_id,
   };
 }
+
+/** A follow-up keeps the subject of the e-mail before it, unless its own says that it is an answer. */
+export const subjectAfter = (before: string, own: string): string =>
+  /^re:/i.test(own) ? own : `Re: ${oneLine(before).replace(/^re:\s*/i, '')}`;
 
 /** The whole message as it goes over the line. */
 export async function composeLetter({ gmailThreadId: _, ...letter }: Letter): Promise<Buffer> {

@@ -91,15 +91,24 @@ test('a follow-up continues the conversation', async () => {
   const first = draft(bo, { subject: 'Re:  pots' });
   await ask('email-send-now', { agentId: 'a', messageId: first.id });
   await outcome();
-  const more = { prospectId: first.prospectId, parentMessageId: first.id };
-  for (const [sequenceStep, subject] of ['A reminder', 'RE: your pots'].entries()) {
-    const { id } = draft(bo, { ...more, sequenceStep: sequenceStep + 1, subject });
+  const follow = async (sequenceStep: number, subject: string, parentMessageId = first.id) => {
+    const { id } = draft(bo, { prospectId: first.prospectId, parentMessageId, sequenceStep, subject });
     await ask('email-send-now', { agentId: 'a', messageId: id });
     await outcome();
-    expect(db.getMessage(id)?.in_reply_to_header).toBe(`<${first.id}@shop.example>`);
-  }
+    expect(db.getMessage(id)?.in_reply_to_header).toBe(`<${parentMessageId}@shop.example>`);
+    return id;
+  };
+  const second = await follow(1, 'A reminder');
+  await follow(2, 'RE: your pots');
+  // Nobody has ever seen the subject that the second one was given.
+  await follow(3, 'A reminder', second);
   const letters = await server().letters(bo);
-  expect(letters.map(({ subject }) => subject)).toEqual(['Re:  pots', 'Re: pots', 'RE: your pots']);
+  expect(letters.map(({ subject }) => subject)).toEqual([
+    'Re:  pots',
+    'Re: pots',
+    'RE: your pots',
+    'Re: pots',
+  ]);
   expect(letters[1]).toMatchObject({ inReplyTo: letters[0].messageId, references: letters[0].messageId });
 });
 
