@@ -62,6 +62,8 @@ export function createEmit(
         scraped: (report.found?.scraped ?? 0) + (Number(data.scraped) || 0),
         filtered: (report.found?.filtered ?? 0) + (Number(data.filtered) || 0),
       };
+    } else if (event === 'held-back') {
+      report.heldBack = data.reason;
     } else if (event === 'log') {
       host.sendLog({ ...data, agentId, runId });
     } else if (event === 'status') {
@@ -111,14 +113,14 @@ export function wordsFor(
   report: RunReport,
   end: { killed: boolean; stopped: boolean },
 ): RunWords | undefined {
-  const { drafts, heldBack, failure } = report;
+  const { drafts, heldBack, found, failure } = report;
   const outcome = outcomeOf(report, end);
   if (outcome === 'failed') return { summary: 'Run failed', note: friendlyRunError(failure?.message ?? '') };
   if (outcome === 'completed' && drafts > 0) {
     const what = several(drafts, 'draft');
     return { summary: `Wrote ${what}`, note: `The agent wrote ${what} for you to review.` };
   }
-  const note = WHY[outcome] ?? heldBack;
+  const note = WHY[outcome] ?? (found ? undefined : heldBack);
   return note ? { summary: 'Did not look', note } : undefined;
 }
 

@@ -60,6 +60,21 @@ test.each<[string, (work: PageWork) => unknown, object, string[]]>([
   expect(service.isAtWork()).toBe(false);
 });
 
+test('an agent that holds back tells why, unless it looked around all the same', async () => {
+  let hasLooked = false;
+  const { engine: service } = engine({
+    runCycle({ emit }) {
+      emit('held-back', { reason: 'Daily limit reached (2/2)' });
+      if (hasLooked) emit('yield', { scraped: 3, filtered: 0 });
+    },
+  });
+  await service.enqueueAgentRun('a', { force: true });
+  expect(service.lastRun('a')?.words?.note).toBe('Daily limit reached (2/2)');
+  hasLooked = true;
+  await service.enqueueAgentRun('a', { force: true });
+  expect(service.lastRun('a')?.words).toBeUndefined();
+});
+
 test('an agent that needs no page runs without the browser, until it asks for one', async () => {
   let needsPage = false;
   const runWithoutBrowser = vi.fn(async ({ openPage }: OnDemandWork) => needsPage && openPage());

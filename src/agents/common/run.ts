@@ -1,7 +1,7 @@
 // A run as the user follows it, from begin to end.
 
 import type { Work } from '../../engine/engine.ts';
-import { say } from './work.ts';
+import { say, sayHeldBack } from './work.ts';
 
 /** `reason` says why nothing is done now, and `task` tells whether it came to its end. */
 export async function followRun(
@@ -12,7 +12,7 @@ export async function followRun(
   const { emit } = work;
   emit('status', 'running');
   if (reason) {
-    say(work, reason);
+    sayHeldBack(work, reason);
     return emit('status', 'idle');
   }
   let isComplete = false;

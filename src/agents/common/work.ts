@@ -19,6 +19,12 @@ export function say({ emit }: Pick<Work, 'emit'>, msg: string, level: LogLevel =
   emit('log', { level, msg });
 }
 
+/** Nothing is done now: told to whoever reads along, and to whoever asks later what came of the run. */
+export function sayHeldBack(work: Pick<Work, 'emit'>, reason: string, tell = say): void {
+  work.emit('held-back', { reason });
+  tell(work, reason);
+}
+
 /** One page that hangs is no reason to give up the others: then `empty` stands for what it shows. */
 export async function readIfItLoads<T>(
   work: Pick<Work, 'emit'>,

@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { FacebookConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack } from '../common/common.ts';
+import { answerTargets, heldBack, sayHeldBack } from '../common/common.ts';
 import { type FacebookWork, say } from './settings.ts';
 import { changeState, enterToday, loadState, QUIET_MS, type State } from './state.ts';
 
@@ -16,7 +16,7 @@ export async function runCycle(
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) return say(work, obstacle);
+    if (obstacle) return sayHeldBack(work, obstacle, say);
     const left = config.commentLimitPerDay - loadState(stateFile).commentCount;
     const most = Math.min(config.commentsPerCycle, left);
     const targets = (await module.answers?.find(work, { mustPick: false, most })) ?? [];

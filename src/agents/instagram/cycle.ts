@@ -3,7 +3,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import { isDailyLimit } from '../../generation/generation.ts';
 import type { InstagramConfig } from '../../shared/shared.ts';
-import { answerTargets } from '../common/common.ts';
+import { answerTargets, sayHeldBack } from '../common/common.ts';
 import { beginQuietTime, beginRest, cycleCooldown, endQuietTime, explainCooldown } from './cooldown.ts';
 import { RESERVE } from './pages.ts';
 import { type InstagramWork, say } from './settings.ts';
@@ -18,7 +18,7 @@ export async function runCycle(
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) say(work, obstacle);
+    if (obstacle) sayHeldBack(work, obstacle, say);
     else await commentOnWhatIsFound(work, module);
   } finally {
     emit('status', 'idle');

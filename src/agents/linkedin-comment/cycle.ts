@@ -3,7 +3,14 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { LinkedinCommentConfig } from '../../shared/shared.ts';
 import { linkedin } from '../../sites/sites.ts';
-import { answerTargets, confirmAccount, linkedInRest, say, waitForLinkedIn } from '../common/common.ts';
+import {
+  answerTargets,
+  confirmAccount,
+  linkedInRest,
+  say,
+  sayHeldBack,
+  waitForLinkedIn,
+} from '../common/common.ts';
 import type { CommentWork } from './settings.ts';
 import { changeState, enterToday, hasRepliedToPost, keysOf, loadState, type State } from './state.ts';
 import { streamTargets } from './targets.ts';
@@ -17,7 +24,7 @@ export async function runCycle(work: CommentWork, module: Module): Promise<void>
   emit('status', 'running');
   try {
     const obstacle = whatIsInTheWay(work);
-    if (obstacle) say(work, obstacle);
+    if (obstacle) sayHeldBack(work, obstacle);
     else await comment(work, module);
   } finally {
     emit('status', 'idle');

@@ -4,7 +4,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentModule } from '../../engine/engine.ts';
 import type { RedditReplyConfig } from '../../shared/shared.ts';
 import { reddit } from '../../sites/sites.ts';
-import { answerTargets, confirmAccount, knownStanding, say, waitForLogin } from '../common/common.ts';
+import {
+  answerTargets,
+  confirmAccount,
+  knownStanding,
+  say,
+  sayHeldBack,
+  waitForLogin,
+} from '../common/common.ts';
 import { holdBack, settingsFault } from './limits.ts';
 import type { RedditWork } from './settings.ts';
 import { changeState, enterSkipped, loadState, type State } from './state.ts';
@@ -23,7 +30,7 @@ export async function runCycle(work: RedditWork, module: Module): Promise<void> 
       throw new Error(fault);
     }
     const reason = holdBack(loadState(stateFile), config);
-    if (reason) return say(work, reason.msg, reason.level);
+    if (reason) return sayHeldBack(work, reason.msg, () => say(work, reason.msg, reason.level));
     const welcome = await enterReddit(work);
     if (!welcome) return;
     await answerSomebody(welcome, module);

@@ -4,7 +4,7 @@ import type { AgentModule, PageWork, Target } from '../../engine/engine.ts';
 import { capturePostImage, scrapeEngagement, visionEnabled } from '../../generation/generation.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
-import { answerTargets, heldBack, replyPause, say } from '../common/common.ts';
+import { answerTargets, heldBack, replyPause, say, sayHeldBack } from '../common/common.ts';
 import type { ThreadsWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
@@ -13,7 +13,7 @@ export async function answer(work: ThreadsWork, module: AgentModule<ThreadsConfi
   const { config, stateFile } = work;
   const reason =
     replyPause(loadState(stateFile).threadReplyCount, config) ?? heldBack(work, 'threads', 'reply');
-  if (reason) return say(work, reason);
+  if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   await answerTargets(work, module, targets, {
     most: 1,

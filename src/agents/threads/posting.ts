@@ -2,7 +2,14 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
-import { heldBack, postingPause, publishNextPost, say, writeNextPost } from '../common/common.ts';
+import {
+  heldBack,
+  postingPause,
+  publishNextPost,
+  say,
+  sayHeldBack,
+  writeNextPost,
+} from '../common/common.ts';
 import { CHAR_LIMIT } from './fitting.ts';
 import type { ThreadsWork } from './settings.ts';
 import { loadState, type State } from './state.ts';
@@ -15,7 +22,7 @@ export async function post(work: ThreadsWork, module: AgentModule<ThreadsConfig,
   const state = loadState(stateFile);
   const reason =
     postingPause(state.threadPostCount, state.lastGenericPostAt, config) ?? heldBack(work, 'threads', 'post');
-  if (reason) return say(work, reason);
+  if (reason) return sayHeldBack(work, reason);
   const topics = config.topics.length > 0 ? config.topics : [USUAL_TOPIC];
   const written = await writeNextPost(work, topics[state.threadPostCount % topics.length], {
     platform: 'threads',

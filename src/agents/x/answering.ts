@@ -2,7 +2,7 @@
 
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { answerTargets, heldBack, replyPause, say } from '../common/common.ts';
+import { answerTargets, heldBack, replyPause, say, sayHeldBack } from '../common/common.ts';
 import type { XWork } from './settings.ts';
 import { changeState, enterToday, loadState, type State } from './state.ts';
 
@@ -10,7 +10,7 @@ export async function answer(work: XWork, module: AgentModule<XConfig, State>): 
   const { stateFile, config } = work;
   const reason =
     replyPause(loadState(stateFile).twitterReplyCount, config) ?? heldBack(work, 'twitter', 'reply');
-  if (reason) return say(work, reason);
+  if (reason) return sayHeldBack(work, reason);
   const targets = (await module.answers?.find(work, { mustPick: false })) ?? [];
   if (targets.length === 0) return;
   const written = await answerTargets(work, module, targets, {

@@ -2,7 +2,14 @@
 
 import { type AgentModule, LEFT_TO_USER } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
-import { heldBack, postingPause, publishNextPost, say, writeNextPost } from '../common/common.ts';
+import {
+  heldBack,
+  postingPause,
+  publishNextPost,
+  say,
+  sayHeldBack,
+  writeNextPost,
+} from '../common/common.ts';
 import { charLimit, countedLength } from './limits.ts';
 import type { XWork } from './settings.ts';
 import { changeState, loadState, type State } from './state.ts';
@@ -26,7 +33,7 @@ export async function post(work: XWork, module: AgentModule<XConfig, State>): Pr
   const reason =
     postingPause(state.tweetCount, state.lastGenericPostAt, config) ?? heldBack(work, 'twitter', 'post');
   if (reason) {
-    say(work, reason);
+    sayHeldBack(work, reason);
     return false;
   }
   const topics = config.topics.length > 0 ? config.topics : USUAL_TOPICS;
