@@ -9,7 +9,7 @@ import { keepingBack, type Pages } from './pages.ts';
 import type { RedditDmWork } from './settings.ts';
 import { shortlist } from './shortlist.ts';
 import { changeState, loadState } from './state.ts';
-import { endsSearch, mineEach, mineTopThreads, threadKey } from './threads.ts';
+import { endsSearch, knownThreads, mineEach, mineTopThreads, threadKey } from './threads.ts';
 
 const MOST_CANDIDATES = 8;
 const ENOUGH = 16;
@@ -143,7 +143,7 @@ async function searchSubreddit(search: Search): Promise<RedditDmCandidate[]> {
   if (keywords.length === 0) {
     say(work, `Browsing r/${subreddit}/new...`);
     pages.take();
-    const rows = await reddit.browseSubreddit(work.page, subreddit);
+    const rows = await reddit.browseSubreddit(work.page, subreddit, { isKnown: knownThreads(search) });
     return mineTopThreads(search, rows, `r/${subreddit}`);
   }
   const found: RedditDmCandidate[] = [];
@@ -174,9 +174,10 @@ async function searchAndMine(
     if (pages.left() <= 0 || work.config.shouldStop?.()) break;
     say(work, `Searching ${where} for ${query}...`);
     pages.take();
+    const wish = { ...AGE, isKnown: knownThreads(search) };
     const rows = subreddit
-      ? await reddit.searchInSubreddit(work.page, subreddit, query, AGE)
-      : await reddit.searchAllReddit(work.page, query, AGE);
+      ? await reddit.searchInSubreddit(work.page, subreddit, query, wish)
+      : await reddit.searchAllReddit(work.page, query, wish);
     if (rows.length > 0) return mineTopThreads(search, rows, where);
     // Nothing was found, or nothing more is to be read for now.
     if (await reddit.detectBlockPage(work.page)) throw new reddit.SoftLimitError('searching');

@@ -20,6 +20,12 @@ export const endsSearch = (error: unknown) =>
 /** One address for each thread, whatever a link to it says besides. */
 export const threadKey = (url: string) => reddit.canonicalThreadUrl(url) ?? url;
 
+/** Tells the threads that were read before. */
+export function knownThreads({ work, read }: Search): (row: reddit.ListingRow) => boolean {
+  const { minedThreadUrls } = loadState(work.stateFile);
+  return ({ url }) => threadKey(url) in minedThreadUrls || read.has(threadKey(url));
+}
+
 /** The best threads of a listing. */
 export async function mineTopThreads(
   search: Search,
@@ -27,14 +33,11 @@ export async function mineTopThreads(
   where: string,
 ): Promise<RedditDmCandidate[]> {
   const { work } = search;
-  const { minedThreadUrls } = loadState(work.stateFile);
-  const fresh = rows.filter(
-    ({ url, comments = LEAST_COMMENTS, title, excerpt }) =>
-      comments >= LEAST_COMMENTS &&
-      !(threadKey(url) in minedThreadUrls) &&
-      !search.read.has(threadKey(url)) &&
-      !hasSecurityThreat(`${title} ${excerpt}`),
-  );
+  const isKnown = knownThreads(search);
+  const fresh = rows.filter((row) => {
+    const { comments = LEAST_COMMENTS, title, excerpt } = row;
+    return comments >= LEAST_COMMENTS && !isKnown(row) && !hasSecurityThreat(`${title} ${excerpt}`);
+  });
   if (fresh.length === 0) {
     say(work, `No fresh threads in ${where} this cycle.`);
     return [];
