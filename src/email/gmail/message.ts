@@ -2,7 +2,7 @@
 
 import { parseDeliveryStatus, returnedMessageId } from '../inbox/delivery-report.ts';
 import type { InboundMessage } from '../inbox/message.ts';
-import { firstAddress, MAX_PART, textOfHtml } from '../inbox/reader.ts';
+import { firstAddress, MAX_PART, MOST_PARTS, READ_TYPES, textOfHtml } from '../inbox/reader.ts';
 
 export interface GmailMessage {
   id: string;
@@ -15,9 +15,15 @@ export interface GmailPart {
   mimeType?: string;
   filename?: string;
   headers?: { name: string; value: string }[];
-  /** `data` in base64url; long ones and attachments lie elsewhere. */
-  body?: { size?: number; data?: string };
+  body?: GmailBody;
   parts?: GmailPart[];
+}
+
+/** `data` in base64url. Where there is none, `attachmentId` tells where it lies: often so with what a bounce says. */
+interface GmailBody {
+  size?: number;
+  data?: string;
+  attachmentId?: string;
 }
 
 export async function normalize({ id, payload = {} }: GmailMessage): Promise<InboundMessage> {
@@ -65,6 +71,17 @@ export async function normalize({ id, payload = {} }: GmailMessage): Promise<Inb
   if (!message.text.trim() && html) message.text = await textOfHtml(html);
   for (const report of message.dsn) report.originalMessageId ??= returnedMessageId(returned);
   return message;
+}
+
+/** The bodies that are worth reading and did not come along with their message. */
+export function missingBodies({ payload = {} }: GmailMessage): GmailBody[] {
+  const missing = ({ mimeType = '', filename, body = {}, parts = [] }: GmailPart): GmailBody[] => {
+    if (filename || mimeType === 'message/rfc822') return [];
+    const { size = 0, data, attachmentId } = body;
+    const isMissing = READ_TYPES.includes(mimeType) && attachmentId && !data && size <= MAX_PART;
+    return [...(isMissing ? [body] : []), ...parts.flatMap(missing)];
+  };
+  return missing(payload).slice(0, MOST_PARTS);
 }
 
 function headerOf(part: GmailPart | undefined, wanted: string): string | undefined {

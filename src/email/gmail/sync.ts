@@ -3,7 +3,7 @@
 import { type InboundMessage, norm, threadOf } from '../inbox/message.ts';
 import type { InboxSyncContext } from '../inbox/reader.ts';
 import { GoogleError } from './http.ts';
-import { type GmailMessage, normalize } from './message.ts';
+import { type GmailMessage, missingBodies, normalize } from './message.ts';
 
 /** Every change up to this place in the mailbox's history is handled. */
 export interface GmailState {
@@ -87,7 +87,12 @@ async function receive(
     const read = async (format: 'metadata' | 'full') => {
       check();
       const message = await get<GmailMessage>(path, { format });
-      return message.labelIds?.some((label) => NOT_RECEIVED.includes(label)) ? null : normalize(message);
+      if (message.labelIds?.some((label) => NOT_RECEIVED.includes(label))) return null;
+      for (const body of format === 'full' ? missingBodies(message) : []) {
+        check();
+        Object.assign(body, await get(`${path}/attachments/${encodeURIComponent(body.attachmentId ?? '')}`));
+      }
+      return normalize(message);
     };
     try {
       const headers = await read('metadata');

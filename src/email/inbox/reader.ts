@@ -27,6 +27,12 @@ export interface Part {
   encoding?: string;
 }
 
+/** What can tell an answer, or a bounce. */
+export const READ_TYPES = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
+
+/** A mail can have thousands of parts, and each may be a question to the server. */
+export const MOST_PARTS = 50;
+
 /** The largest part that is read, and the most that is read of one mail's text. */
 export const MAX_PART = 512 * 1024;
 /** Answers stand on top, and a long newsletter would hold everybody up. */

@@ -132,6 +132,8 @@ export async function startGoogle(email = 'ada@shop.example'): Promise<GoogleDou
       const history = page.map(({ id }) => ({ messagesAdded: [{ message: { id } }] }));
       return { ...(history.length > 0 && { history }), historyId: String(historyId), nextPageToken };
     }
+    const [, data] = /^messages\/[^/]+\/attachments\/(.+)$/.exec(path) ?? [];
+    if (data) return { size: data.length, data };
     const found = messages.find(({ id }) => path === `messages/${id}`);
     if (!found) return undefined;
     const { id, labelIds, message } = found;

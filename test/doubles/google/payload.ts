@@ -4,7 +4,7 @@ interface Part {
   mimeType: string;
   filename: string;
   headers: { name: string; value: string }[];
-  body: { size: number; data?: string };
+  body: { size: number; data?: string; attachmentId?: string };
   parts?: Part[];
 }
 
@@ -33,6 +33,11 @@ export function payloadOf(message: string, full: boolean): Part {
     const sections = text.split(`--${boundary}`).slice(1, -1);
     part.parts = sections.map((section) => payloadOf(section.replace(/^\r\n/, ''), full));
   } else if (part.mimeType === 'message/rfc822') part.parts = [payloadOf(text, full)];
-  else part.body.data = Buffer.from(text).toString('base64url');
+  else {
+    const data = Buffer.from(text).toString('base64url');
+    // What is to be fetched by itself is named by what it says.
+    if (part.mimeType === 'message/delivery-status') part.body.attachmentId = data;
+    else part.body.data = data;
+  }
   return part;
 }

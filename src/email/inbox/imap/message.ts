@@ -3,12 +3,9 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow';
 import { parseDeliveryStatus, returnedMessageId } from '../delivery-report.ts';
 import { type InboundMessage, norm, threadOf } from '../message.ts';
-import { decodePart, firstAddress, MAX_PART, textOfHtml } from '../reader.ts';
+import { decodePart, firstAddress, MAX_PART, MOST_PARTS, textOfHtml } from '../reader.ts';
 import type { SentIndex } from '../sent-messages.ts';
 import { type ListedPart, partsToRead } from './parts.ts';
-
-/** A mail can have thousands, and each is a question to the server. */
-const MOST_PARTS = 50;
 
 type Row = Pick<FetchMessageObject, 'uid' | 'headers' | 'bodyStructure'>;
 

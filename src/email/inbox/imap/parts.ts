@@ -2,7 +2,7 @@
 // mail that came back only the header.
 
 import type { MessageStructureObject } from 'imapflow';
-import type { Part } from '../reader.ts';
+import { type Part, READ_TYPES } from '../reader.ts';
 
 export interface ListedPart extends Part {
   /** Its number in the mail. */
@@ -10,14 +10,12 @@ export interface ListedPart extends Part {
   size: number;
 }
 
-const READ = ['text/plain', 'text/html', 'message/delivery-status', 'text/rfc822-headers'];
-
 export function partsToRead(node: MessageStructureObject): ListedPart[] {
   const { type, part = '1', parameters = {}, dispositionParameters = {} } = node;
   if (type === 'message/rfc822') return [{ part: `${part}.HEADER`, type: 'text/rfc822-headers', size: 0 }];
   if (node.disposition === 'attachment' || dispositionParameters.filename || parameters.name) return [];
   const { size = 0, encoding } = node;
-  const own = READ.includes(type)
+  const own = READ_TYPES.includes(type)
     ? [{ part, type, size, encoding, charset: parameters.charset ?? 'utf-8' }]
     : [];
   return [...own, ...(node.childNodes ?? []).flatMap(partsToRead)];
