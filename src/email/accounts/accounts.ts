@@ -48,7 +48,9 @@ export function accountRequests(host: Host, services: AccountServices): Handlers
   /** Of a mailbox that has just been saved; a login that fails does not undo that. */
   async function isVerified(id: string): Promise<boolean> {
     const account = db.getAccount(id);
-    return account !== null && (await test(account)).ok;
+    if (account && (await test(account)).ok) return true;
+    db.setAccountVerified(id, false);
+    return false;
   }
 
   const syncInBackground = (id: string) => {

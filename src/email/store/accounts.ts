@@ -91,8 +91,14 @@ export function createAccounts({ getDb }: Connection) {
       getDb().run('UPDATE email_accounts SET deleted_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
     },
 
-    setAccountVerified(id: string): void {
-      getDb().run('UPDATE email_accounts SET verified_at = ?1, updated_at = ?1 WHERE id = ?2', isoTime(), id);
+    /** Its login works; or it does not, whatever an earlier one did. */
+    setAccountVerified(id: string, isVerified = true): void {
+      getDb().run(
+        'UPDATE email_accounts SET verified_at = ?, updated_at = ? WHERE id = ?',
+        isVerified ? isoTime() : null,
+        isoTime(),
+        id,
+      );
     },
 
     /** Warm-up begins with the first e-mail and never again. */

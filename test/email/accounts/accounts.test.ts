@@ -41,6 +41,7 @@ test('a mailbox is saved with its password sealed, and tried out', async () => {
     ok: true,
     verified: false,
   });
+  expect(db.getAccount(id)?.verified_at, 'the login that worked is gone').toBeNull();
 });
 
 test.each([
