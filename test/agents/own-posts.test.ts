@@ -208,8 +208,7 @@ test('who was asked to rest does not look at posts either', async () => {
   await watch.check();
   // The whole account rests for half an hour.
   expect(loads).toHaveBeenCalledTimes(1);
-  const now = Date.now();
-  vi.spyOn(Date, 'now').mockReturnValue(now + 31 * 60_000);
+  await setTimeout(31 * 60_000);
   await watch.check();
   expect(answered()).toHaveLength(2);
 });
