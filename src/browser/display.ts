@@ -59,6 +59,8 @@ export function createDisplay({ window, views, onAddress, ...ownWindow }: Displa
       const canOpen = !findDisplay().headless;
       made = createViewScreen(open, {
         ownWindow: canOpen ? { open: ownWindow.openOwnWindow, close: ownWindow.closeOwnWindow } : undefined,
+        // What a page asked for while it was leaving would cover the next one, which may know of no view.
+        onPageLeft: () => self.setBounds(null).catch(() => {}), // the window has gone
       });
       screens.set(open, made);
       made.catch(() => screens.delete(open));

@@ -315,6 +315,19 @@ test('a rebuild succeeds while the window loads other pages', async () => {
   await changes;
 });
 
+test('the room that a page of the window had for the browser goes with it', async () => {
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+  await app.windowPage.reload();
+  await expect.poll(() => width(agentPage)).toBe(PARKED);
+  await browser.showUserView();
+  browser.showAgentView();
+  await agentPage.goto('https://x.com/next');
+  expect(await width(agentPage), 'it would cover the next page').toBe(PARKED);
+  await setBounds(BOUNDS);
+  await expect.poll(() => width(agentPage)).toBe(SHOWN);
+});
+
 test('after sleep nothing is left of the old view', async () => {
   await setBounds(BOUNDS);
   await expect.poll(() => width(agentPage)).toBe(SHOWN);

@@ -20,7 +20,7 @@ const WORLD = 'tarvoView';
 const CURSOR_MS = 100;
 /** How the browser says that there is nothing left to work on. */
 const GONE =
-  /closed|detached|destroyed|not attached|navigated|cannot find context|no (target|session|dialog)/i;
+  /closed|detached|destroyed|not attached|navigated|cannot find context|contextid not found|no (target|session|dialog)/i;
 
 /** That the page or the view has just gone is no failure; anything else leaves a trace. */
 function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | undefined {
@@ -32,6 +32,8 @@ function unlessGone(work: Promise<unknown> | undefined): Promise<unknown> | unde
 export interface ViewScreenOptions {
   /** Opens and leaves the browser's own window; absent when there is no display for one. */
   ownWindow?: { open(view: View): Promise<void>; close(): Promise<void> };
+  /** The window's page has gone, and with it the room that it had for a view. */
+  onPageLeft?: () => void;
 }
 
 export interface ViewScreen {
@@ -61,7 +63,7 @@ interface Shown {
 
 export async function createViewScreen(
   window: AppWindow,
-  { ownWindow }: ViewScreenOptions,
+  { ownWindow, onPageLeft }: ViewScreenOptions,
 ): Promise<ViewScreen> {
   const id = randomUUID().replaceAll('-', '');
   const [name, binding] = [`surface${id}`, `post${id}`];
@@ -232,6 +234,7 @@ export async function createViewScreen(
   client.on('Runtime.executionContextsCleared', () => {
     world = null;
     stopShowing();
+    onPageLeft?.();
   });
   // Pictures for a window that has closed would be drawn for ever.
   window.page.browser().once('disconnected', () => {
