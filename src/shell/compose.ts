@@ -82,21 +82,15 @@ export async function compose(surroundings: Surroundings) {
     toConsole: Boolean(env.TARVO_LOG_STDOUT),
   });
   const { warn, ...warnings } = createWarnings({ emit, sendLog: log.sendLog });
-  let isSignedOut = false;
-  const isPaused = () => pause.paused || isSignedOut;
+  const isPaused = () => pause.paused || account.isSignedOut();
   const account = createAccount(
     { store, emit, sendLog: log.sendLog },
     {
       apiBaseUrl: await findBackend(env, store.dataDir),
       secrets,
       openAddress,
-      async onSignedIn() {
-        isSignedOut = false;
-        await surroundings.onSignedIn();
-      },
+      onSignedIn: surroundings.onSignedIn,
       async onSignedOut() {
-        // Nobody could watch or stop them from the sign-in page.
-        isSignedOut = true;
         for (const { id } of store.loadAgents()) if (engine.busyReason(id)) engine.stopRun(id);
         await pages?.openSignIn();
       },
@@ -140,7 +134,7 @@ export async function compose(surroundings: Surroundings) {
     openAddress,
     neverOnLinkedin: outreach.neverOnLinkedin,
     isPaused,
-    isSignedOut: () => isSignedOut,
+    isSignedOut: account.isSignedOut,
     pickFiles: async (options) => (await pages?.window()?.pickFiles(options)) ?? [],
     chat: models.chatFor('email'),
     llm: models.llm,
@@ -173,7 +167,7 @@ export async function compose(surroundings: Surroundings) {
     outreach,
     activity,
     isPaused,
-    isSignedOut: () => isSignedOut,
+    isSignedOut: account.isSignedOut,
     runDraftCycle: (...run) => backlog.runDraftCycle(...run),
     persistDraft: (...draft) => backlog.persistDraft(...draft),
     syncSoon: email.syncSoon,

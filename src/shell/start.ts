@@ -109,12 +109,13 @@ export async function start({ pagesDir, troubles, ...options }: StartOptions): P
     email.woken();
     return afterSleep(host, engine, browser);
   });
-  // What is due when the computer wakes would begin on a page that is about to be replaced.
-  startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
   void management.startIfEnabled();
   host.trackEvent('app_launched');
 
-  if (await account.checkSession()) await enter(app);
+  const isSignedIn = await account.checkSession();
+  // What is due when the computer wakes would begin on a page that is about to be replaced.
+  startTimedJobs([followTheUser(host, engine), ...jobs], sleep.look);
+  if (isSignedIn) await enter(app);
   else await pages.openSignIn();
 }
 

@@ -31,6 +31,8 @@ export interface Account {
   session: Session;
   /** At start-up: whether the stored session still holds. Without the backend its own expiry decides. */
   checkSession(): Promise<boolean>;
+  /** The window asks the user to sign in, and so nobody could watch or stop what agents do. */
+  isSignedOut(): boolean;
   /** For whoever hears from the backend that it no longer accepts the session. */
   sessionExpired(): void;
   trackEvent: Host['trackEvent'];
@@ -47,6 +49,7 @@ export function createAccount(
   const stored = createSessionFile(join(dataDir, 'session.enc'), secrets);
   const usage = createUsage(join(dataDir, 'analytics-queue.json'), { token: stored.token, backend });
   let user: AccountUser | null = null;
+  let isSignedOut = true;
   let waiting: Promise<SignInWait> | undefined;
 
   const report = (msg: string) => host.sendLog({ level: 'warn', msg });
@@ -75,6 +78,7 @@ export function createAccount(
         report(`You will be asked to sign in again at the next start: ${messageOf(error)}`);
       }
       user = accepted;
+      isSignedOut = false;
     } catch (error) {
       host.emit('auth-error', messageOf(error));
       return false;
@@ -118,8 +122,10 @@ export function createAccount(
       } catch {
         user = userOf(token);
       }
-      return user !== null;
+      isSignedOut = user === null;
+      return !isSignedOut;
     },
+    isSignedOut: () => isSignedOut,
 
     sessionExpired() {
       clearSession();
@@ -151,6 +157,7 @@ export function createAccount(
           clearSession();
         }
         user = null;
+        isSignedOut = true;
         later(options.onSignedOut);
         return { ok: true };
       },

@@ -30,12 +30,16 @@ test('the session outlives the program with a keychain, and only with one', asyn
   expect(app.host.text('session.enc')).not.toContain(known);
 
   const restarted = account(url, { host: app.host });
+  expect(restarted.isSignedOut()).toBe(true);
   expect(await restarted.checkSession()).toBe(true);
+  expect(restarted.isSignedOut()).toBe(false);
   expect(restarted.session.currentUser()).toEqual(app.session.currentUser());
 
   const without = account(url, { host: app.host, secrets: keychain('k1', false) });
   expect(await without.checkSession()).toBe(false);
+  expect(without.isSignedOut(), 'nobody could stop what agents do').toBe(true);
   await without.signIn();
+  expect(without.isSignedOut()).toBe(false);
   expect(without.session.getStoredToken()).not.toBe(known);
   expect(existsSync(app.host.path('session.enc'))).toBe(false);
 });
@@ -133,6 +137,7 @@ test('signing out ends the session here and at the backend', async () => {
   const known = app.session.getStoredToken() ?? '';
   expect(await app.ask('logout')).toEqual({ ok: true });
   expect([app.session.getStoredToken(), app.session.currentUser()]).toEqual([null, null]);
+  expect(app.isSignedOut()).toBe(true);
   await expect.poll(async () => (await call('/llm/ping', known)).status).toBe(401);
   expect(await app.ask('logout')).toEqual({ ok: true });
   expect(app.shown).toEqual(['main', 'sign-in', 'sign-in']);
@@ -145,6 +150,7 @@ test('an expired session is forgotten and the page told', async () => {
   await app.signIn();
   app.sessionExpired();
   expect(app.host.events).toEqual([['session-expired', undefined]]);
+  expect(app.isSignedOut(), 'the page that tells so can stop them').toBe(false);
   expect([app.session.getStoredToken(), app.session.currentUser()]).toEqual([null, null]);
 });
 
