@@ -157,9 +157,11 @@ export function createDelivery(services: DeliveryServices) {
     }
     const isOurs = db.getMessage(id)?.status === status && !(isChanged && status === 'approved');
     if (isOurs) {
+      // What goes out by itself waits until its mailbox works again.
+      const waits = protectionBlocked || (isMailboxFault(failure) && taken.scheduled_at !== null);
       // In a deleted campaign nobody finds it again.
       const kept = db.getCampaign(campaignId) ? 'approved' : 'cancelled';
-      db.setStatus(id, protectionBlocked ? kept : 'failed', { error: isChanged ? null : error });
+      db.setStatus(id, waits ? kept : 'failed', { error: isChanged ? null : error });
     }
     return {
       ok: false,

@@ -152,6 +152,24 @@ test.each([
   expect(await outcome()).toEqual(['sending planned', 'sent planned']);
 });
 
+test('a planned e-mail outlasts a mail server that is away', async () => {
+  const { mailbox, draft, outcome, db, sending } = senderAt(server());
+  mailbox();
+  const { id } = draft(person());
+  db.setSchedule(id, new Date().toISOString());
+  db.getDb().run('UPDATE email_accounts SET smtp_port = 1');
+  sending.jobs[0].run();
+  expect(await outcome()).toContainEqual(expect.stringContaining('Could not reach the SMTP server'));
+  expect(db.getMessage(id)).toMatchObject({
+    status: 'approved',
+    scheduled_at: expect.any(String),
+    error: expect.stringContaining('Could not reach'),
+  });
+  db.getDb().run('UPDATE email_accounts SET smtp_port = ?', server().ports.smtps);
+  sending.jobs[0].run();
+  expect(await outcome()).toEqual(['sending bo', 'sent bo']);
+});
+
 test('without the keychain no password is read, and nothing is sent', async () => {
   const { mailbox, draft, ask, outcome, db } = senderAt(server());
   mailbox();
