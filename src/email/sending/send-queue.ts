@@ -198,8 +198,10 @@ export function createEmailSendQueue(host: Host, services: EmailQueueServices) {
     },
     isInHand: (messageId: string) => queue.inHand()?.messageId === messageId,
     /** Why what is in hand must not leave any more. */
-    heldBack: (message: AddressedEmail): string | undefined =>
-      queue.isStopped() ? (isEnding ? ENDING : STOPPED) : heldBack(message, queue.inHand()?.isAsked),
+    heldBack(message: AddressedEmail): string | undefined {
+      if (isEnding) return ENDING;
+      return queue.isStopped() ? STOPPED : heldBack(message, queue.inHand()?.isAsked);
+    },
     /** Pauses included. */
     isSending: () => isDraining,
     /** Its mail server has refused or failed it a moment ago, and the user has changed nothing since. */
