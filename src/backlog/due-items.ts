@@ -61,6 +61,7 @@ export function createDueItems(host: Host, services: DueServices): TimedJob {
     const due = items.of(agentId).filter((item) => mayGo(item) && !underWay.has(agentId, item.id));
     if (due.length === 0) return [];
     const agent = findAgent(host.store, agentId);
+    if (!agent && !host.store.knowsAgents()) return [];
     if (!agent) {
       items.set(
         agentId,

@@ -4,13 +4,13 @@ import type { SecretBox } from '../platform/platform.ts';
 import type { Agent, AgentDefaults } from '../shared/shared.ts';
 import { inShape } from './agent-shape.ts';
 import { agentsOfFile, upgradeAgents } from './agent-upgrades.ts';
-import { keepAside, leaveAlone, readJson, writeJson } from './json-file.ts';
+import { isUnreadable, keepAside, leaveAlone, readJson, writeJson } from './json-file.ts';
 import { createSealedFields } from './sealed-fields.ts';
 import type { Store } from './store.ts';
 
 export type Config = Pick<
   Store,
-  'loadAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults' | 'wasWithoutBook'
+  'loadAgents' | 'knowsAgents' | 'saveAgents' | 'loadDefaults' | 'saveDefaults' | 'wasWithoutBook'
 >;
 
 const HOLDS = 'your agents';
@@ -74,6 +74,10 @@ export function createConfig(file: string, secrets: SecretBox): Config {
         if (changed) saveAgents(agents);
       } catch {} // the disk may be full: the next reading upgrades them again
       return agents;
+    },
+    knowsAgents() {
+      read();
+      return !isUnreadable(file);
     },
     saveAgents,
     loadDefaults: () => openDefaults(read()),

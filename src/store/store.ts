@@ -65,6 +65,8 @@ export interface Store {
   /** Agents may have worked since the last start in a version that kept no book of the user's accounts. */
   wasWithoutBook: boolean;
   loadAgents(): Agent[];
+  /** Whether an agent that is not among them is gone: their file may be one that cannot be read. */
+  knowsAgents(): boolean;
   saveAgents(agents: Agent[]): void;
   loadDefaults(): AgentDefaults;
   saveDefaults(defaults: AgentDefaults): void;

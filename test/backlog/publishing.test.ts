@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { RateLimitError } from '../../src/browser/browser.ts';
@@ -431,6 +433,12 @@ test('while runs are paused nothing goes out, and a deleted agent takes its item
   await tick();
   expect(store.loadScheduledBacklog().a).toHaveLength(1);
   pause.isPaused = false;
+  const agentsFile = join(store.dataDir, 'config.json');
+  const agents = readFileSync(agentsFile);
+  writeFileSync(agentsFile, '{"version": 2, "agen');
+  await tick();
+  expect(store.loadScheduledBacklog().a, 'its file may be there again').toHaveLength(1);
+  writeFileSync(agentsFile, agents);
   store.saveAgents([]);
   await tick();
   expect(store.loadScheduledBacklog().a).toEqual([]);

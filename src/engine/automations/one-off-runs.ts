@@ -96,7 +96,7 @@ export function createOneOffRuns(
     const due = entries(all).filter(
       ({ run }) => run.status === 'scheduled' && run.runAt <= now && !held.has(run.id),
     );
-    if (due.length === 0) return;
+    if (due.length === 0 || !store.knowsAgents()) return;
     const missed = missedRuns(
       due.map(({ run }) => run),
       now,
