@@ -46,16 +46,14 @@ export function createRewriting({ store }: Host, { authors, subjects, llm }: Rew
         ? { ok: true, content: text }
         : refused(reason || `The model declined to ${what} this post.`);
     }
-    if (type === 'post' && module?.studiedPosts) {
+    if (module?.studiedPosts) {
       const {
         content = '',
         title,
         flairId,
         flairName,
         rationale,
-      } = await module.studiedPosts.rewrite(work, {
-        context,
-      });
+      } = await module.studiedPosts.rewrite(work, { type, context });
       return content.trim() ? { ok: true, content, title, flairId, flairName, rationale } : refused(NOTHING);
     }
     if (type === 'post' && module?.posts) {

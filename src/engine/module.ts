@@ -178,8 +178,11 @@ export interface Subject {
 export interface StudyingAgent<Config> {
   /** Drafts for the places where a post may stand now, `reserved` ones left out. */
   draft(work: PageWork<Config>, reserved: string[]): Promise<NewDraft[]>;
-  /** Another text for the same place; throws a sentence for the user when its study is too old. */
-  rewrite(work: Work<Config>, draft: Pick<NewDraft, 'context'>): Promise<Partial<NewDraft>>;
+  /**
+   * Another text for the same place, or for the same person below one of its posts; throws a sentence for the user when
+   * the study of the place is too old.
+   */
+  rewrite(work: Work<Config>, draft: Pick<NewDraft, 'type' | 'context'>): Promise<Partial<NewDraft>>;
   /** When the study behind a draft is too old to post it. */
   holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
   /** What the place would object to, as sentences for the user; empty when nothing. */

@@ -81,7 +81,7 @@ const inCommunity =
     };
     const state = { ...module.loadState(work.stateFile), research: { saas: study } };
     module.saveState(work.stateFile, state);
-    const draft = { context: { subreddit: 'SaaS' } };
+    const draft = { type: 'post', context: { subreddit: 'SaaS' } } as const;
     const written = await module.studiedPosts?.rewrite(work, draft).catch(() => undefined);
     return [written?.title ?? '', written?.content ?? ''];
   };

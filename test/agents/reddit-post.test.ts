@@ -241,6 +241,10 @@ test('everybody who comments on a post is answered once, one after the other', a
   expect(care.drafts).toHaveLength(1);
 
   const [reply] = care.drafts;
+  care.agent.answers.reply = 'Ask for half of it first.';
+  const rewritten = await care.agent.module.studiedPosts?.rewrite(care.agent.work(), reply);
+  expect(rewritten).toEqual({ content: 'Ask for half of it first.' });
+  expect(care.agent.prompts('reply').at(-1)).toContain(reply.context.targetCommentText);
   expect(await care.publish(reply)).toMatchObject({ ok: true });
   const answers = () => post.comments.filter(({ text }) => text === reply.content);
   expect(answers()).toMatchObject([{ author: 'ada', parent: post.comments[0].id }]);

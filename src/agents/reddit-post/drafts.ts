@@ -17,6 +17,7 @@ import {
   researchUsable,
   ruleNames,
 } from './study.ts';
+import { answerComment } from './watch.ts';
 import { type WrittenPost, writePost } from './writing.ts';
 
 const MOST_DRAFTS = 2;
@@ -52,12 +53,17 @@ export async function generateDrafts(work: PostWork, reserved: string[]): Promis
   return drafts;
 }
 
-/** Another post for the same community. */
+/** Another post for the same community, or another answer to the same person. */
 export async function rewriteDraft(
   work: PostWriting,
-  { context }: Pick<NewDraft, 'context'>,
+  { type, context }: Pick<NewDraft, 'type' | 'context'>,
 ): Promise<Partial<NewDraft>> {
-  const { research, inspirationResearch } = loadState(work.stateFile);
+  const { research, inspirationResearch, publishedPosts } = loadState(work.stateFile);
+  if (type !== 'post') {
+    const { postUrl, subreddit = '', postText: title = '', targetCommentText: text = '' } = context;
+    const post = publishedPosts.find(({ url }) => url === postUrl) ?? { title, body: '', subreddit };
+    return { content: await answerComment(work, post, { text, author: context.targetCommentAuthor ?? '' }) };
+  }
   const study = research[placeKey(context.subreddit)];
   if (!study || !researchFresh(study)) {
     throw new Error('Subreddit research expired. Generate a fresh draft.');

@@ -7,7 +7,7 @@ import { reddit } from '../../sites/sites.ts';
 import { isTaken, say } from '../common/common.ts';
 import { writeReply } from '../reddit-reply/reddit-reply.ts';
 import { replyOutlet } from './outlets.ts';
-import type { PostWork } from './settings.ts';
+import type { PostWork, PostWriting } from './settings.ts';
 import { changeState, loadState, placeKey } from './state.ts';
 import { commentId, enterSighting, nurtureDecision, type Sighting, stopNurture } from './watch-state.ts';
 
@@ -108,7 +108,7 @@ async function draftReplies(
     }
     left--;
     try {
-      const text = await answer(work, post, comment);
+      const text = await answerComment(work, post, comment);
       if (!text || desk.persistDraft(asDraft(work, post, comment, text))) settle();
     } catch (error) {
       say(work, `Could not draft a reply to u/${author}: ${messageOf(error)}`, 'warn');
@@ -117,10 +117,11 @@ async function draftReplies(
   return left;
 }
 
-function answer(
-  work: PostWork,
-  { title, body, subreddit }: PublishedRedditPost,
-  comment: reddit.HarvestedComment,
+/** Empty when the model has nothing to say to it. */
+export function answerComment(
+  work: PostWriting,
+  { title, body, subreddit }: Pick<PublishedRedditPost, 'subreddit' | 'title' | 'body'>,
+  comment: Pick<reddit.HarvestedComment, 'text' | 'author'>,
 ): Promise<string> {
   const { config, stateFile } = work;
   const { rules = [] } = loadState(stateFile).research[placeKey(subreddit)] ?? {};
