@@ -127,6 +127,9 @@ export function watchPosts(site: XSetup | ThreadsSetup, settings: Partial<Agent>
     answers,
     kept,
     user,
+    /** As the user asks for it with a draft that waits. */
+    rewrite: ({ context }: NewDraft) =>
+      (module as AgentModule).answers?.write(workFor(store.loadAgents()[0]), { context }),
     publish: (item: NewDraft) =>
       bringOut(workFor(store.loadAgents()[0]) as never, module as AgentModule, {
         ...item,

@@ -132,6 +132,8 @@ test('an agent in review mode keeps its answers for the user, who can change his
     ['pia', undefined],
   ]);
   const publish = (index: number) => watch.publish(watch.kept[index]);
+  await watch.rewrite(watch.kept[0]);
+  expect(watch.prompts.at(-1)).toContain(by('ada').text);
 
   expect(await watch.ask('stop-owned-post', { agentId: 'a', postId: by('ada').id })).toEqual({ ok: true });
   expect(await publish(1)).toMatchObject({ ok: true });

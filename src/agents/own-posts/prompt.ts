@@ -1,7 +1,7 @@
 // Who answers below the user's own post speaks as its author and stands by it, whatever the others say.
 
 import { earlierTexts, hasSecurityThreat, material, oneLine } from '../../generation/generation.ts';
-import { type FeedConfig, normHandle } from '../../shared/shared.ts';
+import { type DraftContext, type FeedConfig, normHandle } from '../../shared/shared.ts';
 
 const LONGEST_POST = 2000;
 const LONGEST_REPLY = 280;
@@ -22,6 +22,15 @@ const AUTHOR_ASKED = 'needs the author';
 const UNREAD = `Nobody reads your answer before it goes out. Customers who complain, and questions about a price, an order, support or a private talk, are for the author in person, also where you know the answer or they ask something else too: leave "reply" empty, with the reason "${AUTHOR_ASKED}".`;
 
 export const isForAuthor = (reason = '') => reason.toLowerCase().includes(AUTHOR_ASKED);
+
+/** A draft keeps which post of the user it stands below, for whoever writes it anew. */
+export function belowOwnPost<Config extends FeedConfig>(
+  config: Config,
+  { sourceType, ownedPostText: postText }: DraftContext,
+): Config {
+  if (sourceType !== 'owned-post-reply' || !postText) return config;
+  return { ...config, brandMentionMode: 'off', ownedPostContext: { postText, threadContext: [] } };
+}
 
 /** Closes the prompt for such an answer; empty for every other one. */
 export function ownPostRules(context: FeedConfig['ownedPostContext']): string {

@@ -4,6 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { ThreadsConfig } from '../../shared/shared.ts';
 import { threads } from '../../sites/sites.ts';
+import { belowOwnPost } from '../own-posts/prompt.ts';
 import { lookAt } from './answering.ts';
 import { runCycle } from './cycle.ts';
 import { findPosts } from './discovery.ts';
@@ -32,7 +33,8 @@ export function createThreads(services: ThreadsServices): AgentModule<ThreadsCon
       write(work, { context, image, engagement }) {
         const text = context.tweetText || context.postText || '';
         const seen = { image: image ? { data: image } : null, engagement };
-        return writeReply({ ...work, ...services }, { ...seen, author: context.author ?? '', text });
+        const config = belowOwnPost(work.config, context);
+        return writeReply({ ...work, ...services, config }, { ...seen, author: context.author ?? '', text });
       },
       remember: (state, { postUrl, author }, at) =>
         enterTarget(state, { id: threads.postId(postUrl), author }, at),

@@ -4,6 +4,7 @@
 import type { AgentModule } from '../../engine/engine.ts';
 import type { XConfig } from '../../shared/shared.ts';
 import { x } from '../../sites/sites.ts';
+import { belowOwnPost } from '../own-posts/prompt.ts';
 import { runCycle } from './cycle.ts';
 import { findCandidates } from './discovery.ts';
 import { createOutlets, type Gates } from './outlets.ts';
@@ -29,7 +30,10 @@ export function createX(options: XServices & Gates): AgentModule<XConfig, State>
         const { image, engagement, context } = target;
         const seen = { image: image ? { data: image } : null, engagement };
         const occasion = { ...seen, author: context.author ?? '', text: textOf(target) };
-        return writeReply({ ...work, ...services }, occasion);
+        const config = context.relationship
+          ? { ...work.config, relationshipSelection: true }
+          : belowOwnPost(work.config, context);
+        return writeReply({ ...work, ...services, config }, occasion);
       },
       remember: (state, { tweetUrl = '', author }, at) =>
         enterTarget(state, { id: x.statusId(tweetUrl), author }, at),
