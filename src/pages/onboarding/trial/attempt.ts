@@ -233,7 +233,7 @@ export function type(part: Partial<NonNullable<Attempt['typed']>>): void {
 }
 
 export function cancelEdit(): void {
-  if (attempt) attempt.typed = undefined;
+  if (attempt) Object.assign(attempt, { typed: undefined, problem: undefined });
   draw();
 }
 
