@@ -35,7 +35,8 @@ export function createBackend(baseUrl: string, timeoutMs: number): Backend {
     },
     async validate(token) {
       const { status, text } = await call('/auth/validate', undefined, { token });
-      if (status === 401 || status === 403) return null;
+      if (status === 401) return null;
+      // A proxy between here and there may forbid it all, with a page of its own.
       const { ok, user } = parsed(text) ?? {};
       if (ok === true) return user ?? userOf(token) ?? {};
       // A backend in trouble says nothing about the session.

@@ -106,6 +106,7 @@ test.each([
   ['does not answer', () => NOWHERE, undefined],
   ['is silent', () => strangeBackend(), 50],
   ['answers with a page of somebody else', () => strangeBackend(HTML), undefined],
+  ['is behind a proxy that forbids it', () => strangeBackend({ ...HTML, status: 403 }), undefined],
   ['has failed', () => strangeBackend({ status: 500, body: '{"ok":false,"error":"database"}' }), undefined],
 ])('while the backend %s, the session holds until its own expiry', async (_case, backend, timeoutMs) => {
   const url = await backend();
