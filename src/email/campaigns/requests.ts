@@ -7,6 +7,7 @@ import {
   agentContextSnapshot,
   type CampaignInput,
   type CampaignOverview,
+  type CampaignSettings,
   clampInt,
   type EmailCampaign,
   type Handlers,
@@ -41,7 +42,9 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
   function complete(profile: Agent, campaign: CampaignOverview): CampaignOverview {
     const missing: Pick<CampaignChange, 'contextSnapshot'> & Pick<Partial<EmailCampaign>, 'settings'> = {
       ...(!campaign.contextSnapshot && { contextSnapshot: agentContextSnapshot(profile) }),
-      ...(!campaign.settings && { settings: startingSettings(profile, campaign) }),
+      ...(!isChosen(campaign.settings) && {
+        settings: { ...startingSettings(profile, campaign), ...campaign.settings },
+      }),
     };
     if (Object.keys(missing).length > 0) db.updateCampaign(campaign.id, missing);
     return { ...campaign, ...missing } as CampaignOverview;
@@ -167,3 +170,7 @@ export function campaignRequests(host: Host, { db, stopCampaign, searchNow }: Ca
     }),
   };
 }
+
+/** Whether somebody has set anything: the clock notes there when it had people looked for. */
+const isChosen = (settings: CampaignSettings | null) =>
+  Object.keys(settings ?? {}).some((name) => name !== 'sourceMode' && name !== 'researchLastAttemptAt');

@@ -7,6 +7,7 @@ import { type CampaignSettings, RESEARCH_SCHEDULE, type ResearchSchedule } from 
 import { findAgent, type Host, isoTime } from '../../store/store.ts';
 import type { EmailStore, StoredCampaign } from '../store/store.ts';
 import { dailyQuota, minutesBetween, peopleAtOnce } from './settings-reader.ts';
+import { startingSettings } from './starting-settings.ts';
 
 export interface ResearchServices {
   db: EmailStore;
@@ -31,18 +32,21 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
     return db.draftedToday(agent_id, id) < dailyQuota(settings?.dailyProspectQuota);
   }
 
-  const mayRun = (agentId: string) => {
+  /** The profile of an agent that can begin a run now. */
+  const ready = (agentId: string) => {
     const profile = findAgent(host.store, agentId);
-    return profile !== undefined && !profile.pausedAt && !busyReason(agentId);
+    return profile && !profile.pausedAt && !busyReason(agentId) ? profile : undefined;
   };
 
   /** When each profile was last asked for follow-ups, which it may have tried in vain. */
   const followedUp = new Map<string, number>();
 
   function followUp(agentId: string, now: number): void {
-    if (now - (followedUp.get(agentId) ?? 0) < BETWEEN_FOLLOW_UPS || !mayRun(agentId)) return;
+    if (now - (followedUp.get(agentId) ?? 0) < BETWEEN_FOLLOW_UPS) return;
+    const profile = ready(agentId);
+    if (!profile) return;
     followedUp.set(agentId, now);
-    if (findAgent(host.store, agentId)?.followUpEnabled === false) return;
+    if (profile.followUpEnabled === false) return;
     const [due] = db.dueFollowUps(agentId, 1);
     if (due) void enqueueAgentRun(agentId, { campaignId: due.campaign_id, prospectsOverride: 0 });
   }
@@ -57,20 +61,22 @@ export function campaignResearch(host: Host, services: ResearchServices): TimedJ
       const due = active.filter((campaign) => isDue(campaign, now));
       // Whoever has waited longest comes first. The others of its profile stay due, and follow when it is free again.
       due.sort((one, other) => lastAttempt(one.settings) - lastAttempt(other.settings));
-      for (const { id, agent_id: agentId, source, settings } of due) {
-        if (!mayRun(agentId)) continue;
+      for (const campaign of due) {
+        const { id, agent_id: agentId } = campaign;
+        const profile = ready(agentId);
+        if (!profile) continue;
+        // One that an agent began by itself has none before somebody looks at it.
+        const settings = campaign.settings ?? startingSettings(profile, campaign);
         // Before the run, so that one which fails is not tried again every minute.
-        db.updateCampaign(id, {
-          settings: { sourceMode: source, ...settings, researchLastAttemptAt: isoTime(now.getTime()) },
-        });
+        db.updateCampaign(id, { settings: { ...settings, researchLastAttemptAt: isoTime(now.getTime()) } });
         host.trackEvent('outreach_campaign_research_scheduled', {
           agent_id: agentId,
           campaign_id: id,
-          quota: dailyQuota(settings?.dailyProspectQuota),
+          quota: dailyQuota(settings.dailyProspectQuota),
         });
         void enqueueAgentRun(agentId, {
           campaignId: id,
-          prospectsOverride: peopleAtOnce(settings?.researchSchedule?.batchSize),
+          prospectsOverride: peopleAtOnce(settings.researchSchedule?.batchSize),
         });
         // Such a run begins with what is due.
         followedUp.set(agentId, now.getTime());

@@ -9,13 +9,20 @@ const agentId = 'a';
 test('a campaign of an earlier version gets its settings once, and keeps its place', async () => {
   const { campaigns, db, campaignId, store } = campaignsAt();
   const ids = [campaignId, db.createCampaign({ agentId, name: 'Cups', settings: { offer: 'Tea' } })];
+  const researchLastAttemptAt = '2026-03-02T02:00:00.000Z';
+  db.updateCampaign(campaignId, { settings: { researchLastAttemptAt } });
   const listed = async (of = agentId) => {
     const answer = await campaigns('email-list-campaigns', { agentId: of });
     return answer.ok ? answer.campaigns : [];
   };
   expect((await listed()).map(({ name }) => name).sort()).toEqual(['Cups', 'Potters']);
   expect(db.getCampaign(campaignId)).toMatchObject({
-    settings: { sourceMode: 'organic', sendWindowStart: '09:00', sequenceLength: 3 },
+    settings: {
+      sourceMode: 'organic',
+      sendWindowStart: '09:00',
+      sequenceLength: 3,
+      researchLastAttemptAt,
+    },
     contextSnapshot: { version: 1, businessName: 'Ada' },
   });
   expect(db.getCampaign(ids[1])?.settings).toEqual({ offer: 'Tea' });

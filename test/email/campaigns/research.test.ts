@@ -57,11 +57,17 @@ const schedule = (more: Partial<ResearchSchedule> = {}) => ({
 });
 
 test('people are looked for at night, every half an hour, until there are enough drafts', () => {
-  const { pass, campaignId, draft } = night();
+  const { pass, campaignId, draft, db } = night();
   const runs = pass('00:00', '23:00');
   expect(runs).toHaveLength(10);
   expect(runs[0]).toEqual({ campaignId, prospectsOverride: 3, time: '02:00' });
   expect(runs.at(-1)?.time).toBe('06:30');
+  // It had no settings yet, and shows the user all of them.
+  expect(db.getCampaign(campaignId)?.settings).toMatchObject({
+    emailTone: 'warm and direct',
+    discoverySources: { length: 4 },
+    researchLastAttemptAt: expect.any(String),
+  });
   at('2026-03-02T01:00:00');
   for (let person = 0; person < 10; person++) draft(`p${person}@pots.example`);
   expect(pass('02:00', '07:00')).toEqual([]);
