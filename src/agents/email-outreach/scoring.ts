@@ -27,7 +27,7 @@ export async function prescreenCandidates(
     handle: String(index + 1),
     text: `${oneLine(labelOf(candidate))} — ${oneLine(lines.get(candidate) ?? '').slice(0, LONGEST)}`,
   }));
-  const kept = new Set(await askWhomToKeep(work, PRESCREEN, people));
+  const kept = new Set(await askWhomToKeep(work, PRESCREEN, people, customerText(work.config)));
   const dropped = kept.size === 0 ? [] : batch.filter((_, index) => !kept.has(String(index + 1)));
   if (dropped.length === 0) return candidates;
   for (const candidate of dropped) judge(work, handleOf(candidate), 'prescreen_reject');

@@ -5,20 +5,18 @@ import { normHandle } from '../../shared/shared.ts';
 import type { Prospecting } from './work.ts';
 
 /**
- * `system` asks for JSON with the handles to `keep`; each person is a line of `text`. Empty when the model gives no
- * clear answer: then nobody is ruled out.
+ * `system` asks for JSON with the handles to `keep`; each person is a line of `text`, and `wanted` says who is looked
+ * for. Empty when the model gives no clear answer: then nobody is ruled out.
  */
 export async function askWhomToKeep(
   { chat, config }: Pick<Prospecting, 'chat' | 'config'>,
   system: Prompt['system'],
   people: { handle: string; text: string }[],
+  wanted = inShort(config),
 ): Promise<string[]> {
   if (people.length === 0) return [];
-  const { icpProfile, icpDescription } = config;
-  const { expandedDescription, negativeSignals = [] } = icpProfile ?? {};
   const question = [
-    `ICP: ${expandedDescription || icpDescription}`,
-    ...(negativeSignals.length > 0 ? [`Clear disqualifiers: ${negativeSignals.join('; ')}`] : []),
+    wanted,
     'Candidates:',
     material(people.map(({ text }, place) => `${place + 1}. ${text}`).join('\n')),
   ];
@@ -39,4 +37,10 @@ export async function askWhomToKeep(
     if (isDailyLimit(error)) throw error;
     return [];
   }
+}
+
+function inShort({ icpProfile, icpDescription }: Prospecting['config']): string {
+  const { expandedDescription, negativeSignals = [] } = icpProfile ?? {};
+  const disqualifiers = negativeSignals.length > 0 && `Clear disqualifiers: ${negativeSignals.join('; ')}`;
+  return [`ICP: ${expandedDescription || icpDescription}`, disqualifiers].filter(Boolean).join('\n');
 }

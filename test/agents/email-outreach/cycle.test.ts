@@ -64,6 +64,22 @@ it('finds people, and puts an e-mail to each before the user, without a browser'
   expect(agent.drafts()).toHaveLength(2);
 });
 
+it('looks closer only at those whom a first glance leaves, by all that the user says of their people', async () => {
+  const more: Partial<Agent> = {
+    icpProfile: { ...icpProfile, positiveSignals: ['a phone that rings'] } as IcpProfile,
+    contactQualityRules: 'No chains.',
+  };
+  const agent = agentWith({ ...TWO, 'three-practice.org': 'cy@three-practice.org' }, more);
+  agent.answers.keep = 'Sure: {"keep": [2]}';
+  await agent.run();
+  expect(agent.drafts().map(({ to }) => to.email)).toEqual(['bo@two-practice.org']);
+  expect(agent.outcome('domain:three-practice.org')).toBe('prescreen_reject');
+  expect(agent.lines()).toContain('Pre-screen: 1/3 look promising.');
+  expect(agent.prompts('keep')[0]).toMatch(
+    /a phone that rings.*No chains\..*\n2\. two-practice\.org — HN story/s,
+  );
+});
+
 it('writes one e-mail to an address, however many businesses and agents lead to it', async () => {
   const shared = { 'one-practice.org': 'ada@both-practice.org', 'two-practice.org': 'ada@both-practice.org' };
   const agent = agentWith(shared);
