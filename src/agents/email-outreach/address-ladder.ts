@@ -14,7 +14,7 @@ import {
 } from './addresses.ts';
 import type { ProspectCandidate, ResearchContext, SiteContacts } from './candidate.ts';
 import { labelOf } from './email-people.ts';
-import { isName } from './people/names.ts';
+import { bareName, isName } from './people/names.ts';
 import {
   detectPatternKey,
   findDecisionMaker,
@@ -137,7 +137,7 @@ export async function addressOf(
     const verified = await firstVerified(guesses, context);
     if (verified) return verified;
   }
-  const looked = await enrichEmail({ fullName: name, domain, company }, context);
+  const looked = await enrichEmail({ fullName: bareName(name), domain, company }, context);
   const verified = looked && (await firstVerified([looked], context));
   return verified ? { ...verified, provider: looked.provider } : null;
 }

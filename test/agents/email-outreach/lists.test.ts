@@ -114,6 +114,26 @@ test.each<[string, Partial<ListRowInput>, Partial<ListMeta>, object]>([
   expect(await processListRow(work, claimed)).toMatchObject(result);
 });
 
+test('others are asked about somebody by the bare name, and by the profile that the list means', async () => {
+  const row = { ...BO, contactName: 'Brandt, Dr. Jonas', contactEmail: null, domain: 'pots.example' };
+  const { work, emails } = listOf([{ ...row, linkedinUrl: 'http://www.linkedin.com/in/jonas' }]);
+  // Without a mail server no address is guessed.
+  mailServers.set('pots.example', 'none');
+  const found = { email: 'jonas@pots.example', confidence: 0.9, method: 'enrichment', provider: 'hunter' };
+  emails.cacheSet('enrich:hunter:pots.example:jonas-brandt', found);
+  const visits: string[] = [];
+  const result = await workOnNextRow({
+    ...work,
+    config: { ...work.config, linkedinResearch: true, enrichment: { provider: 'hunter', apiKey: 'k' } },
+    httpsGetText: async (url) => {
+      visits.push(url);
+      return SITES[new URL(url).host] ?? '';
+    },
+  });
+  expect(result).toMatchObject({ status: 'drafted', foundEmail: 'jonas@pots.example' });
+  expect(visits).toContain('https://www.linkedin.com/in/jonas');
+});
+
 test('whoever must not be written to, or has an e-mail already, gets none', async () => {
   const person = (name: string, domain = `${name}.example`) => ({
     contactName: name,

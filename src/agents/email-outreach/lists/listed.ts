@@ -44,7 +44,9 @@ export function companyDomain(row: StoredListRow, isOfCompanies: boolean): strin
 }
 
 export function candidateOf(row: StoredListRow, domain: string | null): ProspectCandidate {
-  const { id, company, contact_name: name, contact_email: email, linkedin_url: linkedinUrl } = row;
+  const { id, company, contact_name: name, contact_email: email } = row;
+  // Exports leave "https" out, or the "s" of it.
+  const profile = row.linkedin_url?.replace(/^(?:https?:\/\/)?(?=[\w.-]*\blinkedin\.com\/)/i, 'https://');
   const signals = withoutThreats(row.signals ?? '');
   return {
     identityKeys: [...(domain ? [`domain:${domain}`] : []), `csvrow:${id}`],
@@ -54,11 +56,11 @@ export function candidateOf(row: StoredListRow, domain: string | null): Prospect
     company: company || domain,
     domain,
     siteUrl: domain ? `https://${domain}` : null,
-    sourceUrl: linkedinUrl,
+    sourceUrl: profile ?? null,
     location: row.location,
     evidence: signals && `From your list:\n${signals}`,
     // An inbox that many read is nobody's own.
     knownEmail: name && email && !isRoleAddress(email) ? email : null,
-    research: { signals: row.signals ?? undefined, linkedinUrl: linkedinUrl ?? undefined },
+    research: { signals: row.signals ?? undefined, linkedinUrl: profile },
   };
 }
