@@ -136,7 +136,10 @@ async function workFor(latest: () => CampaignWork, isLate: () => boolean): Promi
   let fromList = 0;
   if (campaign.source !== 'organic') {
     say(work, `Working your list "${campaign.name}"...`);
-    fromList = await workOnList(latest, target, isLate);
+    fromList = await workOnList(latest, target, isLate).finally(() => {
+      // Whoever asked for it is there to read on the row what is wrong.
+      if (!force) spareDoubted(work);
+    });
     if (config.listMode === 'exclusive' || fromList >= target) {
       finish((count, total) => `Cycle done — ${several(count, 'draft')} from your list ${total}`, fromList);
       return done;

@@ -458,6 +458,20 @@ it('works on imported lists one row after the other, and looks for nobody else',
   expect(agent.visits).toEqual([]);
 });
 
+it('gives up no row for one bad run, also where each run takes on a single one', async () => {
+  const agent = emailAgent();
+  const { emails } = agent;
+  const campaignId = emails.createCampaign({ agentId: 'a', name: 'Fair', source: 'mcp' });
+  emails.insertListRows(campaignId, 'a', [{ rowIndex: 0, contactName: 'Bo', contactEmail: 'bo@gmail.com' }]);
+  agent.answers.score = 'Sure, they fit!';
+  const outcomes: object[] = [];
+  for (let run = 0; run < 2; run++) {
+    await agent.run({ campaignId, prospectsOverride: 1 });
+    outcomes.push(emails.listRowFunnel(campaignId).byStatus);
+  }
+  expect(outcomes).toEqual([{ pending: 1 }, { failed: 1 }]);
+});
+
 /** Their owners, as GitHub shows them, each with a site. */
 function agentOnGitHub(owners: Record<string, object>, settings: Partial<Agent> = {}) {
   const sites = Object.fromEntries(Object.keys(owners).map((login) => [`${login}-practice.org`, 'nobody']));
