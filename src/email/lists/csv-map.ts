@@ -82,7 +82,9 @@ export function suggestMapping(headers: string[], sampleRows: string[][] = []): 
         take(field, (column) => isMeant(column) && surely.test(headers[column]));
         if (hasParts || mapping[field] !== null) continue;
       }
-      take(field, isMeant);
+      // Exports have "Company Name for Emails" before "Email".
+      take(field, (column) => kinds[column] === field && isMeant(column));
+      if (mapping[field] === null) take(field, isMeant);
     }
   };
   takeByHeader((field, header) => HEADERS[field].test(header));

@@ -99,6 +99,13 @@ test.each([
   expect([mapping.firstName, mapping.lastName, mapping.contactName]).toEqual(columns);
 });
 
+test('of several columns called so, the one that holds addresses is taken', () => {
+  const headers = ['Company Name for Emails', 'Email', 'LinkedIn Name', 'LinkedIn URL'];
+  const row = ['Acme', 'mila@acme.io', 'Mila Roth', 'https://www.linkedin.com/in/mila'];
+  expect(suggestMapping(headers, [row])).toMatchObject({ email: 1, linkedinUrl: 3 });
+  expect(suggestMapping(headers)).toMatchObject({ email: 0, linkedinUrl: 2 });
+});
+
 test('a row says what its columns hold, and what else is worth knowing', () => {
   const headers = ['First Name', 'Last Name', 'E-Mail', 'Last Round', 'News', 'Size'];
   const mapping = suggestMapping(headers, [['Mila', 'Roth', 'mila@acme.io', 'Seed', '', '7']]);
