@@ -16,6 +16,7 @@ import { draftStudied } from './draft-cycle.ts';
 import { type DraftOne, say, type WritersFor } from './drafting.ts';
 import type { PendingDrafts, ScheduledItems } from './lists.ts';
 import type { PersistDraft } from './pending.ts';
+import { NO_TOPIC } from './subjects.ts';
 
 /** A model can take that long for one draft, with the search before it. */
 const DRAFT_MS = 5 * 60_000;
@@ -143,7 +144,7 @@ export function createBatches(host: Host, services: BatchServices): Handlers {
           content: text.slice(0, 12_000),
           model: 'MCP client',
           context: {
-            topic: String(topic || 'MCP-authored draft')
+            topic: String(topic || NO_TOPIC)
               .trim()
               .slice(0, 300),
             sourceRef: String(sourceRef ?? '')

@@ -24,6 +24,8 @@ const FALLBACK_TOPICS = [
   'founder mindset',
   'tech industry observations',
 ];
+/** Stands for the topic of a text that another program wrote and said nothing about. */
+export const NO_TOPIC = 'MCP-authored draft';
 const RESEARCH_TIMEOUT_MS = 22_000;
 const REMEMBERED_COMMITS = 200;
 
@@ -102,7 +104,8 @@ export function createSubjects({ calLog }: Host, { research, browser }: SubjectS
     researchForBacklog,
 
     /** The same again, for another text. */
-    async again(author: Author, { topic = topicsOf(author)[0], commitSha }: DraftContext): Promise<Subject> {
+    async again(author: Author, { topic: known, commitSha }: DraftContext): Promise<Subject> {
+      const topic = known && known !== NO_TOPIC ? known : topicsOf(author)[0];
       if (!commitSha) return { topic, research: await researchForBacklog(author, topic) };
       const changes = await recentChanges(author.work.config as GithubSettings).catch(() => []);
       return changes.find(({ sha }) => sha === commitSha) ?? { topic, changes: topic };

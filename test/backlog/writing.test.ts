@@ -141,7 +141,10 @@ test('a draft is written anew for its own post or topic, and a refusal of the mo
     ok: true,
     content: 'Ask for money first. Cups (1)',
   });
-  expect(await rewrite('p', 'post')).toEqual({ ok: true, content: 'Ask for money first. Pots (1)' });
+  for (const context of [{}, { topic: 'MCP-authored draft' }]) {
+    const rewritten = await rewrite('p', 'post', context);
+    expect(rewritten).toEqual({ ok: true, content: 'Ask for money first. Pots (1)' });
+  }
   expect(await rewrite('p', 'reply')).toEqual({ ok: false, error: 'Unknown platform: linkedin-post' });
   expect(await rewrite('gone', 'reply')).toEqual({ ok: false, error: 'Agent not found' });
   site.write = () => ' ';
