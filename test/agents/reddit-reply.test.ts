@@ -310,6 +310,17 @@ test('a page that draws its post late, and the comments after that, is read when
   expect(written()).toMatchObject([{ parent: by('otto').id }]);
 });
 
+test('where Reddit wants the account to read less, the run ends and gives no post up', async () => {
+  setup.reddit.trouble.blocks = '/comments/';
+  setup.reddit.write(OTHER_THREAD);
+  const agent = redditReplyAgent(setup);
+  await expect(agent.run()).rejects.toThrow('Reddit showed a block page while reading a thread');
+  expect(agent.lines().filter((line) => line.startsWith('Loading'))).toHaveLength(1);
+  setup.reddit.trouble = {};
+  await agent.run(true);
+  expect(written()).toHaveLength(2);
+});
+
 test('a comment that was deleted meanwhile gets no answer, and its post rests', async () => {
   const agent = redditReplyAgent(setup);
   agent.answers.place = '3';

@@ -46,6 +46,8 @@ export async function openThread(
   // The user may have turned it down since it was found.
   if (postKey(url) in loadState(stateFile).repliedThreadUrls) return { refused: 'already answered' };
   await reddit.openPost(page, url);
+  // It says nothing about the post, and further pages would make it worse.
+  if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('reading a thread');
   const redditUsername = await confirmAccount(work, 'reddit', persona.redditUsername);
   const post = await reddit.inspectPost(page, redditUsername);
   if (post.skip) return refuse(post.skip);
