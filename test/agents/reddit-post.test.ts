@@ -276,6 +276,17 @@ test('who comments on a post is noticed, however many did before', async () => {
   expect(care.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
 });
 
+test('a post that the site does not show now is looked at again, and not taken for a quiet one', async () => {
+  const care = caredFor(setup);
+  published(care, QUESTION);
+  setup.reddit.trouble.blocks = '/comments/';
+  await care.check();
+  expect(care.state().publishedPosts).toMatchObject([{ consecutiveEmptyChecks: 0 }]);
+  setup.reddit.trouble = {};
+  await care.check();
+  expect(care.drafts).toHaveLength(1);
+});
+
 test('nothing is written for an agent that is deleted while its posts are looked at', async () => {
   const care = caredFor(setup, { linkedRedditDmAgentId: 'dm' });
   published(care, QUESTION);

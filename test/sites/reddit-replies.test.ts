@@ -275,6 +275,14 @@ test('where no answer can be written nothing is typed', async () => {
   expect([post.score, written()]).toEqual([40, []]);
 });
 
+test('a thread that the site does not show now is not taken for one that is gone', async () => {
+  setup.reddit.trouble.blocks = '/comments/';
+  await expect(reply(exactly(by('bea')))).rejects.toMatchObject({
+    code: 'account-rests',
+    message: 'Reddit wants this account to read less for a while. Nothing was posted.',
+  });
+});
+
 test('whose session has ended hears that they are logged out', async () => {
   const [cookie] = (await setup.page.browserContext().cookies()).filter(
     ({ name }) => name === 'reddit_session',

@@ -67,6 +67,7 @@ async function look(work: PostWork, { url }: PublishedRedditPost): Promise<Sight
   // Only so many comments are read.
   await reddit.visit(page, reddit.newestFirst(url));
   await reddit.waitForPost(page);
+  if (await reddit.detectBlockPage(page)) throw new reddit.SoftLimitError('looking at a post');
   const verdict = await reddit.readModeration(page);
   const nothing = { verdict, owner: config.redditUsername, comments: [] };
   if (verdict.status !== 'active') return nothing;

@@ -7,6 +7,7 @@ import { type Outgoing, SendError } from '../outgoing.ts';
 import { type Dom, readPage } from '../page-functions.ts';
 import { waitFor } from '../polling.ts';
 import { isSamePost, sameUser, userName } from './addresses.ts';
+import { detectBlockPage } from './blocks.ts';
 import { hasAnswered, POST, scrapeComments } from './comments.ts';
 import { postCommentReply, postRootComment } from './composer.ts';
 import { unfoldAll } from './harvest.ts';
@@ -47,6 +48,8 @@ export async function executeReply(
   const isForPost = isPost(target);
   const ownPage = isForPost ? postUrl : addressOf(target);
   await openPost(page, ownPage ? newestFirst(ownPage) : postUrl);
+  // It says nothing about the thread.
+  if (await detectBlockPage(page)) throw new SendError(READS_TOO_MUCH, 'account-rests');
   if (ownPage) await unfoldAll(page);
   const index = isForPost ? POST : await resolveCommentTarget(page, target, ownUsername);
   if (!isForPost && index < 0) {
@@ -143,6 +146,7 @@ async function demand(page: Page, result: ComposerResult, postUrl: string): Prom
   throw new SendError(error ? WHY[error] : UNSEEN, error ?? 'unverified');
 }
 
+const READS_TOO_MUCH = 'Reddit wants this account to read less for a while. Nothing was posted.';
 const UNSEEN = 'Reddit did not show the answer after it was sent. Look at the post before you send it again.';
 const DISTURBED = 'Something else was clicked or typed while the answer was written. Nothing was posted.';
 const WHY: Record<NonNullable<ComposerResult['error']>, string> = {
