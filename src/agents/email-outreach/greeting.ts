@@ -2,7 +2,8 @@
 
 import { bareName } from './people/names.ts';
 
-const GREETING = /^\s*(hi|hey|hello|dear|hiya|greetings)\b/i;
+const GREETING =
+  /^\s*(hi|hey|hello|dear|hiya|greetings|hall[oå]|moin|servus|guten (tag|morgen|abend)|sehr geehrter?|lieber?|hola|buen[oa]s (d[ií]as|tardes)|estimad[oa]s?|bonjour|salut|ch(er|ère)|ciao|salve|buongiorno|gentile|olá|bom dia|prezad[oa]s?|he[ij]|hoi|beste|geachte|cześć|dzień dobry|merhaba)(?!\p{L})/iu;
 /** In any language: a few words on a line of their own, which are no sentence. Titles may have dots. */
 const GREETING_LINE = /^\s*([^\n?。？]{1,40}?)([,!:،，、！：]?)[ \t]*(\n\s*\n|\n)/;
 const MOST_WORDS = 6;

@@ -179,6 +179,7 @@ test.each([
   ['Meet the founder Jane Doe', null],
   ['We are family owned, owner operated. RONALD McDONALD – CEO', 'RONALD McDONALD'],
   ['Website created by Pixel Agency', null],
+  ['Google Reviews - Owner response. Real Estate - CEO', null],
   ['Our Team, Founder and friends', null],
 ])('the owner in %j is %j', (text, owner) => expect(extractOwnerName(text)).toBe(owner));
 

@@ -5,10 +5,10 @@ const FORM = /^\p{Lu}[\p{L}'’.-]+ \p{Lu}[\p{L}'’. -]+$/u;
 /** Pages write these with a capital letter, too. With one of them, two words are no name. */
 const NO_NAMES = new Set(
   `a about agency all and as at brand business by ceo co co-founder cofounder company contact creative customer design
-  digital director family founder founders from group head hello hi home in inc independently llc locally ltd managing
-  manager marketing media meet my of official our owned owner owners partner president pixel principal privately proudly
-  service services shop site software solutions store studio studios support team the this to us veteran we web website
-  welcome with women your`.split(/\s+/),
+  digital director estate family founder founders from google group head hello hi home in inc independently llc
+  locally ltd managing manager marketing media meet my of official our owned owner owners partner president pixel
+  principal privately proudly reviews service services shop site software solutions store studio studios support team
+  the this to us veteran we web website welcome with women your`.split(/\s+/),
 );
 
 export const isNoName = (word: string): boolean => NO_NAMES.has(word.toLowerCase().replace(/\.$/, ''));
