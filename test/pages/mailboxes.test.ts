@@ -151,9 +151,13 @@ describe('a new mailbox', () => {
     main.answers.connectGoogleEmail = { ok: true, connectionId: 'g3', email: 'maya@northwind.example' };
     await main.click('.google button');
     await main.reads(result, 'Google connected. Save your sender details to finish.');
+    main.answers.saveEmailAccount = { ok: false, error: 'Google connection expired. Connect again.' };
     await press('Add account');
+    await main.reads(result, 'Google connection expired. Connect again.');
     const [{ account }] = await main.called('saveEmailAccount');
     expect(account).toMatchObject({ googleConnectionId: 'g3', fromEmail: 'maya@northwind.example' });
+    await press('Add account');
+    await main.reads(result, 'Connect Google first.');
   });
 });
 

@@ -209,6 +209,8 @@ export function createEditor(options: EditorOptions) {
       isSaved = answer.ok;
       if (!answer.ok) {
         editor.result = bad(answer.error || 'Could not save the account.');
+        // It was kept for a few minutes only, and must be given again.
+        editor.connectionId = undefined;
         return;
       }
       showSimpleToast(
