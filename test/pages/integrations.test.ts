@@ -161,7 +161,7 @@ test('a database is connected, filled and disconnected; copies that begin by the
     testSupabase: { ok: true, host: 'db.example' },
     supabaseSyncNow: { ok: false, error: 'A sync is already running' },
     clearSupabaseSettings() {
-      stored.supabase.configured = false;
+      Object.assign(stored.supabase, { configured: false, hostHint: '' });
       return { ok: true };
     },
   });
@@ -189,7 +189,8 @@ test('a database is connected, filled and disconnected; copies that begin by the
 
   await main.click('#integrations-modal button::-p-text(Done)');
   await main.send('supabase-sync-status', { phase: 'error', pushed: 0, error: 'Full' });
-  stored.supabase.lastError = 'Full';
+  // Another computer may not be able to open the connection string, and can forget it all the same.
+  Object.assign(stored.supabase, { configured: false, lastError: 'Full' });
   await show();
   await says('database', '✕ Last sync failed: Full');
   await press('database', 'Disconnect');

@@ -107,6 +107,9 @@ function newId(tables: ClayTable[]): string {
   return `clay-${at}`;
 }
 
+const LOST_CONNECTION =
+  'The stored connection string cannot be read on this computer. Paste it again, or disconnect.';
+
 /** Without any secret: of a key only its last characters, by which the user tells it from others. */
 function viewOf(stored: IntegrationSettings, { settings, db }: SettingsServices): IntegrationsView {
   const { provider, providers } = stored.enrichment;
@@ -117,7 +120,8 @@ function viewOf(stored: IntegrationSettings, { settings, db }: SettingsServices)
       return { callsToday: 0, trouble: '' }; // the rest can be shown all the same
     }
   };
-  const { hostHint, tables, autoSync, intervalMinutes, lastSyncAt, lastError } = stored.supabase;
+  const { connEnc, hostHint, tables, autoSync, intervalMinutes, lastSyncAt, lastError } = stored.supabase;
+  const configured = Boolean(settings.connectionOf(stored));
   return {
     enrichment: {
       provider,
@@ -140,13 +144,13 @@ function viewOf(stored: IntegrationSettings, { settings, db }: SettingsServices)
     },
     linkedinResearch: stored.linkedinResearch,
     supabase: {
-      configured: Boolean(settings.connectionOf(stored)),
+      configured,
       hostHint,
       tables,
       autoSync,
       intervalMinutes,
       lastSyncAt,
-      lastError,
+      lastError: connEnc && !configured ? LOST_CONNECTION : lastError,
     },
   };
 }

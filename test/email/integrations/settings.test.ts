@@ -115,7 +115,13 @@ test('a key that this computer cannot open any more counts as none, and harms no
   const { enrichment, clay, supabase } = await view(it);
   expect(enrichment.providers.hunter).toMatchObject({ hasKey: false, keyHint: null });
   expect(clay.tables[0].hasToken).toBe(false);
-  expect(supabase.configured).toBe(false);
+  expect(supabase).toMatchObject({
+    configured: false,
+    hostHint: 'db.example',
+    lastError: expect.stringContaining('cannot be read on this computer'),
+  });
+  // By itself the copy does not try, and fail, again and again.
+  expect(it.jobs.map((job) => job.run())).toEqual([undefined]);
   expect(it.withIntegrations({})).toEqual({ linkedinResearch: false });
   expect(await it.ask('supabase-sync-now', undefined)).toMatchObject({
     error: 'The stored password cannot be read on this computer. Enter it again.',

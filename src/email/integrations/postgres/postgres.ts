@@ -5,6 +5,7 @@ import type { TimedJob } from '../../../engine/engine.ts';
 import {
   type EventPayload,
   type Handlers,
+  type IntegrationSettings,
   messageOf,
   orRefusal,
   quietly,
@@ -143,8 +144,12 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     },
   };
 
-  const isDue = ({ connEnc, autoSync, lastSyncAt, intervalMinutes }: SupabaseSettings) => {
-    if (!connEnc || !autoSync || running) return false;
+  /** One that this computer cannot open any more would only fail, time after time. */
+  const syncsByItself = (stored: IntegrationSettings) =>
+    stored.supabase.autoSync && settings.connectionOf(stored) !== '';
+  const isDue = (stored: IntegrationSettings) => {
+    if (running || !syncsByItself(stored)) return false;
+    const { lastSyncAt, intervalMinutes } = stored.supabase;
     const age = Date.now() - Date.parse(lastSyncAt ?? '');
     // Also when the clock was set back since.
     return !(age >= 0 && age < intervalMinutes * 60_000);
@@ -153,7 +158,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
     {
       name: "copy to the user's database",
       at: '*/5 * * * *',
-      run: () => (isDue(settings.load().supabase) ? syncNow(emitStatus) : undefined),
+      run: () => (isDue(settings.load()) ? syncNow(emitStatus) : undefined),
     },
   ];
 
@@ -166,10 +171,7 @@ export function createPostgresSync(host: Host, { db, settings, patience }: Postg
 
     /** After an agent has worked: once for all that work shortly after one another. */
     syncSoon(delayMs = AFTER_RUN_MS): void {
-      const isWanted = () => {
-        const { connEnc, autoSync } = settings.load().supabase;
-        return Boolean(connEnc) && autoSync;
-      };
+      const isWanted = () => syncsByItself(settings.load());
       if (!isWanted()) return;
       clearTimeout(soon);
       soon = setTimeout(() => {

@@ -88,10 +88,11 @@ export function databaseSection(place: Place) {
       <div class="work">
         ${workButton({ label: 'Test connection', run: status.after(test) })}
         ${workButton({ label: 'Save', look: isTouched ? 'primary' : '', run: status.after(save) })}
+        ${isConnected ? workButton({ label: 'Sync now', run: sync }) : nothing}
         ${
-          isConnected
-            ? html`${workButton({ label: 'Sync now', run: sync })}
-                ${workButton({ label: 'Disconnect', look: 'quiet', run: disconnect })}`
+          // Of a connection that cannot be read any more, its host is still known.
+          isConnected || stored?.hostHint
+            ? workButton({ label: 'Disconnect', look: 'quiet', run: disconnect })
             : nothing
         }
         ${status.template()}
