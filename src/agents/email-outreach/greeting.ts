@@ -18,7 +18,8 @@ function isGreeted(text: string): boolean {
 /** The text with a greeting, unless the user's own example does without one. */
 export function greeted(text: string, name: string | undefined, example = ''): string {
   const body = text.trimStart();
-  if (isGreeted(body) || (example.trim() && !isGreeted(example))) return body;
+  const own = example.trim().replace(/^subject:.*\s*/i, '');
+  if (isGreeted(body) || (own && !isGreeted(own))) return body;
   const first = firstNameIn(name);
   return `${first ? `Hey ${first},` : 'Hi there,'}\n\n${body}`;
 }

@@ -80,6 +80,12 @@ it.each([
   ['We bake.\n\nYou sell.', undefined, undefined, 'Hi there,\n\nWe bake.\n\nYou sell.'],
   ['川村様\n\n施術中は', undefined, undefined, '川村様\n\n施術中は'],
   ['Seven months of waiting.', 'Ada Lin', 'Your sign is crooked. Want it fixed?', 'Seven months of waiting.'],
+  [
+    'Seven months of waiting.',
+    'Ada Lin',
+    'Subject: The crooked sign above your door on Main Street\n\nHi Bo,\n\nWant it fixed?',
+    'Hey Ada,\n\nSeven months of waiting.',
+  ],
 ])('%j to %s begins as it should', (text, name, example, expected) => {
   expect(greeted(text, name, example)).toBe(expected);
 });
