@@ -42,9 +42,9 @@ export async function discover(
   for (const source of [...sources.slice(start), ...sources.slice(0, start)]) {
     if (tried >= SOURCES_A_RUN || found.length >= 2 * LIMITS.candidateCap || config.shouldStop?.()) break;
     if (source.needsPage && budget.pagesLeft <= 0) continue;
-    tried++;
     try {
       const page = source.needsPage ? await work.openPage() : null;
+      tried++;
       found.push(...(await runAdapter(source, page, context)));
     } catch (error) {
       if ((error as Error | undefined)?.name === 'RateLimitError') {

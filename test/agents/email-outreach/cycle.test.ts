@@ -416,7 +416,7 @@ it('drafts what is due, however many drafts wait, and nobody new then', async ()
 
 it('goes on with the other sources when the browser does not start, and rests when a site asks for it', async () => {
   const settings: Partial<Agent> = {
-    discoverySources: ['google-local', 'hacker-news'],
+    discoverySources: ['google-local', 'github', 'hacker-news'],
     localSearchQueries: ['dentists in Leeds'],
   };
   const agent = agentWith(TWO, settings);
