@@ -85,7 +85,7 @@ export function createScheduled(
       const draft = drafts.find(agentId, itemId);
       if (!draft) return NOT_PENDING;
       if (underWay.has(agentId, itemId)) return ALREADY_POSTING;
-      const error = studyBehind(agentId, draft)?.flawsOf(draft);
+      const error = studyBehind(agentId, draft)?.flawsOf(draft, findAgent(host.store, agentId) ?? {});
       if (error) return { ok: false, error };
       const { options, selectedOption, status, ...text } = draft;
       const answer = plan(agentId, { ...text, agentId, scheduledAt });

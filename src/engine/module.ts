@@ -186,7 +186,7 @@ export interface StudyingAgent<Config> {
   /** When the study behind a draft is too old to post it. */
   holdsUntil(draft: Pick<NewDraft, 'context'>): Ms;
   /** What the place would object to, as sentences for the user; empty when nothing. */
-  flawsOf(draft: Pick<NewDraft, 'title' | 'content' | 'context'>): string;
+  flawsOf(draft: Pick<NewDraft, 'title' | 'content' | 'context'>, agent: Pick<Agent, 'productUrl'>): string;
 }
 
 /** Runs draft into the stores of messages; nothing is sent by a run. */

@@ -5,6 +5,7 @@ import {
   normalizeProductUrl,
   postPattern,
 } from '../../src/agents/reddit-post/links.ts';
+import { flawsOf } from '../../src/agents/reddit-post/outlets.ts';
 import { eligibleSubreddits } from '../../src/agents/reddit-post/state.ts';
 import { researchFresh } from '../../src/agents/reddit-post/study.ts';
 import { validateDraft } from '../../src/agents/reddit-post/validation.ts';
@@ -114,6 +115,19 @@ test.each<[content: string, demands: Parameters<typeof validateDraft>[1], errors
 ])('"%s" under %o', (content, demands, errors) => {
   expect(validateDraft({ title: 'T', content }, demands)).toEqual({ ok: errors.length === 0, errors });
 });
+
+test.each([
+  ['', 'See https://a.io', 'a.io', ''],
+  ['https://a.io', 'See https://a.io', 'b.io', ''],
+  ['https://a.io', 'See https://b.io', 'b.io', ''],
+  ['https://a.io', 'See https://c.io', 'b.io', 'Use only the configured product URL (https://b.io).'],
+])(
+  'a text written when the product was at "%s" may say "%s" when it is at %s',
+  (then, content, now, flaw) => {
+    const context = { subreddit: 'SaaS', linkPolicy: inferLinkPolicy([], []), productUrl: then };
+    expect(flawsOf({ title: 'T', content, context }, { productUrl: now })).toBe(flaw);
+  },
+);
 
 test('a post gets the flair that was asked for, or one that is called almost so', () => {
   const flairs = ['Showcase', 'Show and Tell', 'Question'].map((name, id) => ({ id: `${id}`, name }));

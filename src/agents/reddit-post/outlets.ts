@@ -1,10 +1,11 @@
 // How what the user approved gets out: posts, and replies to people who commented on them.
 
 import type { Outlet, PageWork, PublishItem } from '../../engine/engine.ts';
-import type { RedditPostConfig } from '../../shared/shared.ts';
+import type { Agent, RedditPostConfig } from '../../shared/shared.ts';
 import { reddit, SendError } from '../../sites/sites.ts';
 import { say } from '../common/common.ts';
 import { replying } from '../reddit-reply/reddit-reply.ts';
+import { normalizeProductUrl } from './links.ts';
 import { changeState, DAY, enterPublished, placeKey, type State } from './state.ts';
 import { researchFresh } from './study.ts';
 import { validateDraft } from './validation.ts';
@@ -17,8 +18,8 @@ export const postOutlet: Outlet<RedditPostConfig, State> = {
   answers: ({ subreddit }) => ({ target: placeTarget(placeKey(subreddit)), targetRest: PLACE_REST_MS }),
 
   async send(work, item, outgoing, account) {
-    const { page } = work;
-    const post = checked(item);
+    const { page, config } = work;
+    const post = checked(item, config);
     const own = account || (await reddit.findAccount(page).catch(() => undefined))?.name;
     const { eligible, reason } = await reddit.checkAccountEligibility(page, own ?? '');
     if (!eligible) throw refusal(reason === 'low-karma' ? LOW_KARMA : TOO_NEW);
@@ -96,20 +97,22 @@ function postOf({ title, content: body, context }: Text): reddit.NewPost {
   };
 }
 
-/** Where it breaks the rules of its community, as sentences. */
-export function flawsOf(item: Text): string {
+/** Where it breaks the rules of its community, as sentences. The user may have set another address since it was written. */
+export function flawsOf(item: Text, { productUrl: present }: Pick<Agent, 'productUrl'>): string {
   const { content, context } = item;
-  const { linkPolicy, productUrl, flairRequired, flairId } = context;
+  const { linkPolicy, productUrl: then = '', flairRequired, flairId } = context;
   const draft = { ...postOf(item), content, flairId };
+  const isUsed = (address: string) => `${draft.title}\n${content}`.includes(normalizeProductUrl(address));
+  const productUrl = then && isUsed(then) ? then : present || then;
   return validateDraft(draft, { linkPolicy, productUrl, flairRequired }).errors.join(' ');
 }
 
 /** The post, if its study still holds and it keeps to the rules of its community. */
-function checked(item: PublishItem): reddit.NewPost {
+function checked(item: PublishItem, config: RedditPostConfig): reddit.NewPost {
   const { researchAt: researchedAt, rulesLoaded, linkPolicy } = item.context;
   const post = postOf(item);
   if (!post.subreddit || !researchFresh({ researchedAt, rulesLoaded, linkPolicy })) throw refusal(OLD_STUDY);
-  const flaws = flawsOf(item);
+  const flaws = flawsOf(item, config);
   if (flaws) throw refusal(flaws);
   return post;
 }
