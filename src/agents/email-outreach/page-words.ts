@@ -105,11 +105,20 @@ export function readPageWords(html: string): PageWords {
 
 const LONGEST_TITLE = 300;
 
+/** One of these numbers as a status, which stands alone or before words of its own: "503 Distillery" is a business. */
+export function statusOf(numbers: string): string {
+  const words =
+    'error|page|not|gone|bad|unauthori[sz]ed|forbidden|access|too|internal|server|service|gateway|proxy|temporar|backend';
+  return `(?:error )?(?:${numbers})(?=\\s{0,9}(?:$|[^\\s\\p{L}\\d])|\\s{1,9}(?:${words}))`;
+}
+
+const MISSING = new RegExp(
+  `^\\W*${statusOf('4\\d\\d')}|\\b(page )?not found\\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません`,
+  'iu',
+);
+
 /** What says that there is no page comes as one, too, and says nothing about the business. */
-export const isMissing = (title: string): boolean =>
-  /^\W*(error )?4\d\d\b|\b(page )?not found\b|nicht gefunden|non trouvée|introuvable|no encontrada|non trovata|niet gevonden|見つかりません/i.test(
-    title.slice(0, LONGEST_TITLE),
-  );
+export const isMissing = (title: string): boolean => MISSING.test(title.slice(0, LONGEST_TITLE));
 
 /** Pages of the same site, at most one of each kind, by the words of their links. */
 export function pathsTo(links: PageLink[], domain: string, kinds: RegExp[]): string[] {

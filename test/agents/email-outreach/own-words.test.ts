@@ -89,15 +89,24 @@ it('finds the one sentence far down on a long page', async () => {
   expect(words.length).toBeLessThan(5_000);
 });
 
-it.each([undefined, '<title>503 Service Unavailable</title>', '<title>Just a moment...</title>'])(
-  'a site that answers %j is asked again',
-  async (page) => {
-    const site = siteOf(page === undefined ? {} : { '': page });
-    expect([await site.read(), site.seen.unanswered]).toEqual(['', 1]);
-    await site.read();
-    expect(site.seen.unanswered).toBe(2);
-  },
-);
+it.each([
+  undefined,
+  '<title>503 Service Unavailable</title>',
+  '<title>403</title>',
+  '<title>Just a moment...</title>',
+  '<TITLE>ERROR: The request could not be satisfied</TITLE>',
+  '<title>404 Not Found</title>',
+])('a site that answers %j is asked again', async (page) => {
+  const site = siteOf(page === undefined ? {} : { '': page });
+  expect([await site.read(), site.seen.unanswered]).toEqual(['', 1]);
+  await site.read();
+  expect(site.seen.unanswered).toBe(2);
+});
+
+it.each(['503 Distillery', '415 Barbers', 'Forbidden Fruit'])('reads what %s says, too', async (name) => {
+  const site = siteOf({ '': `<title>${name}</title><p>Open on Sundays.</p>` });
+  expect([await site.read(), site.seen.unanswered]).toEqual([`${name}\nOpen on Sundays.`, 0]);
+});
 
 it('leads to an address that stands on a page with a name of its own', async () => {
   const home = `info@mill.example <footer><a href="/kontakt/">Schreiben Sie uns</a> <a href="/impressum">Impressum</a></footer>`;

@@ -3,7 +3,7 @@
 import { normDomain } from '../../../email/email.ts';
 import { readableText } from '../../../generation/generation.ts';
 import type { ResearchContext } from '../candidate.ts';
-import { isMissing, readPageWords } from '../page-words.ts';
+import { isMissing, readPageWords, statusOf } from '../page-words.ts';
 
 export const PAGES_DAYS = 14;
 
@@ -17,8 +17,23 @@ export interface CompanySite {
 }
 
 /** Whoever reads several pages at once soon passes for a robot. What comes then says nothing of what is there. */
-const WITHHELD =
-  /<title\b[^<>]{0,200}>\W{0,50}((error )?(401|403|429|50\d)\b|[^<]{0,200}(\bforbidden\b|\baccess denied\b|just a moment|attention required|(service|temporarily) unavailable|bad gateway|account suspended))/i;
+const WITHHELD = new RegExp(
+  `<title\\b[^<>]{0,200}>\\W{0,50}(?:${statusOf('401|403|429|50\\d')}|forbidden\\W{0,50}<|[^<]{0,200}\\b(?:${[
+    'access denied',
+    'access to this site has been limited',
+    'account suspended',
+    'attention required',
+    'bad gateway',
+    'bot verification',
+    'checking your browser',
+    '(?:just a|one) moment',
+    'request could not be satisfied',
+    'robot challenge',
+    'security checkpoint',
+    '(?:service|temporarily) unavailable',
+  ].join('|')})\\b)`,
+  'iu',
+);
 
 /** A run has more to do than to wait for one site. */
 const PATIENCE_MS = 45_000;
